@@ -1,0 +1,20 @@
+// Operational messages: single lines on standard error. Lines of different threads never mix.
+
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+namespace kelbrant {
+
+// Writes the text and a newline in one system call.
+void write_log_line(std::string text);
+
+template <typename... Args>
+void log_line(fmt::format_string<Args...> format, Args&&... args) {
+  write_log_line(fmt::format(format, std::forward<Args>(args)...));
+}
+
+}  // namespace kelbrant

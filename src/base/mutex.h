@@ -1,0 +1,137 @@
+// Mutexes that the compiler can reason about. Mark each member with the mutex that guards it
+// (`GUARDED_BY`) and each function with the locks it needs (`REQUIRES`); `make lint` runs clang's
+// thread-safety analysis over them. The analysis does not follow a lock into a lambda, so wait on a
+// `CondVar` in a plain `while` loop.
+
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <shared_mutex>
+
+#ifdef __clang__
+#define THREAD_ANNOTATION(x) __attribute__((x))
+#else
+#define THREAD_ANNOTATION(x)
+#endif
+
+// The headers of grpc++ bring these four with them, with the same meaning.
+#ifndef GUARDED_BY
+#define GUARDED_BY(mutex) THREAD_ANNOTATION(guarded_by(mutex))
+#define PT_GUARDED_BY(mutex) THREAD_ANNOTATION(pt_guarded_by(mutex))
+#define ACQUIRED_BEFORE(...) THREAD_ANNOTATION(acquired_before(__VA_ARGS__))
+#define ACQUIRED_AFTER(...) THREAD_ANNOTATION(acquired_after(__VA_ARGS__))
+#endif
+
+#define REQUIRES(...) THREAD_ANNOTATION(requires_capability(__VA_ARGS__))
+#define REQUIRES_SHARED(...) THREAD_ANNOTATION(requires_shared_capability(__VA_ARGS__))
+#define EXCLUDES(...) THREAD_ANNOTATION(locks_excluded(__VA_ARGS__))
+#define ACQUIRES(...) THREAD_ANNOTATION(acquire_capability(__VA_ARGS__))
+#define ACQUIRES_SHARED(...) THREAD_ANNOTATION(acquire_shared_capability(__VA_ARGS__))
+#define RELEASES(...) THREAD_ANNOTATION(release_capability(__VA_ARGS__))
+#define RELEASES_SHARED(...) THREAD_ANNOTATION(release_shared_capability(__VA_ARGS__))
+
+namespace kelbrant {
+
+class THREAD_ANNOTATION(capability("mutex")) Mutex {
+ public:
+  void lock() ACQUIRES() { mutex_.lock(); }
+  bool try_lock() THREAD_ANNOTATION(try_acquire_capability(true)) { return mutex_.try_lock(); }
+  void unlock() RELEASES() { mutex_.unlock(); }
+
+ private:
+  friend class CondVar;
+  std::mutex mutex_;
+};
+
+class THREAD_ANNOTATION(capability("mutex")) SharedMutex {
+ public:
+  void lock() ACQUIRES() { mutex_.lock(); }
+  void unlock() RELEASES() { mutex_.unlock(); }
+  void lock_shared() ACQUIRES_SHARED() { mutex_.lock_shared(); }
+  void unlock_shared() RELEASES_SHARED() { mutex_.unlock_shared(); }
+
+ private:
+  std::shared_mutex mutex_;
+};
+
+// Holds a `Mutex` for a scope.
+class THREAD_ANNOTATION(scoped_lockable) MutexLock {
+ public:
+  explicit MutexLock(Mutex& mutex) ACQUIRES(mutex) : mutex_(mutex) { mutex_.lock(); }
+  ~MutexLock() RELEASES() { mutex_.unlock(); }
+  MutexLock(const MutexLock&) = delete;
+  MutexLock& operator=(const MutexLock&) = delete;
+
+ private:
+  Mutex& mutex_;
+};
+
+// Lets go of a held `Mutex` for a scope, such as a wait for the disk.
+class THREAD_ANNOTATION(scoped_lockable) MutexUnlock {
+ public:
+  explicit MutexUnlock(Mutex& mutex) RELEASES(mutex) : mutex_(mutex) { mutex_.unlock(); }
+  ~MutexUnlock() RELEASES() { mutex_.lock(); }
+  MutexUnlock(const MutexUnlock&) = delete;
+  MutexUnlock& operator=(const MutexUnlock&) = delete;
+
+ private:
+  Mutex& mutex_;
+};
+
+// Holds a `SharedMutex` alone for a scope.
+class THREAD_ANNOTATION(scoped_lockable) WriteLock {
+ public:
+  explicit WriteLock(SharedMutex& mutex) ACQUIRES(mutex) : mutex_(mutex) { mutex_.lock(); }
+  ~WriteLock() RELEASES() { mutex_.unlock(); }
+  WriteLock(const WriteLock&) = delete;
+  WriteLock& operator=(const WriteLock&) = delete;
+
+ private:
+  SharedMutex& mutex_;
+};
+
+// Holds a `SharedMutex` together with other readers for a scope.
+class THREAD_ANNOTATION(scoped_lockable) ReadLock {
+ public:
+  explicit ReadLock(SharedMutex& mutex) ACQUIRES_SHARED(mutex) : mutex_(mutex) {
+    mutex_.lock_shared();
+  }
+  ~ReadLock() RELEASES() { mutex_.unlock_shared(); }
+  ReadLock(const ReadLock&) = delete;
+  ReadLock& operator=(const ReadLock&) = delete;
+
+ private:
+  SharedMutex& mutex_;
+};
+
+// Waits may end without a notification.
+class CondVar {
+ public:
+  void wait(Mutex& mutex) REQUIRES(mutex) {
+    std::unique_lock lock(mutex.mutex_, std::adopt_lock);
+    condition_.wait(lock);
+    lock.release();
+  }
+
+  // False once the deadline has passed.
+  bool wait_until(Mutex& mutex, std::chrono::steady_clock::time_point deadline) REQUIRES(mutex) {
+    std::unique_lock lock(mutex.mutex_, std::adopt_lock);
+    const std::cv_status status = condition_.wait_until(lock, deadline);
+    lock.release();
+    return status == std::cv_status::no_timeout;
+  }
+
+  bool wait_for(Mutex& mutex, std::chrono::nanoseconds timeout) REQUIRES(mutex) {
+    return wait_until(mutex, std::chrono::steady_clock::now() + timeout);
+  }
+
+  void notify_one() { condition_.notify_one(); }
+  void notify_all() { condition_.notify_all(); }
+
+ private:
+  std::condition_variable condition_;
+};
+
+}  // namespace kelbrant

@@ -1,0 +1,30 @@
+// How values appear inside error texts and debug texts. Texts are put together with `fmt::format`;
+// these are the renderings it lacks. Clients and tests match on them, so they are fixed.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+
+namespace kelbrant {
+
+// Between double quotes, with \\, \", \t, \r, \n and \0 escaped, and combining marks and
+// unprintable characters as \u{hex}. Bytes that are not UTF-8 appear as U+FFFD.
+std::string quoted_text(std::string_view text);
+
+// "[107, 49]"
+std::string byte_list(ByteView bytes);
+
+// The shortest digits that read back as the same number, never with an exponent: "1", "0.25",
+// "1000000000000000000000", "NaN", "-inf".
+std::string plain_float(double value);
+std::string plain_float(float value);
+
+// The same digits in the form of debug texts: always with a point or an exponent, the exponent from
+// 1e16 upwards and below 1e-4: "1.0", "0.25", "1e21", "1.5e-7".
+std::string debug_float(double value);
+std::string debug_float(float value);
+
+}  // namespace kelbrant

@@ -1,0 +1,32 @@
+// Threads with names, so that a stack dump, `top` and a fatal message all say who is running.
+
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <thread>
+
+namespace kelbrant {
+
+// A running thread, joined when it is destroyed or assigned to. Its owner tells it to stop first.
+class Thread {
+ public:
+  Thread() = default;
+
+  // Linux keeps the first 15 bytes of the name. A thread that cannot be started is fatal, with the
+  // message `on_failure`.
+  Thread(std::string name, std::move_only_function<void()> body,
+         std::string_view on_failure = "spawn thread");
+
+  // Waits for the body to return; does nothing the second time.
+  void join();
+
+ private:
+  std::jthread thread_;
+};
+
+// The whole name of the calling `Thread`; "main" on any other thread.
+std::string_view current_thread_name();
+
+}  // namespace kelbrant

@@ -1,0 +1,72 @@
+// rivize: an embedded, ordered, transactional key-value store. A database is one directory that
+// holds any number of named column families; all reads and writes go through a `Txn`.
+//
+// A commit that returned survives the death of the process, and a power cut as far as its
+// `SyncMode` says. When the disk fails in a way that puts this in doubt, the database is poisoned:
+// reads go on, and every commit is refused until it is opened again.
+//
+// A `DB` may be used from any number of threads.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "rivize/config.h"
+#include "rivize/error.h"
+#include "rivize/options.h"
+#include "rivize/txn.h"
+
+namespace kelbrant::rivize {
+
+class DbInner;
+
+struct ColumnFamilyDef {
+  std::string name;
+  ColumnFamilyConfig config;
+};
+
+struct DbStats {
+  uint64_t column_families = 0;
+  uint64_t tables = 0;
+  uint64_t bytes = 0;  // of all table files
+  uint64_t block_cache_hits = 0;
+  uint64_t block_cache_misses = 0;
+};
+
+class DB {
+ public:
+  // Locks the directory and recovers whatever the last process left there.
+  static Result<DB> open(Options options);
+
+  DB(DB&&) noexcept;
+  DB& operator=(DB&&) noexcept;
+  ~DB();  // closes
+
+  // Creates all of the families, durably, or none. They are returned in the order given.
+  Result<std::vector<ColumnFamily*>> create_column_families(std::vector<ColumnFamilyDef> families);
+
+  // Null when there is none of that name.
+  ColumnFamily* get_column_family(std::string_view name) const;
+  Result<ColumnFamilyConfig> column_family_config(std::string_view name) const;
+
+  Txn begin() const { return begin_with_isolation(IsolationLevel::kSnapshot); }
+  Txn begin_with_isolation(IsolationLevel isolation) const;
+
+  DbStats stats() const;
+  uint64_t wal_sync_count() const;
+
+  // Flushes the memtables, stops the background work and releases the directory. What could not be
+  // flushed stays in the logs for the next open. A second call does nothing.
+  void close();
+
+ private:
+  explicit DB(std::shared_ptr<DbInner> inner);
+
+  std::shared_ptr<DbInner> inner_;
+};
+
+}  // namespace kelbrant::rivize

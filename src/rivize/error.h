@@ -1,0 +1,56 @@
+// The one error type of the storage engine. Its texts are fixed: other rooms pass them on to
+// clients unchanged. The engine never logs a failure; it returns it.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "base/file.h"
+#include "base/result.h"
+
+namespace kelbrant::rivize {
+
+class VeskError {
+ public:
+  enum class Kind : int32_t {
+    kMemory = -1,
+    kInvalidArgs = -2,
+    kNotFound = -3,
+    kIo = -4,
+    kCorruption = -5,
+    kExists = -6,
+    kConflict = -7,
+    kTooLarge = -8,
+    kMemoryLimit = -9,
+    kInvalidDb = -10,
+    kLocked = -12,
+    kReadOnly = -13,
+    kBusy = -14,
+    kPoisoned = -15,
+    kUnknown = 0,
+  };
+
+  explicit VeskError(Kind kind, std::string detail = {})
+      : kind_(kind), detail_(std::move(detail)) {}
+  VeskError(const IoError& error) : VeskError(Kind::kIo, error.message()) {}
+
+  // The error of a bare code, which carries no detail of its own.
+  static VeskError from_code(int32_t code);
+
+  Kind kind() const { return kind_; }
+  const std::string& detail() const { return detail_; }
+
+  // The kind's text around the detail, such as "corruption: block: checksum mismatch".
+  std::string message() const;
+
+ private:
+  Kind kind_;
+  std::string detail_;
+};
+
+template <typename T = void>
+using Result = kelbrant::Result<T, VeskError>;
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,62 @@
+// An optimistic transaction over any families of one database. Writes wait in the transaction,
+// where its own reads see them, until `commit`; no lock is held before that, and dropping the
+// transaction is the rollback. One thread at a time.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "base/bytes.h"
+#include "rivize/error.h"
+#include "rivize/iterator.h"
+
+namespace kelbrant::rivize {
+
+// One ordered key space. It belongs to its database, and callers only pass it around.
+class ColumnFamily;
+
+enum class IsolationLevel : uint8_t {
+  kReadUncommitted = 0,  // the same as the next
+  kReadCommitted = 1,    // each read sees the latest commits; nothing is checked
+  kRepeatableRead = 2,   // reads see the state at begin; nothing is checked
+  kSnapshot = 3,         // and the commit fails if a key it writes was written since
+  kSerializable = 4,     // or a key it read with `get` or `find`
+};
+
+class Txn {
+ public:
+  Txn(Txn&&) noexcept;
+  Txn& operator=(Txn&&) noexcept;
+  ~Txn();
+
+  // A copy of the key's value; `NotFound` if it has none.
+  Result<Bytes> get(ColumnFamily& family, ByteView key);
+
+  // The same without a copy, and with absence as an answer. The view holds until the next call on
+  // this transaction.
+  Result<std::optional<ByteView>> find(ColumnFamily& family, ByteView key);
+
+  // With a `ttl` other than 0 the key reads as deleted once that time has passed.
+  Result<> put(ColumnFamily& family, ByteView key, ByteView value,
+               std::chrono::nanoseconds ttl = {});
+  Result<> remove(ColumnFamily& family, ByteView key);
+
+  // An iterator sees the writes made before it, and may outlive the transaction.
+  Iterator new_iterator(ColumnFamily& family) { return new_iterator_bounded(family, {}, {}); }
+  Iterator new_iterator_bounded(ColumnFamily& family, Bound lower, Bound upper);
+
+  // Makes all writes visible at once and returns when they are, or fails and makes none visible.
+  Result<> commit();
+
+ private:
+  friend class DB;
+  class Impl;
+  explicit Txn(std::unique_ptr<Impl> impl);
+
+  std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace kelbrant::rivize

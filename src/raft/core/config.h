@@ -1,0 +1,34 @@
+// The settings of one member. Pre-vote, the leader's quorum check and reads confirmed by a quorum
+// are always on.
+
+#pragma once
+
+#include <cstdint>
+
+#include "raft/core/error.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+struct Config {
+  NodeId id = 0;
+
+  uint64_t heartbeat_ticks = 20;
+  // Each election timeout is drawn from [min, max). A leader's own timeouts are the shortest.
+  uint64_t election_min_ticks = 100;
+  uint64_t election_max_ticks = 200;
+  uint64_t seed = 0;  // of those draws; give every member another
+
+  // Committed entries are handed out from behind this index, or from the log's first entry if that
+  // is later. It counts as committed, and is at most the last index.
+  Index applied = 0;
+
+  // An entry that is larger than a limit travels, or is handed out, alone.
+  uint64_t max_append_bytes = 1 << 20;
+  uint64_t max_unapplied_bytes = 64 << 20;
+  uint64_t max_inflight_appends = 256;  // unanswered, to each member
+
+  Result<> validate() const;
+};
+
+}  // namespace kelbrant::raft::core

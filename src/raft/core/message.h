@@ -1,0 +1,57 @@
+// What members say to each other. Messages may be lost, repeated and reordered. A transport carries
+// every field as it is, and need not know which type uses which.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "raft/core/error.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+// The numbers travel between nodes. Beside each type: the fields it uses.
+enum class MessageType : uint8_t {
+  kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
+  kPreVoteReply = 2,     // reject; commit, commit_term
+  kVote = 3,             // as kPreVote; transfer
+  kVoteReply = 4,        // as kPreVoteReply
+  kAppend = 5,           // index, log_term: the entry before `entries`; commit
+  kAppendReply = 6,      // index, log_term: held up to here; or reject, index, hint, log_term
+  kSnapshot = 7,         // snapshot
+  kHeartbeat = 8,        // index, log_term: what the receiver has acknowledged; commit; round
+  kHeartbeatReply = 9,   // round; reject, index, hint, log_term if that entry is gone
+  kReadIndex = 10,       // context
+  kReadIndexReply = 11,  // context, index
+  kTimeoutNow = 12,
+};
+
+struct Message {
+  MessageType type = {};
+  NodeId from = 0;
+  NodeId to = 0;
+  // The sender's term; in a pre-vote and its grant, the term that the election would have.
+  Term term = 0;
+  Index index = 0;
+  Term log_term = 0;
+  Index commit = 0;
+  Term commit_term = 0;
+  // With a rejected `index`: the last entry that may still agree. `log_term` is then its term.
+  Index hint = 0;
+  uint64_t round = 0;  // numbers a leader's heartbeats
+  bool reject = false;
+  bool transfer = false;  // the leader itself asked for this election
+  std::optional<Context> context = {};
+  std::vector<NodeId> voters = {};  // of a candidate whose log is empty
+  std::vector<Entry> entries = {};
+  std::shared_ptr<const Snapshot> snapshot = {};
+};
+
+// Fails for a message that no member could have sent, whatever its state. `RawNode::step` checks
+// this itself.
+Result<> check_well_formed(const Message& message);
+
+}  // namespace kelbrant::raft::core

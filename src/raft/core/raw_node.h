@@ -1,0 +1,106 @@
+// One member of a Raft group, as a pure state machine: no I/O, no clock, no threads. Its owner
+// feeds it ticks, messages and requests from one thread at a time, and does the work that results:
+//
+//   while (node.has_ready()) {
+//     Ready ready = TRY(node.ready());
+//     send(ready.early_messages), queue_for_apply(ready.committed_entries);
+//     if (ready.must_sync) write(ready.snapshot, ready.entries, *ready.hard_state);
+//     send(ready.late_messages);
+//     LightReady light = TRY(node.advance_append());
+//     send(light.messages), queue_for_apply(light.committed_entries);
+//   }
+//
+// Everything that came in since the last pass shares its write and its messages. Entries are
+// applied at the owner's pace and reported with `apply_change` and `advance_apply_to`.
+// docs/consensus.md has the rules and their reasons.
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "raft/core/config.h"
+#include "raft/core/error.h"
+#include "raft/core/message.h"
+#include "raft/core/ready.h"
+#include "raft/core/storage.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+class RawNode {
+ public:
+  // Starts as a follower. The storage outlives the node; that of a new member holds just the
+  // configuration that lists its peers as voters.
+  static Result<RawNode> create(const Config& config, Storage& storage);
+
+  RawNode(RawNode&&) noexcept;
+  RawNode& operator=(RawNode&&) noexcept;
+  ~RawNode();
+
+  void tick();
+
+  // Takes a message from the network. After an error the node is as sound as before.
+  Result<> step(Message message);
+
+  // Lets the election timeout pass now. Even a lone voter leads only after the next pass, when its
+  // vote is durable.
+  void campaign();
+
+  // Both return the new entry's index, and fail with `kNotLeader` or `kTransferring`; a change also
+  // with `kChangeInFlight` or `kInvalidChange`.
+  Result<Index> propose(Bytes command, const Context& context);
+  Result<Index> propose_change(std::vector<Change> changes, const Context& context);
+
+  // Asks for a `ReadState`. None comes if no leader is known, or if it or a message is lost. A
+  // context is never used twice, not even after a restart.
+  void read_index(const Context& context);
+
+  // Hands the leadership to another voter. Does nothing on a follower, or for any other target.
+  void transfer(NodeId target);
+
+  // The transport could not deliver a message to this member.
+  void unreachable(NodeId peer);
+
+  // Stops leading and never stands for election again; the member still votes and replicates.
+  void resign();
+
+  // From `ready` until `advance_append`, which says that its write is durable, only the getters,
+  // `advance_apply_to` and `resign` may be called. Both fail only if the storage does, and the node
+  // is of no further use then.
+  bool has_ready() const;
+  Result<Ready> ready();
+  Result<LightReady> advance_append();
+
+  // Puts the change of a committed entry in force, once all before it is applied. The caller makes
+  // the result durable before it applies anything behind the entry, and before the next `ready`.
+  // A change at or below the configuration's index changes nothing; one that fails, fails on every
+  // member alike and is skipped.
+  Result<ConfState> apply_change(Index index, const ConfChange& change);
+
+  // Everything up to this index, which was handed out as an entry or a snapshot, is applied.
+  void advance_apply_to(Index index);
+
+  NodeId id() const;
+  Role role() const;
+  std::optional<NodeId> leader_id() const;
+  Term term() const;
+  std::optional<NodeId> vote() const;
+  Index applied() const;
+  Index committed() const;
+  Index persisted() const;
+  Index last_index() const;
+  // A leader takes no membership change until it has applied this index. 0 on the others.
+  Index pending_change_index() const;
+  const ConfState& conf_state() const;
+
+ private:
+  struct State;
+  explicit RawNode(std::unique_ptr<State> state);
+
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,116 @@
+// What a group agrees on and what a member keeps: entries, configurations, hard states, snapshots.
+//
+// These are plain values and have no byte format here. In particular an entry carries a membership
+// change as a typed member; whoever stores or sends the entry encodes it, and decodes it again.
+
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+
+namespace kelbrant::raft::core {
+
+using NodeId = uint64_t;  // 0 is a node like any other; "nobody" is an empty optional
+using Term = uint64_t;
+using Index = uint64_t;  // the first entry has index 1
+
+// The caller's tag on a proposal or a read. The library only carries it along.
+using Context = std::array<uint8_t, 16>;
+
+// Who belongs to the group. The library keeps every list ascending, and sorts those it is given.
+struct ConfState {
+  std::vector<NodeId> voters = {};
+  std::vector<NodeId> learners = {};
+  // Only in a joint configuration, which is always left automatically: the former voters, whose
+  // majority is needed too, and those of them who stay on as learners.
+  std::vector<NodeId> voters_outgoing = {};
+  std::vector<NodeId> learners_next = {};
+  // The entry that made it; 0 for the list of peers that a member was first started with.
+  Index index = 0;
+
+  bool joint() const { return !voters_outgoing.empty(); }
+  bool is_voter(NodeId node) const {
+    return std::ranges::count(voters, node) + std::ranges::count(voters_outgoing, node) > 0;
+  }
+
+  bool operator==(const ConfState&) const = default;
+};
+
+enum class ChangeKind : uint8_t {
+  kAddVoter = 0,  // also promotes a learner
+  kRemove = 1,
+  kAddLearner = 2,  // also demotes a voter
+};
+
+struct Change {
+  ChangeKind kind = ChangeKind::kAddVoter;
+  NodeId node = 0;
+
+  bool operator==(const Change&) const = default;
+};
+
+// What a membership entry says. One change takes effect directly, several enter a joint
+// configuration, and none leaves it.
+struct ConfChange {
+  std::vector<Change> changes = {};
+  // Instead, in entry 1: the configuration of the group's first leader, which replaces whatever
+  // each member was started with.
+  std::optional<ConfState> founding = {};
+
+  bool operator==(const ConfChange&) const = default;
+};
+
+enum class EntryType : uint8_t {
+  kNormal = 0,
+  kConfChange = 1,  // the older form, of exactly one change: understood, never proposed
+  kConfChangeV2 = 2,
+};
+
+// Copying an entry shares its payload.
+struct Entry {
+  EntryType type = EntryType::kNormal;
+  Term term = 0;
+  Index index = 0;
+  std::optional<Context> context = {};
+  std::shared_ptr<const Bytes> data = {};         // of a normal entry; null if it opens a term
+  std::shared_ptr<const ConfChange> change = {};  // of the other types
+
+  bool is_change() const { return type != EntryType::kNormal; }
+  ByteView command() const { return data ? ByteView(*data) : ByteView(); }
+
+  // What the entry counts for in every byte limit: its command and an allowance for the rest.
+  uint64_t size() const { return kOverhead + command().size(); }
+  static constexpr uint64_t kOverhead = 64;
+};
+
+struct HardState {
+  Term term = 0;
+  std::optional<NodeId> vote = {};
+  Index commit = 0;
+
+  bool operator==(const HardState&) const = default;
+};
+
+struct SnapshotMeta {
+  ConfState conf = {};
+  Index index = 0;
+  Term term = 0;
+
+  bool operator==(const SnapshotMeta&) const = default;
+};
+
+// Stands for all entries up to `meta.index`. The library does not look into the data.
+struct Snapshot {
+  SnapshotMeta meta = {};
+  Bytes data = {};
+
+  bool operator==(const Snapshot&) const = default;
+};
+
+}  // namespace kelbrant::raft::core

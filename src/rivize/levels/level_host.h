@@ -1,0 +1,33 @@
+// What compaction and the part mover need of the database whose family they work on. The database
+// lets only one of them at a time work on a family; flushes may add to level 0 meanwhile.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "rivize/error.h"
+#include "rivize/levels/levels.h"
+
+namespace kelbrant::rivize {
+
+class LevelHost {
+ public:
+  virtual ~LevelHost() = default;
+
+  virtual std::shared_ptr<const Levels> levels() = 0;
+
+  // No reader, present or future, reads at a sequence below this.
+  virtual uint64_t oldest_snapshot() = 0;
+
+  // Applies the edit to the levels as they are now (`Levels::with`), in one step, and saves the
+  // MANIFEST. After a failure either state may be on the disk, so no file is deleted.
+  virtual Result<> install(const LevelEdit& edit) = 0;
+
+  // These two are called from several threads at once.
+  virtual uint64_t next_table_id() = 0;
+  // True abandons the work at hand, which leaves no trace.
+  virtual bool stopping() = 0;
+};
+
+}  // namespace kelbrant::rivize

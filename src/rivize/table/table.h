@@ -1,0 +1,110 @@
+// The handle of one finished table, shared by every set of levels that lists it. Making one opens
+// nothing: descriptors, index and blocks are fetched on first use and kept as long as the caches
+// have room. May be used from any thread.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/mutex.h"
+#include "rivize/comparator.h"
+#include "rivize/error.h"
+#include "rivize/manifest.h"
+#include "rivize/record.h"
+#include "rivize/table/cache.h"
+#include "rivize/table/table_files.h"
+#include "rivize/table/table_space.h"
+
+namespace kelbrant::rivize {
+
+class Block;
+class TableIndex;
+
+// A key with its hash, so that a read hashes once however many filters it asks.
+struct LookupKey {
+  ByteView key;
+  uint64_t hash = 0;  // `xxh3(key)`
+};
+
+// What a lookup found.
+struct KeyVersion {
+  uint64_t seq = 0;
+  int64_t expiry = 0;
+  bool tombstone = false;
+};
+
+// A block in use: pinned in the cache, or owned if it bypassed the cache.
+struct BlockHold {
+  Pin pin;
+  std::unique_ptr<CacheItem> owned;
+};
+
+// Bytes read ahead for a reader that goes through a file in order.
+struct ReadWindow {
+  uint64_t offset = 0;
+  Bytes bytes;
+};
+
+class Table {
+ public:
+  Table(const TableSpace& space, SstMeta meta);
+  ~Table();
+
+  const SstMeta& meta() const { return meta_; }
+  const TableFiles& files() const { return files_; }
+
+  // Has the files deleted when the last holder lets go. Only for a table that no MANIFEST which may
+  // be on the disk lists.
+  void discard() const;
+
+  // The key's newest version with a sequence in (`above`, `snapshot`]. Unless that is a tombstone,
+  // its value replaces the content of `value`, if one is given.
+  Result<std::optional<KeyVersion>> get(const LookupKey& key, uint64_t snapshot, uint64_t above,
+                                        Bytes* value) const;
+
+  // The rest is for cursors. What it returns holds as long as the pin or hold, and the table.
+
+  Result<const TableIndex*> index(Pin& pin) const;
+  Result<const Block*> block(const TableIndex& index, size_t number, BlockHold& hold) const;
+
+  // Reads ahead, and leaves the block cache alone.
+  Result<const Block*> stream_block(const TableIndex& index, size_t number, ReadWindow& window,
+                                    BlockHold& hold) const;
+
+  // Reads the value of a spilled entry into `value`, with a window reading ahead.
+  Result<> read_value(const TableIndex& index, const Entry& entry, ReadWindow* window,
+                      Bytes& value) const;
+
+ private:
+  struct OpenFile;
+  struct Part {
+    const std::string& path;
+    CacheSlot<OpenFile> descriptor;
+  };
+
+  Result<const OpenFile*> open(Part& part, Pin& pin) const;
+  Result<ByteView> read(Part& part, uint64_t offset, uint64_t size, uint64_t ahead,
+                        ReadWindow& window) const;
+  Result<std::unique_ptr<Block>> load_block(const TableIndex& index, size_t number, uint64_t ahead,
+                                            ReadWindow& window) const;
+
+  const std::shared_ptr<TableStore> store_;
+  const Comparator comparator_;
+  mutable CacheSlot<TableIndex> index_;
+  const SstMeta meta_;
+  const TableFiles files_;
+  mutable Part klog_{files_.klog};
+  mutable Part vlog_{files_.vlog};
+  mutable Mutex loading_index_;  // guards nothing: it spares threads from doing the same work
+  mutable std::atomic<bool> discarded_ = false;
+};
+
+using TableRef = std::shared_ptr<const Table>;
+
+}  // namespace kelbrant::rivize

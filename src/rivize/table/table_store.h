@@ -1,0 +1,92 @@
+// What all tables of one database share: the directories in which they may lie, and the caches.
+// It is kept alive by its tables, and may be used from any thread.
+
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/file.h"
+#include "base/mutex.h"
+#include "rivize/error.h"
+#include "rivize/options.h"
+#include "rivize/table/cache.h"
+
+namespace kelbrant::rivize {
+
+// A root directory with a folder for each column family: the database's own, or a named one.
+struct Tier {
+  std::string name;
+  std::string root;
+  FileSystem* file_system = nullptr;
+
+  std::string family_dir(std::string_view family) const;
+};
+
+// The name by which rules refer to the database's own directory.
+inline constexpr std::string_view kHomeTier = "ssd";
+
+// Counts without making the counting threads share a cache line.
+class StripedCounter {
+ public:
+  void increment();
+  uint64_t sum() const;
+
+ private:
+  struct alignas(64) Stripe {
+    std::atomic<uint64_t> count = 0;
+  };
+  std::array<Stripe, 32> stripes_;
+};
+
+class TableStore {
+ public:
+  // Creates the directories of the tiers.
+  static Result<std::shared_ptr<TableStore>> open(const Options& options);
+  explicit TableStore(const Options& options);
+
+  const Tier& home() const { return tiers_.front(); }
+  // The home tier first.
+  const std::vector<Tier>& tiers() const { return tiers_; }
+  // Among the named tiers; null if there is none.
+  const Tier* find_tier(std::string_view name) const;
+  // Where a table with this tier in its record lies: at home, unless the name is known.
+  const Tier& resolve(const std::optional<std::string>& tier) const;
+
+  const Clock& clock() const { return clock_; }
+
+  uint64_t block_cache_hits() const { return block_hits_.sum(); }
+  uint64_t block_cache_misses() const { return block_misses_.sum(); }
+
+  // Closes the descriptors of all tables. One that is read again is opened again.
+  void close_files() { files_.clear(); }
+
+  // Whether this file belongs to a discarded table that somebody still reads.
+  bool awaits_removal(const std::string& klog_path) const EXCLUDES(mutex_);
+
+ private:
+  friend class Table;
+
+  std::vector<Tier> tiers_;
+  const Clock& clock_;
+
+  const bool caches_blocks_;
+  Cache blocks_;  // outlives the indexes, which own its slots
+  Cache indexes_;
+  Cache files_;
+  StripedCounter block_hits_;
+  StripedCounter block_misses_;
+
+  mutable Mutex mutex_;
+  std::set<std::string> awaiting_removal_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::rivize

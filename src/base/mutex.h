@@ -40,6 +40,9 @@ class THREAD_ANNOTATION(capability("mutex")) Mutex {
   bool try_lock() THREAD_ANNOTATION(try_acquire_capability(true)) { return mutex_.try_lock(); }
   void unlock() RELEASES() { mutex_.unlock(); }
 
+  // Tells the analysis what it cannot see, as in a lambda that is only called under the lock.
+  void assume_held() const THREAD_ANNOTATION(assert_capability()) {}
+
  private:
   friend class CondVar;
   std::mutex mutex_;

@@ -87,5 +87,8 @@ namespace detail {
 
 bool register_child_main(std::string_view name, void (*body)(const std::vector<std::string>&));
 
+// Does not return if this process was started by `ChildProcess::call`.
+void run_child_main_if_asked(int argc, char** argv);
+
 }  // namespace detail
 }  // namespace kelbrant

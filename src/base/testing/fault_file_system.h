@@ -22,10 +22,12 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "base/clock.h"
 #include "base/file.h"
+#include "base/function_ref.h"
 #include "base/mutex.h"
 #include "base/random.h"
 
@@ -129,7 +131,6 @@ class FaultFileSystem final : public FileSystem {
 
  private:
   class OpenFile;
-  class Turn;
 
   struct Fault {
     Match match;
@@ -137,9 +138,15 @@ class FaultFileSystem final : public FileSystem {
     bool once;
   };
 
-  IoResult<> inject_fault(const FileOperation& operation) REQUIRES(mutex_);
+  // Every operation goes through here: `effect` runs under the lock unless the operation is to
+  // fail, and `on_fault` in its place if it is.
+  template <typename Effect>
+  std::invoke_result_t<Effect> perform(
+      FileOp kind, std::string_view path, Effect effect, FunctionRef<void()> on_fault = [] {})
+      EXCLUDES(mutex_);
+
+  IoResult<> injected_fault(const FileOperation& operation) REQUIRES(mutex_);
   IoResult<> check_free_descriptor() const REQUIRES(mutex_);
-  uint64_t free_bytes() const REQUIRES(mutex_);
   std::unique_ptr<FaultFileSystem> disk_with(std::shared_ptr<MemoryNode> root) REQUIRES(mutex_);
 
   const Clock& clock_;

@@ -1,0 +1,213 @@
+#include "storage/budget.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <fstream>
+#include <limits>
+#include <sstream>
+#include <utility>
+
+#include <sched.h>
+
+#include "base/log.h"
+
+namespace kelbrant::storage {
+namespace {
+
+using Text = std::optional<std::string>;
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint64_t kLargest = std::numeric_limits<uint64_t>::max();
+constexpr uint64_t kFallbackCeiling = 4096 * kMiB;
+constexpr double kStorageShare = 0.45;
+
+// A family's memtables together get `weight` shares of the memory.
+struct TierShare {
+  uint64_t weight;
+  uint32_t memtables;
+};
+
+TierShare share_of(Tier tier) {
+  if (tier == Tier::kHot) return {.weight = 16, .memtables = 7};
+  if (tier == Tier::kWarm) return {.weight = 4, .memtables = 5};
+  return {.weight = 1, .memtables = 3};
+}
+
+uint64_t clamp_write_buffer(uint64_t bytes) { return std::clamp(bytes, 2 * kMiB, 128 * kMiB); }
+
+// Rounds down, and saturates.
+uint64_t multiply_divide(uint64_t value, uint64_t factor, uint64_t divisor) {
+  const auto exact = static_cast<__uint128_t>(value) * factor / divisor;
+  return exact > kLargest ? kLargest : static_cast<uint64_t>(exact);
+}
+
+uint64_t fraction_of(uint64_t bytes, double fraction) {
+  const double product = static_cast<double>(bytes) * fraction;
+  return product >= 0x1p64 ? kLargest : static_cast<uint64_t>(product);
+}
+
+std::string_view trimmed(std::string_view text) {
+  constexpr std::string_view kSpace = " \t\n\v\f\r";
+  const size_t first = text.find_first_not_of(kSpace);
+  if (first == std::string_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
+}
+
+// The whole text, which may begin with a plus sign.
+template <typename Number>
+std::optional<Number> parse(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  Number number{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
+}
+
+std::optional<uint64_t> positive(const Text& text) {
+  const auto number = parse<uint64_t>(text.value_or(""));
+  return number > 0u ? number : std::nullopt;
+}
+
+// Container runtimes say "unlimited" with a huge number.
+std::optional<uint64_t> limit(const Text& text) {
+  const auto number = positive(text);
+  return number < (uint64_t{1} << 60) ? number : std::nullopt;
+}
+
+std::optional<uint64_t> limit_in_file(const Text& content) {
+  return limit(std::string(trimmed(content.value_or(""))));
+}
+
+std::optional<uint64_t> mem_total(const Text& meminfo) {
+  constexpr std::string_view kLabel = "MemTotal:";
+  std::istringstream lines(meminfo.value_or(""));
+  for (std::string line; std::getline(lines, line);) {
+    if (!line.starts_with(kLabel)) continue;
+    std::string_view amount = trimmed(std::string_view(line).substr(kLabel.size()));
+    while (amount.ends_with("kB")) amount.remove_suffix(2);
+    const auto kib = parse<uint64_t>(trimmed(amount));
+    if (!kib) break;
+    return multiply_divide(*kib, 1024, 1);
+  }
+  return std::nullopt;
+}
+
+std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources) {
+  if (const auto bytes = positive(sources.variable("KELBRANT_MEMORY_BUDGET_BYTES"))) {
+    return {*bytes, "env KELBRANT_MEMORY_BUDGET_BYTES"};
+  }
+  if (const auto bytes = limit(sources.variable("MEM_LIMIT"))) {
+    return {*bytes, "downward API MEM_LIMIT"};
+  }
+  if (const auto bytes = limit_in_file(sources.file("/sys/fs/cgroup/memory.max"))) {
+    return {*bytes, "cgroup v2 memory.max"};
+  }
+  if (const auto bytes =
+          limit_in_file(sources.file("/sys/fs/cgroup/memory/memory.limit_in_bytes"))) {
+    return {*bytes, "cgroup v1 limit_in_bytes"};
+  }
+  if (const auto bytes = mem_total(sources.file("/proc/meminfo"))) {
+    return {*bytes, "/proc/meminfo MemTotal"};
+  }
+  log_line(
+      "memory budget: could not detect a memory ceiling — assuming {} MiB; set "
+      "KELBRANT_MEMORY_BUDGET_BYTES to correct this",
+      kFallbackCeiling / kMiB);
+  return {kFallbackCeiling, "fallback"};
+}
+
+double find_fraction(const BudgetSources& sources) {
+  const auto fraction =
+      parse<double>(sources.variable("KELBRANT_MEMORY_BUDGET_FRACTION").value_or(""));
+  return fraction > 0.05 && fraction <= 1.0 ? *fraction : MemoryBudget::kDefaultFraction;
+}
+
+// The file holds a quota, or "max", and the period that it is granted for.
+std::optional<uint64_t> cgroup_millis(const Text& cpu_max) {
+  std::string quota_text, period_text;
+  std::istringstream(cpu_max.value_or("")) >> quota_text >> period_text;
+  const auto quota = parse<uint64_t>(quota_text);
+  const uint64_t period = parse<uint64_t>(period_text).value_or(100'000);
+  if (!quota || period == 0) return std::nullopt;
+  return multiply_divide(*quota, 1000, period);
+}
+
+Text read_variable(const std::string& name) {
+  const char* value = std::getenv(name.c_str());
+  return value ? Text(value) : std::nullopt;
+}
+
+// As a stream, because the kernel's files do not know their size.
+Text read_kernel_file(const std::string& path) {
+  std::ostringstream content;
+  if (!(content << std::ifstream(path).rdbuf())) return std::nullopt;
+  return std::move(content).str();
+}
+
+std::optional<uint64_t> count_available_cpus() {
+  cpu_set_t cpus;
+  if (sched_getaffinity(0, sizeof cpus, &cpus) != 0) return std::nullopt;
+  return CPU_COUNT(&cpus);
+}
+
+}  // namespace
+
+BudgetSources BudgetSources::of_process() {
+  return {read_variable, read_kernel_file, count_available_cpus()};
+}
+
+uint32_t max_immutable_memtables(Tier tier) { return share_of(tier).memtables - 1; }
+
+const MemoryBudget& MemoryBudget::global() {
+  static const MemoryBudget budget = detect();
+  return budget;
+}
+
+MemoryBudget MemoryBudget::detect(const BudgetSources& sources) {
+  const auto [ceiling, source] = find_ceiling(sources);
+  return from_ceiling(ceiling, source, find_fraction(sources));
+}
+
+MemoryBudget MemoryBudget::from_ceiling(uint64_t ceiling_bytes, std::string_view source,
+                                        double fraction) {
+  const uint64_t budget_bytes = fraction_of(ceiling_bytes, fraction);
+  return {source, ceiling_bytes, budget_bytes, fraction_of(budget_bytes, kStorageShare)};
+}
+
+uint64_t MemoryBudget::write_buffer_for(Tier tier, uint64_t total_weight) const {
+  const uint64_t one_share = storage_bytes / std::max<uint64_t>(total_weight, 1);
+  const auto [weight, memtables] = share_of(tier);
+  return clamp_write_buffer(multiply_divide(one_share, weight, memtables));
+}
+
+uint64_t MemoryBudget::shared_write_buffer(uint32_t stores_on_node) const {
+  const uint64_t memtables = (kMaxSharedImmutables + 1) * std::max<uint64_t>(stores_on_node, 1);
+  return clamp_write_buffer(storage_bytes / memtables);
+}
+
+const CpuBudget& CpuBudget::global() {
+  static const CpuBudget budget = detect();
+  return budget;
+}
+
+CpuBudget CpuBudget::detect(const BudgetSources& sources) {
+  const uint64_t request = positive(sources.variable("CPU_REQUEST")).value_or(0);
+  if (const auto millis = positive(sources.variable("KELBRANT_CPU_BUDGET_MILLIS"))) {
+    return {"env KELBRANT_CPU_BUDGET_MILLIS", *millis, request};
+  }
+  if (const auto millis = positive(sources.variable("CPU_LIMIT"))) {
+    return {"downward API CPU_LIMIT", *millis, request};
+  }
+  if (const auto millis = cgroup_millis(sources.file("/sys/fs/cgroup/cpu.max"))) {
+    return {"cgroup v2 cpu.max", *millis, request};
+  }
+  if (request > 0) return {"downward API CPU_REQUEST", request, request};
+  return {"available_parallelism", sources.available_cpus.value_or(2) * 1000, request};
+}
+
+uint64_t CpuBudget::cores() const {
+  return std::max<uint64_t>(millis / 1000 + (millis % 1000 != 0), 1);
+}
+
+}  // namespace kelbrant::storage

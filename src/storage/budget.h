@@ -1,0 +1,69 @@
+// How much memory and CPU a node plans with. Each budget is found once in a process, from the
+// environment, the container's limits or the machine, and names where it came from.
+
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kelbrant::storage {
+
+// What detection looks at. Each answers nothing for what is unset or unreadable.
+struct BudgetSources {
+  static BudgetSources of_process();
+
+  std::function<std::optional<std::string>(const std::string& name)> variable;
+  std::function<std::optional<std::string>(const std::string& path)> file;
+  std::optional<uint64_t> available_cpus;
+};
+
+// How busy a column family is, which decides its share of the memory.
+enum class Tier : uint8_t { kHot = 0, kWarm = 1, kCold = 2 };
+
+// The weight of all families on a typical node. Fixed, whatever families there are.
+inline constexpr uint64_t kWorkloadTotalWeight = 306;
+
+// How many frozen memtables a family of the tier may have beside the one it writes to.
+uint32_t max_immutable_memtables(Tier tier);
+
+// The same for the memtables that all families of a store share.
+inline constexpr uint32_t kMaxSharedImmutables = 6;
+
+struct MemoryBudget {
+  static constexpr double kDefaultFraction = 0.6;
+
+  // The process's budget.
+  static const MemoryBudget& global();
+
+  static MemoryBudget detect(const BudgetSources& sources = BudgetSources::of_process());
+  static MemoryBudget from_ceiling(uint64_t ceiling_bytes, std::string_view source,
+                                   double fraction = kDefaultFraction);
+
+  // Both lie between 2 MiB and 128 MiB.
+  uint64_t write_buffer_for(Tier tier, uint64_t total_weight = kWorkloadTotalWeight) const;
+  uint64_t shared_write_buffer(uint32_t stores_on_node) const;
+
+  std::string_view source;     // a fixed text
+  uint64_t ceiling_bytes = 0;  // what the process may use
+  uint64_t budget_bytes = 0;   // what it means to use
+  uint64_t storage_bytes = 0;  // the part of that for memtables
+};
+
+struct CpuBudget {
+  // The process's budget.
+  static const CpuBudget& global();
+
+  static CpuBudget detect(const BudgetSources& sources = BudgetSources::of_process());
+
+  // Rounded up, and at least 1.
+  uint64_t cores() const;
+
+  std::string_view source;      // a fixed text
+  uint64_t millis = 0;          // thousandths of a core
+  uint64_t request_millis = 0;  // what the orchestrator reserved, whichever source won
+};
+
+}  // namespace kelbrant::storage

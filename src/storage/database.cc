@@ -1,0 +1,76 @@
+#include "storage/database.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "base/log.h"
+
+namespace kelbrant::storage {
+namespace {
+
+constexpr const char* kNoFsyncVariable = "KELBRANT_UNSAFE_NO_FSYNC";
+
+}  // namespace
+
+rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
+                                uint64_t shared_write_buffer, FileSystem& file_system) {
+  return {
+      .path = std::move(path),
+      .unified_memtable = true,
+      .migrate_to_unified = true,
+      .unified_sync_mode = sync_mode,
+      .unified_sync_interval = kSyncInterval,
+      .unified_write_buffer = shared_write_buffer,
+      .max_unified_immutables = kMaxSharedImmutables,
+      .file_system = &file_system,
+  };
+}
+
+rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
+                                         rivize::SyncMode sync_mode) {
+  return {
+      .write_buffer_size = budget.write_buffer_for(tier),
+      .max_immutable_memtables = max_immutable_memtables(tier),
+      .sync_mode = sync_mode,
+      .sync_interval = kSyncInterval,
+  };
+}
+
+rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(
+    rivize::DB& db, std::vector<rivize::ColumnFamilyDef> families) {
+  std::vector<rivize::ColumnFamily*> handles;
+  std::vector<rivize::ColumnFamilyDef> missing;
+  for (rivize::ColumnFamilyDef& family : families) {
+    handles.push_back(db.get_column_family(family.name));
+    if (!handles.back()) missing.push_back(std::move(family));
+  }
+  if (missing.empty()) return handles;
+
+  const auto created = TRY(db.create_column_families(std::move(missing)));
+  auto next = created.begin();
+  for (rivize::ColumnFamily*& handle : handles) {
+    if (!handle) handle = *next++;
+  }
+  return handles;
+}
+
+bool unsafe_no_fsync() {
+  const char* set = std::getenv(kNoFsyncVariable);
+  const std::string_view value = set ? set : "";
+  return value == "1" || value == "true" || value == "yes";
+}
+
+void warn_if_no_fsync(std::string_view store_name, bool existing, bool no_fsync) {
+  if (!no_fsync) return;
+  log_line(
+      "*** {}=1 — fsync DISABLED for the {} store. A crash or power loss can lose ACKNOWLEDGED "
+      "data. Benchmarking only. ***",
+      kNoFsyncVariable, store_name);
+  if (!existing) return;
+  log_line(
+      "    NOTE: the data store's per-CF sync mode is persisted by veskdb at CREATE, so an "
+      "EXISTING data dir keeps the mode it was created with — this flag changes nothing for it. "
+      "Use a fresh data dir for the flag to take effect.");
+}
+
+}  // namespace kelbrant::storage

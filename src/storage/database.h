@@ -1,0 +1,42 @@
+// What all databases of a node have in common, be they shard stores, logs or the replication log:
+// their layout, how they find their column families, and the switch that turns syncing off.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/file.h"
+#include "rivize/db.h"
+#include "storage/budget.h"
+
+namespace kelbrant::storage {
+
+// How much of a store's history a power cut may take.
+inline constexpr std::chrono::milliseconds kSyncInterval{200};
+
+// One log for all families, so that a commit is kept or lost whole. An older directory with a log
+// for each family is converted.
+rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
+                                uint64_t shared_write_buffer, FileSystem& file_system);
+
+// The settings of a new family of the tier.
+rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
+                                         rivize::SyncMode sync_mode);
+
+// The families in the order given. The missing ones are created, all or none; the others keep the
+// settings they have.
+rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(
+    rivize::DB& db, std::vector<rivize::ColumnFamilyDef> families);
+
+// Whether KELBRANT_UNSAFE_NO_FSYNC is "1", "true" or "yes".
+bool unsafe_no_fsync();
+
+// Warns on standard error if the switch is on. `existing` adds that it leaves this store as it was.
+void warn_if_no_fsync(std::string_view store_name, bool existing,
+                      bool no_fsync = unsafe_no_fsync());
+
+}  // namespace kelbrant::storage

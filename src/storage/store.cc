@@ -1,0 +1,79 @@
+#include "storage/store.h"
+
+#include <algorithm>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+
+namespace kelbrant::storage {
+namespace {
+
+static_assert(std::ranges::all_of(kFamilies,
+                                  [](const Family& family) {
+                                    return &family == &kFamilies[std::to_underlying(family.id)];
+                                  }),
+              "a family's id is its position");
+
+bool has_entries(FileSystem& file_system, const std::string& dir) {
+  const auto names = file_system.list(dir);
+  return names && !names->empty();
+}
+
+std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options,
+                                                       rivize::SyncMode sync_mode) {
+  std::vector<rivize::ColumnFamilyDef> families;
+  for (const Family& family : kFamilies) {
+    rivize::ColumnFamilyConfig config = family_config(options.budget, family.tier, sync_mode);
+    config.write_buffer_size = options.write_buffer_bytes.value_or(config.write_buffer_size);
+    families.push_back({std::string(family.name), std::move(config)});
+  }
+  return families;
+}
+
+// A family keeps the settings it was created with, which surprises whoever changed the budget.
+void warn_of_budget_drift(const rivize::DB& db,
+                          const std::vector<rivize::ColumnFamilyDef>& families) {
+  size_t deviating = 0;
+  std::string example;
+  for (const auto& [name, budgeted] : families) {
+    const auto stored = db.column_family_config(name);
+    if (!stored || (stored->write_buffer_size == budgeted.write_buffer_size &&
+                    stored->max_immutable_memtables == budgeted.max_immutable_memtables)) {
+      continue;
+    }
+    if (deviating++ > 0) continue;
+    example = fmt::format("{}: write buffer {} MiB persisted vs {} MiB budgeted", name,
+                          stored->write_buffer_size >> 20, budgeted.write_buffer_size >> 20);
+  }
+  if (deviating == 0) return;
+  log_line(
+      "memory budget: {} column families carry a persisted config that deviates from the current "
+      "budget (e.g. {}); CF budgets apply at create — recreate the data dir to apply the current "
+      "budget",
+      deviating, example);
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOptions& options) {
+  // Data that somebody may care about is always synced, whatever the switch says.
+  const bool existing = has_entries(*options.file_system, dir);
+  const auto sync_mode =
+      options.no_fsync && !existing ? rivize::SyncMode::kNone : rivize::SyncMode::kInterval;
+
+  const uint64_t shared_write_buffer = options.write_buffer_bytes.value_or(
+      options.budget.shared_write_buffer(options.stores_on_node));
+  rivize::Options db_options =
+      unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
+  db_options.block_cache_bytes = options.block_cache_bytes;
+  rivize::DB db = TRY(rivize::DB::open(std::move(db_options)));
+
+  warn_if_no_fsync("data", existing, options.no_fsync);
+  auto families = budgeted_families(options, sync_mode);
+  warn_of_budget_drift(db, families);
+  auto handles = TRY(resolve_column_families(db, std::move(families)));
+  return std::shared_ptr<Store>(new Store(std::move(db), std::move(handles)));
+}
+
+}  // namespace kelbrant::storage

@@ -1,0 +1,71 @@
+// One shard's data: a database with the families of `families.h`, whose rows have the keys of
+// `keys.h`. The meta group keeps its state in such a store too, as shard 0.
+//
+//   rivize::Txn txn = store.begin();
+//   auto node = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, uuid)));
+//
+// A commit is kept or lost whole, however many families it touches. Once it has returned it
+// survives the death of the process; a power cut takes at most those of the last `kSyncInterval`.
+//
+// Any number of threads share a store. It closes when its last holder lets go.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/file.h"
+#include "rivize/db.h"
+#include "storage/budget.h"
+#include "storage/database.h"
+#include "storage/error.h"
+#include "storage/families.h"
+
+namespace kelbrant::storage {
+
+struct StoreOptions {
+  MemoryBudget budget = MemoryBudget::global();
+  // How many stores share the budget, the meta store included.
+  uint32_t stores_on_node = 2;
+  uint64_t block_cache_bytes = 64 << 20;
+
+  // Never sync the log, if the directory is new. For benchmarks.
+  bool no_fsync = unsafe_no_fsync();
+
+  // In place of every budgeted write buffer, so that a test flushes and merges after a few rows.
+  std::optional<uint64_t> write_buffer_bytes;
+
+  // Outlives the store and its transactions.
+  FileSystem* file_system = &FileSystem::real();
+};
+
+class Store {
+ public:
+  // Creates what is missing, and recovers whatever the last process left behind.
+  static Result<std::shared_ptr<Store>> open(const std::string& dir,
+                                             const StoreOptions& options = {});
+
+  // By default the transaction sees the store as it is now, and its commit fails if another one
+  // has written any of the same keys since.
+  rivize::Txn begin(rivize::IsolationLevel isolation = rivize::IsolationLevel::kSnapshot) const {
+    return db_.begin_with_isolation(isolation);
+  }
+
+  rivize::ColumnFamily& operator[](Cf id) const { return *families_[std::to_underlying(id)]; }
+
+  rivize::DbStats db_stats() const { return db_.stats(); }
+  uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
+
+ private:
+  Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families)
+      : db_(std::move(db)), families_(std::move(families)) {}
+
+  rivize::DB db_;
+  const std::vector<rivize::ColumnFamily*> families_;
+};
+
+}  // namespace kelbrant::storage

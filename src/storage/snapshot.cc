@@ -1,0 +1,204 @@
+#include "storage/snapshot.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "storage/keys.h"
+#include "storage/scan.h"
+#include "storage/snapshot_stream.h"
+
+namespace kelbrant::storage {
+namespace {
+
+// Ten thousand large rows would be more than one commit can hold.
+constexpr size_t kBatchBytes = 4 << 20;
+
+constexpr size_t kFileReadSize = 128 << 10;
+
+// Without conflict checks, so that a flush of learning counters cannot fail an import.
+rivize::Txn begin_unchecked(const Store& store) {
+  return store.begin(rivize::IsolationLevel::kReadCommitted);
+}
+
+// What goes wrong during a scan. Only the iterator's errors arrive as the engine's own.
+struct ScanFailure {
+  ScanFailure(const rivize::VeskError& of_iterator) : error(SnapshotError::scan(of_iterator)) {}
+  ScanFailure(SnapshotError of_visitor) : error(std::move(of_visitor)) {}
+  operator SnapshotError() const { return error; }
+
+  SnapshotError error;
+};
+
+template <typename T = void>
+using Visited = kelbrant::Result<T, ScanFailure>;
+
+SnapshotResult<> write_stream(const Store& store, uint32_t shard, SnapshotWriter::Sink sink) {
+  rivize::Txn txn = store.begin();
+  SnapshotWriter writer(sink);
+  for (const Family& family : kFamilies) {
+    if (family.origin != Family::kReplicated) continue;
+    TRY(scan_prefix(txn, store[family.id], keys::shard_prefix(shard),
+                    [&](ByteView key, ByteView value) -> Visited<> {
+                      const auto added = writer.add({family.id, key, value});
+                      if (!added) return fail(SnapshotError(added.error()));
+                      return {};
+                    }));
+  }
+  return writer.finish();
+}
+
+SnapshotResult<> delete_family(const Store& store, uint32_t shard, Cf id, size_t batch_rows) {
+  const Key installing = keys::meta_key(shard, MetaTag::kInstalling);
+  // Each batch goes on where the last one stopped, instead of walking over its deletions.
+  Bytes resume_after;
+  for (bool more = true; std::exchange(more, false);) {
+    rivize::Txn txn = begin_unchecked(store);
+    size_t rows = 0;
+    TRY(scan_prefix_after(txn, store[id], keys::shard_prefix(shard), resume_after,
+                          [&](ByteView key, ByteView) -> Visited<Walk> {
+                            if (id == Cf::kSMeta && installing == key) return Walk::kContinue;
+                            const auto removed = txn.remove(store[id], key);
+                            if (!removed) return fail(SnapshotError(removed.error()));
+                            if (++rows < batch_rows) return Walk::kContinue;
+                            resume_after = key;
+                            more = true;
+                            return Walk::kStop;
+                          }));
+    if (rows > 0) TRY(txn.commit());
+  }
+  return {};
+}
+
+// The rows that say how far a shard has applied its log. An import removes them before anything
+// else and writes the stream's after everything else: a half-imported shard claims no position.
+class AppliedPosition {
+ public:
+  AppliedPosition(const Store& store, uint32_t shard)
+      : store_(store),
+        installing_(keys::meta_key(shard, MetaTag::kInstalling)),
+        rows_{{{keys::meta_key(shard, MetaTag::kAppliedIndex)},
+               {keys::meta_key(shard, MetaTag::kAppliedLogId)},
+               {keys::meta_key(shard, MetaTag::kMembership)}}} {}
+
+  rivize::Result<> withdraw() const {
+    rivize::Txn txn = begin_unchecked(store_);
+    TRY(txn.put(store_[Cf::kSMeta], installing_, {}));
+    for (const Row& row : rows_) TRY(txn.remove(store_[Cf::kSMeta], row.key));
+    return txn.commit();
+  }
+
+  // Keeps the row for `publish`, if it is one of these.
+  bool hold_back(const SnapshotRow& incoming) {
+    if (incoming.family != Cf::kSMeta) return false;
+    for (Row& row : rows_) {
+      if (row.key != incoming.key) continue;
+      row.value = incoming.value;
+      return true;
+    }
+    return false;
+  }
+
+  rivize::Result<> publish() const {
+    rivize::Txn txn = begin_unchecked(store_);
+    for (const Row& row : rows_) {
+      if (row.value) TRY(txn.put(store_[Cf::kSMeta], row.key, *row.value));
+    }
+    TRY(txn.remove(store_[Cf::kSMeta], installing_));
+    return txn.commit();
+  }
+
+ private:
+  struct Row {
+    Key key;
+    std::optional<Bytes> value;
+  };
+
+  const Store& store_;
+  const Key installing_;
+  std::array<Row, 3> rows_;
+};
+
+// Commits the stream's next rows; false once it has ended.
+SnapshotResult<bool> load_batch(const Store& store, SnapshotReader& reader,
+                                AppliedPosition& position) {
+  rivize::Txn txn = begin_unchecked(store);
+  bool more = true;
+  for (size_t rows = 0, bytes = 0; more && rows < kSnapshotBatchRows && bytes < kBatchBytes;) {
+    const std::optional<SnapshotRow> row = TRY(reader.next());
+    more = row.has_value();
+    if (!more || position.hold_back(*row)) continue;
+    TRY(txn.put(store[row->family], row->key, row->value));
+    ++rows;
+    bytes += row->key.size() + row->value.size();
+  }
+  TRY(txn.commit());
+  return more;
+}
+
+SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source source) {
+  AppliedPosition position(store, shard);
+  TRY(position.withdraw());
+  TRY(delete_shard(store, shard));
+  SnapshotReader reader(source);
+  for (bool more = true; more;) more = TRY(load_batch(store, reader, position));
+  TRY(delete_excluded_derived(store, shard));
+  return position.publish();
+}
+
+}  // namespace
+
+SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard) {
+  Bytes stream;
+  TRY(write_stream(store, shard, [&](ByteView piece) -> IoResult<> {
+    stream += piece;
+    return {};
+  }));
+  return stream;
+}
+
+SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, uint32_t shard,
+                                             const std::string& path, FileSystem& file_system) {
+  const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kReplace));
+  uint64_t size = 0;
+  TRY(write_stream(store, shard, [&](ByteView piece) {
+    return file->write_at(std::exchange(size, size + piece.size()), piece);
+  }));
+  TRY(file->sync());
+  TRY(file->close());
+  return size;
+}
+
+SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream) {
+  return read_stream(store, shard,
+                     [&]() -> IoResult<ByteView> { return std::exchange(stream, {}); });
+}
+
+SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file) {
+  Bytes buffer(kFileReadSize, 0);
+  uint64_t offset = 0;
+  return read_stream(store, shard, [&]() -> IoResult<ByteView> {
+    const size_t size = TRY(file.read_at(offset, buffer));
+    offset += size;
+    return ByteView(buffer.data(), size);
+  });
+}
+
+SnapshotResult<> delete_shard(const Store& store, uint32_t shard, size_t batch_rows) {
+  for (const Family& family : kFamilies) {
+    if (family.origin == Family::kReplicated)
+      TRY(delete_family(store, shard, family.id, batch_rows));
+  }
+  return {};
+}
+
+SnapshotResult<> delete_excluded_derived(const Store& store, uint32_t shard, size_t batch_rows) {
+  for (const Family& family : kFamilies) {
+    if (family.origin != Family::kReplicated)
+      TRY(delete_family(store, shard, family.id, batch_rows));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::storage

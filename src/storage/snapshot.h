@@ -1,0 +1,46 @@
+// A shard's replicated rows as one compressed stream, with which a replica that has fallen behind
+// catches up. Both directions stream: memory holds a row and a batch, never the shard. The format
+// is in docs/snapshot.md.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "storage/snapshot_error.h"
+#include "storage/store.h"
+
+namespace kelbrant::storage {
+
+// The shard as it is when the call begins; writers may go on meanwhile.
+SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
+
+// The same into a file, which is synced; answers its length. After a failure the file is the
+// caller's to remove, and after a success its directory is the caller's to sync.
+SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, uint32_t shard,
+                                             const std::string& path,
+                                             FileSystem& file_system = FileSystem::real());
+
+// Replaces the shard's replicated rows by the stream's, and empties its other families. Nothing
+// else may write replicated rows of the shard meanwhile.
+//
+// This takes many commits. From the first to the last the shard has the row `MetaTag::kInstalling`
+// and no applied index, log id or membership, and a failure or a crash leaves it so: it must not be
+// served until another import has succeeded.
+SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream);
+SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
+
+inline constexpr size_t kSnapshotBatchRows = 10'000;
+
+// Deletes the shard's replicated rows, so many a commit, except for `MetaTag::kInstalling`.
+SnapshotResult<> delete_shard(const Store& store, uint32_t shard,
+                              size_t batch_rows = kSnapshotBatchRows);
+
+// The same for the families that a snapshot leaves out.
+SnapshotResult<> delete_excluded_derived(const Store& store, uint32_t shard,
+                                         size_t batch_rows = kSnapshotBatchRows);
+
+}  // namespace kelbrant::storage

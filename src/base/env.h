@@ -1,0 +1,41 @@
+// Settings that come from the environment, and the one way in which their numbers are read.
+
+#pragma once
+
+#include <charconv>
+#include <concepts>
+#include <cstdint>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/utf8.h"
+
+namespace kelbrant {
+
+// Digits after an optional "+", and nothing else: no blanks, no unit, no overflow.
+template <std::unsigned_integral T = uint64_t>
+std::optional<T> parse_decimal(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  T value = 0;
+  const char* const end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, value);
+  if (error != std::errc() || stop != end) return std::nullopt;
+  return value;
+}
+
+// A value that is not UTF-8 counts as unset.
+inline std::optional<std::string> env_text(const char* name) {
+  const char* const value = std::getenv(name);
+  if (value == nullptr || !is_utf8(value)) return std::nullopt;
+  return value;
+}
+
+// The variable's number; the fallback if it is unset, 0 or no number.
+inline uint64_t env_positive(const char* name, uint64_t fallback) {
+  const uint64_t value = parse_decimal(env_text(name).value_or("")).value_or(0);
+  return value > 0 ? value : fallback;
+}
+
+}  // namespace kelbrant

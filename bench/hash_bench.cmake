@@ -1,0 +1,1 @@
+kelbrant_bench(hash_bench CALLS base USES libcrypto benchmark::benchmark)

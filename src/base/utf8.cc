@@ -10,7 +10,7 @@ namespace {
 constexpr char32_t kReplacement = 0xfffd;
 
 // Negative for an ill-formed sequence, of which the longest well-formed beginning is removed.
-UChar32 take_checked(std::string_view& text) {
+inline UChar32 take_checked(std::string_view& text) {
   const auto size = static_cast<int32_t>(std::min<size_t>(text.size(), U8_MAX_LENGTH));
   int32_t used = 0;
   UChar32 code_point;
@@ -19,15 +19,28 @@ UChar32 take_checked(std::string_view& text) {
   return code_point;
 }
 
+template <size_t kSize>
+bool is_ascii(const char* bytes) {
+  uint64_t bits = 0;
+#pragma GCC unroll 4
+  for (size_t i = 0; i < kSize; i += 8) bits |= load_le<uint64_t>(bytes + i);
+  return (bits & detail::kTopBits) == 0;
+}
+
+// Leaves nothing, or a text with a byte that is not ASCII among its first 16.
+void skip_ascii(ByteView& bytes) {
+  while (bytes.size() >= 32 && is_ascii<32>(bytes.data())) bytes.remove_prefix(32);
+  if (bytes.size() >= 16 && is_ascii<16>(bytes.data())) bytes.remove_prefix(16);
+  if (bytes.size() < 16 && detail::is_short_ascii(bytes)) bytes = {};
+}
+
 }  // namespace
 
-bool is_utf8(ByteView bytes) {
-  constexpr uint64_t kTopBits = 0x8080808080808080;
-  while (!bytes.empty()) {
-    if (bytes.size() >= 8 && (load_le<uint64_t>(bytes.data()) & kTopBits) == 0) {
-      bytes.remove_prefix(8);
-    } else if (take_checked(bytes) < 0) {
-      return false;
+bool detail::is_any_utf8(ByteView bytes) {
+  for (skip_ascii(bytes); !bytes.empty(); skip_ascii(bytes)) {
+    const size_t rest = bytes.size() - std::min<size_t>(bytes.size(), 16);
+    while (bytes.size() > rest) {
+      if (take_checked(bytes) < 0) return false;
     }
   }
   return true;

@@ -1,0 +1,17 @@
+// Which build this is. It is a room of its own so that a new commit relinks only the programs that
+// tell their revision, and not everything that calls base.
+
+#pragma once
+
+#include <string_view>
+
+namespace kelbrant::build_info {
+
+// "0.1.0"
+std::string_view version();
+
+// "0.1.0@4ef66420c1d3 built 2025-01-31 09:05 UTC". Outside a git checkout the revision is twelve
+// zeros. The time is SOURCE_DATE_EPOCH if that is set, or else when this revision was first built.
+std::string_view line();
+
+}  // namespace kelbrant::build_info

@@ -1,0 +1,63 @@
+# The way in. Every target installs the Debian packages it misses, builds what it needs, and does
+# its job. `make JOBS=2 ...` overrides the number of parallel jobs.
+
+JOBS ?= $(shell tools/job-count.sh)
+
+# What `make lint` and `make format` look at, if not everything: `make lint PATHS=src/base`.
+PATHS ?=
+
+.PHONY: help build run test bench lint format asan tsan clean
+.NOTPARALLEL:
+
+# $(call configure,PRESET,SECTIONS OF packages.txt)
+define configure
+	@tools/install-packages.sh build $(2)
+	@test -f build/$(1)/build.ninja || cmake --preset $(1)
+endef
+
+# $(call build_and_test,PRESET)
+define build_and_test
+	$(call configure,$(1),test)
+	ninja -C build/$(1) -j$(JOBS)
+	ctest --test-dir build/$(1) -j$(JOBS) --output-on-failure --no-tests=error --progress
+endef
+
+help: ## List these targets
+	@sed -n 's/^\([a-z]*\):.* ## /make \1\t/p' Makefile | expand -t 14
+
+build: ## Build everything into build/release
+	$(call configure,release)
+	ninja -C build/release -j$(JOBS)
+
+run: ## Build the program and run it
+	$(call configure,release)
+	ninja -C build/release -j$(JOBS) kelbrant
+	build/release/bin/kelbrant
+
+test: ## Build everything and run the tests
+	$(call build_and_test,release)
+
+asan: ## Run the tests under the address and undefined-behaviour sanitizers
+	$(call build_and_test,asan)
+
+# Debian's grpc++ is not instrumented, so its own synchronisation would look like races.
+tsan: export TSAN_OPTIONS := ignore_noninstrumented_modules=1 $(TSAN_OPTIONS)
+tsan: ## Run the tests under the thread sanitizer
+	$(call build_and_test,tsan)
+
+bench: build ## Run every benchmark
+	@tools/install-packages.sh bench
+	@tools/run-benchmarks.sh build/release
+
+lint: ## Check the formatting, the includes between rooms, and the locking
+	$(call configure,release,lint)
+	@tools/format.sh --check $(PATHS)
+	@tools/check-rooms.py $(PATHS)
+	@tools/check-with-clang.py --build-dir build/release --jobs $(JOBS) $(PATHS)
+
+format: ## Format the sources
+	@tools/install-packages.sh lint
+	@tools/format.sh $(PATHS)
+
+clean: ## Remove everything that was built
+	rm -rf build

@@ -1,0 +1,50 @@
+// The debug log: what the pipeline did on this node, read newest first. An event is a short summary
+// and may have a large payload; the store looks inside neither.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "storage/ids.h"
+#include "storage/node_log.h"
+
+namespace kelbrant::storage {
+
+struct LogRecord {
+  uint64_t seq = 0;
+  int64_t ts_us = 0;
+  Uuid16 id;
+  Bytes event;
+
+  bool operator==(const LogRecord&) const = default;
+};
+
+class LogStore : public NodeLog {
+ public:
+  static rivize::Result<std::shared_ptr<LogStore>> open(const std::string& dir,
+                                                        const NodeLogOptions& options = {});
+
+  rivize::Result<> append_at(uint64_t seq, int64_t ts_us, const Uuid16& id, ByteView event,
+                             std::optional<ByteView> payload = std::nullopt);
+
+  // The newest events whose numbers are below `before`.
+  rivize::Result<std::vector<LogRecord>> scan_desc(std::optional<uint64_t> before,
+                                                   size_t limit) const;
+
+  rivize::Result<std::optional<Bytes>> payload(const Uuid16& id) const;
+
+  // Both answer how many events went. The numbering goes on.
+  rivize::Result<uint64_t> clear() { return remove_all(); }
+  rivize::Result<uint64_t> truncate(uint64_t keep) { return keep > 0 ? trim(keep, 0, 0) : clear(); }
+
+ private:
+  using NodeLog::NodeLog;
+};
+
+}  // namespace kelbrant::storage

@@ -1,0 +1,39 @@
+// The memory-operation log: the transitions that episodes, nodes and edges went through on this
+// node, read as the trace of one element. The store does not look inside a record.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "storage/ids.h"
+#include "storage/node_log.h"
+
+namespace kelbrant::storage {
+
+struct MemOpRecord {
+  uint64_t seq = 0;
+  int64_t ts_us = 0;
+  Bytes record;
+
+  bool operator==(const MemOpRecord&) const = default;
+};
+
+class MemOpStore : public NodeLog {
+ public:
+  static rivize::Result<std::shared_ptr<MemOpStore>> open(const std::string& dir,
+                                                          const NodeLogOptions& options = {});
+
+  rivize::Result<> append_at(uint64_t seq, const Uuid16& element, int64_t ts_us, ByteView record);
+
+  // Oldest first.
+  rivize::Result<std::vector<MemOpRecord>> trace(const Uuid16& element) const;
+
+ private:
+  using NodeLog::NodeLog;
+};
+
+}  // namespace kelbrant::storage

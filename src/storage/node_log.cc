@@ -1,0 +1,138 @@
+#include "storage/node_log.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "storage/database.h"
+#include "storage/scan.h"
+
+namespace kelbrant::storage {
+namespace {
+
+constexpr ByteView kSeqHighWater = "seq_hw";
+constexpr ByteView kDropped = "dropped";
+
+constexpr size_t kNumberSize = sizeof(uint64_t);
+constexpr size_t kIndexHeaderSize = kNumberSize + Uuid16::kSize;
+
+// 0 unless the row holds a number.
+rivize::Result<uint64_t> read_counter(rivize::Txn& txn, rivize::ColumnFamily& meta, ByteView name) {
+  const std::optional<ByteView> value = TRY(txn.find(meta, name));
+  return value && value->size() == kNumberSize ? load_be<uint64_t>(value->data()) : 0;
+}
+
+// 0 if there is no record.
+rivize::Result<uint64_t> last_stored_seq(rivize::Txn& txn, rivize::ColumnFamily& index) {
+  rivize::Iterator rows = txn.new_iterator(index);
+  for (rows.seek_to_last(); rows.valid(); rows.prev()) {
+    if (rows.key().size() == kNumberSize) return load_be<uint64_t>(rows.key().data());
+  }
+  TRY(rows.status());
+  return 0;
+}
+
+}  // namespace
+
+std::optional<NodeLog::IndexRow> NodeLog::IndexRow::parse(ByteView key, ByteView value) {
+  if (key.size() != kNumberSize || value.size() < kIndexHeaderSize) return std::nullopt;
+  return IndexRow{load_be<uint64_t>(key.data()), load_be<int64_t>(value.data()),
+                  Uuid16::load(value.data() + kNumberSize), value.substr(kIndexHeaderSize)};
+}
+
+rivize::Result<NodeLog::Opened> NodeLog::open_database(const std::string& dir, const Layout& layout,
+                                                       const NodeLogOptions& options) {
+  const rivize::ColumnFamilyConfig config =
+      family_config(options.budget, layout.tier, rivize::SyncMode::kInterval);
+  rivize::DB db = TRY(rivize::DB::open(
+      unified_options(dir, config.sync_mode, config.write_buffer_size, *options.file_system)));
+  const std::vector<rivize::ColumnFamily*> families =
+      TRY(resolve_column_families(db, {{std::string(layout.index_family), config},
+                                       {std::string(layout.detail_family), config},
+                                       {std::string(layout.meta_family), config}}));
+  Opened opened{layout, std::move(db), *families[0], *families[1], *families[2]};
+
+  // The mark is that of the last append, which need not have had the highest number; and the
+  // records may all have been removed.
+  rivize::Txn txn = opened.db.begin();
+  const uint64_t marked = TRY(read_counter(txn, opened.meta, kSeqHighWater));
+  const uint64_t stored = TRY(last_stored_seq(txn, opened.index));
+  opened.last_seq = std::max(marked, stored);
+  opened.dropped = TRY(read_counter(txn, opened.meta, kDropped));
+  return opened;
+}
+
+NodeLog::NodeLog(Opened opened)
+    : layout_(opened.layout),
+      db_(std::move(opened.db)),
+      index_(opened.index),
+      details_(opened.details),
+      meta_(opened.meta),
+      next_seq_(opened.last_seq + 1),
+      dropped_(opened.dropped) {}
+
+void NodeLog::dropped_add(uint64_t count) {
+  const MutexLock lock(dropped_mutex_);
+  const uint64_t total = dropped_.fetch_add(count, std::memory_order_relaxed) + count;
+  rivize::Txn txn = db_.begin();
+  if (txn.put(meta_, kDropped, Key::of(total))) std::ignore = txn.commit();
+}
+
+rivize::Result<> NodeLog::append(const IndexRow& row, std::optional<ByteView> detail) {
+  const MutexLock lock(write_mutex_);
+  floor_seq_ = std::min(floor_seq_, row.seq);
+  rivize::Txn txn = db_.begin();
+  TRY(txn.put(index_, Key::of(row.seq),
+              Key::of(static_cast<uint64_t>(row.ts_us), row.id, row.rest)));
+  if (detail) TRY(txn.put(details_, layout_.detail_key(row.id, row.seq), *detail));
+  TRY(txn.put(meta_, kSeqHighWater, Key::of(row.seq)));
+  return txn.commit();
+}
+
+rivize::Result<uint64_t> NodeLog::trim(uint64_t max_count, int64_t max_age_us, int64_t now_us) {
+  const MutexLock lock(write_mutex_);
+  rivize::Txn txn = db_.begin();
+  const uint64_t last_seq = TRY(last_stored_seq(txn, index_));
+  const auto is_due = [&](const IndexRow& row) {
+    return (max_count > 0 && last_seq - row.seq >= max_count) ||
+           (max_age_us > 0 && __int128_t{now_us} - row.ts_us > max_age_us);
+  };
+
+  uint64_t removed = 0;
+  uint64_t floor_seq = floor_seq_;
+  TRY(scan(txn.new_iterator_bounded(index_, rivize::Bound::included(Key::of(floor_seq)), {}),
+           [&](ByteView key, ByteView value) -> rivize::Result<Walk> {
+             const std::optional<IndexRow> row = IndexRow::parse(key, value);
+             if (!row || !is_due(*row)) return Walk::kStop;
+             TRY(txn.remove(index_, key));
+             TRY(txn.remove(details_, layout_.detail_key(row->id, row->seq)));
+             floor_seq = row->seq;
+             ++removed;
+             return Walk::kContinue;
+           }));
+  TRY(txn.commit());
+  floor_seq_ = floor_seq;
+  return removed;
+}
+
+rivize::Result<uint64_t> NodeLog::remove_all() {
+  const MutexLock lock(write_mutex_);
+  rivize::Txn txn = db_.begin();
+  uint64_t removed = 0;
+  TRY(scan(txn.new_iterator(index_), [&](ByteView key, ByteView value) -> rivize::Result<> {
+    TRY(txn.remove(index_, key));
+    ++removed;
+    const std::optional<IndexRow> row = IndexRow::parse(key, value);
+    if (!row) return {};
+    return txn.remove(details_, layout_.detail_key(row->id, row->seq));
+  }));
+  TRY(txn.commit());
+  return removed;
+}
+
+rivize::VeskError NodeLog::read_failure(const rivize::VeskError& cause) {
+  return rivize::VeskError(rivize::VeskError::Kind::kUnknown, cause.message());
+}
+
+}  // namespace kelbrant::storage

@@ -1,0 +1,71 @@
+// The workloads of `store_bench`. Each registers itself from a file of this folder, and measures
+// both its subject and whatever its goal compares that with:
+//
+//   const Workload kCommit("commit-40", [](const std::string& dir) {
+//     ...
+//     return Outcome{"commits", over_twelve, "in one family", in_one, 0.9};
+//   });
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "base/function_ref.h"
+#include "base/result.h"
+#include "storage/store.h"
+
+namespace kelbrant::bench {
+
+struct Outcome {
+  std::string unit;  // what the two rates count, a second
+  double rate = 0;
+  std::string comparison;
+  double comparison_rate = 0;
+  double goal = 1;  // the least that `rate / comparison_rate` should be
+};
+
+class Workload {
+ public:
+  // `dir` is new and empty, and removed afterwards.
+  using Body = std::function<Outcome(const std::string& dir)>;
+
+  Workload(std::string name, Body body) { all().emplace(std::move(name), std::move(body)); }
+
+  static std::map<std::string, Body>& all() {
+    static std::map<std::string, Body> workloads;
+    return workloads;
+  }
+};
+
+// The value of a result; a failure ends the run.
+template <typename T, typename E>
+T or_die(Result<T, E> result) {
+  if (!result) fatal(result.error().message());
+  return detail::take_value(result);
+}
+
+// A store with the budget of a 4 GiB node, whatever this machine has, that never syncs if it is
+// new.
+inline std::shared_ptr<storage::Store> open_store(const std::string& dir,
+                                                  uint64_t block_cache_bytes = 64 << 20) {
+  return or_die(storage::Store::open(
+      dir, {.budget = storage::MemoryBudget::from_ceiling(uint64_t{4} << 30, "benchmark"),
+            .block_cache_bytes = block_cache_bytes,
+            .no_fsync = true}));
+}
+
+// `count` divided by the seconds that `work` takes.
+inline double per_second(uint64_t count, FunctionRef<void()> work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+  return static_cast<double>(count) / elapsed.count();
+}
+
+}  // namespace kelbrant::bench

@@ -1,0 +1,16 @@
+// How a log takes what the leader of its term sends. Each function yields the reply, still without
+// its sender, receiver and term, or fails and leaves the log as it was.
+
+#pragma once
+
+#include "raft/core/error.h"
+#include "raft/core/log.h"
+#include "raft/core/message.h"
+
+namespace kelbrant::raft::core {
+
+Result<Message> accept_append(Log& log, Message append);
+Result<Message> accept_heartbeat(Log& log, const Message& heartbeat);
+Result<Message> accept_snapshot(Log& log, const Message& message);
+
+}  // namespace kelbrant::raft::core

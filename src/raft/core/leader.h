@@ -1,0 +1,98 @@
+// One term of leadership: replication, the commit index, reads, membership proposals and the
+// transfer. It exists exactly while its member leads, so nothing of one term leaks into the next.
+//
+// Requests and answers only change its state; `flush` then sends what has become due. That is what
+// lets any number of proposals share an append, and any number of reads a heartbeat.
+
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "raft/core/config.h"
+#include "raft/core/error.h"
+#include "raft/core/log.h"
+#include "raft/core/message.h"
+#include "raft/core/outbox.h"
+#include "raft/core/progress.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+class Leader {
+ public:
+  // Appends the entry that opens the term. The references are its member's.
+  Leader(const Config& config, const ConfState& conf, Term term, Log& log, Outbox& outbox);
+
+  void tick();
+  // False once no quorum has answered for an election timeout.
+  bool has_quorum() const;
+
+  Result<Index> propose(Bytes command, const Context& context);
+  Result<Index> propose_change(std::vector<Change> changes, const Context& context, Index applied);
+  Index pending_change_index() const { return pending_change_; }
+  void read_index(NodeId reader, const Context& context);
+  void transfer(NodeId target);
+  void unreachable(NodeId id);
+
+  // An answer of this term to an append, a snapshot or a heartbeat.
+  Result<> handle_reply(const Message& reply);
+  void conf_changed();
+  // Commits and answers what a quorum now covers.
+  void advance();
+
+  bool flush_due(Index applied) const;
+  StorageResult<> flush(Index applied);
+
+ private:
+  struct Peer {
+    NodeId id;
+    Progress progress;
+    uint64_t heard_at;
+    uint64_t round = 0;  // the latest heartbeat it has answered
+  };
+  struct Read {
+    NodeId reader;
+    Context context;
+    Index index;
+    uint64_t round;  // the first heartbeat sent after it arrived
+  };
+  struct Transfer {
+    NodeId target;
+    uint64_t give_up_at;
+  };
+
+  template <typename ValueOf>
+  uint64_t quorum_of(uint64_t own, ValueOf value_of) const;
+  Peer* find(NodeId id);
+  void track_members();
+  Index append(Entry entry);
+  Index append_change(ConfChange change, const std::optional<Context>& context);
+  bool leave_joint_due(Index applied) const;
+  void answer_reads();
+  bool heartbeat_due() const;
+  void hand_over_if_caught_up(const Peer& peer);
+  StorageResult<> send_append(Peer& peer);
+  StorageResult<> send_snapshot(Peer& peer);
+  void send_heartbeats();
+  void send(NodeId to, Message message);
+
+  const Config& config_;
+  const ConfState& conf_;
+  const Term term_;
+  Log& log_;
+  Outbox& outbox_;
+
+  const Index opening_;  // the first index of this term
+  Index pending_change_;
+  std::vector<Peer> peers_;
+  std::deque<Read> reads_;
+  std::optional<Transfer> transfer_;
+  uint64_t now_ = 0;  // ticks since the election
+  uint64_t round_ = 0;
+  uint64_t heartbeat_at_;
+};
+
+}  // namespace kelbrant::raft::core

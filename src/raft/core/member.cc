@@ -1,0 +1,289 @@
+#include "raft/core/member.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "raft/core/follower.h"
+#include "raft/core/membership.h"
+
+namespace kelbrant::raft::core {
+
+using enum MessageType;
+
+namespace {
+
+bool is_vote_request(const Message& message) {
+  return message.type == kPreVote || message.type == kVote;
+}
+
+bool is_vote_reply(const Message& message) {
+  return message.type == kPreVoteReply || message.type == kVoteReply;
+}
+
+// Whether its term is one that nobody need have reached.
+bool is_hypothetical(const Message& message) {
+  return message.type == kPreVote || (message.type == kPreVoteReply && !message.reject);
+}
+
+MessageType reply_to_vote_request(const Message& request) {
+  return request.type == kPreVote ? kPreVoteReply : kVoteReply;
+}
+
+}  // namespace
+
+Member::Member(const Config& config, const InitialState& stored, Log& log, Outbox& outbox)
+    : config_(config),
+      log_(log),
+      outbox_(outbox),
+      random_(config.seed),
+      term_(stored.hard_state.term),
+      vote_(stored.hard_state.vote),
+      conf_(normalized(stored.conf)) {
+  if (log_.last_term() > term_) enter_term(log_.last_term());
+  log_.commit_to(std::min(stored.hard_state.commit, log_.last_index()));
+  // The stored commit index may lag, but a change that was applied was committed.
+  if (conf_.index <= log_.last_index()) log_.commit_to(conf_.index);
+  become(Role::kFollower);
+}
+
+void Member::tick() {
+  if (leading_) {
+    leading_->tick();
+    if (!leading_->has_quorum()) become(Role::kFollower);
+  } else if (++quiet_ticks_ >= timeout_ticks_) {
+    campaign();
+  }
+}
+
+Result<> Member::step(Message message) {
+  TRY(check_well_formed(message));
+  if (message.to != id()) {
+    return fail(RaftError(RaftError::Kind::kInvalidMessage, "meant for another member"));
+  }
+  if (is_vote_request(message) || is_vote_reply(message)) learn_commit(message);
+
+  if (message.term < term_) {
+    answer_outdated(message);
+    return {};
+  }
+  if (is_vote_request(message) && !message.transfer && has_live_leader()) return {};
+  if (message.term > term_ && !is_hypothetical(message)) {
+    enter_term(message.term);
+    become(Role::kFollower);
+  }
+  return dispatch(std::move(message));
+}
+
+Result<> Member::dispatch(Message message) {
+  switch (message.type) {
+    case kPreVote:
+    case kVote:
+      answer_vote_request(message);
+      break;
+    case kPreVoteReply:
+      if (role_ == Role::kPreCandidate && !message.reject && message.term == term_ + 1) {
+        count_vote(message.from);
+      }
+      break;
+    case kVoteReply:
+      if (role_ == Role::kCandidate && !message.reject) count_vote(message.from);
+      break;
+    case kAppendReply:
+    case kHeartbeatReply:
+      if (leading_) return leading_->handle_reply(message);
+      break;
+    case kReadIndex:
+      if (leading_ && message.context) leading_->read_index(message.from, *message.context);
+      break;
+    case kAppend:
+    case kSnapshot:
+    case kHeartbeat:
+    case kReadIndexReply:
+    case kTimeoutNow:
+      return follow(std::move(message));
+  }
+  return {};
+}
+
+// Takes a message that only the leader of this term sends.
+Result<> Member::follow(Message message) {
+  NodeId leader = message.from;
+  if (leader_id_.value_or(leader) != leader) {
+    return fail(RaftError(RaftError::Kind::kInvalidMessage, "this term has another leader"));
+  }
+  if (role_ != Role::kFollower) become(Role::kFollower);
+  leader_id_ = leader;
+  quiet_ticks_ = 0;
+
+  if (message.type == kAppend) {
+    send(leader, term_, TRY(accept_append(log_, std::move(message))));
+  } else if (message.type == kHeartbeat) {
+    send(leader, term_, TRY(accept_heartbeat(log_, message)));
+  } else if (message.type == kSnapshot) {
+    send(leader, term_, TRY(accept_snapshot(log_, message)));
+  } else if (message.type == kReadIndexReply) {
+    if (message.context) outbox_.read_states.push_back({*message.context, message.index});
+  } else if (may_campaign()) {
+    start_election(/*transfer=*/true);
+  }
+  return {};
+}
+
+// A member whose term has run ahead is heard by nobody who has a leader. This answer makes that
+// leader step down, and the next election includes the member again.
+void Member::answer_outdated(const Message& message) {
+  if (is_vote_request(message)) {
+    send_with_commit(message.from, term_, {.type = reply_to_vote_request(message), .reject = true});
+  } else if (message.type == kAppend || message.type == kHeartbeat || message.type == kSnapshot) {
+    send(message.from, term_, {.type = kAppendReply, .reject = true});
+  }
+}
+
+// The only member who could win an election may not know that the change which lets it is
+// committed, and there is no leader to tell it. So votes carry the commit index too.
+void Member::learn_commit(const Message& message) {
+  if (leading_ || !log_.matches(message.commit, message.commit_term)) return;
+  log_.commit_to(message.commit);
+  if (role_ != Role::kFollower && !may_campaign()) become(Role::kFollower);
+}
+
+bool Member::has_live_leader() const {
+  return leader_id_ && quiet_ticks_ < config_.election_min_ticks;
+}
+
+// Whether the configuration lists this member or the candidate is not asked: it may be out of date.
+bool Member::would_vote_for(const Message& request) const {
+  bool free = request.term > term_ || (vote_ ? vote_ == request.from : !leader_id_);
+  bool up_to_date =
+      std::pair(request.log_term, request.index) >= std::pair(log_.last_term(), log_.last_index());
+  return free && up_to_date && (request.index > 0 || request.voters == conf_.voters);
+}
+
+void Member::answer_vote_request(const Message& request) {
+  bool granted = would_vote_for(request);
+  if (granted && request.type == kVote) {
+    vote_ = request.from;
+    if (role_ == Role::kPreCandidate) become(Role::kFollower);
+    quiet_ticks_ = 0;
+  }
+  send_with_commit(request.from, granted ? request.term : term_,
+                   {.type = reply_to_vote_request(request), .reject = !granted});
+}
+
+// Quorums of neighbouring configurations overlap, those further apart need not. So a candidate's
+// must be the newest that it knows to be committed.
+bool Member::may_campaign() const {
+  return !resigned_ && conf_.is_voter(id()) && conf_.index <= log_.committed() &&
+         !log_.has_committed_change_after(conf_.index) && !log_.unwritten_snapshot();
+}
+
+void Member::campaign() {
+  if (leading_) return;
+  if (may_campaign()) return start_pre_vote();
+  // Every tick tries again, until a leader is heard.
+  leader_id_.reset();
+  quiet_ticks_ = timeout_ticks_;
+}
+
+void Member::start_pre_vote() {
+  become(Role::kPreCandidate);
+  request_votes(kPreVote, term_ + 1, /*transfer=*/false);
+  count_vote(id());
+}
+
+// Its own vote is counted like any other: when it is durable.
+void Member::start_election(bool transfer) {
+  enter_term(term_ + 1);
+  vote_ = id();
+  become(Role::kCandidate);
+  request_votes(kVote, term_, transfer);
+}
+
+void Member::request_votes(MessageType type, Term term, bool transfer) {
+  Message request{
+      .type = type, .index = log_.last_index(), .log_term = log_.last_term(), .transfer = transfer};
+  if (request.index == 0) request.voters = conf_.voters;
+  for (NodeId member : members_of(conf_)) {
+    if (member != id() && conf_.is_voter(member)) send_with_commit(member, term, request);
+  }
+}
+
+void Member::count_vote(NodeId voter) {
+  if (!conf_.is_voter(voter) || std::ranges::count(votes_, voter) > 0) return;
+  votes_.push_back(voter);
+  if (!has_won()) return;
+  if (role_ == Role::kPreCandidate) return start_election(/*transfer=*/false);
+  become(Role::kLeader);
+  leader_id_ = id();
+  leading_.emplace(config_, conf_, term_, log_, outbox_);
+}
+
+// A majority of members with empty logs may be newcomers to a group that has long had data.
+bool Member::has_won() const {
+  auto voted = [&](NodeId voter) -> uint64_t { return std::ranges::count(votes_, voter); };
+  if (log_.last_index() == 0) return std::ranges::all_of(conf_.voters, voted);
+  return voted(id()) && quorum_value(conf_, voted);
+}
+
+void Member::read_index(const Context& context) {
+  if (leading_) {
+    leading_->read_index(id(), context);
+  } else if (leader_id_) {
+    send(*leader_id_, term_, {.type = kReadIndex, .context = context});
+  }
+}
+
+void Member::resign() {
+  resigned_ = true;
+  if (role_ != Role::kFollower) become(Role::kFollower);
+}
+
+Result<> Member::apply_change(Index index, const ConfChange& change) {
+  if (index <= conf_.index) return {};
+  conf_ = TRY(changed(conf_, index, change));
+  if (!leading_) return {};
+  leading_->conf_changed();
+  if (!conf_.is_voter(id())) become(Role::kFollower);
+  return {};
+}
+
+// A snapshot's configuration counts only from here on. Any earlier, the caller could store it as
+// the result of an `apply_change`, beside a log that it does not belong to.
+void Member::finish_write() {
+  if (const auto& snapshot = log_.unwritten_snapshot()) conf_ = snapshot->meta.conf;
+  log_.end_write();
+  if (leading_) {
+    leading_->advance();
+  } else if (role_ == Role::kCandidate) {
+    count_vote(id());
+  }
+}
+
+void Member::enter_term(Term term) {
+  term_ = term;
+  vote_.reset();
+}
+
+void Member::become(Role role) {
+  role_ = role;
+  leader_id_.reset();
+  leading_.reset();
+  votes_.clear();
+  quiet_ticks_ = 0;
+  timeout_ticks_ = random_.between(config_.election_min_ticks, config_.election_max_ticks);
+}
+
+void Member::send(NodeId to, Term term, Message message) {
+  message.from = id();
+  message.to = to;
+  message.term = term;
+  outbox_.late.push_back(std::move(message));
+}
+
+void Member::send_with_commit(NodeId to, Term term, Message message) {
+  message.commit = log_.committed();
+  message.commit_term = *log_.term(message.commit);
+  send(to, term, std::move(message));
+}
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,27 @@
+// Arithmetic on configurations: what a quorum has reached, and what a change makes of them.
+
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "raft/core/error.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+// The largest value that a majority of the voters has reached, and in a joint configuration a
+// majority of the outgoing ones too. Log indexes, heartbeat rounds, times and votes all count so.
+uint64_t quorum_value(const ConfState& conf, FunctionRef<uint64_t(NodeId)> value_of);
+
+// Voters and learners, ascending.
+std::vector<NodeId> members_of(const ConfState& conf);
+
+// With every list ascending and free of repeats.
+ConfState normalized(ConfState conf);
+
+// The configuration after the change in the entry at `index`.
+Result<ConfState> changed(const ConfState& conf, Index index, const ConfChange& change);
+
+}  // namespace kelbrant::raft::core

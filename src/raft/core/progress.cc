@@ -1,0 +1,81 @@
+#include "raft/core/progress.h"
+
+#include <algorithm>
+
+namespace kelbrant::raft::core {
+
+bool Progress::append_due(Index last, Index commit) const {
+  if (mode_ == Mode::kSnapshotting) return false;
+  if (prompted_) return true;
+  return mode_ == Mode::kStreaming && has_room() && (next_ <= last || sent_commit_ < commit);
+}
+
+void Progress::sent_append(uint64_t entries, Index commit) {
+  prompted_ = false;
+  sent_commit_ = commit;
+  if (mode_ == Mode::kStreaming && entries > 0) {
+    next_ += entries;
+    inflight_.push_back(next_ - 1);
+  }
+}
+
+void Progress::sent_snapshot(Index index, uint64_t give_up_at) {
+  enter(Mode::kSnapshotting, index + 1);
+  give_up_at_ = give_up_at;
+}
+
+void Progress::pause() {
+  enter(Mode::kProbing, next_);
+  prompted_ = false;
+}
+
+void Progress::acknowledged(Index index) {
+  match_ = std::max(match_, index);
+  while (!inflight_.empty() && inflight_.front() <= match_) inflight_.pop_front();
+  if (match_ + 1 < next_) return;
+  if (mode_ != Mode::kStreaming) {
+    enter(Mode::kStreaming, match_ + 1);
+    sent_commit_ = 0;  // what went out with a probe may not have arrived
+  }
+  next_ = match_ + 1;
+}
+
+void Progress::rejected(Index index, Index possible_match) {
+  bool outdated = index <= match_ || mode_ == Mode::kSnapshotting ||
+                  (mode_ == Mode::kProbing && index != next_ - 1);
+  if (outdated) return;
+  enter(Mode::kProbing, std::max(match_, std::min(possible_match, index - 1)) + 1);
+}
+
+void Progress::lost(Index index, Index possible_match) {
+  if (index > match_) return;  // already known
+  match_ = 0;
+  rejected(index, possible_match);
+}
+
+// If appends were lost, the member rejects the next one, even an empty one, and says where it is.
+void Progress::answered_heartbeat(Index last) {
+  if (mode_ == Mode::kProbing || match_ < last) prompted_ = true;
+}
+
+void Progress::unreachable() {
+  if (mode_ == Mode::kStreaming) {
+    enter(Mode::kProbing, match_ + 1);
+  } else {
+    pause();
+  }
+}
+
+// The probe behind the snapshot finds out whether only the answer was lost.
+void Progress::tick(uint64_t now) {
+  if (mode_ == Mode::kSnapshotting && now >= give_up_at_) pause();
+}
+
+void Progress::enter(Mode mode, Index next) {
+  mode_ = mode;
+  next_ = next;
+  prompted_ = mode == Mode::kProbing;
+  inflight_.clear();
+}
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,57 @@
+// What a leader knows of another member's log, and what it may send there next.
+//
+//   probing       where the logs part is unknown: one append, then wait for an answer
+//   streaming     appends follow each other unanswered, up to a limit
+//   snapshotting  a snapshot is on its way: no entries
+
+#pragma once
+
+#include <cstdint>
+#include <deque>
+
+#include "raft/core/types.h"
+
+namespace kelbrant::raft::core {
+
+class Progress {
+ public:
+  Progress(Index next, uint64_t max_inflight) : next_(next), max_inflight_(max_inflight) {}
+
+  // The member has the leader's log durably up to here.
+  Index match() const { return match_; }
+  // The first entry of the next append.
+  Index next() const { return next_; }
+
+  bool append_due(Index last, Index commit) const;
+  bool has_room() const { return inflight_.size() < max_inflight_; }
+
+  void sent_append(uint64_t entries, Index commit);
+  void sent_snapshot(Index index, uint64_t give_up_at);
+  // Sends nothing until the member answers a heartbeat.
+  void pause();
+
+  void acknowledged(Index index);
+  // The append behind `index` did not fit; the logs agree at most up to `possible_match`.
+  void rejected(Index index, Index possible_match);
+  // The member no longer has the entry at `index`, which it had acknowledged.
+  void lost(Index index, Index possible_match);
+  void answered_heartbeat(Index last);
+  void unreachable();
+  void tick(uint64_t now);
+
+ private:
+  enum class Mode { kProbing, kStreaming, kSnapshotting };
+
+  void enter(Mode mode, Index next);
+
+  Mode mode_ = Mode::kProbing;
+  Index match_ = 0;
+  Index next_;
+  bool prompted_ = true;  // an append is due even if it has nothing new to say
+  Index sent_commit_ = 0;
+  std::deque<Index> inflight_;  // streaming: the last index of each unanswered append
+  uint64_t max_inflight_;
+  uint64_t give_up_at_ = 0;  // snapshotting
+};
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,285 @@
+#include "wire/client/channel.h"
+
+#include <algorithm>
+#include <limits>
+
+#include <grpcpp/grpcpp.h>
+#include <grpcpp/impl/client_unary_call.h>
+#include <grpcpp/support/async_unary_call.h>
+#include <grpcpp/support/sync_stream.h>
+
+#include "base/text.h"
+#include "base/thread.h"
+
+namespace kelbrant::wire {
+namespace {
+
+// grpc++ forgets a failure to decode on some of its paths, so the outcome is kept here instead.
+struct Receiver {
+  untyped::Incoming target;
+  std::optional<Result<>> decoded;  // nothing until a message arrives
+};
+
+}  // namespace
+}  // namespace kelbrant::wire
+
+template <>
+class grpc::SerializationTraits<kelbrant::wire::untyped::Outgoing> {
+ public:
+  static Status Serialize(const kelbrant::wire::untyped::Outgoing& message, ByteBuffer* buffer,
+                          bool* own_buffer) {
+    grpc_slice bytes = grpc_slice_malloc(message.type.size(message.record));
+    message.type.write(message.record, reinterpret_cast<char*>(GRPC_SLICE_END_PTR(bytes)));
+    const Slice slice(bytes, Slice::STEAL_REF);
+    ByteBuffer(&slice, 1).Swap(buffer);
+    *own_buffer = true;
+    return Status::OK;
+  }
+};
+
+template <>
+class grpc::SerializationTraits<kelbrant::wire::Receiver> {
+ public:
+  static Status Deserialize(ByteBuffer* buffer, kelbrant::wire::Receiver* receiver) {
+    Slice slice;
+    Status joined = buffer->TrySingleSlice(&slice);
+    if (!joined.ok()) joined = buffer->DumpToSingleSlice(&slice);
+    buffer->Clear();
+    if (!joined.ok()) return joined;
+    const kelbrant::ByteView bytes(reinterpret_cast<const char*>(slice.begin()), slice.size());
+    receiver->decoded =
+        kelbrant::wire::untyped::merge(receiver->target.type, receiver->target.record, bytes);
+    return Status::OK;
+  }
+};
+
+namespace kelbrant::wire {
+namespace {
+
+using grpc::internal::RpcMethod;
+using std::chrono::milliseconds;
+
+// grpc++ would wait up to two minutes between attempts, long after a restarted peer is back.
+constexpr milliseconds kFirstReconnectDelay(100);
+constexpr milliseconds kLongestReconnectDelay(1000);
+
+// Beyond this a deadline would overflow the clock's type.
+constexpr milliseconds kLongestTimeout = std::chrono::years(100);
+
+int saturated(uint64_t number) {
+  return static_cast<int>(std::min<uint64_t>(number, std::numeric_limits<int>::max()));
+}
+
+grpc::ChannelArguments arguments_for(const ChannelOptions& options) {
+  grpc::ChannelArguments arguments;
+  const auto set = [&](const char* name, milliseconds time) {
+    arguments.SetInt(name, saturated(time.count()));
+  };
+  arguments.SetMaxReceiveMessageSize(saturated(options.max_reply_bytes));
+  arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
+  arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);  // or it inherits other channels' delays
+  set(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, options.connect_timeout);  // despite its name
+  set(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, kFirstReconnectDelay);
+  set(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, kLongestReconnectDelay);
+  if (options.keep_alive) {
+    set(GRPC_ARG_KEEPALIVE_TIME_MS, options.keep_alive->interval);
+    set(GRPC_ARG_KEEPALIVE_TIMEOUT_MS, options.keep_alive->timeout);
+    arguments.SetInt(GRPC_ARG_KEEPALIVE_PERMIT_WITHOUT_CALLS, 1);
+    arguments.SetInt(GRPC_ARG_HTTP2_MAX_PINGS_WITHOUT_DATA, 0);
+  }
+  if (options.tls && !options.tls->server_name.empty()) {
+    arguments.SetSslTargetNameOverride(options.tls->server_name);
+  }
+  return arguments;
+}
+
+std::shared_ptr<grpc::ChannelCredentials> credentials_for(const std::optional<ClientTls>& tls) {
+  if (!tls) return grpc::InsecureChannelCredentials();
+  // grpc++ aborts on a key without a certificate.
+  const bool identity = !tls->private_key.empty() && !tls->certificate_chain.empty();
+  return grpc::SslCredentials({tls->trusted_roots, identity ? tls->private_key : "",
+                               identity ? tls->certificate_chain : ""});
+}
+
+// grpc++ aborts on anything else.
+bool is_legal_metadata(const std::string& name, const std::string& value) {
+  const grpc_slice name_slice = grpc_slice_from_static_buffer(name.data(), name.size());
+  const grpc_slice value_slice = grpc_slice_from_static_buffer(value.data(), value.size());
+  return grpc_header_key_is_legal(name_slice) &&
+         (grpc_is_binary_header(name_slice) || grpc_header_nonbin_value_is_legal(value_slice));
+}
+
+// What every kind of call has.
+class Call {
+ public:
+  Call(std::string_view path, RpcMethod::RpcType type, const CallOptions& options)
+      : path_(path), method_(path_.c_str(), type), on_stop_(options.stop, Cancel{&context_}) {
+    if (options.timeout) {
+      context_.set_deadline(std::chrono::system_clock::now() +
+                            std::min(*options.timeout, kLongestTimeout));
+    }
+    for (const auto& [name, value] : options.metadata) {
+      if (is_legal_metadata(name, value)) {
+        context_.AddMetadata(name, value);
+      } else {
+        abandon({StatusCode::kInvalidArgument, "illegal metadata " + quoted_text(name)});
+      }
+    }
+  }
+
+  const RpcMethod& method() const { return method_; }
+  grpc::ClientContext* context() { return &context_; }
+
+  // Cancels the call and makes `reason` its outcome.
+  void abandon(Status reason) {
+    abandoned_ = std::move(reason);
+    context_.TryCancel();
+  }
+
+  CallResult<> outcome(const grpc::Status& status) const {
+    if (abandoned_) return fail(*abandoned_);
+    if (status.ok()) return {};
+    const bool known =
+        status.error_code() > grpc::OK && status.error_code() <= grpc::UNAUTHENTICATED;
+    return fail(Status{known ? static_cast<StatusCode>(status.error_code()) : StatusCode::kUnknown,
+                       status.error_message(), status.error_details()});
+  }
+
+  // Of a call that is answered with one message.
+  CallResult<> outcome(const grpc::Status& status, const Receiver& reply) const {
+    TRY(outcome(status));
+    if (!reply.decoded)
+      return fail(Status{StatusCode::kInternal, "the call ended without a reply"});
+    if (!*reply.decoded)
+      return fail(Status{StatusCode::kInternal, reply.decoded->error().message()});
+    return {};
+  }
+
+ private:
+  struct Cancel {
+    grpc::ClientContext* context;
+    void operator()() const { context->TryCancel(); }
+  };
+
+  const std::string path_;
+  const RpcMethod method_;
+  grpc::ClientContext context_;
+  std::stop_callback<Cancel> on_stop_;
+  std::optional<Status> abandoned_;
+};
+
+struct AsyncCall {
+  Call call;
+  Receiver reply;
+  std::move_only_function<void(CallResult<>)> done;
+  grpc::Status status;
+};
+
+// The queue on which asynchronous calls complete, and its thread; both last as long as the process.
+// grpc++'s own callback threads are no substitute: they nap for 100 ms after an idle second.
+grpc::CompletionQueue& completions() {
+  struct Completer {
+    grpc::CompletionQueue queue;
+    Thread thread{"grpc-client", [this] {
+                    void* tag;
+                    for (bool ok; queue.Next(&tag, &ok);) {
+                      const std::unique_ptr<AsyncCall> ended(static_cast<AsyncCall*>(tag));
+                      ended->done(ended->call.outcome(ended->status, ended->reply));
+                    }
+                  }};
+  };
+  static auto* const completer = new Completer;
+  return completer->queue;
+}
+
+class ReadingCall final : public untyped::ReplyStream {
+ public:
+  ReadingCall(grpc::Channel& channel, std::string_view path, untyped::Outgoing request,
+              const CallOptions& options)
+      : call_(path, RpcMethod::SERVER_STREAMING, options),
+        reader_(grpc::internal::ClientReaderFactory<Receiver>::Create(&channel, call_.method(),
+                                                                      call_.context(), request)) {}
+
+  CallResult<bool> next(untyped::Incoming reply) override {
+    if (!ended_) {
+      Receiver receiver{reply};
+      if (reader_->Read(&receiver)) {
+        if (*receiver.decoded) return true;
+        call_.abandon({StatusCode::kInternal, receiver.decoded->error().message()});
+      }
+      ended_ = call_.outcome(reader_->Finish());
+    }
+    TRY(*ended_);
+    return false;
+  }
+
+ private:
+  Call call_;
+  std::unique_ptr<grpc::ClientReader<Receiver>> reader_;
+  std::optional<CallResult<>> ended_;
+};
+
+class WritingCall final : public untyped::RequestStream {
+ public:
+  WritingCall(grpc::Channel& channel, std::string_view path, untyped::Incoming reply,
+              const CallOptions& options)
+      : call_(path, RpcMethod::CLIENT_STREAMING, options),
+        reply_{reply},
+        writer_(grpc::internal::ClientWriterFactory<untyped::Outgoing>::Create(
+            &channel, call_.method(), call_.context(), &reply_)) {}
+
+  bool send(untyped::Outgoing request) override { return !finished_ && writer_->Write(request); }
+
+  CallResult<> finish() override {
+    INVARIANT(!std::exchange(finished_, true), "a stream of requests is finished once");
+    writer_->WritesDone();
+    return call_.outcome(writer_->Finish(), reply_);
+  }
+
+ private:
+  Call call_;
+  Receiver reply_;
+  std::unique_ptr<grpc::ClientWriter<untyped::Outgoing>> writer_;
+  bool finished_ = false;
+};
+
+}  // namespace
+
+Channel::Channel(const std::string& address, const ChannelOptions& options)
+    // The prefix keeps an address from choosing another transport, as "unix:/path" would.
+    : channel_(grpc::CreateCustomChannel("dns:///" + address, credentials_for(options.tls),
+                                         arguments_for(options))) {}
+
+CallResult<> Channel::unary(std::string_view path, untyped::Outgoing request,
+                            untyped::Incoming reply, const CallOptions& options) const {
+  Call call(path, RpcMethod::NORMAL_RPC, options);
+  Receiver receiver{reply};
+  const grpc::Status status = grpc::internal::BlockingUnaryCall(channel_.get(), call.method(),
+                                                                call.context(), request, &receiver);
+  return call.outcome(status, receiver);
+}
+
+void Channel::start_unary(std::string_view path, untyped::Outgoing request, untyped::Incoming reply,
+                          const CallOptions& options,
+                          std::move_only_function<void(CallResult<>)> done) const {
+  // The completing thread deletes it, and with it the reader, which lives in the call's arena.
+  auto* pending = new AsyncCall{{path, RpcMethod::NORMAL_RPC, options}, {reply}, std::move(done)};
+  auto* reader = grpc::internal::ClientAsyncResponseReaderHelper::Create<Receiver>(
+      channel_.get(), &completions(), pending->call.method(), pending->call.context(), request);
+  reader->StartCall();
+  reader->Finish(&pending->reply, &pending->status, pending);
+}
+
+std::unique_ptr<untyped::ReplyStream> Channel::start_reading(std::string_view path,
+                                                             untyped::Outgoing request,
+                                                             const CallOptions& options) const {
+  return std::make_unique<ReadingCall>(*channel_, path, request, options);
+}
+
+std::unique_ptr<untyped::RequestStream> Channel::start_writing(std::string_view path,
+                                                               untyped::Incoming reply,
+                                                               const CallOptions& options) const {
+  return std::make_unique<WritingCall>(*channel_, path, reply, options);
+}
+
+}  // namespace kelbrant::wire

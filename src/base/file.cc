@@ -176,13 +176,16 @@ FileSystem& FileSystem::real() {
 
 IoResult<> FileSystem::create_dirs(const std::string& dir) {
   const std::string parent = parent_dir(dir);
-  IoResult<bool> created = create_dir(dir);
-  if (!created && created.error().is_not_found() && parent != dir) {
+  if (const auto info = stat(dir); !info) {
+    if (!info.error().is_not_found() || parent == dir) return fail(info.error());
     TRY(create_dirs(parent));
-    created = create_dir(dir);
   }
-  if (!TRY(created)) return {};
-  return sync_dir(parent);
+  if (TRY(create_dir(dir))) return sync_dir(parent);
+  // An earlier call may have died, or failed, between creating the directory and syncing its name;
+  // but not in a parent that cannot be read or on a file system that cannot sync.
+  const IoResult<> synced = sync_dir(parent);
+  const int code = synced ? 0 : synced.error().code();
+  return code == EACCES || code == EINVAL || code == EROFS ? IoResult<>() : synced;
 }
 
 IoResult<Bytes> FileSystem::read_file(const std::string& path, uint64_t limit) {

@@ -113,7 +113,8 @@ class FileSystem {
 
   virtual IoResult<> sync_dir(const std::string& dir) = 0;
 
-  // Creates a directory and its missing parents, durably: the parent of each is synced.
+  // Creates a directory and its missing parents. On success its name is durable, also if it was
+  // there already.
   IoResult<> create_dirs(const std::string& dir);
 
   // The whole content; a file larger than `limit` is an error.

@@ -119,6 +119,24 @@ TEST_P(Files, LocksAreSharedOrExclusiveUntilClosed) {
   EXPECT_FALSE(must(open("lock")->try_lock(kShared)));
 }
 
+TEST(CreateDirs, FinishesWhatAFailedCallLeftUnsynced) {
+  for (uint64_t n = 1;; ++n) {
+    FaultFileSystem disk(n);
+    disk.fail_nth(n);
+    (void)disk.create_dirs("/a/b/c");
+    if (disk.injected_failures() == 0) break;
+    ASSERT_OK(disk.create_dirs("/a/b/c"));
+    EXPECT_OK(disk.cut_power()->stat("/a/b/c")) << "operation " << n << " failed";
+  }
+}
+
+TEST(CreateDirs, TakesAnExistingDirectoryInAnUnreadableParent) {
+  FaultFileSystem disk(0);
+  disk.fail_always(FaultFileSystem::on(FileOp::kSyncDir), EACCES);
+  EXPECT_EQ(code_of(disk.create_dirs("/a")), EACCES);
+  EXPECT_OK(disk.create_dirs("/a"));
+}
+
 TEST(RealFiles, ReadsAFileThatReportsNoSize) {
   EXPECT_THAT(must(FileSystem::real().read_file("/proc/self/smaps", 1 << 24)),
               testing::HasSubstr("[stack]"));

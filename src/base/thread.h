@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -18,6 +19,9 @@ class Thread {
   // message `on_failure`.
   Thread(std::string name, std::move_only_function<void()> body,
          std::string_view on_failure = "spawn thread");
+
+  // For threads whose number outsiders decide: nothing if the system has no more to give.
+  static std::optional<Thread> try_start(std::string name, std::move_only_function<void()> body);
 
   // Waits for the body to return; does nothing the second time.
   void join();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
 #include <fstream>
 #include <limits>
 #include <sstream>
@@ -10,6 +9,7 @@
 
 #include <sched.h>
 
+#include "base/env.h"
 #include "base/log.h"
 
 namespace kelbrant::storage {
@@ -55,17 +55,15 @@ std::string_view trimmed(std::string_view text) {
 }
 
 // The whole text, which may begin with a plus sign.
-template <typename Number>
-std::optional<Number> parse(std::string_view text) {
+std::optional<double> parse_float(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
-  Number number{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+  return error == std::errc() && end == text.end() ? std::optional(number) : std::nullopt;
 }
 
 std::optional<uint64_t> positive(const Text& text) {
-  const auto number = parse<uint64_t>(text.value_or(""));
+  const auto number = parse_decimal(text.value_or(""));
   return number > 0u ? number : std::nullopt;
 }
 
@@ -86,7 +84,7 @@ std::optional<uint64_t> mem_total(const Text& meminfo) {
     if (!line.starts_with(kLabel)) continue;
     std::string_view amount = trimmed(std::string_view(line).substr(kLabel.size()));
     while (amount.ends_with("kB")) amount.remove_suffix(2);
-    const auto kib = parse<uint64_t>(trimmed(amount));
+    const auto kib = parse_decimal(trimmed(amount));
     if (!kib) break;
     return multiply_divide(*kib, 1024, 1);
   }
@@ -119,7 +117,7 @@ std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources)
 
 double find_fraction(const BudgetSources& sources) {
   const auto fraction =
-      parse<double>(sources.variable("KELBRANT_MEMORY_BUDGET_FRACTION").value_or(""));
+      parse_float(sources.variable("KELBRANT_MEMORY_BUDGET_FRACTION").value_or(""));
   return fraction > 0.05 && fraction <= 1.0 ? *fraction : MemoryBudget::kDefaultFraction;
 }
 
@@ -127,19 +125,14 @@ double find_fraction(const BudgetSources& sources) {
 std::optional<uint64_t> cgroup_millis(const Text& cpu_max) {
   std::string quota_text, period_text;
   std::istringstream(cpu_max.value_or("")) >> quota_text >> period_text;
-  const auto quota = parse<uint64_t>(quota_text);
-  const uint64_t period = parse<uint64_t>(period_text).value_or(100'000);
+  const auto quota = parse_decimal(quota_text);
+  const uint64_t period = parse_decimal(period_text).value_or(100'000);
   if (!quota || period == 0) return std::nullopt;
   return multiply_divide(*quota, 1000, period);
 }
 
-Text read_variable(const std::string& name) {
-  const char* value = std::getenv(name.c_str());
-  return value ? Text(value) : std::nullopt;
-}
-
 // As a stream, because the kernel's files do not know their size.
-Text read_kernel_file(const std::string& path) {
+Text read_kernel_file(const char* path) {
   std::ostringstream content;
   if (!(content << std::ifstream(path).rdbuf())) return std::nullopt;
   return std::move(content).str();
@@ -154,7 +147,7 @@ std::optional<uint64_t> count_available_cpus() {
 }  // namespace
 
 BudgetSources BudgetSources::of_process() {
-  return {read_variable, read_kernel_file, count_available_cpus()};
+  return {env_text, read_kernel_file, count_available_cpus()};
 }
 
 uint32_t max_immutable_memtables(Tier tier) { return share_of(tier).memtables - 1; }

@@ -15,8 +15,8 @@ namespace kelbrant::storage {
 struct BudgetSources {
   static BudgetSources of_process();
 
-  std::function<std::optional<std::string>(const std::string& name)> variable;
-  std::function<std::optional<std::string>(const std::string& path)> file;
+  std::function<std::optional<std::string>(const char* name)> variable;
+  std::function<std::optional<std::string>(const char* path)> file;
   std::optional<uint64_t> available_cpus;
 };
 

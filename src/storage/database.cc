@@ -1,8 +1,8 @@
 #include "storage/database.h"
 
-#include <cstdlib>
 #include <utility>
 
+#include "base/env.h"
 #include "base/log.h"
 
 namespace kelbrant::storage {
@@ -55,8 +55,7 @@ rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(
 }
 
 bool unsafe_no_fsync() {
-  const char* set = std::getenv(kNoFsyncVariable);
-  const std::string_view value = set ? set : "";
+  const auto value = env_text(kNoFsyncVariable);
   return value == "1" || value == "true" || value == "yes";
 }
 

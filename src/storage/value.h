@@ -6,13 +6,14 @@
 #include <compare>
 #include <concepts>
 #include <cstdint>
-#include <functional>
-#include <map>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
+
+#include "wire/map.h"
 
 namespace kelbrant::storage {
 
@@ -26,7 +27,7 @@ class Value {
  public:
   using Null = std::monostate;
   using List = std::vector<Value>;
-  using Map = std::map<std::string, Value, std::less<>>;
+  using Map = wire::Map<std::string, Value>;
 
   // In the order of the alternatives of `Variant`.
   enum class Kind : uint8_t { kNull, kBool, kInt, kFloat, kString, kTimestamp, kList, kMap };

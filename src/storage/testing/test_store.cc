@@ -5,8 +5,10 @@
 
 namespace kelbrant::storage {
 
-StoreOptions test_store_options() {
-  return {.budget = MemoryBudget::from_ceiling(uint64_t{4} << 30, "test"), .no_fsync = false};
+StoreOptions test_store_options(FileSystem& file_system) {
+  return {.budget = MemoryBudget::from_ceiling(uint64_t{4} << 30, "test"),
+          .no_fsync = false,
+          .file_system = &file_system};
 }
 
 ShardRows shard_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {

@@ -17,7 +17,7 @@
 namespace kelbrant::storage {
 
 // Options that depend neither on the machine nor on the environment.
-StoreOptions test_store_options();
+StoreOptions test_store_options(FileSystem& file_system = FileSystem::real());
 
 // Every row of a shard, to compare two states.
 using ShardRows = std::map<std::pair<Cf, Bytes>, Bytes>;

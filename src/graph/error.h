@@ -1,0 +1,72 @@
+// The error of every read of the graph and of the state machine that writes it. Its kind says whose
+// fault it is: the batch's, which every replica then rejects alike, or this node's disk or data.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "rivize/error.h"
+#include "storage/error.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+
+class GraphError {
+ public:
+  enum class Kind : uint8_t {
+    kStorage,
+    kVesk,
+    kDecode,
+    kShardMismatch,
+    kMissingEndpoint,
+    kEmptyEffect,
+    kUnknownWriteOrigin,
+    kPrivilegedWriteOrigin,
+    kImmutablePackRecord,
+    kInvalidBatch,
+    kResourceLimit,
+    kUpgradeRequired,
+    kMalformed,
+  };
+
+  // Faults of the engine and of stored data.
+  GraphError(const storage::StorageError& cause);
+  GraphError(const rivize::VeskError& cause);
+  GraphError(const wire::DecodeError& cause);
+  static GraphError upgrade_required(std::string_view layout);
+  static GraphError malformed(std::string_view what);
+
+  // Faults of a batch.
+  static GraphError shard_mismatch(uint32_t expected, uint32_t found);
+  static GraphError missing_endpoint(std::string_view which);
+  static GraphError empty_effect();
+  static GraphError unknown_write_origin(int32_t origin);
+  static GraphError privileged_write_origin(int32_t origin);
+  static GraphError immutable_pack_record();
+  static GraphError invalid_batch(std::string_view what);
+  static GraphError resource_limit(std::string_view counter);
+
+  Kind kind() const { return kind_; }
+  const std::string& message() const { return message_; }
+
+  // What the engine answered, for `kStorage` and `kVesk`.
+  std::optional<rivize::VeskError::Kind> engine_kind() const { return engine_kind_; }
+
+ private:
+  GraphError(Kind kind, std::string message,
+             std::optional<rivize::VeskError::Kind> engine_kind = {})
+      : kind_(kind), engine_kind_(engine_kind), message_(std::move(message)) {}
+
+  Kind kind_;
+  std::optional<rivize::VeskError::Kind> engine_kind_;
+  std::string message_;
+};
+
+template <typename T = void>
+using Result = kelbrant::Result<T, GraphError>;
+
+}  // namespace kelbrant::graph

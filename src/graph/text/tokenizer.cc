@@ -1,0 +1,61 @@
+#include "graph/text/tokenizer.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include <libstemmer.h>
+
+#include "base/result.h"
+#include "graph/text/unicode.h"
+#include "graph/text/words.h"
+
+namespace kelbrant::graph {
+namespace {
+
+constexpr std::string_view kStopWords[] = {
+    "a",   "an",    "and",  "are",   "as",    "at",   "be",   "but", "by",  "for",  "if",
+    "in",  "into",  "is",   "it",    "no",    "not",  "of",   "on",  "or",  "such", "that",
+    "the", "their", "then", "there", "these", "they", "this", "to",  "was", "will", "with"};
+static_assert(std::ranges::is_sorted(kStopWords));
+
+// The view holds until the calling thread stems its next word.
+std::string_view stem(std::string_view word) {
+  // A stemmer keeps the word it works on, so threads cannot share one.
+  thread_local const std::unique_ptr<sb_stemmer, void (*)(sb_stemmer*)> stemmer(
+      sb_stemmer_new("english", "UTF_8"), sb_stemmer_delete);
+  INVARIANT(stemmer != nullptr, "libstemmer has an English stemmer");
+  INVARIANT(std::in_range<int>(word.size()), "a word is shorter than 2 GiB");
+  const sb_symbol* stemmed =
+      sb_stemmer_stem(stemmer.get(), reinterpret_cast<const sb_symbol*>(word.data()),
+                      static_cast<int>(word.size()));
+  INVARIANT(stemmed != nullptr, "there is memory to stem a word");
+  return {reinterpret_cast<const char*>(stemmed),
+          static_cast<size_t>(sb_stemmer_length(stemmer.get()))};
+}
+
+}  // namespace
+
+std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
+  std::vector<std::string> terms;
+  std::string word;
+  while (!text.empty()) {
+    const Segment segment = take_segment(text);
+    if (!segment.is_word) continue;
+    word.clear();
+    append_lowercase(word, segment.text);
+    const std::string_view term = stem(word);
+    if (!std::ranges::binary_search(kStopWords, term)) terms.emplace_back(term);
+  }
+  return terms;
+}
+
+TermFreqs Tokenizer::term_freqs(std::string_view text) const {
+  std::vector<std::string> terms = tokenize(text);
+  std::ranges::sort(terms);
+  TermFreqs freqs;
+  for (const std::string& term : terms) ++freqs[term];
+  return freqs;
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,43 @@
+// The rows of a shard's full-text index: postings (`t_post`), their statistics (`t_stat`), and the
+// docid, a small number that an element gets when it is first indexed and keeps for ever
+// (`d_docid`). They are replicated, so only the state machine's transaction writes them.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/bytes.h"
+#include "graph/error.h"
+#include "graph/text/fields.h"
+#include "graph/text/tokenizer.h"
+#include "storage/ids.h"
+#include "storage/store.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+
+// Brings the rows from one version of an element to the next. `before` is absent for a new element
+// and `after` for a deleted one. After a failure the transaction is fit only to be dropped.
+Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                           const storage::Uuid16& element, ElementRef before, ElementRef after,
+                           const Tokenizer& tokenizer);
+
+Result<std::optional<uint32_t>> read_docid(const storage::Store& store, uint32_t shard,
+                                           const storage::Uuid16& element);
+
+// The value of an element's `d_docid` row.
+Result<uint32_t> parse_docid(ByteView value);
+
+// Of the node with this uuid or, if there is none, of the edge. Nothing for an improper tag.
+Result<std::optional<storage::AclTag>> acl_tag_of(rivize::Txn& txn, const storage::Store& store,
+                                                  uint32_t shard, const storage::Uuid16& element);
+
+// The same of a row at hand, given the access projection of its record.
+template <wire::Decodable AccessProjection>
+Result<std::optional<storage::AclTag>> acl_tag_in(ByteView row) {
+  const auto tag = storage::AclTag::from_bytes(TRY(wire::decode<AccessProjection>(row)).acl_tag);
+  return tag ? std::optional(*tag) : std::nullopt;
+}
+
+}  // namespace kelbrant::graph

@@ -43,8 +43,6 @@ class CacheSlot {
 // Keeps the item it was last used for from being freed by eviction. One thread at a time.
 class Pin {
  public:
-  struct Cell;
-
   Pin() = default;
   Pin(Pin&& other) noexcept : named_(std::exchange(other.named_, nullptr)) {}
   Pin& operator=(Pin&& other) noexcept {
@@ -79,7 +77,7 @@ class Cache {
  public:
   // Each shard holds its share of the capacity, and its newest item however large.
   Cache(uint64_t capacity, size_t shards);
-  ~Cache();
+  ~Cache();  // after all its slots were erased
 
   // The slot's item, pinned; null if there is none.
   template <typename Item>

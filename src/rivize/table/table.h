@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 
 #include "base/bytes.h"
@@ -18,6 +17,7 @@
 #include "rivize/manifest.h"
 #include "rivize/record.h"
 #include "rivize/table/cache.h"
+#include "rivize/table/format.h"
 #include "rivize/table/table_files.h"
 #include "rivize/table/table_space.h"
 
@@ -45,7 +45,7 @@ struct BlockHold {
   std::unique_ptr<CacheItem> owned;
 };
 
-// Bytes read ahead for a reader that goes through a file in order.
+// The bytes last read from one file. It grows while its reader goes through the file in order.
 struct ReadWindow {
   uint64_t offset = 0;
   Bytes bytes;
@@ -71,14 +71,15 @@ class Table {
   // The rest is for cursors. What it returns holds as long as the pin or hold, and the table.
 
   Result<const TableIndex*> index(Pin& pin) const;
-  Result<const Block*> block(const TableIndex& index, size_t number, BlockHold& hold) const;
 
-  // Reads ahead, and leaves the block cache alone.
-  Result<const Block*> stream_block(const TableIndex& index, size_t number, ReadWindow& window,
-                                    BlockHold& hold) const;
+  // Through the block cache.
+  Result<const Block*> block(const TableIndex& index, size_t number, ReadWindow& window,
+                             BlockHold& hold) const;
+  Result<const Block*> uncached_block(const TableIndex& index, size_t number, ReadWindow& window,
+                                      BlockHold& hold) const;
 
-  // Reads the value of a spilled entry into `value`, with a window reading ahead.
-  Result<> read_value(const TableIndex& index, const Entry& entry, ReadWindow* window,
+  // Replaces the content of `value` with the value of a spilled entry.
+  Result<> read_value(const TableIndex& index, const Entry& entry, ReadWindow& window,
                       Bytes& value) const;
 
  private:
@@ -89,9 +90,9 @@ class Table {
   };
 
   Result<const OpenFile*> open(Part& part, Pin& pin) const;
-  Result<ByteView> read(Part& part, uint64_t offset, uint64_t size, uint64_t ahead,
-                        ReadWindow& window) const;
-  Result<std::unique_ptr<Block>> load_block(const TableIndex& index, size_t number, uint64_t ahead,
+  Result<ByteView> read(Part& part, Extent extent, uint64_t ahead, ReadWindow& window) const;
+  Result<const TableIndex*> load_index(Pin& pin) const;
+  Result<std::unique_ptr<Block>> load_block(const TableIndex& index, size_t number,
                                             ReadWindow& window) const;
 
   const std::shared_ptr<TableStore> store_;

@@ -11,6 +11,9 @@
 
 namespace kelbrant::rivize {
 
+// What comes before a column family's name in the name of its directory.
+inline constexpr std::string_view kFamilyDirPrefix = "cf-";
+
 struct TableFiles {
   TableFiles(FileSystem& file_system, std::string_view dir, uint64_t id);
 

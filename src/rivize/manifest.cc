@@ -1,0 +1,182 @@
+#include "rivize/manifest.h"
+
+#include <algorithm>
+
+#include <fmt/core.h>
+
+#include "base/hash.h"
+#include "base/utf8.h"
+#include "rivize/byte_reader.h"
+#include "rivize/table/table_files.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+constexpr uint32_t kMagic = 0x564B4D46;
+constexpr uint32_t kVersion = 1;
+constexpr ByteView kUnifiedTag = "VESKWAL1\x01";
+constexpr uint64_t kMaxFileSize = uint64_t{4} << 30;
+// Each level is at least twice the one above, so no merge gets near this one.
+constexpr uint64_t kMaxLevel = 255;
+
+template <typename T>
+using Optional = std::optional<T> SstMeta::*;
+
+std::unexpected<VeskError> corrupt() {
+  return fail(VeskError(VeskError::Kind::kCorruption, "manifest: corrupt or invalid"));
+}
+
+void write(Bytes& out, const std::string& text) { append_sized(out, text); }
+void write(Bytes& out, uint64_t number) { append_varint(out, number); }
+
+void read(ByteReader& in, std::string& text) {
+  text = in.sized();
+  if (!is_utf8(text)) in.spoil();
+}
+void read(ByteReader& in, uint64_t& number) { number = in.varint(); }
+
+void write(Bytes& out, const SstMeta& table) {
+  for (const uint64_t number : {table.id, uint64_t{table.level}, table.entries, table.tombstones,
+                                table.max_seq, table.klog_bytes, table.vlog_bytes}) {
+    append_varint(out, number);
+  }
+  append_sized(out, table.smallest);
+  append_sized(out, table.largest);
+}
+
+void read(ByteReader& in, SstMeta& table) {
+  uint64_t level = 0;
+  for (uint64_t* number : {&table.id, &level, &table.entries, &table.tombstones, &table.max_seq,
+                           &table.klog_bytes, &table.vlog_bytes}) {
+    *number = in.varint();
+  }
+  if (level > kMaxLevel) in.spoil();
+  table.level = level;
+  table.smallest = in.sized();
+  table.largest = in.sized();
+}
+
+void write(Bytes& out, const CfManifest& family) {
+  write(out, family.name);
+  append_sized(out, family.config);
+  append_varint(out, family.tables.size());
+  for (const SstMeta& table : family.tables) write(out, table);
+}
+
+void read(ByteReader& in, CfManifest& family) {
+  read(in, family.name);
+  family.config = in.sized();
+  for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
+    read(in, family.tables.emplace_back());
+  }
+}
+
+// Returns whether any table has the field.
+template <typename T>
+bool write_section(Bytes& out, const std::vector<CfManifest>& families, Optional<T> field) {
+  bool any = false;
+  for (const CfManifest& family : families) {
+    const auto count = std::ranges::count_if(
+        family.tables, [&](const SstMeta& table) { return (table.*field).has_value(); });
+    any |= count > 0;
+    append_varint(out, count);
+    for (size_t index = 0; index < family.tables.size(); ++index) {
+      if (const std::optional<T>& value = family.tables[index].*field) {
+        append_varint(out, index);
+        write(out, *value);
+      }
+    }
+  }
+  return any;
+}
+
+template <typename T>
+void read_section(ByteReader& in, std::vector<CfManifest>& families, Optional<T> field) {
+  if (in.rest().empty()) return;
+  for (CfManifest& family : families) {
+    for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
+      const uint64_t index = in.varint();
+      if (index >= family.tables.size()) return in.spoil();
+      read(in, (family.tables[index].*field).emplace());
+    }
+  }
+}
+
+Result<bool> holds_tables(FileSystem& file_system, const std::string& dir) {
+  const auto names = file_system.list(dir);
+  if (!names && names.error().is_not_found()) return false;
+  for (const std::string& name : TRY(names)) {
+    const std::string path = dir + '/' + name;
+    if (!name.starts_with(kFamilyDirPrefix) || !TRY(file_system.stat(path)).is_directory) continue;
+    for (const std::string& file : TRY(file_system.list(path))) {
+      if (table_id_of(file)) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+std::string_view wal_layout_name(WalLayout layout) {
+  return layout == WalLayout::kUnified ? "Unified" : "PerColumnFamily";
+}
+
+Bytes Manifest::encode() const {
+  Bytes out;
+  append_le(out, kMagic);
+  append_le(out, kVersion);
+  append_le(out, next_file);
+  append_le(out, last_seq);
+  append_varint(out, column_families.size());
+  for (const CfManifest& family : column_families) write(out, family);
+
+  // The file ends with the last section that has something to say.
+  size_t end = out.size();
+  if (write_section(out, column_families, &SstMeta::partition)) end = out.size();
+  if (write_section(out, column_families, &SstMeta::tier)) end = out.size();
+  if (write_section(out, column_families, &SstMeta::created_ns)) end = out.size();
+  if (wal_layout == WalLayout::kUnified) end = out.append(kUnifiedTag).size();
+  out.resize(end);
+
+  append_le(out, crc32(out));
+  return out;
+}
+
+Result<Manifest> Manifest::decode(ByteView bytes) {
+  if (bytes.size() < sizeof(uint32_t)) return corrupt();
+  const ByteView body = bytes.substr(0, bytes.size() - sizeof(uint32_t));
+  if (load_le<uint32_t>(bytes.data() + body.size()) != crc32(body)) return corrupt();
+
+  ByteReader in(body);
+  if (in.fixed<uint32_t>() != kMagic || in.fixed<uint32_t>() != kVersion) return corrupt();
+  Manifest manifest;
+  manifest.next_file = in.fixed<uint64_t>();
+  manifest.last_seq = in.fixed<uint64_t>();
+  for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
+    read(in, manifest.column_families.emplace_back());
+  }
+  read_section(in, manifest.column_families, &SstMeta::partition);
+  read_section(in, manifest.column_families, &SstMeta::tier);
+  read_section(in, manifest.column_families, &SstMeta::created_ns);
+  if (in.take_tag(kUnifiedTag)) manifest.wal_layout = WalLayout::kUnified;
+  if (!in.ok() || !in.rest().empty()) return corrupt();
+  return manifest;
+}
+
+Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir) {
+  const IoResult<Bytes> bytes = file_system.read_file(dir + "/MANIFEST", kMaxFileSize);
+  if (bytes) return decode(*bytes);
+  if (!bytes.error().is_not_found()) return fail(bytes.error());
+  if (TRY(holds_tables(file_system, dir))) {
+    return fail(VeskError(VeskError::Kind::kInvalidDb,
+                          fmt::format("{} holds tables but no MANIFEST", dir)));
+  }
+  return Manifest{};
+}
+
+Result<> Manifest::save(FileSystem& file_system, const std::string& dir) const {
+  TRY(file_system.replace_file(dir + "/MANIFEST", dir + "/MANIFEST.tmp", encode()));
+  return {};
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,85 @@
+#include "rivize/table/block.h"
+
+#include <new>
+
+#include "rivize/table/format.h"
+#include "rivize/table/key_heads.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+// The restart points are of no use once every entry has been located.
+Result<ByteView> without_restarts(ByteView body) {
+  if (body.size() < sizeof(uint32_t)) return corrupt_table();
+  const uint64_t count = load_le<uint32_t>(body.data() + body.size() - sizeof(uint32_t));
+  const uint64_t trailer = (count + 1) * sizeof(uint32_t);
+  if (trailer > body.size()) return corrupt_table();
+  return body.substr(0, body.size() - trailer);
+}
+
+struct Survey {
+  size_t count = 0;
+  size_t prefix_size = 0;
+};
+
+Result<Survey> survey(ByteView entries) {
+  const char* const end = entries.data() + entries.size();
+  size_t count = 0;
+  ByteView first_key;
+  Entry entry;
+  for (const char* at = entries.data(); at != end; ++count) {
+    at = decode_entry(at, end, entry);
+    // No version has sequence 0, but restart points look like one. They are met here when the
+    // footer, which has no checksum, has lost the flag that announces them.
+    if (at == nullptr || (entry.seq == 0 && entry.key.empty() && count > 0)) {
+      return fail(VeskError(VeskError::Kind::kCorruption, "sst: malformed entry"));
+    }
+    if (count == 0) first_key = entry.key;
+  }
+  if (count == 0) return corrupt_table();
+  return Survey{count, common_prefix_size(first_key, entry.key)};
+}
+
+}  // namespace
+
+Block::Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparator)
+    : CacheItem(charge), size_(size), entry_bytes_(entry_bytes), comparator_(comparator) {}
+
+Result<std::unique_ptr<Block>> Block::parse(ByteView body, bool has_restarts,
+                                            Comparator comparator) {
+  if (has_restarts) body = TRY(without_restarts(body));
+  const auto [count, prefix_size] = TRY(survey(body));
+
+  const size_t bytes = sizeof(Block) + count * (sizeof(uint64_t) + sizeof(uint32_t)) + body.size();
+  std::unique_ptr<Block> block(::new (::operator new(bytes))
+                                   Block(bytes, count, body.size(), comparator));
+  auto* const heads = const_cast<uint64_t*>(block->heads());
+  auto* const offsets = const_cast<uint32_t*>(block->offsets());
+  auto* const entries = const_cast<char*>(block->entries());
+  body.copy(entries, body.size());
+
+  const char* at = entries;
+  for (size_t position = 0; position < count; ++position) {
+    offsets[position] = at - entries;
+    Entry entry;
+    at = decode_entry(at, entries + body.size(), entry);
+    heads[position] = key_head(entry.key, prefix_size);
+    if (position == 0) block->prefix_ = entry.key.substr(0, prefix_size);
+  }
+  return block;
+}
+
+size_t Block::lower_bound(ByteView key, uint64_t seq) const {
+  // About as much as the heads and offsets of a block take; fetched together, the misses overlap.
+  for (size_t at = 64; at <= 512; at += 64) {
+    __builtin_prefetch(reinterpret_cast<const char*>(this) + at);
+  }
+  const KeyHeads keys{prefix_, {heads(), comparator_.is_bytewise() ? size_ : 0}};
+  return keys.search(key, size_, [&](size_t position) {
+    Entry entry;
+    read(position, entry);
+    return comparator_.compare(entry.key, entry.seq, key, seq) < 0;
+  });
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,68 @@
+// All that is known of an open table short of its data: its filter, and where each block lies and
+// with which key it ends, from either form of index. It also holds the blocks' places in the block
+// cache, so finding a block in the index is finding it in the cache. May be used from any thread.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "rivize/comparator.h"
+#include "rivize/error.h"
+#include "rivize/table/block.h"
+#include "rivize/table/bloom.h"
+#include "rivize/table/cache.h"
+#include "rivize/table/format.h"
+
+namespace kelbrant::rivize {
+
+class TableIndex final : public CacheItem {
+ public:
+  static Result<std::unique_ptr<TableIndex>> load(const File& klog, uint64_t file_size,
+                                                  Comparator comparator, Cache& block_cache);
+
+  TableIndex(Comparator comparator, Cache& block_cache);
+  ~TableIndex() override;
+
+  const Bloom& bloom() const { return bloom_; }
+  bool has_restarts() const { return flags_ & Footer::kHasRestarts; }
+  bool has_full_value_headers() const { return flags_ & Footer::kFullValueHeaders; }
+
+  size_t block_count() const { return blocks_.size(); }
+  Extent extent(size_t block) const { return blocks_[block].extent; }
+  CacheSlot<Block>& slot(size_t block) const { return slots_[block]; }
+
+  // No key of the block is after this one, and no key of a later block is before it.
+  ByteView separator(size_t block) const {
+    return {keys_.data() + blocks_[block].key_offset, blocks_[block].key_size};
+  }
+
+  // The first block that can hold an entry at or after (key, seq); `block_count()` if none can.
+  size_t lower_bound(ByteView key, uint64_t seq) const;
+
+ private:
+  class Loader;
+
+  struct BlockRecord {
+    size_t key_offset;
+    size_t key_size;
+    uint64_t seq;
+    Extent extent;
+  };
+
+  const Comparator comparator_;
+  uint8_t flags_ = 0;
+  Bloom bloom_;
+  ByteView prefix_;  // of all separators
+  std::vector<uint64_t> heads_;
+  mutable std::vector<CacheSlot<Block>> slots_;
+  std::vector<BlockRecord> blocks_;
+  Bytes keys_;
+  Cache& block_cache_;
+};
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,289 @@
+#include "rivize/table/table_writer.h"
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "base/hash.h"
+#include "rivize/byte_reader.h"
+#include "rivize/prefix_rules.h"
+#include "rivize/table/bloom.h"
+#include "rivize/table/format.h"
+#include "rivize/table/key_heads.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+constexpr size_t kBlockSize = 4096;
+constexpr size_t kRestartInterval = 8;
+constexpr size_t kBtreeFanout = 256;
+constexpr size_t kWriteBufferSize = 256 << 10;
+constexpr uint64_t kWritebackStep = 4 << 20;
+constexpr uint64_t kDefaultSpillThreshold = 512;
+
+// A new file, written from start to end in large pieces.
+class Appender {
+ public:
+  Result<> create(FileSystem& file_system, const std::string& path) {
+    file_ = TRY(file_system.open(path, OpenMode::kReplace));
+    return {};
+  }
+
+  bool is_open() const { return file_ != nullptr; }
+  uint64_t size() const { return written_ + buffer_.size(); }
+
+  // Append here, then call `drain`.
+  Bytes& buffer() { return buffer_; }
+  Result<> drain() { return buffer_.size() < kWriteBufferSize ? Result<>() : write_out(); }
+
+  Result<> finish() {
+    TRY(write_out());
+    TRY(file_->sync());
+    TRY(file_->close());
+    return {};
+  }
+
+ private:
+  Result<> write_out() {
+    TRY(file_->write_at(written_, buffer_));
+    written_ += buffer_.size();
+    buffer_.clear();
+    // One large sync at the end would hold up the syncs of commits.
+    if (written_ - written_back_ >= kWritebackStep) {
+      file_->start_writeback(written_back_, written_ - written_back_);
+      written_back_ = written_;
+    }
+    return {};
+  }
+
+  std::unique_ptr<File> file_;
+  Bytes buffer_;
+  uint64_t written_ = 0;
+  uint64_t written_back_ = 0;
+};
+
+// Of a data block, or of a node in its parent.
+struct IndexEntry {
+  Bytes key;
+  uint64_t seq = 0;
+  Extent extent;
+};
+
+// Replaces a block's last key with a short one that still lies before the next block.
+void shorten(IndexEntry& entry, ByteView next_key) {
+  const size_t at = common_prefix_size(entry.key, next_key);
+  if (at == entry.key.size() || at == next_key.size()) return;
+  const int raised = static_cast<uint8_t>(entry.key[at]) + 1;
+  const int limit = static_cast<uint8_t>(next_key[at]);
+  if (raised < limit || (raised == limit && at + 1 < next_key.size())) {
+    entry.key.resize(at + 1);
+    entry.key[at] = static_cast<char>(raised);
+    entry.seq = 0;
+  }
+}
+
+void append_entries(Bytes& out, std::span<const IndexEntry> entries, bool of_data_blocks) {
+  append_varint(out, entries.size());
+  for (const IndexEntry& entry : entries) {
+    append_sized(out, entry.key);
+    if (of_data_blocks) append_varint(out, entry.seq);
+    append_varint(out, entry.extent.offset);
+    append_varint(out, entry.extent.size);
+  }
+}
+
+Compression compression_of_level(const ColumnFamilyConfig& config, size_t level) {
+  const std::vector<Compression>& levels = config.compression_per_level;
+  return levels.empty() ? config.compression : levels[std::min(level, levels.size() - 1)];
+}
+
+}  // namespace
+
+class TableWriter::Impl {
+ public:
+  Impl(const TableSpace& space, uint64_t id, uint32_t level)
+      : space_(space),
+        config_(space.config),
+        files_(*space.store->home().file_system, space.dir(), id),
+        level_compression_(compression_of_level(config_, level)),
+        spill_threshold_(config_.vlog_threshold ? config_.vlog_threshold : kDefaultSpillThreshold),
+        meta_{.id = id, .level = level} {}
+
+  ~Impl() {
+    if (!finished_) files_.remove();
+  }
+
+  Result<> create() { return klog_.create(files_.file_system, files_.klog); }
+
+  Result<> add(const RecordRef& record) {
+    const CompressionRule* const rule = matching_rule(config_.compression_rules, record.key);
+    const Compression compression = rule != nullptr ? rule->compression : level_compression_;
+    if (compression != block_compression_) TRY(flush_block());
+    if (block_entries_ == 0) start_block(record.key, compression);
+    if (block_entries_++ % kRestartInterval == 0) append_le<uint32_t>(restarts_, block_.size());
+
+    if (record.value.size() < spill_threshold_ || record.tombstone) {
+      append_record(block_, record);
+    } else {
+      append_spilled_record(block_, record, TRY(spill(record.value, compression)));
+    }
+    note(record);
+    return block_.size() < kBlockSize ? Result<>() : flush_block();
+  }
+
+  Result<TableRef> finish(std::optional<uint64_t> created_ns,
+                          std::optional<std::string> partition) {
+    TRY(flush_block());
+    Footer footer{.entries = meta_.entries,
+                  .max_seq = meta_.max_seq,
+                  .flags = Footer::kHasRestarts | Footer::kFullValueHeaders};
+    if (config_.bloom_enabled) {
+      footer.flags |= Footer::kHasBloom;
+      footer.bloom = TRY(write_bloom());
+    }
+    if (config_.btree_index) footer.flags |= Footer::kBtreeIndex;
+    footer.index = TRY(config_.btree_index ? write_btree() : write_flat_index());
+    footer.append_to(klog_.buffer());
+
+    TRY(klog_.finish());
+    if (vlog_.is_open()) TRY(vlog_.finish());
+    TRY(files_.file_system.sync_dir(space_.dir()));
+
+    meta_.klog_bytes = klog_.size();
+    meta_.vlog_bytes = vlog_.size();
+    meta_.created_ns = created_ns;
+    meta_.partition = std::move(partition);
+    finished_ = true;
+    return std::make_shared<const Table>(space_, std::move(meta_));
+  }
+
+ private:
+  void start_block(ByteView first_key, Compression compression) {
+    block_compression_ = compression;
+    if (index_.empty()) {
+      meta_.smallest = first_key;
+    } else if (space_.comparator.is_bytewise()) {
+      shorten(index_.back(), first_key);
+    }
+  }
+
+  void note(const RecordRef& record) {
+    if (config_.bloom_enabled) {
+      const uint64_t hash = xxh3(record.key);
+      if (hashes_.empty() || hashes_.back() != hash) hashes_.push_back(hash);
+    }
+    ++meta_.entries;
+    meta_.tombstones += record.tombstone;
+    meta_.max_seq = std::max(meta_.max_seq, record.seq);
+    meta_.largest = record.key;
+    last_seq_ = record.seq;
+  }
+
+  // Returns the value's offset in the value log.
+  Result<uint64_t> spill(ByteView value, Compression compression) {
+    if (!vlog_.is_open()) TRY(vlog_.create(files_.file_system, files_.vlog));
+    const uint64_t offset = vlog_.size();
+    TRY(append_value_record(vlog_.buffer(), compression, value, scratch_));
+    TRY(vlog_.drain());
+    return offset;
+  }
+
+  Result<> flush_block() {
+    if (block_entries_ == 0) return {};
+    block_.append(restarts_);
+    append_le<uint32_t>(block_, restarts_.size() / sizeof(uint32_t));
+    const Extent extent = TRY(write_block(block_, block_compression_));
+    index_.push_back({meta_.largest, last_seq_, extent});
+    block_.clear();
+    restarts_.clear();
+    block_entries_ = 0;
+    return {};
+  }
+
+  Result<Extent> write_block(ByteView body, Compression compression = Compression::kNone) {
+    const uint64_t offset = klog_.size();
+    TRY(append_frame(klog_.buffer(), compression, body, scratch_));
+    TRY(klog_.drain());
+    return Extent{offset, klog_.size() - offset};
+  }
+
+  // Sized only now, when the number of keys is known.
+  Result<Extent> write_bloom() {
+    Bloom bloom(hashes_.size(), config_.bloom_fp_rate);
+    for (const uint64_t hash : hashes_) bloom.add(hash);
+    return write_block(bloom.encode());
+  }
+
+  Result<Extent> write_flat_index() {
+    Bytes body;
+    append_sized(body, meta_.smallest);
+    append_entries(body, index_, true);
+    return write_block(body);
+  }
+
+  Result<Extent> write_btree() {
+    std::vector<IndexEntry> nodes = TRY(write_nodes(index_, kLeafNode));
+    do {
+      nodes = TRY(write_nodes(nodes, kInnerNode));
+    } while (nodes.size() > 1);
+    return nodes.front().extent;
+  }
+
+  // Writes one level of the tree, at least one node, and returns the entries of the level above.
+  Result<std::vector<IndexEntry>> write_nodes(std::span<const IndexEntry> entries, uint8_t type) {
+    const bool is_root = type == kInnerNode && entries.size() <= kBtreeFanout;
+    std::vector<IndexEntry> nodes;
+    do {
+      const auto children = entries.first(std::min(entries.size(), kBtreeFanout));
+      entries = entries.subspan(children.size());
+      Bytes body(1, static_cast<char>(type));
+      if (is_root) append_sized(body, meta_.smallest);
+      append_entries(body, children, type == kLeafNode);
+      const Extent extent = TRY(write_block(body));
+      nodes.push_back({children.empty() ? Bytes() : children.back().key, 0, extent});
+    } while (!entries.empty());
+    return nodes;
+  }
+
+  const TableSpace& space_;
+  const ColumnFamilyConfig& config_;
+  const TableFiles files_;
+  const Compression level_compression_;
+  const uint64_t spill_threshold_;
+
+  SstMeta meta_;
+  uint64_t last_seq_ = 0;
+  bool finished_ = false;
+
+  Appender klog_;
+  Appender vlog_;
+  Bytes scratch_;
+
+  Bytes block_;
+  Bytes restarts_;
+  size_t block_entries_ = 0;
+  Compression block_compression_ = Compression::kNone;
+
+  std::vector<IndexEntry> index_;
+  std::vector<uint64_t> hashes_;  // one for each key
+};
+
+TableWriter::TableWriter(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
+TableWriter::TableWriter(TableWriter&&) noexcept = default;
+TableWriter& TableWriter::operator=(TableWriter&&) noexcept = default;
+TableWriter::~TableWriter() = default;
+
+Result<TableWriter> TableWriter::create(const TableSpace& space, uint64_t id, uint32_t level) {
+  auto impl = std::make_unique<Impl>(space, id, level);
+  TRY(impl->create());
+  return TableWriter(std::move(impl));
+}
+
+Result<> TableWriter::add(const RecordRef& record) { return impl_->add(record); }
+
+Result<TableRef> TableWriter::finish(std::optional<uint64_t> created_ns,
+                                     std::optional<std::string> partition) {
+  return impl_->finish(created_ns, std::move(partition));
+}
+
+}  // namespace kelbrant::rivize

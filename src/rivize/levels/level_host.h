@@ -24,6 +24,13 @@ class LevelHost {
   // MANIFEST. After a failure either state may be on the disk, so no file is deleted.
   virtual Result<> install(const LevelEdit& edit) = 0;
 
+  // Installs the edit, and then discards the tables it removed.
+  Result<> replace(const LevelEdit& edit) {
+    TRY(install(edit));
+    for (const TableRef& table : edit.removed) table->discard();
+    return {};
+  }
+
   // These two are called from several threads at once.
   virtual uint64_t next_table_id() = 0;
   // True abandons the work at hand, which leaves no trace.

@@ -1,0 +1,32 @@
+// Rewrites sorted runs as new tables of one level, without the versions that no reader can see.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "rivize/error.h"
+#include "rivize/levels/level_host.h"
+#include "rivize/levels/levels.h"
+#include "rivize/table/table_space.h"
+
+namespace kelbrant::rivize {
+
+struct MergePlan {
+  std::vector<Run> inputs;  // the newest first
+  uint32_t target_level = 1;
+  // Nothing lies below the outputs, so tombstones and expired values have nothing left to hide, and
+  // the outputs are cut by partition.
+  bool bottom = false;
+  uint64_t oldest_snapshot = 0;
+  int64_t now_ns = 0;
+};
+
+// The new tables, durable but listed nowhere; none if the host stopped the merge. Then, and after a
+// failure, no file of it is left.
+Result<std::optional<std::vector<TableRef>>> merge(const TableSpace& space, const MergePlan& plan,
+                                                   LevelHost& host, size_t threads);
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,237 @@
+#include "raft/core/testing/scripted.h"
+
+namespace kelbrant::raft::core {
+namespace {
+
+using enum MessageType;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Election, PreVoteRaisesNoTerm) {
+  Group group(3);
+  group.isolate(2);
+  group.run(10 * kElectionTicks);
+  EXPECT_EQ(group.node(2).role(), Role::kPreCandidate);
+  group.heal();
+  group.run(kElectionTicks);
+  EXPECT_EQ(group.node(2).leader_id(), 0);
+  EXPECT_EQ(group.node(2).term(), 1);
+
+  Solo voter;
+  EXPECT_FALSE(voter.answer({.type = kPreVote, .term = 9, .index = 1, .log_term = 1}).at(0).reject);
+  EXPECT_EQ(voter.node.term(), 1);
+  EXPECT_EQ(voter.node.vote(), std::nullopt);
+}
+
+TEST(Election, AVoteGoesToALogThatIsAtLeastAsNew) {
+  struct Case {
+    Index index;
+    Term log_term;
+    bool granted;
+  };
+  for (MessageType type : {kPreVote, kVote}) {
+    for (Case c : {Case{3, 2, true}, {4, 2, true}, {1, 3, true}, {2, 2, false}, {9, 1, false}}) {
+      Solo voter({1, 2, 2});
+      auto sent = voter.answer({.type = type, .term = 4, .index = c.index, .log_term = c.log_term});
+      EXPECT_EQ(!sent.at(0).reject, c.granted) << c.index << " of term " << c.log_term;
+    }
+  }
+}
+
+TEST(Election, OneVoteATermEvenForNodeZeroAndAcrossARestart) {
+  Solo voter({1}, 0, {.id = 2});
+  auto grants = [&](NodeId candidate) {
+    EXPECT_OK(voter.node.step(
+        {.type = kVote, .from = candidate, .to = 2, .term = 2, .index = 1, .log_term = 1}));
+    return !voter.drain().at(0).reject;
+  };
+  // The term comes first, so that the vote alone has to be worth a write.
+  ASSERT_OK(voter.node.step({.type = kVoteReply, .from = 1, .to = 2, .term = 2, .reject = true}));
+  voter.drain();
+  EXPECT_TRUE(grants(0));
+  voter.restart();
+  EXPECT_EQ(voter.node.vote(), 0);
+  EXPECT_FALSE(grants(1));
+  EXPECT_TRUE(grants(0));
+}
+
+TEST(Election, WhoeverHearsALeaderRefusesVotesExceptInATransfer) {
+  Message request{.type = kVote, .from = 2, .term = 2, .index = 1, .log_term = 1};
+  Solo voter;
+  voter.answer({.type = kHeartbeat});
+  for (uint64_t i = 1; i < kElectionTicks; ++i) voter.node.tick();
+  EXPECT_THAT(voter.answer(request), IsEmpty());
+  EXPECT_EQ(voter.node.term(), 1);
+  voter.node.tick();
+  voter.answer(request);
+  EXPECT_EQ(voter.node.vote(), 2);
+
+  Solo other;
+  other.answer({.type = kHeartbeat});
+  request.transfer = true;
+  other.answer(request);
+  EXPECT_EQ(other.node.vote(), 2);
+}
+
+TEST(Election, AMemberThatItsOwnConfigurationLacksVotesButDoesNotCampaign) {
+  Solo member;
+  member.storage.set_conf_state({.voters = {2}});
+  member.restart();
+  member.node.campaign();
+  EXPECT_THAT(member.drain(), IsEmpty());
+  member.answer({.type = kVote, .from = 1, .term = 2, .index = 1, .log_term = 1});
+  EXPECT_EQ(member.node.vote(), 1);
+}
+
+TEST(Election, NobodyCampaignsBeforeACommittedChangeIsApplied) {
+  Solo member;
+  ConfChange change{{{ChangeKind::kAddVoter, 3}}};
+  member.answer({.type = kAppend,
+                 .index = 1,
+                 .log_term = 1,
+                 .commit = 2,
+                 .entries = {{.type = EntryType::kConfChange,
+                              .term = 1,
+                              .index = 2,
+                              .change = std::make_shared<ConfChange>(change)}}});
+  for (int start = 0; start < 2; ++start) {
+    if (start > 0) member.restart();
+    EXPECT_THAT(member.answer({.type = kTimeoutNow}), IsEmpty());
+    member.node.campaign();
+    EXPECT_THAT(member.drain(), IsEmpty());
+  }
+  ASSERT_OK(member.node.apply_change(2, change));
+  member.node.tick();
+  EXPECT_EQ(member.drain().size(), 3);
+}
+
+TEST(Election, ACandidateWhoLearnsOfACommittedChangeWithdraws) {
+  Solo member;
+  member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+  member.restart();
+  member.node.campaign();
+  member.answer({.type = kPreVoteReply, .term = 2, .commit = 2, .commit_term = 1});
+  EXPECT_EQ(member.node.role(), Role::kFollower);
+}
+
+TEST(Election, TheFirstLeaderNeedsEveryVoterAndWritesTheConfiguration) {
+  Cluster cluster(3, 3);
+  cluster.isolate(2);
+  cluster.run(10 * kElectionTicks);
+  EXPECT_EQ(cluster.leader(), std::nullopt);
+  cluster.heal();
+  cluster.run(10 * kElectionTicks);
+  ASSERT_NE(cluster.leader(), std::nullopt);
+  Entry opening = must(cluster[2].disk().entries(1, 2, 0)).at(0);
+  EXPECT_EQ(opening.type, EntryType::kConfChangeV2);
+  EXPECT_THAT(opening.change->founding->voters, ElementsAre(0, 1, 2));
+}
+
+TEST(Election, TheFirstLeadersVotersAllListTheSameVoters) {
+  Cluster cluster(3, 1);
+  cluster.node(1).campaign();
+  cluster.settle();
+  EXPECT_EQ(cluster.leader(), std::nullopt);
+}
+
+TEST(Election, NewcomersCannotFoundASecondGroupAndAnyLeadsOnceAdded) {
+  Group group(3, 1);
+  group.write(0);
+  group.isolate(0);
+  group.run(20 * kElectionTicks);
+  group.heal();
+  group.run(20 * kElectionTicks);
+  EXPECT_EQ(group.node(1).term() + group.node(2).term(), 0);
+
+  group.change(0, {{ChangeKind::kAddVoter, 1}});
+  EXPECT_THAT(group.node(1).conf_state().voters, ElementsAre(0, 1));
+  group.change(0, {{ChangeKind::kAddVoter, 2}});
+  for (NodeId next : {1, 2, 0}) {
+    EXPECT_THAT(group.node(next).conf_state().voters, ElementsAre(0, 1, 2));
+    group.node(group.leader().value()).transfer(next);
+    group.settle();
+    ASSERT_EQ(group.leader(), next);
+    Index index = group.write(next);
+    EXPECT_EQ(group.node(next).applied(), index);
+  }
+}
+
+TEST(Election, ALeaderWithoutAQuorumStepsDownAfterAnElectionTimeout) {
+  Group group(3);
+  group.isolate(2);
+  group.run(5 * kElectionTicks);
+  group.isolate(0);
+  group.run(kElectionTicks - 1);
+  EXPECT_EQ(group.node(0).role(), Role::kLeader);
+  group.run(1);
+  EXPECT_EQ(group.node(0).role(), Role::kFollower);
+}
+
+TEST(Election, AMemberWhoseTermRanAheadIsNotShutOut) {
+  Group group(3);
+  group[2].disk().set_hard_state({.term = 7});
+  group[2].restart();
+  group.write(0);
+  group.run(10 * kElectionTicks);
+  EXPECT_EQ(group.node(2).leader_id(), group.leader().value());
+  EXPECT_EQ(group.node(2).applied(), group.checker().committed());
+
+  Solo voter({5});
+  for (MessageType type : {kPreVote, kVote}) {
+    Message reply = voter.answer({.type = type, .term = 3, .index = 1, .log_term = 1}).at(0);
+    EXPECT_TRUE(reply.reject);
+    EXPECT_EQ(reply.term, 5);
+  }
+}
+
+TEST(Election, AResignedMemberVotesAndReplicatesButNeverLeads) {
+  Group group(2);
+  group.node(0).resign();
+  EXPECT_EQ(error_text(group.propose(0)), "not leader");
+  group.node(0).campaign();
+  group.run(3 * kElectionTicks);
+  ASSERT_EQ(group.leader(), 1);
+  Index index = group.write(1);
+  EXPECT_EQ(group.node(1).committed(), index);
+  group.node(1).transfer(0);
+  group.run(3 * kElectionTicks);
+  EXPECT_EQ(group.leader(), 1);
+}
+
+TEST(Transfer, WaitsForTheTargetToHaveTheWholeLog) {
+  Group group(3);
+  group.isolate(2);
+  group.write(0);
+  group.heal();
+  group.node(0).transfer(2);
+  group.settle();
+  EXPECT_EQ(group.node(2).term(), 1);
+  EXPECT_EQ(error_text(group.propose(0)), "leadership is being transferred");
+  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}}, {})),
+            "leadership is being transferred");
+  group.run(kHeartbeatTicks);
+  EXPECT_EQ(group.leader(), 2);
+}
+
+TEST(Transfer, IsGivenUpAfterAnElectionTimeout) {
+  Group group(3);
+  group.isolate(2);
+  group.node(0).transfer(2);
+  group.run(kElectionTicks - 1);
+  group.node(0).transfer(2);
+  EXPECT_FALSE(group.propose(0));
+  group.run(1);
+  EXPECT_OK(group.propose(0));
+}
+
+TEST(Transfer, OnlyALeaderHandsOverAndOnlyToAnotherVoter) {
+  Group group(4, 3);
+  group.change(0, {{ChangeKind::kAddLearner, 3}});
+  for (NodeId target : {0, 3, 9}) group.node(0).transfer(target);
+  group.node(1).transfer(2);
+  group.settle();
+  EXPECT_OK(group.propose(0));
+}
+
+}  // namespace
+}  // namespace kelbrant::raft::core

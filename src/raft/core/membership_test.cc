@@ -1,0 +1,136 @@
+#include "raft/core/testing/scripted.h"
+
+namespace kelbrant::raft::core {
+namespace {
+
+using enum ChangeKind;
+using testing::ElementsAre;
+
+constexpr std::string_view kInFlight = "a configuration change is already in flight";
+
+TEST(Membership, WhatAChangeMakesOfAConfiguration) {
+  const ConfState plain{.voters = {0, 1}, .learners = {2}};
+  const ConfState joint{.voters = {2}, .voters_outgoing = {0, 1}, .learners_next = {1}};
+  struct Case {
+    ConfState before;
+    ConfChange change;
+    ConfState after;
+    std::string error = {};
+  };
+  const Case cases[] = {
+      {plain, {{{kAddVoter, 2}}}, {.voters = {0, 1, 2}}},
+      {plain, {{{kAddVoter, 0}}}, plain},
+      {plain, {{{kAddLearner, 0}}}, {.voters = {1}, .learners = {0, 2}}},
+      {plain, {{{kRemove, 2}}}, {.voters = {0, 1}}},
+      {plain, {{{kRemove, 9}}}, plain},
+      {plain, {{{kRemove, 0}, {kAddLearner, 1}, {kAddVoter, 2}}}, joint},
+      {joint, {}, {.voters = {2}, .learners = {1}}},
+      {plain, {{{kRemove, 0}, {kAddLearner, 1}}}, plain, "no voter would be left"},
+      {plain, {}, plain, "there is no joint configuration to leave"},
+      {joint, {{{kAddVoter, 3}}}, joint, "the configuration is still joint"},
+      {plain, {{{ChangeKind{7}, 1}}}, plain, "unknown kind of change"},
+      {plain, {.founding = joint}, plain, "only the first entry founds a group"},
+  };
+  for (Case c : cases) {
+    Solo member({1, 1}, 2);
+    member.storage.set_conf_state(c.before);
+    member.restart();
+    member.drain();
+    auto applied = member.node.apply_change(2, c.change);
+    if (c.error.empty()) {
+      c.after.index = 2;
+    } else {
+      EXPECT_EQ(error_text(applied), "invalid configuration change: " + c.error);
+    }
+    EXPECT_EQ(member.node.conf_state(), c.after) << c.error;
+  }
+}
+
+TEST(Membership, AChangeAtOrBelowTheConfigurationsIndexChangesNothing) {
+  Solo member({1, 1, 1});
+  const ConfState stored{.voters = {0, 1}, .index = 3};
+  member.storage.set_conf_state(stored);
+  member.restart();
+  EXPECT_EQ(member.node.committed(), 3);
+  member.drain();
+  for (Index index : {2, 3}) {
+    EXPECT_EQ(must(member.node.apply_change(index, {{{kAddVoter, 5}}})), stored);
+  }
+}
+
+TEST(Membership, OneChangeAtATimeInForceWhenApplied) {
+  Solo leader({1, 1});
+  leader.win();
+  auto propose = [&] { return leader.node.propose_change({{kAddLearner, 3}}, {}); };
+  leader.answer({.type = MessageType::kAppendReply, .index = 3, .log_term = 2});
+  EXPECT_EQ(error_text(propose()), kInFlight) << "what it inherited is not yet applied";
+  leader.node.advance_apply_to(2);
+  EXPECT_EQ(must(propose()), 4);
+  EXPECT_EQ(leader.node.pending_change_index(), 4);
+
+  leader.answer({.type = MessageType::kAppendReply, .index = 4, .log_term = 2});
+  EXPECT_EQ(error_text(propose()), kInFlight);
+  EXPECT_THAT(leader.node.conf_state().learners, ElementsAre());
+  EXPECT_THAT(must(leader.node.apply_change(4, *leader.handed_out.at(3).change)).learners,
+              ElementsAre(3));
+  leader.node.advance_apply_to(4);
+  EXPECT_OK(propose());
+}
+
+TEST(Membership, AChangeThatLeavesNoVoterIsRefused) {
+  Group group(1);
+  EXPECT_EQ(error_text(group.node(0).propose_change({{kRemove, 0}}, {})),
+            "invalid configuration change: no voter would be left");
+  EXPECT_EQ(group.node(0).last_index(), 1);
+}
+
+TEST(Membership, AJointConfigurationNeedsBothMajoritiesAndIsLeftByItself) {
+  for (NodeId absent : {1, 2}) {
+    Group group(3, 2);
+    Index enter = group.node(0).last_index() + 1;
+    group.lose([&](const Message& m) { return m.to == absent && m.commit >= enter; });
+    group.change(0, {{kRemove, 1}, {kAddVoter, 2}});
+    EXPECT_TRUE(group.node(0).conf_state().joint());
+    EXPECT_EQ(group.node(0).committed(), enter);
+    group.heal();
+    group.run(kHeartbeatTicks);
+    EXPECT_EQ(group.node(2).conf_state(), (ConfState{.voters = {0, 2}, .index = enter + 1}));
+  }
+}
+
+TEST(Membership, ASmallerQuorumCommitsAtOnceWhatItCovers) {
+  Group group(2);
+  Index change = must(group.node(0).propose_change({{kRemove, 1}}, {}));
+  group[0].drive();
+  while (group[0].in_pass()) group[0].drive();
+  group.lose([=](const Message& message) { return message.index > change; });
+  Index behind = group.write(0);
+  EXPECT_EQ(group.node(0).committed(), behind);
+}
+
+TEST(Membership, ALeaderThatIsNoLongerAVoterStepsDown) {
+  for (ChangeKind kind : {kRemove, kAddLearner}) {
+    Group group(3);
+    group.change(0, {{kind, 0}});
+    EXPECT_EQ(group.leader(), std::nullopt);
+    group.run(5 * kElectionTicks);
+    EXPECT_NE(group.leader().value_or(0), 0);
+  }
+}
+
+// Member 1 asks for the vote of member 0, whose log is longer and who will never campaign again.
+TEST(Membership, TheLastVoterLearnsFromARefusedVoteThatItIsAlone) {
+  Group group(2);
+  Index change = must(group.node(0).propose_change({{kRemove, 0}}, {}));
+  group[0].drive();
+  while (group[0].in_pass()) group[0].drive();
+  group.lose([=](const Message& m) { return m.to == 1 && m.index >= change; });
+  group.write(0);
+  ASSERT_LT(group.node(1).committed(), change);
+  group.heal();
+  group.run(5 * kElectionTicks);
+  EXPECT_EQ(group.leader(), 1);
+}
+
+}  // namespace
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,59 @@
+#include "raft/core/testing/simulation.h"
+
+#include <chrono>
+
+#include "base/testing/test.h"
+
+namespace kelbrant::raft::core {
+namespace {
+
+// As many lives as fit into a few seconds, however this was compiled.
+void expect_sound(const Scenario& scenario) {
+  constexpr uint64_t kLeastRuns = 50;
+  constexpr uint64_t kMostRuns = 2000;
+  auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(4);
+  uint64_t seed = test_seed();
+  Tally tally;
+  for (uint64_t run = 0; run < kMostRuns; ++run, ++seed) {
+    if (run >= kLeastRuns && std::chrono::steady_clock::now() > deadline) break;
+    ASSERT_EQ(simulate(scenario, seed, tally), "") << "repeat with KELBRANT_TEST_SEED=" << seed;
+  }
+  EXPECT_GT(tally.commits, 0);
+  EXPECT_GT(tally.changes, 0);
+  EXPECT_GT(tally.reads, 0);
+  EXPECT_GT(tally.snapshots, 0);
+}
+
+TEST(Simulation, ThreeMembers) { expect_sound({.members = 3, .founders = 3}); }
+TEST(Simulation, FiveMembers) { expect_sound({.members = 5, .founders = 5}); }
+TEST(Simulation, OneMemberGrowsToThree) { expect_sound({.members = 3, .founders = 1}); }
+TEST(Simulation, ThreeMembersGrowToFive) { expect_sound({.members = 5, .founders = 3}); }
+
+// Each sabotage shows in about one life of a hundred.
+void expect_noticed(Sabotage sabotage, std::string_view as) {
+  Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage};
+  Tally tally;
+  uint64_t seed = test_seed();
+  for (int run = 0; run < 5000; ++run, ++seed) {
+    std::string violation = simulate(scenario, seed, tally);
+    if (!violation.ends_with(as)) continue;
+    EXPECT_EQ(simulate(scenario, seed, tally), violation) << "the seed does not repeat it";
+    return;
+  }
+  FAIL() << "never found that " << as;
+}
+
+TEST(Simulation, NoticesAnAcknowledgementBeforeTheWrite) {
+  expect_noticed(Sabotage::kAcknowledgeBeforeWrite, "a committed entry was lost");
+}
+
+TEST(Simulation, NoticesAVoteBeforeTheWrite) {
+  expect_noticed(Sabotage::kVoteBeforeWrite, "two leaders in one term");
+}
+
+TEST(Simulation, NoticesAReadWithoutAHeartbeat) {
+  expect_noticed(Sabotage::kReadWithoutHeartbeat, "a read was older than a write");
+}
+
+}  // namespace
+}  // namespace kelbrant::raft::core

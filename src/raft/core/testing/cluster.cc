@@ -1,0 +1,73 @@
+#include "raft/core/testing/cluster.h"
+
+#include <numeric>
+#include <utility>
+
+namespace kelbrant::raft::core {
+
+Cluster::Cluster(size_t size, size_t founders, const Config& config, Sabotage sabotage) {
+  for (NodeId id = 0; id < size; ++id) {
+    std::vector<NodeId> peers(id < founders ? founders : size);
+    std::iota(peers.begin(), peers.end(), 0);
+    Config own = config;
+    own.id = id;
+    own.seed += id;
+    members_.emplace_back(own, std::move(peers), sabotage, checker_, network_);
+  }
+}
+
+void Cluster::isolate(NodeId id) {
+  lose([id](const Message& message) { return message.from == id || message.to == id; });
+}
+
+void Cluster::deliver(Message message) {
+  if (is_lost_ && is_lost_(message)) return;
+  SimMember& receiver = members_[message.to];
+  receiver.receive(std::move(message));
+}
+
+void Cluster::settle() {
+  constexpr int kMostRounds = 100'000;
+  for (int round = 0; checker_.violation().empty(); ++round) {
+    bool busy = !network_.empty();
+    for (Message& message : std::exchange(network_, {})) deliver(std::move(message));
+    for (NodeId id = 0; id < size(); ++id) {
+      SimMember& member = members_[id];
+      bool stepped = member.drive() || member.apply() || member.confirm();
+      checker_.require(!stepped || round < kMostRounds, id, "never comes to rest");
+      busy |= stepped;
+    }
+    if (!busy) return;
+  }
+}
+
+void Cluster::run(uint64_t ticks) {
+  for (; ticks > 0; --ticks) {
+    for (SimMember& member : members_) {
+      if (member.idle()) member.node().tick();
+    }
+    settle();
+  }
+}
+
+std::optional<NodeId> Cluster::leader() {
+  std::optional<NodeId> found;
+  for (NodeId id = 0; id < size(); ++id) {
+    if (!members_[id].up() || node(id).role() != Role::kLeader) continue;
+    if (!found || node(id).term() > node(*found).term()) found = id;
+  }
+  return found;
+}
+
+Context Cluster::fresh_context() {
+  Context context{};
+  store_be(context.data(), ++requests_);
+  return context;
+}
+
+Result<Index> Cluster::propose(NodeId id, size_t padding) {
+  Context context = fresh_context();
+  return node(id).propose(Bytes(as_view(context)) + Bytes(padding, '.'), context);
+}
+
+}  // namespace kelbrant::raft::core

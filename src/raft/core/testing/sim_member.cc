@@ -1,0 +1,204 @@
+#include "raft/core/testing/sim_member.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "base/random.h"
+#include "base/testing/test.h"
+
+namespace kelbrant::raft::core {
+
+SimMember::SimMember(const Config& config, std::vector<NodeId> peers, Sabotage sabotage,
+                     Checker& checker, std::deque<Message>& network)
+    : config_(config),
+      sabotage_(sabotage),
+      checker_(checker),
+      network_(network),
+      disk_(std::move(peers)) {
+  restart();
+}
+
+void SimMember::restart() {
+  Index base = must(disk_.first_index()) - 1;
+  if (machine_.marker < base) restore(must(disk_.snapshot(base)));
+  config_.applied = std::max(base, std::min(machine_.marker, must(disk_.last_index())));
+  config_.seed = Random(config_.seed).next();
+  process_ = Process{.node = must(RawNode::create(config_, disk_)), .applied = config_.applied};
+  observe();
+}
+
+void SimMember::lose_log_after(Index last) {
+  disk_.append(must(disk_.entries(last, last + 1, 0)));
+  HardState hard_state = must(disk_.initial_state()).hard_state;
+  hard_state.commit = std::min(hard_state.commit, last);
+  disk_.set_hard_state(hard_state);
+}
+
+void SimMember::receive(Message message) {
+  if (in_pass()) {
+    process_->mailbox.push_back(std::move(message));
+  } else if (up()) {
+    step(std::move(message));
+  }
+}
+
+// Only an exchange with a leader who is already deposed can be at odds with a member's log.
+void SimMember::step(Message message) {
+  bool outdated = message.term < checker_.highest_term();
+  if (auto stepped = node().step(std::move(message)); !stepped) {
+    checker_.require(outdated, config_.id, stepped.error().message());
+  }
+  observe();
+}
+
+bool SimMember::drive() {
+  if (!up()) return false;
+  Process& process = *process_;
+  switch (process.stage) {
+    case Stage::kIdle:
+      if (!begin_pass()) return false;
+      process.stage = process.ready.snapshot ? Stage::kInstall : Stage::kWrite;
+      break;
+    case Stage::kInstall:
+      disk_.install(*process.ready.snapshot);
+      ++snapshots_installed_;
+      process.jobs = {process.ready.snapshot};
+      process.change.reset();
+      process.stage = Stage::kWrite;
+      break;
+    case Stage::kWrite:
+      write();
+      process.stage = Stage::kSendLate;
+      break;
+    case Stage::kSendLate:
+      send(process.ready.late_messages);
+      process.stage = Stage::kAdvance;
+      break;
+    case Stage::kAdvance:
+      process.stage = Stage::kIdle;
+      end_pass();
+  }
+  return true;
+}
+
+bool SimMember::begin_pass() {
+  if (!node().has_ready()) return false;
+  observe();
+  Ready& ready = process_->ready = must(node().ready());
+  for (const ReadState& state : ready.read_states) {
+    auto read = process_->reads.find(state.context);
+    if (read != process_->reads.end()) read->second.index = state.index;
+  }
+  serve_reads();
+  std::ranges::move(ready.committed_entries, std::back_inserter(process_->jobs));
+  sabotage_pass();
+  send(ready.early_messages);
+  return true;
+}
+
+void SimMember::sabotage_pass() {
+  using enum MessageType;
+  Ready& ready = process_->ready;
+  std::erase_if(ready.late_messages, [&](const Message& message) {
+    bool hasty = (sabotage_ == Sabotage::kAcknowledgeBeforeWrite && message.type == kAppendReply) ||
+                 (sabotage_ == Sabotage::kVoteBeforeWrite && message.type == kVoteReply);
+    if (hasty) ready.early_messages.push_back(message);
+    return hasty;
+  });
+  if (sabotage_ != Sabotage::kReadWithoutHeartbeat || process_->reads.empty()) return;
+  for (const Message& message : ready.early_messages) {
+    if (message.type != kHeartbeat) continue;
+    process_->mailbox.push_back({.type = kHeartbeatReply,
+                                 .from = message.to,
+                                 .to = message.from,
+                                 .term = message.term,
+                                 .round = message.round});
+  }
+}
+
+void SimMember::write() {
+  Ready& ready = process_->ready;
+  if (!ready.must_sync) return;
+  if (!ready.entries.empty()) {
+    checker_.saw_entries(config_.id, must(disk_.term(ready.entries[0].index - 1)), ready.entries);
+  }
+  disk_.append(std::move(ready.entries));
+  disk_.set_hard_state(*ready.hard_state);
+}
+
+void SimMember::end_pass() {
+  LightReady light = must(node().advance_append());
+  observe();
+  std::ranges::move(light.committed_entries, std::back_inserter(process_->jobs));
+  send(light.messages);
+  for (Message& message : std::exchange(process_->mailbox, {})) step(std::move(message));
+}
+
+void SimMember::send(std::vector<Message>& messages) {
+  for (Message& message : messages) {
+    checker_.saw_entries(config_.id, message.log_term, message.entries);
+    network_.push_back(std::move(message));
+  }
+}
+
+bool SimMember::apply() {
+  if (!up() || process_->change || process_->jobs.empty()) return false;
+  Process& process = *process_;
+  if (const Entry* entry = std::get_if<Entry>(&process.jobs.front())) {
+    checker_.require(entry->index == ++process.applied, config_.id, "applied out of order");
+    if (entry->is_change()) process.change = *entry;
+    if (!entry->command().empty() && entry->index > machine_.marker) {
+      machine_ = {entry->index, digest_after(machine_.digest, *entry)};
+    }
+  } else {
+    restore(*std::get<1>(process.jobs.front()));
+    process.applied = machine_.marker;
+  }
+  process.jobs.pop_front();
+  checker_.saw_state(config_.id, std::max(process.applied, machine_.marker), machine_.digest);
+  return true;
+}
+
+void SimMember::restore(const Snapshot& snapshot) {
+  machine_ = {snapshot.meta.index, load_le<uint64_t>(snapshot.data.data())};
+}
+
+bool SimMember::confirm() {
+  if (!idle() || node().applied() == process_->applied) return false;
+  if (auto entry = std::exchange(process_->change, std::nullopt)) {
+    disk_.set_conf_state(must(node().apply_change(entry->index, *entry->change)));
+  }
+  node().advance_apply_to(process_->applied);
+  observe();
+  serve_reads();
+  return true;
+}
+
+void SimMember::read(const Context& context) {
+  process_->reads[context] = {checker_.committed()};
+  node().read_index(context);
+}
+
+void SimMember::serve_reads() {
+  reads_served_ += std::erase_if(process_->reads, [&](const auto& pending) {
+    const PendingRead& read = pending.second;
+    if (!read.index || *read.index > node().applied()) return false;
+    checker_.require(*read.index >= read.at_least, config_.id, "a read was older than a write");
+    return true;
+  });
+}
+
+void SimMember::compact() {
+  confirm();
+  Index index = node().applied();
+  if (index < must(disk_.first_index()) || machine_.marker > index) return;
+  machine_.marker = index;
+  Snapshot snapshot{{node().conf_state(), index, must(disk_.term(index))}};
+  append_le(snapshot.data, machine_.digest);
+  disk_.compact(std::move(snapshot));
+}
+
+void SimMember::observe() { checker_.saw_member(node(), disk_, process_->checked); }
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,106 @@
+// A model of a group's driver and apply thread around one raw node, cut into steps so small that a
+// kill can fall between any two of persisting, sending, applying and confirming.
+
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "raft/core/memory_storage.h"
+#include "raft/core/raw_node.h"
+#include "raft/core/testing/checker.h"
+
+namespace kelbrant::raft::core {
+
+// A rule that the driver breaks, to show that the checker notices.
+enum class Sabotage {
+  kNone,
+  kAcknowledgeBeforeWrite,
+  kVoteBeforeWrite,
+  kReadWithoutHeartbeat,  // it answers the heartbeats of a read itself
+};
+
+class SimMember {
+ public:
+  // It starts at once, and sends by adding to `network`.
+  SimMember(const Config& config, std::vector<NodeId> peers, Sabotage sabotage, Checker& checker,
+            std::deque<Message>& network);
+
+  void kill() { process_.reset(); }
+  void restart();
+  // While it is down: as if nothing behind `last` had been synced.
+  void lose_log_after(Index last);
+
+  bool up() const { return process_.has_value(); }
+  bool in_pass() const { return up() && process_->stage != Stage::kIdle; }
+  // Only then may its node be called.
+  bool idle() const { return up() && !in_pass(); }
+
+  // Each takes one step, and says whether there was one to take.
+  bool drive();
+  bool apply();
+  bool confirm();
+
+  void receive(Message message);
+  void read(const Context& context);
+  void compact();
+
+  RawNode& node() { return process_->node; }
+  MemoryStorage& disk() { return disk_; }
+  uint64_t digest() const { return machine_.digest; }
+  uint64_t reads_served() const { return reads_served_; }
+  uint64_t snapshots_installed() const { return snapshots_installed_; }
+
+ private:
+  enum class Stage { kIdle, kInstall, kWrite, kSendLate, kAdvance };
+  using Job = std::variant<Entry, std::shared_ptr<const Snapshot>>;
+
+  // Durable, like the disk. Only commands and images move the marker.
+  struct Machine {
+    Index marker = 0;
+    uint64_t digest = 0;
+  };
+  struct PendingRead {
+    Index at_least;
+    std::optional<Index> index;
+  };
+  // What a kill takes.
+  struct Process {
+    RawNode node;
+    Stage stage = Stage::kIdle;
+    Ready ready;
+    std::vector<Message> mailbox;
+    std::deque<Job> jobs;
+    Index applied = 0;
+    std::optional<Entry> change;  // applied, and holding up the jobs until it is in force
+    std::map<Context, PendingRead> reads;
+    Index checked = 0;
+  };
+
+  bool begin_pass();
+  void write();
+  void end_pass();
+  void step(Message message);
+  void send(std::vector<Message>& messages);
+  void sabotage_pass();
+  void restore(const Snapshot& snapshot);
+  void serve_reads();
+  void observe();
+
+  Config config_;
+  Sabotage sabotage_;
+  Checker& checker_;
+  std::deque<Message>& network_;
+  MemoryStorage disk_;
+  Machine machine_;
+  std::optional<Process> process_;
+  uint64_t reads_served_ = 0;
+  uint64_t snapshots_installed_ = 0;
+};
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,300 @@
+#include "raft/core/testing/simulation.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "base/random.h"
+#include "base/testing/test.h"
+#include "raft/core/membership.h"
+#include "raft/core/testing/cluster.h"
+
+namespace kelbrant::raft::core {
+namespace {
+
+constexpr int kPhases = 20;
+constexpr int kStepsPerPhase = 1500;
+constexpr int kTicksToRecover = 1000;
+
+// Small limits, so that short logs run into them.
+Config random_config(Random& random) {
+  Config config = kQuickConfig;
+  config.seed = random.next();
+  config.max_append_bytes = random.one_in(2) ? 0 : random.below(2000);
+  config.max_unapplied_bytes = random.below(2000);
+  config.max_inflight_appends = random.between(1, 9);
+  return config;
+}
+
+class Simulation {
+ public:
+  Simulation(const Scenario& scenario, uint64_t seed, Tally& tally)
+      : random_(seed),
+        cluster_(scenario.members, scenario.founders, random_config(random_), scenario.sabotage),
+        tally_(tally),
+        quirks_(scenario.members),
+        resigned_(scenario.members) {}
+
+  std::string run() {
+    for (int phase = 0; phase < kPhases; ++phase) {
+      change_weather();
+      for (int step = 0; step < kStepsPerPhase && sound(); ++step) take_step();
+    }
+    if (sound()) recover();
+    tally_.commits += cluster_.checker().committed();
+    tally_.terms += cluster_.checker().highest_term();
+    for (NodeId id = 0; id < cluster_.size(); ++id) {
+      tally_.reads += cluster_[id].reads_served();
+      tally_.snapshots += cluster_[id].snapshots_installed();
+    }
+    return cluster_.checker().violation();
+  }
+
+ private:
+  struct Event {
+    void (Simulation::*happen)(NodeId);
+    uint64_t weight;
+    bool optional;  // a phase may leave it out, or have much more of it
+  };
+  // What ails one member for a phase.
+  struct Quirks {
+    bool slow_driver;
+    bool slow_apply;
+    bool crash_loop;
+  };
+
+  bool sound() { return cluster_.checker().violation().empty(); }
+  NodeId anyone() { return random_.below(cluster_.size()); }
+
+  // Faults hide each other when all are always on, so each phase draws its own mixture.
+  void change_weather() {
+    events_ = {
+        {&Simulation::drive, 2000, false}, {&Simulation::deliver, 700, false},
+        {&Simulation::apply, 600, false},  {&Simulation::tick, 150, false},
+        {&Simulation::revive, 60, false},  {&Simulation::propose, 30, true},
+        {&Simulation::read, 20, true},     {&Simulation::change_members, 15, true},
+        {&Simulation::transfer, 2, true},  {&Simulation::campaign, 10, true},
+        {&Simulation::compact, 4, true},   {&Simulation::drop, 10, true},
+        {&Simulation::repeat, 10, true},   {&Simulation::delay, 10, true},
+        {&Simulation::release, 10, true},  {&Simulation::split, 2, true},
+        {&Simulation::kill, 2, true},      {&Simulation::lose_tail, 3, true},
+        {&Simulation::resign, 1, true},    {&Simulation::depose, 3, true},
+    };
+    total_weight_ = 0;
+    for (Event& event : events_) {
+      if (event.optional) event.weight *= std::array{0, 0, 1, 1, 5}[random_.below(5)];
+      total_weight_ += event.weight;
+    }
+    for (Quirks& quirks : quirks_)
+      quirks = {random_.one_in(8), random_.one_in(5), random_.one_in(6)};
+    cluster_.heal();
+    if (random_.one_in(3)) split(anyone());
+  }
+
+  void take_step() {
+    uint64_t draw = random_.below(total_weight_);
+    auto event = events_.begin();
+    for (; draw >= event->weight; ++event) draw -= event->weight;
+    (this->*event->happen)(anyone());
+  }
+
+  void drive(NodeId id) {
+    if (quirks_[id].slow_driver && !random_.one_in(10)) return;
+    if (quirks_[id].crash_loop && cluster_[id].in_pass() && random_.one_in(5))
+      return cluster_[id].restart();
+    cluster_[id].drive();
+  }
+
+  void apply(NodeId id) {
+    if (quirks_[id].slow_apply && !random_.one_in(50)) return;
+    random_.one_in(3) ? cluster_[id].confirm() : cluster_[id].apply();
+  }
+
+  void tick(NodeId id) {
+    if (cluster_[id].idle()) cluster_.node(id).tick();
+  }
+
+  // Mostly the oldest one.
+  std::optional<Message> take_from(std::deque<Message>& messages) {
+    if (messages.empty()) return std::nullopt;
+    auto place = messages.begin() + (random_.one_in(8) ? random_.below(messages.size()) : 0);
+    Message message = std::move(*place);
+    messages.erase(place);
+    return message;
+  }
+
+  void deliver(NodeId) {
+    if (auto message = take_from(cluster_.network())) cluster_.deliver(std::move(*message));
+  }
+
+  void drop(NodeId) {
+    auto message = take_from(cluster_.network());
+    if (message && cluster_[message->from].idle() && random_.one_in(2)) {
+      cluster_.node(message->from).unreachable(message->to);
+    }
+  }
+
+  void repeat(NodeId) {
+    if (!cluster_.network().empty()) delayed_.push_back(cluster_.network().front());
+  }
+
+  void delay(NodeId) {
+    if (auto message = take_from(cluster_.network())) delayed_.push_back(std::move(*message));
+  }
+
+  void release(NodeId) {
+    std::ranges::reverse(delayed_);
+    if (auto message = take_from(delayed_)) cluster_.deliver(std::move(*message));
+  }
+
+  // Cuts off the leader, or one side from the other, or single links in one direction.
+  void split(NodeId id) {
+    uint64_t bits = random_.next();
+    switch (random_.below(4)) {
+      case 0:
+        return cluster_.isolate(cluster_.leader().value_or(id));
+      case 1:
+        return cluster_.lose([=](const Message& m) { return (bits >> m.from ^ bits >> m.to) & 1; });
+      case 2:
+        bits &= random_.next();
+        return cluster_.lose([=](const Message& m) { return bits >> (m.from * 8 + m.to) & 1; });
+      default:
+        return cluster_.heal();
+    }
+  }
+
+  void kill(NodeId id) { cluster_[id].kill(); }
+
+  // Everybody forgets the leader at once, and they all stand against each other.
+  void depose(NodeId id) {
+    cluster_[cluster_.leader().value_or(id)].restart();
+    for (NodeId rival = 0; rival < cluster_.size(); ++rival) campaign(rival);
+  }
+
+  void resign(NodeId id) {
+    if (!cluster_[id].up()) return;
+    cluster_.node(id).resign();
+    resigned_[id] = true;
+  }
+
+  void revive(NodeId id) {
+    if (cluster_[id].up() && !(resigned_[id] && random_.one_in(4))) return;
+    cluster_[id].restart();
+    resigned_[id] = false;
+  }
+
+  // Forgetting acknowledged entries is safe as long as every quorum still has them.
+  void lose_tail(NodeId id) {
+    Checker& checker = cluster_.checker();
+    const ConfState& conf = checker.newest_conf();
+    MemoryStorage& disk = cluster_[id].disk();
+    Index last = must(disk.last_index());
+    Index floor = std::max(checker.last_change(), must(disk.first_index()));
+    auto has_all = [&](NodeId voter) {
+      return cluster_[voter].disk().term(last).value_or(0) == must(disk.term(last));
+    };
+    if (last <= floor || last > checker.committed() || conf.index != checker.last_change() ||
+        conf.joint() || conf.voters.size() < 3 || !std::ranges::all_of(conf.voters, has_all)) {
+      return;
+    }
+    cluster_[id].kill();
+    cluster_[id].lose_log_after(random_.between(floor, last));
+    ++tally_.lost_tails;
+  }
+
+  // Clients find a leader more often than chance would, and not always the newest.
+  std::optional<NodeId> a_leader(NodeId first) {
+    for (size_t i = 0; i < cluster_.size(); ++i) {
+      NodeId id = (first + i) % cluster_.size();
+      if (cluster_[id].idle() && cluster_.node(id).role() == Role::kLeader) return id;
+    }
+    return std::nullopt;
+  }
+
+  void propose(NodeId id) {
+    if (auto leader = a_leader(id)) (void)cluster_.propose(*leader, random_.below(200));
+  }
+
+  void read(NodeId id) {
+    if (random_.one_in(2)) id = a_leader(id).value_or(id);
+    if (cluster_[id].idle()) cluster_[id].read(cluster_.fresh_context());
+  }
+
+  void change_members(NodeId id) {
+    auto leader = a_leader(id);
+    if (!leader) return;
+    using enum ChangeKind;
+    std::vector<Change> changes(random_.one_in(3) ? random_.between(2, 5) : 1);
+    for (Change& change : changes) {
+      change = {std::array{kAddVoter, kAddVoter, kAddVoter, kAddLearner, kRemove}[random_.below(5)],
+                anyone()};
+    }
+    if (cluster_.node(*leader).propose_change(changes, cluster_.fresh_context())) ++tally_.changes;
+  }
+
+  void transfer(NodeId id) {
+    if (auto leader = a_leader(id)) cluster_.node(*leader).transfer(anyone());
+  }
+
+  void campaign(NodeId id) {
+    if (cluster_[id].idle()) cluster_.node(id).campaign();
+  }
+
+  void compact(NodeId id) {
+    if (cluster_[id].idle()) cluster_[id].compact();
+  }
+
+  // Nobody writes until all have caught up, so that nothing but heartbeats can repair a loss.
+  void recover() {
+    cluster_.heal();
+    for (NodeId id = 0; id < cluster_.size(); ++id) {
+      if (!cluster_[id].up() || resigned_[id]) cluster_[id].restart();
+    }
+    for (int tick = 0; tick < kTicksToRecover && sound(); ++tick) {
+      cluster_.run(1);
+      auto leader = cluster_.leader();
+      if (leader && caught_up_with(*leader) && serves_clients(*leader)) return;
+    }
+    cluster_.checker().require(false, cluster_.leader().value_or(0), "the group stands still");
+  }
+
+  bool caught_up_with(NodeId leader) {
+    const ConfState& conf = cluster_.node(leader).conf_state();
+    return !conf.joint() && std::ranges::all_of(members_of(conf), [&](NodeId id) {
+      return cluster_.node(id).applied() == cluster_.node(leader).last_index() &&
+             cluster_.node(id).conf_state() == conf &&
+             cluster_[id].digest() == cluster_[leader].digest();
+    });
+  }
+
+  bool serves_clients(NodeId leader) {
+    if (!cluster_.propose(leader)) return false;
+    cluster_.settle();
+    auto serves_read = [&](NodeId id) {
+      uint64_t served = cluster_[id].reads_served();
+      cluster_[id].read(cluster_.fresh_context());
+      cluster_.settle();
+      return cluster_[id].reads_served() > served;
+    };
+    return caught_up_with(leader) &&
+           std::ranges::all_of(members_of(cluster_.node(leader).conf_state()), serves_read);
+  }
+
+  Random random_;
+  Cluster cluster_;
+  Tally& tally_;
+  std::vector<Event> events_;
+  uint64_t total_weight_ = 0;
+  std::deque<Message> delayed_;
+  std::vector<Quirks> quirks_;
+  std::vector<bool> resigned_;
+};
+
+}  // namespace
+
+std::string simulate(const Scenario& scenario, uint64_t seed, Tally& tally) {
+  return Simulation(scenario, seed, tally).run();
+}
+
+}  // namespace kelbrant::raft::core

@@ -1,0 +1,34 @@
+// One random life of a group, which its seed repeats exactly: messages are lost, repeated and
+// reordered, the network splits, members are killed between any two steps, clocks drift, and
+// meanwhile clients write, read, change the membership, transfer and compact. Then all is mended,
+// and every member has to catch up.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "raft/core/testing/sim_member.h"
+
+namespace kelbrant::raft::core {
+
+struct Scenario {
+  size_t members;
+  size_t founders;  // the others can join later
+  Sabotage sabotage = Sabotage::kNone;
+};
+
+// How much happened, so that a test can tell a quiet run from a sound one.
+struct Tally {
+  uint64_t commits = 0;
+  uint64_t terms = 0;
+  uint64_t changes = 0;
+  uint64_t reads = 0;
+  uint64_t snapshots = 0;
+  uint64_t lost_tails = 0;
+};
+
+// Adds to the tally, and returns the first promise that was broken; empty if none was.
+std::string simulate(const Scenario& scenario, uint64_t seed, Tally& tally);
+
+}  // namespace kelbrant::raft::core

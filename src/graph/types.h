@@ -1,0 +1,19 @@
+// The storage room's words that every file of this room uses.
+
+#pragma once
+
+#include "storage/ids.h"
+#include "storage/keys.h"
+#include "storage/store.h"
+
+namespace kelbrant::graph {
+
+using storage::AclTag;
+using storage::Cf;
+using storage::Key;
+using storage::Store;
+using storage::Uuid16;
+
+namespace keys = storage::keys;
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,111 @@
+#include "graph/work/checkpoints.h"
+
+#include "base/utf8.h"
+#include "graph/applied.h"
+#include "graph/rows.h"
+#include "storage/scan.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using HeaderFields = pb::EnrichCheckpointHeaderProjection;
+using storage::Walk;
+
+Result<EpisodeCheckpoints> scan_checkpoints(const Store& store, uint32_t shard,
+                                            wire::Result<pb::EnrichCheckpoint> decode(ByteView)) {
+  rivize::Txn txn = store.begin();
+  EpisodeCheckpoints checkpoints;
+  TRY(storage::scan_prefix(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard),
+                           [&](ByteView key, ByteView row) -> Result<> {
+                             const Uuid16 episode = TRY(checkpoint_episode(key));
+                             checkpoints.emplace_back(episode, TRY(decode(row)));
+                             return {};
+                           }));
+  return checkpoints;
+}
+
+wire::Result<pb::EnrichCheckpoint> decode_header_fields(ByteView row) {
+  HeaderFields fields = TRY(wire::decode<HeaderFields>(row));
+  return pb::EnrichCheckpoint{.state = fields.state,
+                              .attempt = fields.attempt,
+                              .lease = std::move(fields.lease),
+                              .session_uuid = Bytes(fields.session_uuid),
+                              .seq = fields.seq,
+                              .group_id = std::string(fields.group_id),
+                              .enrich_mode = fields.enrich_mode};
+}
+
+// A failed enrichment leaves its error where a stage's output would be.
+std::string last_error_in(ByteView row) {
+  const auto output = wire::decode<pb::EnrichCheckpointOutputProjection>(row);
+  return output ? utf8_lossy(output->stage_output_blob) : std::string();
+}
+
+EnrichmentCheckpointHeader make_header(const Uuid16& episode, HeaderFields fields, ByteView row) {
+  return {.episode_uuid = episode,
+          .state = fields.state,
+          .attempt = fields.attempt,
+          .lease = std::move(fields.lease),
+          .session_uuid = Bytes(fields.session_uuid),
+          .seq = fields.seq,
+          .group_id = std::string(fields.group_id),
+          .enrich_mode = fields.enrich_mode,
+          .last_error = fields.state == pb::EnrichState::kFailed ? last_error_in(row) : ""};
+}
+
+}  // namespace
+
+Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(rivize::Txn& txn, const Store& store,
+                                                            uint32_t shard, const Uuid16& episode) {
+  return get_record<pb::EnrichCheckpoint>(txn, store[Cf::kEnrichment],
+                                          keys::enrichment_key(shard, episode));
+}
+
+Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, uint32_t shard,
+                                                           const Uuid16& episode) {
+  rivize::Txn txn = store.begin();
+  return read_checkpoint(txn, store, shard, episode);
+}
+
+Result<Uuid16> checkpoint_episode(ByteView key) {
+  const std::optional<Uuid16> episode = keys::uuid_from_key(key);
+  if (!episode) return fail(GraphError::malformed("enrichment key is not shard·uuid(16)"));
+  return *episode;
+}
+
+Result<EpisodeCheckpoints> scan_enrichment(const Store& store, uint32_t shard) {
+  return scan_checkpoints(store, shard, wire::decode<pb::EnrichCheckpoint>);
+}
+
+Result<EpisodeCheckpoints> scan_enrichment_headers(const Store& store, uint32_t shard) {
+  return scan_checkpoints(store, shard, decode_header_fields);
+}
+
+Result<EnrichmentCheckpointPage> scan_enrichment_checkpoint_headers(
+    rivize::Txn& txn, const Store& store, uint32_t shard, std::string_view group_id,
+    const std::optional<Uuid16>& after, uint64_t limit) {
+  EnrichmentCheckpointPage page;
+  page.applied_index = TRY(read_applied_index_in_txn(txn, store, shard));
+  if (limit == 0) return page;
+
+  const auto list = [&](ByteView key, ByteView row) -> Result<Walk> {
+    const Uuid16 episode = TRY(checkpoint_episode(key));
+    HeaderFields fields = TRY(wire::decode<HeaderFields>(row));
+    if (fields.group_id != group_id) return Walk::kContinue;
+    if (page.headers.size() == limit) {
+      page.next_after = page.headers.back().episode_uuid;
+      return Walk::kStop;
+    }
+    page.headers.push_back(make_header(episode, std::move(fields), row));
+    return Walk::kContinue;
+  };
+  rivize::ColumnFamily& family = store[Cf::kEnrichment];
+  const Key prefix = keys::enrichment_prefix(shard);
+  TRY(after ? storage::scan_prefix_after(txn, family, prefix, keys::enrichment_key(shard, *after),
+                                         list)
+            : storage::scan_prefix(txn, family, prefix, list));
+  return page;
+}
+
+}  // namespace kelbrant::graph

@@ -6,7 +6,7 @@
 # calls the room is compiled after the headers are generated.
 #
 #   PROJECTIONS file  also generates pb/projections.h from the lines of that file
-#   DESCRIPTOR_SET    also defines wire::descriptor_set()
+#   PUBLISHED         also defines wire::descriptor_set(), and lists the records in pb/all_messages.h
 
 # What clients see through reflection, in this order: each file after those it imports.
 set(KELBRANT_PUBLISHED_SCHEMA
@@ -31,7 +31,7 @@ set(KELBRANT_PUBLISHED_SCHEMA
 find_program(PROTOC protoc REQUIRED)
 
 function(kelbrant_schema)
-  cmake_parse_arguments(PARSE_ARGV 0 arg "DESCRIPTOR_SET" "PACKAGE;NAMESPACE;PROJECTIONS" "FILES")
+  cmake_parse_arguments(PARSE_ARGV 0 arg "PUBLISHED" "PACKAGE;NAMESPACE;PROJECTIONS" "FILES")
   file(RELATIVE_PATH room ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" library ${room})
 
@@ -52,9 +52,9 @@ function(kelbrant_schema)
     list(APPEND inputs ${CMAKE_CURRENT_SOURCE_DIR}/${arg_PROJECTIONS})
     list(APPEND names projections.h projections.cc)
   endif()
-  if(arg_DESCRIPTOR_SET)
-    list(APPEND options descriptor_set)
-    list(APPEND names descriptor_set.cc)
+  if(arg_PUBLISHED)
+    list(APPEND options published)
+    list(APPEND names descriptor_set.cc all_messages.h)
   endif()
   list(TRANSFORM options PREPEND --kelbrant_opt=)
 

@@ -18,6 +18,9 @@ std::string emit_source(const Scope& scope, const FileDescriptor& file);
 std::string emit_projections_header(const Scope& scope, std::span<const Record> projections);
 std::string emit_projections_source(const Scope& scope, std::span<const Record> projections);
 
+// Defines `for_each_message`, for tests that try every record of the files.
+std::string emit_all_messages(const Scope& scope, std::span<const FileDescriptor* const> files);
+
 // Defines `wire::descriptor_set()`.
 std::string emit_descriptor_set(std::span<const FileDescriptor* const> files);
 

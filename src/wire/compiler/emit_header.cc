@@ -165,4 +165,21 @@ std::string emit_projections_header(const Scope& scope, std::span<const Record> 
   return writer.finish();
 }
 
+std::string emit_all_messages(const Scope& scope, std::span<const FileDescriptor* const> files) {
+  Output out;
+  out.line("{}\n\n#pragma once\n", kGeneratedNotice);
+  for (const FileDescriptor* file : files) out.line("#include \"{}\"", scope.header_of(*file));
+  out.line("\nnamespace {} {{\n", scope.home().cpp_namespace);
+  out.line("template <typename Visit>");
+  out.open("void for_each_message(Visit visit) {{");
+  for (const FileDescriptor* file : files) {
+    for (const Descriptor* message : all_messages(*file)) {
+      out.line("visit(std::type_identity<{}>());", scope.name_of(*message));
+    }
+  }
+  out.close("}\n");
+  out.line("}}  // namespace {}", scope.home().cpp_namespace);
+  return out.text();
+}
+
 }  // namespace kelbrant::wire::compiler

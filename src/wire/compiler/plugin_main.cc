@@ -2,7 +2,7 @@
 //
 //   home=PACKAGE=NAMESPACE=DIRECTORY  where the code of a package goes; also for imported ones
 //   projections=FILE                  generate projections.h and .cc from the lines of FILE
-//   descriptor_set                    generate descriptor_set.cc from the files, in their order
+//   published                         generate descriptor_set.cc and all_messages.h
 //
 // The last two go to the home of the first file.
 
@@ -30,7 +30,7 @@ using Result = std::expected<T, std::string>;
 struct Options {
   Homes homes;
   std::string projections;
-  bool descriptor_set = false;
+  bool published = false;
 };
 
 Result<Options> parse_options(const std::string& parameter) {
@@ -41,8 +41,8 @@ Result<Options> parse_options(const std::string& parameter) {
       options.homes[words[1]] = {words[2], words[3]};
     } else if (words.size() >= 2 && words[0] == "projections") {
       options.projections = option.substr(words[0].size() + 1);
-    } else if (option == "descriptor_set") {
-      options.descriptor_set = true;
+    } else if (option == "published") {
+      options.published = true;
     } else {
       return std::unexpected("unknown option " + option);
     }
@@ -110,7 +110,10 @@ Result<> generate(const Files& files, const Options& options, GeneratorContext& 
     write(scope, "projections.h", emit_projections_header(scope, *projections));
     write(scope, "projections.cc", emit_projections_source(scope, *projections));
   }
-  if (options.descriptor_set) write(scope, "descriptor_set.cc", emit_descriptor_set(files));
+  if (options.published) {
+    write(scope, "descriptor_set.cc", emit_descriptor_set(files));
+    write(scope, "all_messages.h", emit_all_messages(scope, files));
+  }
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <memory>
 
 #include <fmt/core.h>
 
@@ -16,17 +17,23 @@ std::string_view name_of(WireType type) {
   return kNames[std::to_underlying(type)];
 }
 
+// The target is nearly always empty, and making a string is quicker than assigning to one.
+void replace(std::string& target, std::string_view bytes) noexcept {
+  std::destroy_at(&target);
+  std::construct_at(&target, bytes);
+}
+
 }  // namespace
 
 const char* Reader::value(Blob, std::string& target, const char* at, const char* end) {
   std::string_view bytes;
-  if ((at = value(Blob{}, bytes, at, end))) target = bytes;
+  if ((at = value(Blob{}, bytes, at, end))) replace(target, bytes);
   return at;
 }
 
 const char* Reader::value(Text, std::string& target, const char* at, const char* end) {
   std::string_view text;
-  if ((at = value(Text{}, text, at, end))) target = text;
+  if ((at = value(Text{}, text, at, end))) replace(target, text);
   return at;
 }
 

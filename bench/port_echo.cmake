@@ -1,0 +1,1 @@
+kelbrant_bench(port_echo CALLS edge_testing)

@@ -1,0 +1,1 @@
+kelbrant_bench(stock_echo CALLS base USES grpc++)

@@ -1,0 +1,188 @@
+#include "edge/grpc/exchange.h"
+
+#include <utility>
+
+#include <fmt/core.h>
+
+namespace kelbrant::edge {
+namespace {
+
+// Replies stay in the handler's queue, and hold it back, while this much is waiting to be sent.
+constexpr size_t kEnoughBody = 64 << 10;
+
+}  // namespace
+
+std::shared_ptr<Exchange> Exchange::open(std::shared_ptr<Caller> caller, RequestHead request,
+                                         Carrier& carrier) {
+  auto exchange = std::make_shared<Exchange>(std::move(caller), std::move(request), carrier);
+  exchange->schedule();
+  if (!exchange->response_.call_dialect()) {
+    exchange->call_.finish(Status());
+  } else if (exchange->request_.too_large) {
+    exchange->call_.finish(resource_exhausted(
+        fmt::format("Request headers larger than max ({})", kMaxRequestHeaderBytes)));
+  } else {
+    exchange->gate_ = exchange->caller_->dispatcher.gate_for(exchange->request_.path);
+    exchange->start_deadline();
+  }
+  return exchange;
+}
+
+Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrier& carrier)
+    : caller_(std::move(caller)),
+      request_(std::move(request)),
+      carrier_(&carrier),
+      response_(request_),
+      target_(caller_->dispatcher.find(request_.path)),
+      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, inbox_rules()),
+      window_(*caller_, *this),
+      working_(caller_->working, *this),
+      unsent_(caller_->unsent_replies, *this),
+      deadline_(caller_->loop, [this] { expire(); }) {}
+
+Inbox::Rules Exchange::inbox_rules() const {
+  return {
+      .max_message_bytes = target_.route->options.max_request_bytes,
+      .single = !target_.route->streams_requests(),
+      .encoding_named = request_.headers.text("grpc-encoding").value_or("identity") != "identity",
+      .base64 = response_.call_dialect() == Dialect::kWebText};
+}
+
+void Exchange::start_deadline() {
+  const auto timeout = parse_timeout(request_.headers.text("grpc-timeout").value_or(""));
+  if (!timeout) return;
+  start_ + *timeout <= now() ? expire() : deadline_.set(start_ + *timeout);
+}
+
+void Exchange::expire() { call_.cancel(deadline_exceeded("Deadline Exceeded")); }
+
+void Exchange::receive(ByteView body) {
+  window_.on_received(body.size());
+  call_.receive(body);
+  schedule();
+}
+
+void Exchange::end_request() {
+  call_.end_requests();
+  schedule();
+}
+
+void Exchange::take_body(size_t count, Bytes& out) {
+  const bool had_enough = body_size() >= kEnoughBody;
+  response_.body().take(count, out);
+  if (body_size() >= kEnoughBody) return;
+  unsent_.resize(body_size());
+  if (had_enough && !response_.ended()) schedule();
+}
+
+void Exchange::detach() {
+  carrier_ = nullptr;
+  deadline_.clear();
+  window_.close();
+  unsent_.release();
+  working_.withdraw();
+  response_.body() = {};
+  call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
+}
+
+void Exchange::schedule() {
+  if (!std::exchange(scheduled_, true)) caller_->loop.wake(shared_from_this());
+}
+
+void Exchange::act() {
+  scheduled_ = false;
+  Outbox replies;
+  const bool collects = carrier_ != nullptr && !response_.ended() && body_size() < kEnoughBody;
+  LiveCall::News news;
+  do {
+    news = call_.poll(collects ? &replies : nullptr);
+  } while (advance(news));
+  if (carrier_ == nullptr) return;
+
+  if (news.finished) {
+    window_.close();
+  } else {
+    const bool single = !target_.route->streams_requests();
+    window_.update(news.intake, single ? stage_ == Stage::kAdmitted : news.intake.awaited);
+  }
+  if (collects) respond(news, replies);
+  carrier_->on_progress();
+}
+
+// Takes the call to its next stage if it can go there. True if that has brought news at once.
+bool Exchange::advance(const LiveCall::News& news) {
+  if (news.working) return false;
+  working_.resize(0);
+  if (news.finished) {
+    working_.withdraw();
+    return false;
+  }
+  if (stage_ == Stage::kNew && gate_ != nullptr) return start_gate();
+  if (stage_ == Stage::kHandled) return false;
+  stage_ = Stage::kAdmitted;
+  return start_handler(news.intake);
+}
+
+bool Exchange::start_gate() {
+  if (working_.acquire(1)) {
+    stage_ = Stage::kAtGate;
+    hand_over();
+  }
+  return false;
+}
+
+bool Exchange::start_handler(const LiveCall::Intake& intake) {
+  const Route& route = *target_.route;
+  if (!route.handler) {
+    call_.finish(unimplemented(""));
+    return true;
+  }
+  if (!route.streams_requests()) {
+    if (!intake.ready) return false;
+    if (intake.broken) return !call_.read().has_value();
+  }
+  if (!route.options.may_block) {
+    stage_ = Stage::kHandled;
+    call_.begin_work();
+    run();
+    return true;
+  }
+  if (!working_.acquire(1)) return false;
+  if (holds_stream_thread() && !caller_->dispatcher.try_open_stream()) {
+    call_.finish(resource_exhausted("Too many open streams."));
+    return true;
+  }
+  stage_ = Stage::kHandled;
+  hand_over();
+  return false;
+}
+
+bool Exchange::holds_stream_thread() const {
+  return target_.route->options.may_block && target_.route->kind != CallKind::kUnary;
+}
+
+void Exchange::hand_over() {
+  call_.begin_work();
+  caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
+}
+
+// The stage stands still while the call is being worked on.
+void Exchange::run() {
+  if (stage_ == Stage::kAtGate) {
+    return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
+  }
+  Result<> outcome = call_.cancelled() ? Result<>() : target_.route->handler(call_);
+  if (holds_stream_thread()) caller_->dispatcher.close_stream();
+  call_.end_handler(std::move(outcome));
+}
+
+void Exchange::respond(const LiveCall::News& news, Outbox& replies) {
+  if (!news.headers_due && !news.end) return;
+  if (!response_.begun() && !request_.too_large) {
+    caller_->dispatcher.record(target_, request_.path, now() - start_);
+  }
+  response_.extend(replies, news.end);
+  unsent_.resize(body_size());
+}
+
+}  // namespace kelbrant::edge

@@ -1,0 +1,90 @@
+// One request and its response, whatever the transport. The exchange takes the request through the
+// layers (CORS and gRPC-Web in `Response`, then metrics, gate and handler) and holds the deadline.
+//
+// It belongs to the loop of its connection. The transport's calls only leave notes; the work is
+// done when the exchange acts. A gate or handler on another thread shares its `LiveCall` and
+// nothing else, and keeps the exchange alive.
+
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+
+#include "edge/grpc/caller.h"
+#include "edge/grpc/http.h"
+#include "edge/grpc/live_call.h"
+#include "edge/grpc/request_window.h"
+#include "edge/grpc/response.h"
+#include "edge/runtime/event_loop.h"
+#include "edge/runtime/worker_pool.h"
+
+namespace kelbrant::edge {
+
+// The transport's side of an exchange.
+class Carrier {
+ public:
+  // There may be more of the response, or more room for the request.
+  virtual void on_progress() = 0;
+
+ protected:
+  ~Carrier() = default;
+};
+
+class Exchange final : public Actor, private Job {
+ public:
+  static std::shared_ptr<Exchange> open(std::shared_ptr<Caller> caller, RequestHead request,
+                                        Carrier& carrier);
+  Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrier& carrier);
+
+  void receive(ByteView body);
+  void end_request();
+
+  // Whether the call has passed the gate and waits for its requests.
+  bool admitted() const { return stage_ == Stage::kAdmitted || stage_ == Stage::kHandled; }
+
+  // How many more bytes of the request are welcome now.
+  size_t room() const { return window_.room(); }
+
+  const Response& response() const { return response_; }
+  size_t body_size() { return response_.body().size(); }
+  void take_body(size_t count, Bytes& out);
+
+  // The transport is done with the exchange, which cancels a call that has not ended. It must say
+  // so before it lets go.
+  void detach();
+
+  void act() override;
+
+ private:
+  enum class Stage { kNew, kAtGate, kAdmitted, kHandled };
+
+  Inbox::Rules inbox_rules() const;
+  bool holds_stream_thread() const;
+  void schedule();
+  void start_deadline();
+  void expire();
+  bool advance(const LiveCall::News& news);
+  bool start_gate();
+  bool start_handler(const LiveCall::Intake& intake);
+  void hand_over();
+  void run() override;
+  void respond(const LiveCall::News& news, Outbox& replies);
+
+  const std::shared_ptr<Caller> caller_;
+  const RequestHead request_;
+  const Instant start_ = now();
+  Carrier* carrier_;  // null once detached
+  Response response_;
+  const Dispatcher::Target target_;
+  const Gate* gate_ = nullptr;
+  LiveCall call_;
+  RequestWindow window_;
+  Claim working_;
+  Claim unsent_;
+  Timer deadline_;
+  Stage stage_ = Stage::kNew;
+  bool scheduled_ = false;
+};
+
+}  // namespace kelbrant::edge

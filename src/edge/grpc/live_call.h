@@ -1,0 +1,107 @@
+// Where a handler's thread and an I/O thread meet. The handler has the face of `RawCall`; the
+// call's `Exchange` has the rest, and is woken whenever there is something new for it to `poll`.
+
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <stop_token>
+
+#include "base/mutex.h"
+#include "edge/call.h"
+#include "edge/grpc/http.h"
+#include "edge/grpc/inbox.h"
+#include "edge/grpc/outbox.h"
+#include "edge/routes.h"
+#include "edge/runtime/event_loop.h"
+
+namespace kelbrant::edge {
+
+class LiveCall final : public RawCall {
+ public:
+  // The state of the requests.
+  struct Intake {
+    size_t unread = 0;
+    size_t assembling = 0;  // see `Inbox`
+    uint64_t taken = 0;     // messages that the handler has read
+    bool ready = false;     // a read would not wait
+    bool awaited = false;   // the handler is waiting in a read
+    bool broken = false;    // the next read fails
+  };
+
+  struct News {
+    Intake intake;
+    bool working = false;       // a gate or a handler has the call
+    bool headers_due = false;   // the handler wants the response to begin
+    bool finished = false;      // the status is settled
+    std::optional<Status> end;  // the status, once all replies before it were collected
+  };
+
+  // The owner holds this object and outlives every use of it.
+  LiveCall(EventLoop& loop, Actor& owner, const RequestHead& head, const Peer& peer,
+           const Route& route, Inbox::Rules rules)
+      : loop_(loop), owner_(owner), head_(head), peer_(peer), route_(route), inbox_(rules) {}
+
+  std::string_view path() const override { return head_.path; }
+  const Metadata& metadata() const override { return head_.headers; }
+  const Peer& peer() const override { return peer_; }
+  bool cancelled() const override { return cancelled_; }
+  bool sleep_for(std::chrono::nanoseconds duration) override;
+  std::stop_token stop_token() override;
+  Result<std::optional<Bytes>> read() override;
+  void send_headers() override;
+  Result<> write(Bytes reply) override;
+  Offer try_write(Bytes reply) override;
+  void finish(Status status) override;
+  std::shared_ptr<RawCall> hold() override;
+
+  // For the I/O thread.
+  void receive(ByteView body);
+  void end_requests();
+  void begin_work();
+  News poll(Outbox* collect_into);
+
+  // Tells the handler to stop. Unless the status is settled, it is this one and queued replies are
+  // dropped.
+  void cancel(Status status);
+
+  // For the thread that ran the gate or the handler.
+  void end_gate(Result<> verdict);
+  void end_handler(Result<> outcome);
+
+ private:
+  bool has_room() const REQUIRES(mutex_);
+  Result<> check_writable(const Bytes& reply) REQUIRES(mutex_);
+  void queue(Bytes reply) REQUIRES(mutex_);
+  Status ended_error() const REQUIRES(mutex_);
+  void settle(Status status) REQUIRES(mutex_);
+  void drop_hold();
+  void notify() REQUIRES(mutex_);
+
+  // Once the status is settled only a running gate or handler uses the loop and the route: a held
+  // call may outlive both.
+  EventLoop& loop_;
+  Actor& owner_;
+  const RequestHead& head_;
+  const Peer& peer_;
+  const Route& route_;
+  std::atomic<bool> cancelled_ = false;
+
+  Mutex mutex_;  // taken before the loop's
+  CondVar changed_;
+  Inbox inbox_ GUARDED_BY(mutex_);
+  uint64_t taken_ GUARDED_BY(mutex_) = 0;
+  size_t readers_ GUARDED_BY(mutex_) = 0;
+  Outbox outbox_ GUARDED_BY(mutex_);
+  size_t queued_ GUARDED_BY(mutex_) = 0;
+  size_t holds_ GUARDED_BY(mutex_) = 0;
+  bool working_ GUARDED_BY(mutex_) = false;
+  bool headers_due_ GUARDED_BY(mutex_) = false;
+  bool owner_woken_ GUARDED_BY(mutex_) = false;
+  std::optional<Status> status_ GUARDED_BY(mutex_);
+  std::stop_source stop_ GUARDED_BY(mutex_){std::nostopstate};
+};
+
+}  // namespace kelbrant::edge

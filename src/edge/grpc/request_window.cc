@@ -1,0 +1,50 @@
+#include "edge/grpc/request_window.h"
+
+#include <algorithm>
+
+namespace kelbrant::edge {
+namespace {
+
+// Keeps a long upload flowing over a link with some delay.
+constexpr size_t kReadAhead = 1 << 20;
+
+}  // namespace
+
+void RequestWindow::on_received(size_t bytes) {
+  received_ += bytes;
+  room_ -= std::min(room_, bytes);
+}
+
+void RequestWindow::update(const LiveCall::Intake& intake, bool wanted) {
+  if (intake.taken != taken_at_loan_) loan_.resize(0);
+
+  if (intake.awaited && received_ > kCallWindow && read_ahead_.held() == 0 &&
+      !read_ahead_.acquire(kReadAhead)) {
+    read_ahead_.withdraw();
+  }
+
+  // To announce a message is not enough for a loan: the caller must be sending it.
+  const size_t window = kCallWindow + read_ahead_.held();
+  const bool needs_loan =
+      wanted && loan_.held() == 0 && intake.assembling > window && intake.unread >= kCallWindow / 2;
+  if (!needs_loan) {
+    replies_read_.withdraw();
+    loan_.withdraw();
+  } else if (!replies_read_.acquire(0)) {
+    loan_.withdraw();
+  } else if (loan_.acquire(intake.assembling)) {
+    taken_at_loan_ = intake.taken;
+  }
+
+  const size_t capacity = window + loan_.held();
+  room_ = intake.broken ? 0 : capacity - std::min(capacity, intake.unread);
+}
+
+void RequestWindow::close() {
+  read_ahead_.release();
+  loan_.release();
+  replies_read_.release();
+  room_ = 0;
+}
+
+}  // namespace kelbrant::edge

@@ -1,0 +1,43 @@
+// How many more request bytes one call may be sent.
+//
+// A call that nobody reads never holds more than its small window. A message that does not fit into
+// that gets a loan of its whole size, and only while someone is waiting for it. So every loan can
+// be completed and is then paid back, and no call waits for memory that an unread one holds.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "edge/grpc/caller.h"
+#include "edge/grpc/live_call.h"
+#include "edge/runtime/quota.h"
+
+namespace kelbrant::edge {
+
+class RequestWindow {
+ public:
+  RequestWindow(Caller& caller, Actor& owner)
+      : read_ahead_(caller.read_ahead, owner),
+        loan_(caller.large_messages, owner),
+        replies_read_(caller.unsent_replies, owner) {}
+
+  size_t room() const { return room_; }
+
+  void on_received(size_t bytes);
+
+  // `wanted`: the next message would be taken as soon as it is whole.
+  void update(const LiveCall::Intake& intake, bool wanted);
+
+  void close();
+
+ private:
+  Claim read_ahead_;
+  Claim loan_;
+  Claim replies_read_;  // holds nothing: a place in line while too many replies are unsent
+  uint64_t taken_at_loan_ = 0;
+  uint64_t received_ = 0;
+  size_t room_ = kCallWindow;
+};
+
+}  // namespace kelbrant::edge

@@ -1,0 +1,91 @@
+#include "edge/runtime/worker_pool.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/result.h"
+
+namespace kelbrant::edge {
+namespace {
+
+constexpr std::chrono::seconds kMaxIdleTime(10);
+
+}  // namespace
+
+WorkerPool::WorkerPool(std::string thread_name, size_t max_threads)
+    : thread_name_(std::move(thread_name)), max_threads_(max_threads) {
+  // The last worker never retires, so jobs go on even if no further thread can be started.
+  MutexLock lock(mutex_);
+  call_worker();
+  INVARIANT(!workers_.empty(), "a worker thread can be started");
+}
+
+void WorkerPool::submit(std::span<std::shared_ptr<Job>> jobs) {
+  MutexLock lock(mutex_);
+  for (std::shared_ptr<Job>& job : jobs) jobs_.push_back(std::move(job));
+  call_worker();
+}
+
+void WorkerPool::call_worker() {
+  if (one_is_coming_) return;
+  if (!idle_.empty()) {
+    Worker& worker = *idle_.back();
+    idle_.pop_back();
+    worker.called = one_is_coming_ = true;
+    worker.call.notify_one();
+  } else if (workers_.size() < max_threads_) {
+    const auto worker = workers_.emplace(workers_.end());
+    auto thread = Thread::try_start(thread_name_, [this, worker] { work(worker); });
+    if (!thread) return workers_.pop_back();
+    worker->thread = std::move(*thread);
+    one_is_coming_ = true;
+  }
+}
+
+void WorkerPool::work(Workers::iterator self) {
+  Workers predecessor;  // joined once the lock is released
+  MutexLock lock(mutex_);
+  do {
+    one_is_coming_ = false;
+    while (!jobs_.empty() && !stopping_) {
+      std::shared_ptr<Job> job = std::move(jobs_.front());
+      jobs_.pop_front();
+      if (!jobs_.empty()) call_worker();
+      MutexUnlock unlock(mutex_);
+      std::exchange(job, nullptr)->run();
+    }
+  } while (await_call(*self));
+  if (stopping_) return;
+  predecessor.swap(retired_);
+  retired_.splice(retired_.end(), workers_, self);
+}
+
+// False if the worker is to leave.
+bool WorkerPool::await_call(Worker& self) {
+  self.called = false;
+  idle_.push_back(&self);
+  while (!self.called && !stopping_) {
+    if (workers_.size() == 1) {
+      self.call.wait(mutex_);
+    } else if (!self.call.wait_for(mutex_, kMaxIdleTime) && workers_.size() > 1) {
+      break;
+    }
+  }
+  if (!self.called) std::erase(idle_, &self);
+  return self.called;
+}
+
+void WorkerPool::stop() {
+  Workers leaving;
+  {
+    MutexLock lock(mutex_);
+    stopping_ = true;
+    jobs_.clear();
+    for (Worker* worker : idle_) worker->call.notify_one();
+    leaving.swap(workers_);
+    leaving.splice(leaving.end(), retired_);
+  }
+  for (Worker& worker : leaving) worker.thread.join();
+}
+
+}  // namespace kelbrant::edge

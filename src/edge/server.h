@@ -1,0 +1,63 @@
+// The one port of a node: it answers gRPC over HTTP/2 and gRPC-Web over HTTP/2 and HTTP/1.1, in
+// plaintext or TLS. A request passes CORS, the translation of gRPC-Web, the metrics and the gate on
+// its way to a handler; docs/port.md tells how.
+//
+//   auto listener = TRY(Listener::bind("127.0.0.1:50051"));
+//   ... start the node, let its services fill a `Routes` ...
+//   auto server = TRY(Server::start(std::move(listener), std::move(routes), {.metrics = metrics}));
+
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "edge/gate.h"
+#include "edge/listener.h"
+#include "edge/metrics.h"
+#include "edge/routes.h"
+
+namespace kelbrant::edge {
+
+struct TlsConfig {
+  std::string cert_chain_pem;  // the port's own certificate first
+  std::string key_pem;
+
+  // With this, every caller must present a certificate that one of these has issued.
+  std::optional<std::string> client_ca_pem;
+
+  // Otherwise: whether to ask for a certificate without demanding or checking one. The request
+  // names only the issuer of the port's own, so that browsers do not ask their users.
+  bool ask_client_cert = false;
+};
+
+struct Timeouts {
+  // For a new connection to finish its handshake and say what it speaks, for the head of an
+  // HTTP/1.1 request, and for the rest of one that has already been answered.
+  std::chrono::milliseconds opening = std::chrono::seconds(20);
+
+  std::chrono::milliseconds ping_interval = std::chrono::seconds(5);
+  std::chrono::milliseconds ping_answer = std::chrono::seconds(3);
+};
+
+struct ServerOptions {
+  std::optional<TlsConfig> tls;
+  std::shared_ptr<const Gate> gate;     // without one every method is open
+  std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
+  size_t io_threads = 0;                // 0: one for every two cores
+  Timeouts timeouts;
+};
+
+class Server {
+ public:
+  // Serves on threads of its own. Fails only for TLS material that cannot be used.
+  static ServeResult<std::unique_ptr<Server>> start(Listener listener, Routes routes,
+                                                    ServerOptions options = {});
+
+  // Closes the port and every connection, cancels the calls and waits for their handlers.
+  virtual ~Server() = default;
+};
+
+}  // namespace kelbrant::edge

@@ -1,0 +1,14 @@
+// HTTP/1.1, over which browsers send gRPC-Web: one exchange after another on a connection that is
+// kept alive. An offer to upgrade is ignored.
+
+#pragma once
+
+#include <memory>
+
+#include "edge/transport/connection.h"
+
+namespace kelbrant::edge {
+
+std::unique_ptr<Session> make_http1_session(Connection& connection);
+
+}  // namespace kelbrant::edge

@@ -1,0 +1,37 @@
+// Pings the peer of an HTTP/2 connection, and closes the connection if the answer does not come.
+//
+// On a slow link a ping, or its answer, stands in line behind messages. So the wait goes on for as
+// long as bulk that is ahead of either keeps moving.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+
+#include "edge/runtime/event_loop.h"
+#include "edge/transport/connection.h"
+
+namespace kelbrant::edge {
+
+class KeepAlive {
+ public:
+  KeepAlive(Connection& connection, std::function<void()> send_ping);
+
+  void on_answer();
+  void on_request_bytes(size_t count) { received_ += count; }
+
+ private:
+  void on_time();
+  uint64_t bulk_moved() const;
+
+  Connection& connection_;
+  const std::function<void()> send_ping_;
+  Timer timer_;
+  std::optional<Instant> pinged_at_;
+  uint64_t ping_position_ = 0;  // in the connection's output
+  uint64_t received_ = 0;
+  uint64_t moved_before_ = 0;
+};
+
+}  // namespace kelbrant::edge

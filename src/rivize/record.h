@@ -43,7 +43,8 @@ inline constexpr uint8_t kReservedFlag = 0x10;
 // The most that an encoded record takes beyond its key and value.
 inline constexpr size_t kMaxRecordOverhead = 1 + 4 * kMaxVarintSize;
 
-void append_record(Bytes& out, const RecordRef& record);
+// The stored key is `key_prefix` followed by the record's own.
+void append_record(Bytes& out, const RecordRef& record, ByteView key_prefix = {});
 
 // Appends the record with `offset` in place of its value.
 void append_spilled_record(Bytes& out, const RecordRef& record, uint64_t offset);

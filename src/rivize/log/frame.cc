@@ -1,0 +1,84 @@
+#include "rivize/log/frame.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/hash.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+constexpr size_t kHeaderSize = 8;
+constexpr uint64_t kReadAhead = 1 << 20;
+
+// Hands out consecutive pieces of a file.
+class FileReader {
+ public:
+  FileReader(const File& file, uint64_t size) : file_(file), unread_(size) {}
+
+  uint64_t remaining() const { return buffer_.size() - taken_ + unread_; }
+
+  // At most `remaining` bytes. The view holds until the next call.
+  Result<ByteView> take(size_t size) {
+    if (const size_t buffered = buffer_.size() - taken_; buffered < size) {
+      const uint64_t more = std::min(std::max<uint64_t>(size - buffered, kReadAhead), unread_);
+      buffer_.erase(0, taken_);
+      buffer_.resize(buffered + more);
+      taken_ = 0;
+      TRY(file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered)));
+      offset_ += more;
+      unread_ -= more;
+    }
+    taken_ += size;
+    return ByteView(buffer_).substr(taken_ - size, size);
+  }
+
+ private:
+  const File& file_;
+  uint64_t offset_ = 0;
+  uint64_t unread_;
+  Bytes buffer_;
+  size_t taken_ = 0;
+};
+
+bool decode_payload(ByteView payload, std::vector<RecordRef>& records) {
+  records.clear();
+  const char* const end = payload.data() + payload.size();
+  for (const char* at = payload.data(); at != end;) {
+    Entry entry;
+    at = decode_entry(at, end, entry);
+    if (at == nullptr || entry.spilled) return false;
+    records.push_back(entry);
+  }
+  return true;
+}
+
+}  // namespace
+
+FrameBuilder::FrameBuilder(Bytes& out) : out_(out), start_(out.size()) {
+  out_.append(kHeaderSize, '\0');
+}
+
+void FrameBuilder::finish() {
+  const ByteView payload = ByteView(out_).substr(start_ + kHeaderSize);
+  store_le(&out_[start_], static_cast<uint32_t>(payload.size()));
+  store_le(&out_[start_ + 4], crc32(payload));
+}
+
+Result<> read_frames(const File& file, FrameVisitor visit) {
+  FileReader reader(file, TRY(file.size()));
+  std::vector<RecordRef> records;
+  while (reader.remaining() >= kHeaderSize) {
+    const ByteView header = TRY(reader.take(kHeaderSize));
+    const auto size = load_le<uint32_t>(header.data());
+    const auto checksum = load_le<uint32_t>(header.data() + 4);
+    // The checksum of nothing is 0, so zeros would pass for empty frames and lead over a lost page.
+    if (size == 0 || size > reader.remaining()) break;
+    const ByteView payload = TRY(reader.take(size));
+    if (crc32(payload) != checksum || !decode_payload(payload, records)) break;
+    visit(records);
+  }
+  return {};
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,22 @@
+#include "rivize/log/poison.h"
+
+#include <fmt/core.h>
+
+namespace kelbrant::rivize {
+
+void Poison::set(std::string_view what, std::string_view cause) {
+  {
+    MutexLock lock(mutex_);
+    if (set_) return;
+    reason_ = fmt::format("{} failed: {}", what, cause);
+    set_ = true;
+  }
+  on_set_();
+}
+
+VeskError Poison::error() const {
+  MutexLock lock(mutex_);
+  return VeskError(VeskError::Kind::kPoisoned, reason_);
+}
+
+}  // namespace kelbrant::rivize

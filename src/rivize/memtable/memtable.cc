@@ -1,0 +1,119 @@
+#include "rivize/memtable/memtable.h"
+
+#include <new>
+
+namespace kelbrant::rivize {
+
+// Followed in memory by its value, and then by its key if that is `respelled`.
+struct Version {
+  const Version* older;
+  uint64_t seq;
+  int64_t expiry;
+  uint64_t value_size : 61;
+  bool tombstone : 1;
+  bool reserved : 1;
+  bool respelled : 1;  // the key equals that of the node, but in another case
+
+  RecordRef record(const KeyNode& node) const {
+    const char* const value = reinterpret_cast<const char*>(this + 1);
+    return {.key = respelled ? ByteView(value + value_size, node.key().size()) : node.key(),
+            .value = {value, value_size},
+            .seq = seq,
+            .expiry = expiry,
+            .tombstone = tombstone,
+            .reserved = reserved};
+  }
+};
+
+namespace {
+
+const Version* version_at(const KeyNode& node, uint64_t seq) {
+  const Version* version = node.newest();
+  while (version != nullptr && version->seq > seq) version = version->older;
+  return version;
+}
+
+}  // namespace
+
+Memtable::Memtable(Comparator comparator)
+    : comparator_(comparator), index_(comparator), keys_(comparator) {}
+
+void Memtable::put(const RecordRef& record, uint64_t hash) {
+  KeyNode* const node = index_.find({record.key, hash});
+  const Version* older = node == nullptr ? nullptr : node->newest();
+  if (older != nullptr && older->seq > record.seq) return;
+  if (older != nullptr && older->seq == record.seq) older = older->older;
+
+  const bool respelled = node != nullptr && !comparator_.is_hashable() && node->key() != record.key;
+  const ByteView spelling = respelled ? record.key : ByteView();
+  char* const start = versions_.allocate(sizeof(Version) + record.value.size() + spelling.size());
+  const Version* const version = new (start) Version{.older = older,
+                                                     .seq = record.seq,
+                                                     .expiry = record.expiry,
+                                                     .value_size = record.value.size(),
+                                                     .tombstone = record.tombstone,
+                                                     .reserved = record.reserved,
+                                                     .respelled = respelled};
+  char* const value = start + sizeof(Version);
+  spelling.copy(value + record.value.copy(value, record.value.size()), spelling.size());
+
+  if (node != nullptr) {
+    node->set_newest(version);
+  } else {
+    index_.add(hash, keys_.insert(record.key, version));
+  }
+  if (record.seq > max_seq()) max_seq_.store(record.seq, std::memory_order_relaxed);
+}
+
+std::optional<RecordRef> Memtable::get(const LookupKey& key, uint64_t seq) const {
+  const KeyNode* const node = index_.find(key);
+  const Version* const version = node == nullptr ? nullptr : version_at(*node, seq);
+  if (version == nullptr) return std::nullopt;
+  return version->record(*node);
+}
+
+Result<> Memtable::for_each(uint64_t oldest_snapshot,
+                            FunctionRef<Result<>(const RecordRef&)> visit) const {
+  for (const KeyNode* node = keys_.first(); node != nullptr; node = node->next()) {
+    for (const Version* version = node->newest(); version != nullptr; version = version->older) {
+      TRY(visit(version->record(*node)));
+      if (version->seq <= oldest_snapshot) break;
+    }
+  }
+  return {};
+}
+
+void MemtableCursor::seek(ByteView key, uint64_t seq) {
+  forward_from(memtable_->keys_.first_from(key));
+  if (valid_ && entry_.seq > seq && memtable_->comparator_.equal(entry_.key, key)) next();
+}
+
+void MemtableCursor::seek_for_prev(ByteView key, uint64_t seq) {
+  const KeyNode* const node = memtable_->index_.find(hashed_key(memtable_->comparator_, key));
+  if (node != nullptr && stand_on(node) && entry_.seq >= seq) return;
+  backward_from(memtable_->keys_.last_before(key));
+}
+
+void MemtableCursor::forward_from(const KeyNode* node) {
+  valid_ = false;
+  while (node != nullptr && !stand_on(node)) node = node->next();
+}
+
+void MemtableCursor::backward_from(const KeyNode* node) {
+  valid_ = false;
+  while (node != nullptr && !stand_on(node)) node = memtable_->keys_.last_before(node->key());
+}
+
+// False if the key is newer than the reader.
+bool MemtableCursor::stand_on(const KeyNode* node) {
+  __builtin_prefetch(node->next());
+  const Version* const version = version_at(*node, read_seq_);
+  if (version == nullptr) return false;
+  node_ = node;
+  static_cast<RecordRef&>(entry_) = version->record(*node);
+  entry_.value_size = version->value_size;
+  entry_.seq = shown_seq_.value_or(version->seq);
+  return valid_ = true;
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,79 @@
+// The writes of one column family that are not in a table yet. Each key is held once, in a skip
+// list for order and a hash index for point reads, with its versions chained behind it, the newest
+// first; so a key that is overwritten all the time costs neither a search nor a slower scan.
+//
+// One thread at a time writes; any number read meanwhile, without a lock. Which versions they see
+// is decided by their sequence. Nothing is removed or moved until the memtable goes.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "base/function_ref.h"
+#include "rivize/comparator.h"
+#include "rivize/cursor.h"
+#include "rivize/error.h"
+#include "rivize/memtable/arena.h"
+#include "rivize/memtable/key_index.h"
+#include "rivize/memtable/skip_list.h"
+#include "rivize/record.h"
+
+namespace kelbrant::rivize {
+
+class Memtable {
+ public:
+  explicit Memtable(Comparator comparator);
+
+  // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
+  // dropped: only replay brings those, and then nobody reads at an old sequence.
+  void put(const RecordRef& record, uint64_t hash);
+
+  // The key's newest version at or below the sequence.
+  std::optional<RecordRef> get(const LookupKey& key, uint64_t seq) const;
+
+  // Visits, in internal order, the versions that a reader at `oldest_snapshot` or later can see.
+  Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
+
+  uint64_t max_seq() const { return max_seq_.load(std::memory_order_relaxed); }
+  bool empty() const { return keys_.first() == nullptr; }
+
+ private:
+  friend class MemtableCursor;
+
+  const Comparator comparator_;
+  KeyIndex index_;
+  SkipList keys_;
+  Arena versions_;  // apart from the keys, so that a search stays within less memory
+  std::atomic<uint64_t> max_seq_ = 0;
+};
+
+// Shows of each key only the version that a reader at one sequence sees, tombstones included. It
+// borrows the memtable.
+class MemtableCursor final : public Cursor {
+ public:
+  // With `shown_seq`, every entry claims that sequence in place of its own.
+  MemtableCursor(const Memtable& memtable, uint64_t read_seq,
+                 std::optional<uint64_t> shown_seq = {})
+      : memtable_(&memtable), read_seq_(read_seq), shown_seq_(shown_seq) {}
+
+  void seek(ByteView key, uint64_t seq) override;
+  void seek_for_prev(ByteView key, uint64_t seq) override;
+  void seek_to_first() override { forward_from(memtable_->keys_.first()); }
+  void seek_to_last() override { backward_from(memtable_->keys_.last()); }
+  void next() override { forward_from(node_->next()); }
+  void prev() override { backward_from(memtable_->keys_.last_before(node_->key())); }
+
+ private:
+  void forward_from(const KeyNode* node);
+  void backward_from(const KeyNode* node);
+  bool stand_on(const KeyNode* node);
+
+  const Memtable* memtable_;
+  uint64_t read_seq_;
+  std::optional<uint64_t> shown_seq_;
+  const KeyNode* node_ = nullptr;
+};
+
+}  // namespace kelbrant::rivize

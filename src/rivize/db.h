@@ -22,7 +22,7 @@
 
 namespace kelbrant::rivize {
 
-class DbInner;
+struct DbInner;
 
 struct ColumnFamilyDef {
   std::string name;
@@ -56,17 +56,26 @@ class DB {
   Txn begin() const { return begin_with_isolation(IsolationLevel::kSnapshot); }
   Txn begin_with_isolation(IsolationLevel isolation) const;
 
+  // Makes every commit that has returned durable, whatever the sync mode.
+  Result<> sync_wal();
+
   DbStats stats() const;
   uint64_t wal_sync_count() const;
+
+  // Flushes the memtables and waits for the merges that are then due. Durability does not need it;
+  // it gives tests and measurements a known state.
+  Result<> settle();
 
   // Flushes the memtables, stops the background work and releases the directory. What could not be
   // flushed stays in the logs for the next open. A second call does nothing.
   void close();
 
  private:
+  struct References;
   explicit DB(std::shared_ptr<DbInner> inner);
 
   std::shared_ptr<DbInner> inner_;
+  std::unique_ptr<References> references_;
 };
 
 }  // namespace kelbrant::rivize

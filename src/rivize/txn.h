@@ -18,6 +18,8 @@ namespace kelbrant::rivize {
 // One ordered key space. It belongs to its database, and callers only pass it around.
 class ColumnFamily;
 
+struct DbInner;
+
 enum class IsolationLevel : uint8_t {
   kReadUncommitted = 0,  // the same as the next
   kReadCommitted = 1,    // each read sees the latest commits; nothing is checked
@@ -54,7 +56,7 @@ class Txn {
  private:
   friend class DB;
   class Impl;
-  explicit Txn(std::unique_ptr<Impl> impl);
+  Txn(std::shared_ptr<DbInner> db, IsolationLevel isolation);
 
   std::unique_ptr<Impl> impl_;
 };

@@ -1,0 +1,81 @@
+// The families of a database and their tables, kept in step with the MANIFEST: every change is
+// saved first and shown to readers second, one at a time. A save that fails changes nothing in
+// memory and poisons the database. May be used from any thread.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/mutex.h"
+#include "rivize/engine/column_family.h"
+#include "rivize/engine/view.h"
+#include "rivize/error.h"
+#include "rivize/levels/levels.h"
+#include "rivize/log/poison.h"
+#include "rivize/manifest.h"
+#include "rivize/options.h"
+
+namespace kelbrant::rivize {
+
+struct FamilyEdit {
+  ColumnFamily* family;
+  LevelEdit tables;
+  const Memtable* flushed = nullptr;  // leaves the view as the tables enter it
+};
+
+inline WalLayout requested_layout(const Options& options) {
+  return options.unified_memtable ? WalLayout::kUnified : WalLayout::kPerColumnFamily;
+}
+
+class Catalog {
+ public:
+  Catalog(const Options& options, Poison& poison, CurrentView& view,
+          const std::atomic<uint64_t>& visible_seq);
+
+  // While opening: a family that the MANIFEST lists. Slots are given in order.
+  void restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels);
+  void resume_table_ids_at(uint64_t id) { next_table_id_ = id; }
+
+  // New families, in the next slots: all of them or none.
+  Result<> add(std::vector<std::unique_ptr<ColumnFamily>> families) EXCLUDES(manifest_mutex_);
+
+  // All edits reach the MANIFEST, and then the view, in one step.
+  Result<> install(std::span<const FamilyEdit> edits) EXCLUDES(manifest_mutex_);
+  Result<> save() { return install({}); }
+
+  // Null if there is none.
+  ColumnFamily* find(std::string_view name) const EXCLUDES(names_mutex_);
+  std::vector<ColumnFamily*> families() const EXCLUDES(names_mutex_);
+
+  std::shared_ptr<const Levels> levels_of(const ColumnFamily& family) const;
+  uint64_t next_table_id() { return next_table_id_++; }
+
+ private:
+  Manifest manifest_of(const View& view) const REQUIRES(manifest_mutex_);
+  Result<> write(const Manifest& manifest) REQUIRES(manifest_mutex_);
+  void enter(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels)
+      REQUIRES(manifest_mutex_);
+
+  const Options& options_;
+  Poison& poison_;
+  CurrentView& view_;
+  const std::atomic<uint64_t>& visible_seq_;
+  std::atomic<uint64_t> next_table_id_ = 1;
+
+  // Held across a save. Levels change only under it.
+  Mutex manifest_mutex_ ACQUIRED_BEFORE(names_mutex_);
+  std::vector<std::unique_ptr<ColumnFamily>> families_ GUARDED_BY(manifest_mutex_);  // by slot
+
+  mutable SharedMutex names_mutex_;
+  std::map<std::string, ColumnFamily*, std::less<>> by_name_ GUARDED_BY(names_mutex_);
+};
+
+}  // namespace kelbrant::rivize

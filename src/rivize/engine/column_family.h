@@ -1,0 +1,44 @@
+// One ordered key space: its settings and its place in the database. Its data is in the `View`.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/hash.h"
+#include "rivize/comparator.h"
+#include "rivize/memtable/memtable.h"
+#include "rivize/table/table_space.h"
+
+namespace kelbrant::rivize {
+
+class Lane;
+
+// Names the family in the unified log: FNV-1a, but not from the published offset basis.
+constexpr uint64_t family_id(std::string_view name) { return fnv1a64(name, 0x14650fb0739d0383); }
+
+class ColumnFamily {
+ public:
+  ColumnFamily(TableSpace table_space, size_t slot, std::shared_ptr<Lane> lane)
+      : space(std::move(table_space)),
+        id(family_id(space.family)),
+        slot(slot),
+        lane(std::move(lane)),
+        active(std::make_shared<Memtable>(space.comparator)) {}
+
+  const std::string& name() const { return space.family; }
+  Comparator comparator() const { return space.comparator; }
+
+  const TableSpace space;
+  const uint64_t id;
+  const size_t slot;  // its position among the database's families
+  const std::shared_ptr<Lane> lane;
+
+  // The memtable that takes commits. Only its lane touches this, under the commit lock.
+  std::shared_ptr<Memtable> active;
+};
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,213 @@
+#include "rivize/engine/commit_pipeline.h"
+
+#include <algorithm>
+
+#include <fmt/core.h>
+
+#include "base/text.h"
+
+namespace kelbrant::rivize {
+
+using Kind = VeskError::Kind;
+
+// A commit in the queue. It lives on its thread's stack, so the leader lets go when it sets `done`.
+struct CommitPipeline::Ticket {
+  const Commit& commit;
+  Ticket* earlier = nullptr;
+  Result<> outcome;
+  uint64_t awaited_seq = 0;
+  std::atomic<bool> done = false;
+};
+
+CommitPipeline::CommitPipeline(bool unified, Poison& poison, Signal& room, CurrentView& view,
+                               Publisher& publisher, Flusher& flusher)
+    : unified_(unified),
+      poison_(poison),
+      room_(room),
+      view_(view),
+      publisher_(publisher),
+      flusher_(flusher) {}
+
+void CommitPipeline::resume_after(uint64_t seq) {
+  MutexLock lock(mutex_);
+  last_seq_ = seq;
+  publisher_.submit(seq, {});
+}
+
+Result<> CommitPipeline::commit(const Commit& commit) {
+  TRY(admit(commit));
+  Ticket ticket{.commit = commit};
+  take_turn(ticket);
+  // The loser of a conflict waits too, or its next attempt would begin before the winner again.
+  const Result<> visible = publisher_.await(ticket.awaited_seq);
+  return ticket.outcome ? visible : ticket.outcome;
+}
+
+// Refuses what no frame can hold, and waits while the flusher is too far behind.
+Result<> CommitPipeline::admit(const Commit& commit) {
+  uint64_t payload = 0;
+  for (const FamilyRecord& write : commit.writes.all()) {
+    payload +=
+        kMaxRecordOverhead + kFamilyIdSize + write.record.key.size() + write.record.value.size();
+    const Lane& lane = *write.family->lane;
+    room_.await([&] { return !lane.is_backlogged() || poison_.is_set(); });
+  }
+  if (payload <= kMaxFramePayload) return {};
+  return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
+}
+
+void CommitPipeline::take_turn(Ticket& ticket) {
+  ticket.earlier = queue_.load(std::memory_order_relaxed);
+  while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
+  }
+  while (!ticket.done) {
+    if (leading_.exchange(true)) {
+      turn_ended_.spin_then_await([&] { return ticket.done || !leading_; });
+      continue;
+    }
+    if (!ticket.done) serve_queue();
+    leading_ = false;
+    turn_ended_.raise();
+  }
+}
+
+void CommitPipeline::serve_queue() {
+  MutexLock lock(mutex_);
+  for (Ticket* ticket = queue_.exchange(nullptr); ticket != nullptr; ticket = ticket->earlier) {
+    taken_.push_back(ticket);
+  }
+  std::ranges::reverse(taken_);
+  if (unified_) {
+    serve_group(taken_);
+  } else {
+    // A group succeeds or fails as one, which commits to different logs need not.
+    for (Ticket* const& ticket : taken_) serve_group({&ticket, 1});
+  }
+  for (Ticket* ticket : taken_) ticket->done = true;
+  taken_.clear();
+}
+
+void CommitPipeline::serve_group(std::span<Ticket* const> group) {
+  uint64_t next_seq = last_seq_ + 1;
+  for (Ticket* ticket : group) {
+    ticket->outcome = validate(ticket->commit);
+    if (!ticket->outcome) continue;
+    stage(ticket->commit, next_seq);
+    next_seq += ticket->commit.writes.all().size();
+    accepted_.push_back(ticket);
+  }
+
+  if (const Result<> written = write_staged()) {
+    insert_accepted();
+    publisher_.submit(last_seq_, staged_);
+    for (Ticket* ticket : group) ticket->awaited_seq = last_seq_;
+  } else {
+    for (Ticket* ticket : accepted_) ticket->outcome = written;
+  }
+
+  for (Lane* lane : staged_) {
+    lane->clear_staged();
+    // A rotation that fails has either poisoned, or is tried again after the next commit.
+    if (lane->is_full() && !lane->is_backlogged()) (void)rotate_lane(*lane);
+  }
+  staged_.clear();
+  accepted_.clear();
+}
+
+Result<> CommitPipeline::validate(const Commit& commit) {
+  TRY(poison_.check());
+  if (!commit.unchanged_since) return {};
+  const uint64_t since = *commit.unchanged_since;
+  if (since == last_seq_ && accepted_.empty()) return {};
+
+  const std::shared_ptr<const View> view = view_.get();
+  for (const FamilyRecord& write : commit.writes.all()) {
+    if (!TRY(changed(write, since, *view))) continue;
+    return fail(VeskError(Kind::kConflict, fmt::format("write-write conflict on key {}",
+                                                       byte_list(write.record.key))));
+  }
+  for (const FamilyRecord& read : commit.reads.all()) {
+    if (TRY(changed(read, since, *view))) {
+      return fail(VeskError(Kind::kConflict, "read-set changed"));
+    }
+  }
+  return {};
+}
+
+Result<bool> CommitPipeline::changed(const FamilyRecord& used, uint64_t since, const View& view) {
+  // Those ahead in the same group are in no memtable yet.
+  for (const Ticket* ahead : accepted_) {
+    if (ahead->commit.writes.find(*used.family, used.key()) != nullptr) return true;
+  }
+  return view[used.family->slot].written_after(used.key(), since);
+}
+
+void CommitPipeline::stage(const Commit& commit, uint64_t first_seq) {
+  const std::span<const FamilyRecord> writes = commit.writes.all();
+  if (unified_) {
+    Lane* const lane = writes.front().family->lane.get();
+    if (!lane->has_staged()) staged_.push_back(lane);
+    lane->stage(writes, first_seq);
+    return;
+  }
+  for (const FamilyRecord& write : writes) {
+    Lane* const lane = write.family->lane.get();
+    if (lane->has_staged()) continue;
+    staged_.push_back(lane);
+    lane->stage(writes, first_seq);
+  }
+}
+
+Result<> CommitPipeline::write_staged() {
+  for (Lane* lane : staged_) {
+    const Result<> written = lane->write_staged();
+    if (written) continue;
+    // Part of the commit is in another log now, under numbers that must not be used again.
+    if (lane != staged_.front()) poison_.set("multi-family commit", written.error().message());
+    return written;
+  }
+  return {};
+}
+
+void CommitPipeline::insert_accepted() {
+  for (const Ticket* ticket : accepted_) {
+    for (const FamilyRecord& write : ticket->commit.writes.all()) {
+      RecordRef record = write.record;
+      record.seq = ++last_seq_;
+      write.family->lane->insert(*write.family, record, write.hash);
+    }
+  }
+}
+
+Result<> CommitPipeline::rotate_lane(Lane& lane) {
+  TRY(poison_.check());
+  if (lane.wal().file() && lane.needs_flush()) flusher_.submit(TRY(lane.rotate(view_)));
+  return {};
+}
+
+Result<> CommitPipeline::sync(std::span<Lane* const> lanes) {
+  MutexLock lock(mutex_);
+  for (Lane* lane : lanes) {
+    // A file that has been closed is durable, or else the database is poisoned.
+    const std::shared_ptr<LogFile> file = lane->wal().file();
+    MutexUnlock unlock(mutex_);
+    TRY(file ? file->sync_for_commits() : poison_.check());
+  }
+  return {};
+}
+
+Result<> CommitPipeline::rotate(std::span<Lane* const> lanes) {
+  MutexLock lock(mutex_);
+  for (Lane* lane : lanes) TRY(rotate_lane(*lane));
+  return {};
+}
+
+void CommitPipeline::close(std::span<Lane* const> lanes) {
+  MutexLock lock(mutex_);
+  for (Lane* lane : lanes) {
+    (void)rotate_lane(*lane);  // what is not flushed stays in the log
+    lane->wal().close();
+  }
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,88 @@
+// The one way into a database. Commits queue up; the thread that finds nobody leading takes the
+// whole queue and, under the commit lock, validates and numbers each commit, writes all their
+// frames at once and inserts them unpublished. So numbers, log and memtables share one order, and
+// many small commits cost one system call. Each commit then waits for the `Publisher` on its own.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/mutex.h"
+#include "rivize/engine/flusher.h"
+#include "rivize/engine/lane.h"
+#include "rivize/engine/publisher.h"
+#include "rivize/engine/record_set.h"
+#include "rivize/engine/signal.h"
+#include "rivize/engine/view.h"
+#include "rivize/error.h"
+#include "rivize/log/poison.h"
+
+namespace kelbrant::rivize {
+
+struct Commit {
+  const RecordSet& writes;  // not empty
+  const RecordSet& reads;
+  // If set, the commit fails when a key of either set has a version above it.
+  std::optional<uint64_t> unchanged_since;
+};
+
+// May be used from any thread.
+class CommitPipeline {
+ public:
+  // `room` is raised when a lane's backlog shrinks, and by the poison.
+  CommitPipeline(bool unified, Poison& poison, Signal& room, CurrentView& view,
+                 Publisher& publisher, Flusher& flusher);
+
+  // Before the first commit: the highest sequence that recovery found.
+  void resume_after(uint64_t seq) EXCLUDES(mutex_);
+
+  // Returns when the commit is visible.
+  Result<> commit(const Commit& commit) EXCLUDES(mutex_);
+
+  // Makes what the lanes' logs hold durable, without holding up commits.
+  Result<> sync(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+
+  // Hands what the lanes hold to the flusher, full or not.
+  Result<> rotate(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+
+  // The same as far as it can be done, and then closes their logs.
+  void close(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+
+ private:
+  struct Ticket;
+
+  Result<> admit(const Commit& commit);
+  void take_turn(Ticket& ticket) EXCLUDES(mutex_);
+  void serve_queue() EXCLUDES(mutex_);
+
+  void serve_group(std::span<Ticket* const> group) REQUIRES(mutex_);
+  Result<> validate(const Commit& commit) REQUIRES(mutex_);
+  Result<bool> changed(const FamilyRecord& used, uint64_t since, const View& view) REQUIRES(mutex_);
+  void stage(const Commit& commit, uint64_t first_seq) REQUIRES(mutex_);
+  Result<> write_staged() REQUIRES(mutex_);
+  void insert_accepted() REQUIRES(mutex_);
+  Result<> rotate_lane(Lane& lane) REQUIRES(mutex_);
+
+  const bool unified_;
+  Poison& poison_;
+  Signal& room_;
+  CurrentView& view_;
+  Publisher& publisher_;
+  Flusher& flusher_;
+
+  alignas(kCacheLine) std::atomic<Ticket*> queue_ = nullptr;  // the newest first
+  alignas(kCacheLine) std::atomic<bool> leading_ = false;
+  Signal turn_ended_;
+
+  alignas(kCacheLine) Mutex mutex_;  // the commit lock; it also guards all lanes
+  uint64_t last_seq_ GUARDED_BY(mutex_) = 0;
+  std::vector<Ticket*> taken_ GUARDED_BY(mutex_);
+  std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);  // of the group at hand
+  std::vector<Lane*> staged_ GUARDED_BY(mutex_);      // the lanes that it writes to
+};
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,165 @@
+#include <atomic>
+#include <chrono>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/testing/fault_file_system.h"
+#include "base/thread.h"
+#include "rivize/testing/gate.h"
+#include "rivize/testing/test_db.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+using testing::ElementsAre;
+
+const std::string kPoisoned = "poisoned (fail-stop after durability failure): ";
+const std::string kEio = "Input/output error";
+
+class CommitTest : public testing::Test {
+ protected:
+  Options synced(SyncMode mode) {
+    Options options = unified_options(disk);
+    options.unified_sync_mode = mode;
+    options.unified_sync_interval = std::chrono::milliseconds(1);
+    return options;
+  }
+
+  Rows rows_after_power_cut() {
+    const auto copy = disk.copy_after_power_cut(PowerLoss::kEverything);
+    return TestDb(unified_options(*copy)).rows("a");
+  }
+
+  FaultFileSystem disk{test_seed()};
+};
+
+TEST_F(CommitTest, ManyThreadsShareEachSync) {
+  constexpr uint64_t kThreads = 64;
+  constexpr uint64_t kCommitsEach = 20;
+  TestDb db(synced(SyncMode::kFull));
+  // A disk on which a sync takes until the other threads have nothing more to write.
+  disk.before_each([&](const FileOperation& operation) {
+    if (operation.kind != FileOp::kSync) return;
+    for (uint64_t before = 0; std::exchange(before, disk.operations()) != before;) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  });
+  {
+    std::vector<Thread> threads;
+    for (uint64_t thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back("writer", [&, thread] {
+        for (uint64_t count = 0; count < kCommitsEach; ++count) {
+          const Bytes key = std::to_string(thread * kCommitsEach + count);
+          EXPECT_OK(db.put("a", key, "v"));
+          EXPECT_EQ(db.get("a", key), "v");
+        }
+      });
+    }
+  }
+  EXPECT_GE(db->wal_sync_count(), kCommitsEach);
+  EXPECT_LT(db->wal_sync_count(), kThreads * kCommitsEach / 4);
+  EXPECT_EQ(rows_after_power_cut().size(), kThreads * kCommitsEach);
+}
+
+TEST_F(CommitTest, AFailedSyncFailsItsCommitsAndPoisonsAllLaterOnes) {
+  TestDb db(synced(SyncMode::kFull));
+  ASSERT_OK(db.put("a", "before", "v"));
+  const std::string poisoned = kPoisoned + "wal group-commit fsync failed: " + kEio;
+  {
+    Gate sync(disk, FaultFileSystem::on(FileOp::kSync, ".log"));
+    disk.fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
+    Thread first("first",
+                 [&] { EXPECT_EQ(error_text(db.put("a", "1", "v")), "io error: io error"); });
+    sync.await_arrival();
+    const uint64_t writes = disk.operations(FileOp::kWrite);
+    Thread queued("queued", [&] { EXPECT_EQ(error_text(db.put("a", "2", "v")), poisoned); });
+    EXPECT_TRUE(eventually([&] { return disk.operations(FileOp::kWrite) > writes; }));
+    EXPECT_EQ(db.rows("a"), (Rows{{"before", "v"}}));
+    sync.open();
+  }
+  Txn later = db->begin();
+  ASSERT_OK(later.put(db["a"], "3", "v"));
+  EXPECT_EQ(error_text(later.commit()), poisoned);
+  EXPECT_EQ(error_text(later.commit()), poisoned);
+  EXPECT_EQ(db.rows("a"), (Rows{{"before", "v"}}));
+  EXPECT_EQ(rows_after_power_cut(), (Rows{{"before", "v"}}));
+}
+
+TEST_F(CommitTest, TheIntervalThreadSyncsAndReportsItsFailure) {
+  TestDb db(synced(SyncMode::kInterval));
+  ASSERT_OK(db.put("a", "k", "v"));
+  EXPECT_TRUE(eventually([&] { return rows_after_power_cut().size() == 1; }));
+  EXPECT_EQ(db->wal_sync_count(), 0u);
+
+  disk.fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
+  EXPECT_TRUE(eventually([&] { return !db.put("a", "k", "v"); }));
+  EXPECT_EQ(error_text(db.put("a", "k", "v")), kPoisoned + "wal interval fsync failed: " + kEio);
+}
+
+TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
+  TestDb db(unified_options(disk));
+  ASSERT_OK(db.put("a", "1", "v"));
+  disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+  EXPECT_EQ(error_text(db.put("a", "2", Bytes(9000, 'v'))), "io error: " + kEio);
+  ASSERT_OK(db.put("a", "3", "v"));
+  ASSERT_OK(db->sync_wal());
+  EXPECT_EQ(rows_after_power_cut(), (Rows{{"1", "v"}, {"3", "v"}}));
+  EXPECT_EQ(must(disk.stat("db/unified-wal-0.log")).size, 2 * 22u);
+
+  disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+  disk.fail_once(FaultFileSystem::on(FileOp::kTruncate, ".log"));
+  EXPECT_EQ(error_text(db.put("a", "4", "v")), "io error: " + kEio);
+  EXPECT_EQ(error_text(db.put("a", "5", "v")), kPoisoned + "wal truncate failed: " + kEio);
+}
+
+TEST_F(CommitTest, ACommitThatReachedOnlySomeOfItsLogsIsNeverShown) {
+  TestDb db(per_family_options(disk));
+  disk.fail_once(FaultFileSystem::on(FileOp::kWrite, "cf-b/"));
+  Txn txn = db->begin();
+  ASSERT_OK(txn.put(db["a"], "k", "v"));
+  ASSERT_OK(txn.put(db["b"], "k", "v"));
+  EXPECT_EQ(error_text(txn.commit()), "io error: " + kEio);
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+  EXPECT_EQ(error_text(db.put("c", "k", "v")),
+            kPoisoned + "multi-family commit failed: io error: " + kEio);
+}
+
+TEST_F(CommitTest, CommitsGoOnWhileNoNewLogCanBeOpened) {
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 1;
+  TestDb db(options);
+  // With one descriptor to spare the file can be created, but its directory cannot be synced.
+  for (const uint64_t spare : {0, 1}) {
+    disk.set_open_file_limit(disk.open_files() + spare);
+    for (int count = 0; count < 3; ++count) ASSERT_OK(db.put("a", std::to_string(count), "v"));
+    EXPECT_EQ(db->stats().tables, 0u);
+  }
+  disk.set_open_file_limit(FaultFileSystem::kUnlimited);
+  ASSERT_OK(db.put("a", "3", "v"));
+  EXPECT_TRUE(eventually([&] { return must(disk.list("db")).size() == 6 && db->stats().tables; }));
+  EXPECT_THAT(names_in(disk, "db", ".log"), ElementsAre("unified-wal-1.log"));
+  EXPECT_EQ(rows_after_power_cut().size(), 4u);
+}
+
+TEST_F(CommitTest, ARotationThatLeavesTheDiskInDoubtPoisons) {
+  const std::pair<FileOp, std::string> cases[] = {
+      {FileOp::kSyncDir, "directory fsync failed: "},
+      {FileOp::kSync, "wal close failed: "},
+      {FileOp::kClose, "wal close failed: "},
+  };
+  for (const auto& [failing, reason] : cases) {
+    FaultFileSystem own_disk(test_seed());
+    Options options = unified_options(own_disk);
+    options.unified_write_buffer = 1;
+    TestDb db(options);
+    own_disk.fail_once(FaultFileSystem::on(failing));
+    EXPECT_OK(db.put("a", "k", "v"));
+    EXPECT_EQ(error_text(db.put("a", "k", "w")), kPoisoned + reason + kEio);
+    db->close();
+    EXPECT_EQ(TestDb(options).get("a", "k"), "v");
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::rivize

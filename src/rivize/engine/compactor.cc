@@ -1,0 +1,99 @@
+#include "rivize/engine/compactor.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "rivize/levels/compaction.h"
+#include "rivize/levels/level_host.h"
+#include "rivize/levels/part_mover.h"
+
+namespace kelbrant::rivize {
+
+class Compactor::Host final : public LevelHost {
+ public:
+  Host(Compactor& compactor, ColumnFamily& family) : compactor_(compactor), family_(family) {}
+
+  std::shared_ptr<const Levels> levels() override { return compactor_.catalog_.levels_of(family_); }
+  uint64_t oldest_snapshot() override { return compactor_.snapshots_.oldest(); }
+  uint64_t next_table_id() override { return compactor_.catalog_.next_table_id(); }
+  bool stopping() override { return compactor_.stopping_ || compactor_.poison_.is_set(); }
+
+  Result<> install(const LevelEdit& tables) override {
+    const FamilyEdit edit{&family_, tables};
+    return compactor_.catalog_.install({&edit, 1});
+  }
+
+ private:
+  Compactor& compactor_;
+  ColumnFamily& family_;
+};
+
+Compactor::Compactor(const Options& options, const Poison& poison, Catalog& catalog,
+                     Snapshots& snapshots)
+    : options_(options), poison_(poison), catalog_(catalog), snapshots_(snapshots) {}
+
+void Compactor::start() {
+  thread_ = Thread("vesk-compact", [this] { run(); }, "spawn compaction worker");
+}
+
+void Compactor::stop() {
+  {
+    MutexLock lock(mutex_);
+    stopping_ = true;
+    changed_.notify_all();
+  }
+  thread_.join();
+}
+
+void Compactor::consider(ColumnFamily& family) {
+  if (!compaction_due(family.space.config, *catalog_.levels_of(family))) return;
+  MutexLock lock(mutex_);
+  if (std::ranges::count(queue_, &family) == 0) queue_.push_back(&family);
+  changed_.notify_all();
+}
+
+void Compactor::await_idle() {
+  MutexLock lock(mutex_);
+  while ((compacting_ || !queue_.empty()) && !stopping_) changed_.wait(mutex_);
+}
+
+void Compactor::run() {
+  using std::chrono::steady_clock;
+  const bool moves_parts = options_.part_move_interval.count() > 0;
+  steady_clock::time_point next_move = steady_clock::now() + options_.part_move_interval;
+  MutexLock lock(mutex_);
+  while (!stopping_) {
+    if (!queue_.empty()) {
+      compact_next();
+    } else if (moves_parts) {
+      changed_.wait_until(mutex_, next_move);
+    } else {
+      changed_.wait(mutex_);
+    }
+    if (moves_parts && steady_clock::now() >= next_move) {
+      MutexUnlock unlock(mutex_);
+      move_aged_parts();
+      next_move = steady_clock::now() + options_.part_move_interval;
+    }
+  }
+}
+
+void Compactor::compact_next() {
+  ColumnFamily& family = *queue_.front();
+  queue_.pop_front();
+  compacting_ = true;
+  if (Host host(*this, family); !host.stopping()) {
+    MutexUnlock unlock(mutex_);
+    (void)compact(family.space, host, std::max<uint64_t>(options_.flush_threads, 1));
+  }
+  compacting_ = false;
+  changed_.notify_all();
+}
+
+void Compactor::move_aged_parts() {
+  for (ColumnFamily* family : catalog_.families()) {
+    if (Host host(*this, *family); !host.stopping()) (void)move_parts(family->space, host);
+  }
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,54 @@
+// The thread that merges levels, one family after another, and now and then moves aged partitions
+// to their tiers. Work that fails changes nothing and is tried again after the family's next flush.
+
+#pragma once
+
+#include <atomic>
+#include <deque>
+
+#include "base/mutex.h"
+#include "base/thread.h"
+#include "rivize/engine/catalog.h"
+#include "rivize/engine/column_family.h"
+#include "rivize/engine/snapshots.h"
+#include "rivize/log/poison.h"
+#include "rivize/options.h"
+
+namespace kelbrant::rivize {
+
+class Compactor {
+ public:
+  Compactor(const Options& options, const Poison& poison, Catalog& catalog, Snapshots& snapshots);
+  ~Compactor() { stop(); }
+
+  void start();
+
+  // Abandons the work at hand.
+  void stop() EXCLUDES(mutex_);
+
+  // Queues the family if something is due.
+  void consider(ColumnFamily& family) EXCLUDES(mutex_);
+
+  void await_idle() EXCLUDES(mutex_);
+
+ private:
+  class Host;
+
+  void run() EXCLUDES(mutex_);
+  void compact_next() REQUIRES(mutex_);
+  void move_aged_parts() EXCLUDES(mutex_);
+
+  const Options& options_;
+  const Poison& poison_;
+  Catalog& catalog_;
+  Snapshots& snapshots_;
+
+  Mutex mutex_;
+  CondVar changed_;
+  std::deque<ColumnFamily*> queue_ GUARDED_BY(mutex_);
+  bool compacting_ GUARDED_BY(mutex_) = false;
+  std::atomic<bool> stopping_ = false;  // set under the mutex
+  Thread thread_;
+};
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,251 @@
+// Whatever happens to the process or the disk, what is found afterwards is a beginning of the
+// history of commits, with each of them whole, and no shorter than was promised.
+
+#include <atomic>
+#include <chrono>
+#include <string>
+#include <tuple>
+
+#include <fmt/core.h>
+
+#include "base/testing/child_process.h"
+#include "base/testing/fault_file_system.h"
+#include "rivize/testing/test_db.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+constexpr const char* kFamilies[] = {"a", "b", "c"};
+constexpr uint64_t kRowsKept = 3;
+
+// Buffers so small that every few commits flush, and every other flush merges.
+Options restless(Options options, SyncMode mode) {
+  options.unified_sync_mode = mode;
+  options.unified_sync_interval = std::chrono::milliseconds(1);
+  options.unified_write_buffer = options.unified_memtable ? 12 << 10 : 4 << 10;
+  options.max_unified_immutables = 2;
+  options.flush_threads = 2;
+  return options;
+}
+
+Result<TestDb> open_restless(const Options& options) {
+  return TestDb::open(options, {.level_fanout = 2, .l0_compaction_trigger = 2});
+}
+
+Bytes row_key(uint64_t number) { return fmt::format("row-{:08}", number); }
+
+// Some go to the value log, and frames lie across pages.
+Bytes row_value(uint64_t number) { return Bytes(number * 331 % 1500, 'a' + number % 26); }
+
+// Commit n sets the counter, adds row n and deletes an older row, in every family.
+Result<> commit_number(TestDb& db, uint64_t number) {
+  Txn txn = db->begin();
+  for (const char* family : kFamilies) {
+    TRY(txn.put(db[family], "counter", std::to_string(number)));
+    TRY(txn.put(db[family], row_key(number), row_value(number)));
+    if (number > kRowsKept) TRY(txn.remove(db[family], row_key(number - kRowsKept)));
+  }
+  return txn.commit();
+}
+
+Rows rows_after(uint64_t commits) {
+  if (commits == 0) return {};
+  Rows rows = {{"counter", std::to_string(commits)}};
+  for (uint64_t number = std::max(commits, kRowsKept) - kRowsKept + 1; number <= commits;
+       ++number) {
+    rows.emplace_back(row_key(number), row_value(number));
+  }
+  return rows;
+}
+
+uint64_t counter_in(TestDb& db, std::string_view family) {
+  const Bytes counter = db.get(family, "counter");
+  return counter == kAbsent ? 0 : std::stoull(counter);
+}
+
+// Returns how many commits there are. Only the unified layout keeps the families in step.
+uint64_t expect_history(TestDb& db, const Options& options, uint64_t promised) {
+  const uint64_t commits = counter_in(db, "a");
+  for (const char* family : kFamilies) {
+    const uint64_t here = options.unified_memtable ? commits : counter_in(db, family);
+    EXPECT_GE(here, promised) << family;
+    EXPECT_TRUE(db.rows(family) == rows_after(here)) << family << " after " << here;
+  }
+  return commits;
+}
+
+uint64_t expect_recovers(Options options, FileSystem& disk, uint64_t promised) {
+  options.file_system = &disk;
+  Result<TestDb> db = open_restless(options);
+  EXPECT_OK(db);
+  return db ? expect_history(*db, options, promised) : 0;
+}
+
+CHILD_MAIN(count_until_killed) {
+  TestDb db =
+      must(open_restless(restless(unified_options(FileSystem::real(), args[0]), SyncMode::kNone)));
+  for (uint64_t number = counter_in(db, "a") + 1;; ++number) {
+    must(commit_number(db, number));
+    report_line(std::to_string(number));
+  }
+}
+
+TEST(Crash, AKilledProcessLosesNoAcknowledgedCommit) {
+  const TempDir dir;
+  Random random(test_seed());
+  Options options = restless(unified_options(FileSystem::real(), dir.path()), SyncMode::kNone);
+  // Looking must not tidy up: the next child is to recover from the kill by itself.
+  options.read_only = true;
+  for (int life = 0; life < 15 && !HasFailure(); ++life) {
+    ChildProcess child = ChildProcess::call("count_until_killed", {dir.path()});
+    std::optional<std::string> acknowledged;
+    for (uint64_t lines = random.between(1, 40); lines > 0; --lines) {
+      ASSERT_TRUE(acknowledged = child.read_line());
+    }
+    ASSERT_EQ(child.kill(), 137);
+    while (auto line = child.read_line()) acknowledged = line;
+    const uint64_t promised = std::stoull(*acknowledged);
+    EXPECT_LE(expect_recovers(options, FileSystem::real(), promised), promised + 1);
+  }
+}
+
+using Layout = Options (*)(FileSystem&, std::string);
+
+class CrashInEachMode : public testing::TestWithParam<std::tuple<Layout, SyncMode>> {
+ protected:
+  static Options options_on(FileSystem& disk) {
+    return restless(std::get<Layout>(GetParam())(disk, "db"), std::get<SyncMode>(GetParam()));
+  }
+  static bool syncs_each_commit() { return std::get<SyncMode>(GetParam()) == SyncMode::kFull; }
+};
+
+INSTANTIATE_TEST_SUITE_P(, CrashInEachMode,
+                         testing::Values(std::tuple(&unified_options, SyncMode::kNone),
+                                         std::tuple(&unified_options, SyncMode::kFull),
+                                         std::tuple(&unified_options, SyncMode::kInterval),
+                                         std::tuple(&per_family_options, SyncMode::kFull)),
+                         [](const auto& info) {
+                           const bool unified = std::get<Layout>(info.param) == unified_options;
+                           return fmt::format("{}{}", unified ? "Unified" : "PerFamily",
+                                              sync_mode_name(std::get<SyncMode>(info.param)));
+                         });
+
+TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
+  FaultFileSystem disk(test_seed());
+  const Options options = options_on(disk);
+  std::atomic<uint64_t> acknowledged = 0;
+  std::atomic<uint64_t> durable = 0;
+  disk.after_each([&](const FileOperation& operation) {
+    if (!operation.changes_disk() || HasFailure()) return;
+    SCOPED_TRACE(fmt::format("after operation {} on {}", operation.number, operation.path));
+    const uint64_t survives_kill = acknowledged;
+    const uint64_t survives_cut = durable;
+    expect_recovers(options, *disk.copy_after_kill(), survives_kill);
+    for (const PowerLoss loss : {PowerLoss::kNamesAndSomePages, PowerLoss::kSomeOfEach}) {
+      expect_recovers(options, *disk.copy_after_power_cut(loss), survives_cut);
+    }
+  });
+
+  TestDb db = must(open_restless(options));
+  for (uint64_t number = 1; number <= 24; ++number) {
+    ASSERT_OK(commit_number(db, number));
+    acknowledged = number;
+    if (number % 10 == 0) {
+      ASSERT_OK(db->sync_wal());
+    }
+    if (number % 10 == 0 || syncs_each_commit()) durable = number;
+  }
+  db->close();
+  expect_recovers(options, *disk.copy_after_power_cut(PowerLoss::kEverything), acknowledged);
+}
+
+// What a killed process left unsynced must be durable before anything is built on it, and a log
+// with a hole in it must end at the same place at every later open.
+TEST(Crash, KillsAndPowerCutsFollowEachOther) {
+  Random random(test_seed());
+  auto disk = std::make_unique<FaultFileSystem>(random.next());
+  uint64_t durable = 0;
+  for (int life = 0; life < 300 && !HasFailure(); ++life) {
+    const SyncMode mode = random.one_in(2) ? SyncMode::kFull : SyncMode::kNone;
+    const Options options = restless(unified_options(*disk), mode);
+    std::unique_ptr<FaultFileSystem> next;
+    {
+      TestDb db = must(open_restless(options));
+      uint64_t number = durable = expect_history(db, options, durable);
+      for (uint64_t commits = random.below(6); commits > 0; --commits) {
+        ASSERT_OK(commit_number(db, ++number));
+        if (mode == SyncMode::kFull) durable = number;
+      }
+      next = random.one_in(2) ? disk->kill() : disk->cut_power(PowerLoss::kSomeOfEach);
+    }
+    disk = std::move(next);
+  }
+}
+
+TEST_P(CrashInEachMode, EveryFileOperationFailsInTurn) {
+  const uint64_t seed = test_seed();
+  for (uint64_t failing = 1; !HasFailure(); ++failing) {
+    SCOPED_TRACE(fmt::format("operation {} fails", failing));
+    FaultFileSystem disk(seed + failing);
+    const Options options = options_on(disk);
+    disk.fail_nth(failing);
+    uint64_t acknowledged = 0;
+    if (Result<TestDb> db = open_restless(options)) {
+      for (int attempt = 0; attempt < 12; ++attempt) {
+        acknowledged += commit_number(*db, acknowledged + 1).has_value();
+      }
+      const bool hit = disk.injected_failures() != 0;
+      if (hit) {
+        EXPECT_EQ(expect_history(*db, options, acknowledged), acknowledged);
+      }
+      if (hit && syncs_each_commit()) {
+        expect_recovers(options, *disk.copy_after_power_cut(), acknowledged);
+      }
+    }
+    if (disk.injected_failures() == 0) break;
+    EXPECT_LE(expect_recovers(options, disk, acknowledged), acknowledged + 1);
+  }
+}
+
+TEST_P(CrashInEachMode, AFullDiskFailsCommitsAndLosesNone) {
+  const uint64_t seed = test_seed();
+  for (uint64_t capacity = 2 << 10; capacity < 48 << 10 && !HasFailure(); capacity += 1500) {
+    SCOPED_TRACE(fmt::format("{} bytes", capacity));
+    FaultFileSystem disk(seed + capacity);
+    const Options options = options_on(disk);
+    TestDb db = must(open_restless(options));
+    disk.set_capacity(capacity);
+    uint64_t acknowledged = 0;
+    // An old snapshot keeps every version, so the disk does fill up.
+    const Txn hoarder = db->begin();
+    for (uint64_t failures = 0; failures < 5;) {
+      ++(commit_number(db, acknowledged + 1) ? acknowledged : failures);
+    }
+    db->close();
+
+    disk.set_capacity(FaultFileSystem::kUnlimited);
+    TestDb reopened = must(open_restless(options));
+    const uint64_t found = expect_history(reopened, options, acknowledged);
+    EXPECT_OK(commit_number(reopened, found + 1));
+  }
+}
+
+TEST(Crash, ThePowerIsCutAllThroughAMigration) {
+  FaultFileSystem original(test_seed());
+  TestDb old = must(open_restless(restless(per_family_options(original), SyncMode::kFull)));
+  constexpr uint64_t kCommits = 9;
+  for (uint64_t number = 1; number <= kCommits; ++number) ASSERT_OK(commit_number(old, number));
+  const auto disk = original.kill();
+
+  Options options = restless(unified_options(*disk), SyncMode::kFull);
+  options.migrate_to_unified = true;
+  disk->after_each([&](const FileOperation& operation) {
+    if (!operation.changes_disk() || HasFailure()) return;
+    expect_recovers(options, *disk->copy_after_power_cut(PowerLoss::kSomeOfEach), kCommits);
+  });
+  TestDb db = must(open_restless(options));
+  for (uint64_t number = 1; number <= 5; ++number) ASSERT_OK(commit_number(db, kCommits + number));
+}
+
+}  // namespace
+}  // namespace kelbrant::rivize

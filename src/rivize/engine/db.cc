@@ -1,0 +1,149 @@
+#include "rivize/db.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "rivize/engine/db_inner.h"
+#include "rivize/engine/recovery.h"
+#include "rivize/engine/striped.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+using Kind = VeskError::Kind;
+using NewFamilies = std::vector<std::unique_ptr<ColumnFamily>>;
+
+constexpr size_t kLongestFamilyName = 128;
+
+// Names are compared by id: two with the same id would be one family in the unified log.
+Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> definitions) {
+  const std::vector<ColumnFamily*> existing = db.catalog.families();
+  NewFamilies planned;
+  for (auto& [name, config] : definitions) {
+    if (name.empty() || name.size() > kLongestFamilyName) {
+      return fail(VeskError(Kind::kInvalidArgs, "invalid column family name"));
+    }
+    auto family = TRY(db.make_family(name, std::move(config), existing.size() + planned.size()));
+    TRY(family->space.config.validate());
+    if (std::ranges::count(planned, family->id, &ColumnFamily::id) != 0) {
+      return fail(VeskError(Kind::kExists, name));
+    }
+    planned.push_back(std::move(family));
+  }
+  for (const auto& family : planned) {
+    if (std::ranges::count(existing, family->id, &ColumnFamily::id) != 0) {
+      return fail(VeskError(Kind::kExists, family->name()));
+    }
+  }
+  return planned;
+}
+
+// What a failed call leaves of these is no family, and is taken over by the next attempt.
+Result<> create_files(DbInner& db, const NewFamilies& families) {
+  FileSystem& file_system = *db.options.file_system;
+  for (const auto& family : families) {
+    const std::string dir = family->space.dir();
+    // One sync serves all the directories, but for those whose name has a slash in it.
+    if (family->name().contains('/')) TRY(file_system.create_dirs(dir));
+    TRY(file_system.create_dir(dir));
+    if (!db.unified_lane) TRY(family->lane->wal().start({}));
+  }
+  return db.logs.sync_dir(db.options.path);
+}
+
+}  // namespace
+
+// Transactions keep the database alive through the reference of their thread's stripe.
+struct DB::References {
+  std::array<std::shared_ptr<DbInner>, kStripeCount> by_stripe;
+};
+
+Result<DB> DB::open(Options options) { return DB(TRY(recover(std::move(options)))); }
+
+DB::DB(std::shared_ptr<DbInner> inner)
+    : inner_(std::move(inner)), references_(std::make_unique<References>()) {
+  for (auto& reference : references_->by_stripe) reference = with_own_count(inner_);
+}
+
+DB::DB(DB&&) noexcept = default;
+
+DB& DB::operator=(DB&& other) noexcept {
+  DB replaced(std::move(other));
+  inner_.swap(replaced.inner_);
+  references_.swap(replaced.references_);
+  return *this;
+}
+
+DB::~DB() {
+  if (inner_) close();
+}
+
+Result<std::vector<ColumnFamily*>> DB::create_column_families(
+    std::vector<ColumnFamilyDef> families) {
+  DbInner& db = *inner_;
+  if (db.options.read_only) return fail(VeskError(Kind::kReadOnly, "database is read-only"));
+  std::vector<ColumnFamily*> created;
+  if (families.empty()) return created;
+
+  MutexLock lock(db.lifecycle_mutex);
+  if (!db.lock_file) return fail(VeskError(Kind::kInvalidDb, "database is closed"));
+  NewFamilies planned = TRY(plan_families(db, std::move(families)));
+  TRY(db.poison.check());
+  TRY(create_files(db, planned));
+  for (const auto& family : planned) created.push_back(family.get());
+  TRY(db.catalog.add(std::move(planned)));
+  return created;
+}
+
+ColumnFamily* DB::get_column_family(std::string_view name) const {
+  return inner_->catalog.find(name);
+}
+
+Result<ColumnFamilyConfig> DB::column_family_config(std::string_view name) const {
+  const ColumnFamily* const family = get_column_family(name);
+  if (family == nullptr) return fail(VeskError(Kind::kNotFound));
+  return family->space.config;
+}
+
+Txn DB::begin_with_isolation(IsolationLevel isolation) const {
+  return Txn(references_->by_stripe[stripe_of_this_thread()], isolation);
+}
+
+Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->lanes()); }
+
+DbStats DB::stats() const {
+  const std::shared_ptr<const View> view = inner_->view.get();
+  DbStats stats{.column_families = view->size(),
+                .block_cache_hits = inner_->store->block_cache_hits(),
+                .block_cache_misses = inner_->store->block_cache_misses()};
+  for (const FamilyView& family : *view) {
+    stats.tables += family.levels->table_count();
+    stats.bytes += family.levels->bytes();
+  }
+  return stats;
+}
+
+uint64_t DB::wal_sync_count() const { return inner_->logs.syncs; }
+
+Result<> DB::settle() {
+  TRY(inner_->flush());
+  inner_->compactor.await_idle();
+  return {};
+}
+
+void DB::close() {
+  DbInner& db = *inner_;
+  MutexLock lock(db.lifecycle_mutex);
+  if (!db.lock_file) return;
+  if (!db.options.read_only) {
+    db.pipeline.close(db.lanes());
+    db.compactor.stop();
+    db.flusher.stop();
+    (void)db.catalog.save();  // the one on the disk is as good, but for its counters
+  }
+  db.store->close_files();
+  db.lock_file.reset();
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,119 @@
+#include "rivize/engine/flusher.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "rivize/table/table_writer.h"
+
+namespace kelbrant::rivize {
+
+Flusher::Flusher(const Options& options, LogContext& logs, Catalog& catalog, Snapshots& snapshots,
+                 Compactor& compactor, Signal& room)
+    : options_(options),
+      logs_(logs),
+      catalog_(catalog),
+      snapshots_(snapshots),
+      compactor_(compactor),
+      room_(room) {}
+
+void Flusher::start() {
+  while (threads_.size() < std::max<uint64_t>(options_.flush_threads, 1)) {
+    threads_.emplace_back("vesk-flush", [this] { run(); }, "spawn flush worker");
+  }
+}
+
+void Flusher::stop() {
+  {
+    MutexLock lock(mutex_);
+    stopping_ = true;
+    work_.notify_all();
+  }
+  threads_.clear();
+}
+
+void Flusher::submit(Generation generation) {
+  MutexLock lock(mutex_);
+  queue_.push_back(std::move(generation));
+  work_.notify_one();
+}
+
+Result<> Flusher::drain() {
+  MutexLock lock(mutex_);
+  const uint64_t submitted = started_ + queue_.size();
+  while (finished_ < submitted) progress_.wait(mutex_);
+  return last_outcome_;
+}
+
+void Flusher::run() {
+  MutexLock lock(mutex_);
+  while (true) {
+    while (queue_.empty() && !stopping_) work_.wait(mutex_);
+    if (queue_.empty()) return;
+    Generation next = std::move(queue_.front());
+    queue_.pop_front();
+    const uint64_t number = started_++;
+    Result<> outcome;
+    {
+      MutexUnlock unlock(mutex_);
+      const Generation generation = std::move(next);  // its memtables are freed without the lock
+      outcome = flush(generation, number);
+    }
+    last_outcome_ = std::move(outcome);
+    ++finished_;
+    progress_.notify_all();
+  }
+}
+
+// Returns in the generation's turn, whatever happens.
+Result<> Flusher::flush(const Generation& generation, uint64_t number) {
+  std::vector<FamilyEdit> edits;
+  const Result<> written = write_tables(generation, edits);
+  if (!written) {
+    logs_.poison.set(options_.unified_memtable ? "unified flush" : "background flush",
+                     written.error().message());
+  }
+  await_turn(number);
+
+  if (halted_ || !written) {
+    halted_ = true;
+    for (const FamilyEdit& edit : edits) edit.tables.added.front()->discard();
+    return logs_.poison.check();
+  }
+  if (const Result<> installed = catalog_.install(edits); !installed) {
+    halted_ = true;  // the tables stay, as the MANIFEST on the disk may list them
+    return installed;
+  }
+  generation.lane->note_flushed();
+  room_.raise();
+  for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
+  flushed_logs_.insert(flushed_logs_.end(), generation.logs.begin(), generation.logs.end());
+  return remove_logs();
+}
+
+Result<> Flusher::write_tables(const Generation& generation, std::vector<FamilyEdit>& edits) {
+  const uint64_t oldest_snapshot = snapshots_.oldest();
+  for (const auto& [family, memtable] : generation.memtables) {
+    TableWriter writer = TRY(TableWriter::create(family->space, catalog_.next_table_id(), 0));
+    TRY(memtable->for_each(oldest_snapshot,
+                           [&](const RecordRef& record) { return writer.add(record); }));
+    TableRef table = TRY(writer.finish(std::max<int64_t>(options_.clock->now_ns(), 0)));
+    edits.push_back({family, {.added = {std::move(table)}}, memtable.get()});
+  }
+  return {};
+}
+
+void Flusher::await_turn(uint64_t number) {
+  MutexLock lock(mutex_);
+  while (finished_ != number) progress_.wait(mutex_);
+}
+
+// Oldest first, each durably: replaying a log without those after it could bring back a deleted
+// key. One that will not go is tried again after the next flush.
+Result<> Flusher::remove_logs() {
+  for (; !flushed_logs_.empty(); flushed_logs_.pop_front()) {
+    TRY(remove_wal_file(logs_, flushed_logs_.front()));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,73 @@
+#include "rivize/engine/lane.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "rivize/engine/spares.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+constexpr uint64_t kDefaultWriteBuffer = 64 << 20;
+constexpr size_t kKeptStagingBytes = 4 << 20;
+
+// What a record is taken to occupy in a memtable beyond its key and value.
+constexpr uint64_t kRecordCharge = 64;
+
+}  // namespace
+
+Lane::Lane(LogContext& context, const Options& options)
+    : unified_(true),
+      write_buffer_size_(options.unified_write_buffer != 0 ? options.unified_write_buffer
+                                                           : kDefaultWriteBuffer),
+      max_unflushed_(std::max<uint64_t>(options.max_unified_immutables, 1)),
+      wal_(context, WalName::unified(options.path), options.unified_sync_mode,
+           options.unified_sync_interval) {}
+
+Lane::Lane(LogContext& context, const TableSpace& space)
+    : unified_(false),
+      write_buffer_size_(std::max<uint64_t>(space.config.write_buffer_size, 1)),
+      max_unflushed_(std::max<uint64_t>(space.config.max_immutable_memtables, 1)),
+      wal_(context, WalName::of_family(space.dir()), space.config.sync_mode,
+           space.config.sync_interval) {}
+
+void Lane::stage(std::span<const FamilyRecord> writes, uint64_t first_seq) {
+  FrameBuilder frame(staged_);
+  for (size_t index = 0; index < writes.size(); ++index) {
+    const ColumnFamily& family = *writes[index].family;
+    if (family.lane.get() != this) continue;
+    RecordRef record = writes[index].record;
+    record.seq = first_seq + index;
+    char id[kFamilyIdSize];
+    store_be(id, family.id);
+    frame.add(record, {id, unified_ ? kFamilyIdSize : 0});
+  }
+  frame.finish();
+}
+
+void Lane::clear_staged() { clear_for_reuse(staged_, kKeptStagingBytes); }
+
+void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash) {
+  if (family.active->empty()) written_.push_back(&family);
+  family.active->put(record, hash);
+  buffered_bytes_ +=
+      (unified_ ? kFamilyIdSize : 0) + record.key.size() + record.value.size() + kRecordCharge;
+}
+
+Result<Generation> Lane::rotate(CurrentView& view) {
+  Generation generation{.lane = this, .logs = TRY(wal_.rotate())};
+  view.update([&](View& families) {
+    for (ColumnFamily* family : written_) {
+      auto fresh = std::make_shared<Memtable>(family->comparator());
+      auto& memtables = families[family->slot].memtables;
+      memtables.insert(memtables.begin(), fresh);
+      generation.memtables.push_back({family, std::exchange(family->active, std::move(fresh))});
+    }
+  });
+  written_.clear();
+  buffered_bytes_ = 0;
+  ++unflushed_;
+  return generation;
+}
+
+}  // namespace kelbrant::rivize

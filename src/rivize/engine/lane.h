@@ -1,0 +1,78 @@
+// A write-ahead log together with the memtables whose records it holds. The unified layout has one
+// lane for all families, the per-family layout one for each; nothing else tells the two apart.
+//
+// Where nothing else is said, the caller holds the commit lock, or is still opening the database.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "rivize/config.h"
+#include "rivize/engine/column_family.h"
+#include "rivize/engine/record_set.h"
+#include "rivize/engine/view.h"
+#include "rivize/error.h"
+#include "rivize/log/wal.h"
+#include "rivize/options.h"
+
+namespace kelbrant::rivize {
+
+// In the unified log each key starts with the id of its family.
+inline constexpr size_t kFamilyIdSize = sizeof(uint64_t);
+
+// The memtables that one rotation froze, and the log files that hold their records.
+struct Generation {
+  struct Frozen {
+    ColumnFamily* family;
+    std::shared_ptr<const Memtable> memtable;
+  };
+
+  Lane* lane = nullptr;
+  std::vector<Frozen> memtables;
+  std::vector<std::string> logs;  // oldest first
+};
+
+class Lane {
+ public:
+  // The lane of all families, and that of one.
+  Lane(LogContext& context, const Options& options);
+  Lane(LogContext& context, const TableSpace& space);
+
+  Wal& wal() { return wal_; }
+
+  // Frames those of a commit's writes that belong here; the first of all has `first_seq`.
+  void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
+  bool has_staged() const { return !staged_.empty(); }
+  Result<> write_staged() { return wal_.append(staged_); }
+  void clear_staged();
+
+  void insert(ColumnFamily& family, const RecordRef& record, uint64_t hash);
+
+  bool is_full() const { return buffered_bytes_ >= write_buffer_size_; }
+  bool needs_flush() const { return !written_.empty() || wal_.has_earlier_files(); }
+
+  // Starts a new log file and new memtables. After a failure the memtables stay.
+  Result<Generation> rotate(CurrentView& view);
+
+  // These two are for any thread. Commits wait while too many generations await their flush.
+  bool is_backlogged() const { return unflushed_ >= max_unflushed_; }
+  void note_flushed() { --unflushed_; }
+
+ private:
+  const bool unified_;
+  const uint64_t write_buffer_size_;
+  const uint64_t max_unflushed_;
+  std::atomic<uint64_t> unflushed_ = 0;
+
+  // Every commit writes what follows, and reads the above before it takes the lock.
+  alignas(kCacheLine) Wal wal_;
+  Bytes staged_;
+  std::vector<ColumnFamily*> written_;  // those whose memtable is not empty
+  uint64_t buffered_bytes_ = 0;
+};
+
+}  // namespace kelbrant::rivize

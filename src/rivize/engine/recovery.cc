@@ -1,0 +1,174 @@
+#include "rivize/engine/recovery.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <variant>
+
+#include <fmt/core.h>
+
+#include "base/text.h"
+#include "rivize/levels/part_mover.h"
+#include "rivize/manifest.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+std::unexpected<VeskError> invalid(std::string text) {
+  return fail(VeskError(VeskError::Kind::kInvalidArgs, std::move(text)));
+}
+
+Result<> check_options(const Options& options) {
+  if (options.path.empty()) return invalid("empty path");
+  if (!options.migrate_to_unified) return {};
+  if (!options.unified_memtable) return invalid("migrate_to_unified requires unified_memtable");
+  if (options.read_only) return invalid("cannot migrate WAL layout in read-only mode");
+  return {};
+}
+
+Result<std::unique_ptr<File>> lock_directory(const Options& options) {
+  TRY(options.file_system->create_dirs(options.path));
+  auto file = TRY(options.file_system->open(options.path + "/LOCK", OpenMode::kUpdate));
+  if (TRY(file->try_lock(options.read_only ? File::Lock::kShared : File::Lock::kExclusive))) {
+    return file;
+  }
+  return fail(VeskError(
+      VeskError::Kind::kLocked,
+      fmt::format("database at {} is locked by another process or handle", options.path)));
+}
+
+// Whether the directory has to be converted to the requested layout.
+Result<bool> needs_migration(const Manifest& manifest, const Options& options) {
+  const WalLayout requested = requested_layout(options);
+  if (manifest.column_families.empty() || manifest.wal_layout == requested) return false;
+  if (options.migrate_to_unified) return true;
+  return invalid(fmt::format("WAL layout mismatch: database is {}, requested {}",
+                             wal_layout_name(manifest.wal_layout), wal_layout_name(requested)));
+}
+
+Result<ColumnFamilyConfig> stored_config(const CfManifest& record, const Options& options) {
+  ColumnFamilyConfig config = ColumnFamilyConfig::decode(record.config);
+  const std::string* const wanted = std::get_if<std::string>(&config.partition_scheme);
+  if (wanted == nullptr) return config;
+  const auto function = std::ranges::find_if(
+      options.partition_fns, [&](const auto& candidate) { return candidate->name() == *wanted; });
+  if (function == options.partition_fns.end()) {
+    return invalid(
+        fmt::format("column family {} was written with derived partition scheme {}, which is not "
+                    "registered in Options::partition_fns",
+                    quoted_text(record.name), quoted_text(*wanted)));
+  }
+  config.partition_scheme = *function;
+  return config;
+}
+
+class Recovery {
+ public:
+  Recovery(DbInner& db, const Manifest& manifest)
+      : db_(db), manifest_(manifest), last_seq_(manifest.last_seq) {}
+
+  Result<> run(bool migrating) {
+    TRY(restore_families());
+    TRY(db_.unified_lane ? replay_unified() : replay_per_family());
+    db_.pipeline.resume_after(last_seq_);
+    if (db_.options.read_only) return {};
+
+    TRY(sweep_orphans(*db_.store, manifest_));
+    db_.flusher.start();
+    if (found_family_logs_) {
+      TRY(db_.flush());
+    } else if (migrating) {
+      TRY(db_.catalog.save());
+    }
+    db_.compactor.start();
+    for (ColumnFamily* family : families_) db_.compactor.consider(*family);
+    return {};
+  }
+
+ private:
+  Result<> restore_families() {
+    db_.catalog.resume_table_ids_at(std::max<uint64_t>(manifest_.next_file, 1));
+    for (const CfManifest& record : manifest_.column_families) {
+      ColumnFamilyConfig config = TRY(stored_config(record, db_.options));
+      auto family = TRY(db_.make_family(record.name, std::move(config), families_.size()));
+      std::shared_ptr<const Levels> levels = Levels::load(family->space, record.tables);
+      // A table can be flushed before its newest commits are published.
+      last_seq_ = std::max(last_seq_, levels->max_seq());
+      families_.push_back(family.get());
+      db_.catalog.restore(std::move(family), std::move(levels));
+    }
+    return {};
+  }
+
+  Result<> replay_per_family() {
+    for (ColumnFamily* family : families_) TRY(start(*family->lane, TRY(replay_own_log(*family))));
+    return {};
+  }
+
+  // Logs of the families' own join the unified one as its oldest files, and go with its next flush.
+  Result<> replay_unified() {
+    std::vector<std::string> family_logs;
+    std::unordered_map<uint64_t, ColumnFamily*> by_id;
+    for (ColumnFamily* family : families_) {
+      const ReplayedWal own = TRY(replay_own_log(*family));
+      family_logs.insert(family_logs.end(), own.paths.begin(), own.paths.end());
+      by_id[family->id] = family;
+    }
+    found_family_logs_ = !family_logs.empty();
+
+    ReplayedWal unified = TRY(replay(db_.unified_lane->wal().name(), [&](RecordRef record) {
+      if (record.key.size() < kFamilyIdSize) return;
+      const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
+      record.key.remove_prefix(kFamilyIdSize);
+      if (family != by_id.end()) insert(*family->second, record);
+    }));
+    unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
+    return start(*db_.unified_lane, std::move(unified));
+  }
+
+  Result<ReplayedWal> replay_own_log(ColumnFamily& family) {
+    return replay(WalName::of_family(family.space.dir()),
+                  [&](RecordRef record) { insert(family, record); });
+  }
+
+  Result<ReplayedWal> replay(const WalName& name, FunctionRef<void(RecordRef)> apply) {
+    return replay_wal(*db_.options.file_system, name, /*make_durable=*/!db_.options.read_only,
+                      [&](std::span<const RecordRef> frame) {
+                        for (const RecordRef& record : frame) {
+                          last_seq_ = std::max(last_seq_, record.seq);
+                          apply(record);
+                        }
+                      });
+  }
+
+  static void insert(ColumnFamily& family, const RecordRef& record) {
+    family.lane->insert(family, record, hashed_key(family.comparator(), record.key).hash);
+  }
+
+  Result<> start(Lane& lane, ReplayedWal replayed) {
+    if (db_.options.read_only) return {};
+    return lane.wal().start(std::move(replayed));
+  }
+
+  DbInner& db_;
+  const Manifest& manifest_;
+  std::vector<ColumnFamily*> families_;
+  uint64_t last_seq_;
+  bool found_family_logs_ = false;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<DbInner>> recover(Options options) {
+  TRY(check_options(options));
+  std::unique_ptr<File> lock_file = TRY(lock_directory(options));
+  std::shared_ptr<TableStore> store = TRY(TableStore::open(options));
+  const Manifest manifest = TRY(Manifest::load(*options.file_system, options.path));
+  const bool migrating = TRY(needs_migration(manifest, options));
+  auto db = std::make_shared<DbInner>(std::move(options), std::move(lock_file), std::move(store));
+  TRY(Recovery(*db, manifest).run(migrating));
+  return db;
+}
+
+}  // namespace kelbrant::rivize

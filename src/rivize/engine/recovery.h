@@ -1,0 +1,18 @@
+// Opening a database, which is always a recovery: the MANIFEST gives the families and their tables,
+// and the logs give whatever came after. Converting a directory to the unified layout is the same
+// steps, with the families' own logs replayed and flushed before the first commit.
+
+#pragma once
+
+#include <memory>
+
+#include "rivize/engine/db_inner.h"
+#include "rivize/error.h"
+#include "rivize/options.h"
+
+namespace kelbrant::rivize {
+
+// After a failure nothing stays locked or running.
+Result<std::shared_ptr<DbInner>> recover(Options options);
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,112 @@
+#include <string>
+#include <vector>
+
+#include "base/testing/fault_file_system.h"
+#include "rivize/engine/column_family.h"
+#include "rivize/log/frame.h"
+#include "rivize/manifest.h"
+#include "rivize/testing/test_db.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+Bytes frame_of(const RecordRef& record, ByteView key_prefix = {}) {
+  Bytes frame;
+  FrameBuilder builder(frame);
+  builder.add(record, key_prefix);
+  builder.finish();
+  return frame;
+}
+
+class RecoveryTest : public testing::Test {
+ protected:
+  void write_file(const std::string& path, ByteView content) {
+    must(must(disk.open(path, OpenMode::kReplace))->write_at(0, content));
+  }
+
+  FaultFileSystem disk{test_seed()};
+};
+
+TEST_F(RecoveryTest, ReplaysTheStripesThatOlderVersionsWrote) {
+  TestDb(per_family_options(disk))->close();
+  write_file("db/cf-a/wal-3.log", frame_of({"k", "newest", 9}) + frame_of({"gone", "v", 2}));
+  write_file("db/cf-a/wal-3.log.s1", frame_of({"k", "older", 4}) + "torn");
+  write_file("db/cf-a/wal-10.log", "");
+  write_file("db/cf-a/wal-10.log.s3", frame_of({.key = "gone", .seq = 12, .tombstone = true}));
+  write_file("db/cf-a/wal-x.log", frame_of({"stray", "v", 1}));
+
+  TestDb db(per_family_options(disk));
+  EXPECT_EQ(db.rows("a"), (Rows{{"k", "newest"}}));
+  ASSERT_OK(db.put("a", "gone", "back"));
+  ASSERT_OK(db->settle());
+  EXPECT_EQ(db.get("a", "gone"), "back");
+  EXPECT_THAT(names_in(disk, "db/cf-a", ""), ElementsAre("1.klog", "wal-12.log", "wal-x.log"));
+}
+
+TEST_F(RecoveryTest, AnOldLogDoesNotHideWhatTheTablesHaveSince) {
+  {
+    TestDb db(unified_options(disk));
+    ASSERT_OK(db.put("a", "k", "old"));
+    ASSERT_OK(db.put("a", "k", "new"));
+  }
+  Bytes id;
+  append_be(id, family_id("a"));
+  write_file("db/unified-wal-0.log", frame_of({"k", "old", 1}, id) + frame_of({"short", "v", 1}) +
+                                         frame_of({"k", "v", 1}, "no such family"));
+  TestDb db(unified_options(disk));
+  EXPECT_EQ(db.get("a", "k"), "new");
+  EXPECT_EQ(db.rows("a"), (Rows{{"k", "new"}}));
+}
+
+TEST_F(RecoveryTest, NumbersGoOnAboveThoseInTheTables) {
+  ASSERT_OK(TestDb(unified_options(disk)).put("a", "k", "flushed"));
+  Manifest manifest = must(Manifest::load(disk, "db"));
+  manifest.last_seq = 0;
+  ASSERT_OK(manifest.save(disk, "db"));
+  EXPECT_EQ(TestDb(unified_options(disk)).get("a", "k"), "flushed");
+}
+
+TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
+  TestDb(unified_options(disk))->close();
+  for (const auto& failure : {FaultFileSystem::on(FileOp::kList, "db"),
+                              FaultFileSystem::on(FileOp::kOpen, "wal-0.log")}) {
+    disk.fail_always(failure);
+    EXPECT_EQ(error_text(DB::open(unified_options(disk))), "io error: Input/output error");
+    EXPECT_EQ(disk.open_files(), 0u);
+    disk.stop_failing();
+  }
+}
+
+TEST_F(RecoveryTest, MigratesAllRowsAndThenRefusesTheOldLayout) {
+  TestDb old(per_family_options(disk));
+  ASSERT_OK(old.put("a", "flushed", "1"));
+  ASSERT_OK(old->settle());
+  ASSERT_OK(old.put("a", "logged", "2"));
+  ASSERT_OK(old.put("b", "logged", "3"));
+  const auto left = disk.kill();
+
+  Options options = unified_options(*left);
+  EXPECT_EQ(
+      error_text(DB::open(options)),
+      "invalid arguments: WAL layout mismatch: database is PerColumnFamily, requested Unified");
+  options.migrate_to_unified = true;
+  left->fail_once(FaultFileSystem::on(FileOp::kRemove, "cf-b/wal-"));
+  EXPECT_EQ(error_text(DB::open(options)), "io error: Input/output error");
+
+  TestDb db(options);
+  EXPECT_EQ(db.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
+  EXPECT_EQ(db.rows("b"), (Rows{{"logged", "3"}}));
+  for (const char* dir : {"db/cf-a", "db/cf-b", "db/cf-c"}) {
+    EXPECT_THAT(names_in(*left, dir, ".log"), IsEmpty());
+  }
+  const auto migrated = left->kill();
+  EXPECT_EQ(
+      error_text(DB::open(per_family_options(*migrated))),
+      "invalid arguments: WAL layout mismatch: database is Unified, requested PerColumnFamily");
+}
+
+}  // namespace
+}  // namespace kelbrant::rivize

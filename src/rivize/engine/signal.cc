@@ -1,0 +1,22 @@
+#include "rivize/engine/signal.h"
+
+#include <climits>
+
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace kelbrant::rivize {
+
+// `std::atomic::wait` would do, but it yields the processor several times before it sleeps, and on
+// a busy machine each yield can cost a whole time slice.
+void Signal::sleep_during(uint32_t epoch) {
+  ::syscall(SYS_futex, &epoch_, FUTEX_WAIT_PRIVATE, epoch, nullptr);
+}
+
+void Signal::wake_all() {
+  ++epoch_;
+  ::syscall(SYS_futex, &epoch_, FUTEX_WAKE_PRIVATE, INT_MAX);
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,58 @@
+// Lets threads sleep until a condition over atomic variables holds. Unlike a condition variable it
+// has no mutex, so sixty-four commits that one sync releases do not then queue for a lock, and
+// raising it while nobody sleeps costs one load.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace kelbrant::rivize {
+
+// The condition reads, and whoever fulfils it writes, with sequential consistency.
+class Signal {
+ public:
+  template <typename Condition>
+  void await(Condition condition) {
+    while (!condition()) {
+      ++sleepers_;
+      const uint32_t epoch = epoch_;
+      if (!condition()) sleep_during(epoch);
+      --sleepers_;
+    }
+  }
+
+  // For waits that are usually shorter than falling asleep and being woken.
+  template <typename Condition>
+  void spin_then_await(Condition condition) {
+    for (int turn = 0; turn < kSpins; ++turn) {
+      if (condition()) return;
+      relax();
+    }
+    await(condition);
+  }
+
+  // To be called after every change that may fulfil a condition.
+  void raise() {
+    if (sleepers_ != 0) wake_all();
+  }
+
+ private:
+  static constexpr int kSpins = 1000;  // some tens of microseconds
+
+  static void relax() {
+#if defined(__x86_64__)
+    __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("yield");
+#endif
+  }
+
+  void sleep_during(uint32_t epoch);
+  void wake_all();
+
+  std::atomic<uint32_t> epoch_ = 0;
+  std::atomic<uint32_t> sleepers_ = 0;
+};
+
+}  // namespace kelbrant::rivize

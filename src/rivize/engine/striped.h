@@ -1,0 +1,32 @@
+// The tools that keep reading threads off each other's cache lines.
+
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <utility>
+
+namespace kelbrant::rivize {
+
+inline constexpr size_t kCacheLine = 64;
+inline constexpr size_t kStripeCount = 32;
+
+// Threads take the stripes in turn, so few of those that run at once share one.
+inline size_t stripe_of_this_thread() {
+  static std::atomic<size_t> threads = 0;
+  thread_local const size_t stripe = threads++ % kStripeCount;
+  return stripe;
+}
+
+// The same object, counted apart: copies of the result do not touch the count of `shared`.
+template <typename T>
+std::shared_ptr<T> with_own_count(std::shared_ptr<T> shared) {
+  struct alignas(kCacheLine) Holder {
+    std::shared_ptr<T> shared;
+  };
+  T* const object = shared.get();
+  return {std::make_shared<Holder>(Holder{std::move(shared)}), object};
+}
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,193 @@
+#include "rivize/txn.h"
+
+#include <array>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "rivize/engine/db_inner.h"
+#include "rivize/engine/iterator_impl.h"
+#include "rivize/engine/record_set.h"
+#include "rivize/engine/spares.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+int64_t expiry_after(std::chrono::nanoseconds ttl, const Clock& clock) {
+  if (ttl.count() == 0) return 0;
+  int64_t expiry = 0;
+  const bool overflows =
+      __builtin_add_overflow(std::max<int64_t>(clock.now_ns(), 0), ttl.count(), &expiry);
+  return overflows ? std::numeric_limits<int64_t>::max() : expiry;
+}
+
+}  // namespace
+
+class Txn::Impl {
+ public:
+  void begin(std::shared_ptr<DbInner> db, IsolationLevel isolation) {
+    db_ = std::move(db);
+    isolation_ = isolation;
+    finished_ = false;
+    if (isolation >= IsolationLevel::kRepeatableRead) snapshot_.emplace(db_->snapshots);
+  }
+
+  void reset() {
+    drop_writes();
+    for (Bytes& value : values_) clear_for_reuse(value);
+    view_.reset();
+    snapshot_.reset();
+    db_.reset();
+  }
+
+  const Clock& clock() const { return *db_->options.clock; }
+
+  Result<std::optional<ByteView>> find(ColumnFamily& family, ByteView user_key) {
+    check_owner(family);
+    const LookupKey key = hashed_key(family.comparator(), user_key);
+    if (const RecordRef* own = writes_.find(family, key)) {
+      if (own->tombstone) return std::nullopt;
+      return own->value;
+    }
+    if (isolation_ == IsolationLevel::kSerializable) reads_.put({&family, key.hash, {user_key}});
+
+    // The key may be the answer of the call before, so that is left intact until this one ends.
+    std::shared_ptr<const View> outdated;
+    if (!db_->view.is(view_.get())) outdated = std::exchange(view_, db_->view.get());
+    newest_value_ ^= 1;
+    return (*view_)[family.slot].find(key, read_seq(), clock(), values_[newest_value_]);
+  }
+
+  Result<> write(ColumnFamily& family, RecordRef record) {
+    check_owner(family);
+    TRY(check_open());
+    const uint64_t hash = hashed_key(family.comparator(), record.key).hash;
+    writes_.put({&family, hash, record});
+    if (family.slot < ordered_writes_.size() && ordered_writes_[family.slot]) {
+      add_in_order(*ordered_writes_[family.slot], record, hash);
+    }
+    return {};
+  }
+
+  Iterator new_iterator(ColumnFamily& family, Bound lower, Bound upper) {
+    check_owner(family);
+    std::shared_ptr<const View> view = db_->view.get();
+    const FamilyView* const committed = &(*view)[family.slot];
+    std::unique_ptr<Iterator::Impl> iterator = Spares<Iterator::Impl>::take();
+    iterator->open({.committed = {std::move(view), committed},
+                    .read_seq = read_seq(),
+                    .own_writes = ordered_writes(family),
+                    .now_ns = clock().now_ns()},
+                   lower, upper);
+    return Iterator(std::move(iterator));
+  }
+
+  Result<> commit() {
+    TRY(check_open());
+    TRY(db_->poison.check());
+    finished_ = true;
+    view_.reset();
+    if (writes_.empty()) return {};
+    Commit commit{.writes = writes_, .reads = reads_};
+    if (isolation_ >= IsolationLevel::kSnapshot) commit.unchanged_since = snapshot_->seq();
+    TRY(db_->pipeline.commit(commit));
+    drop_writes();
+    return {};
+  }
+
+ private:
+  // To be asked after the view was taken. A view from later than the visible sequence may lack
+  // versions that a merge dropped, unless a snapshot kept them.
+  uint64_t read_seq() const {
+    return snapshot_ ? snapshot_->seq() : db_->publisher.visible_seq().load();
+  }
+
+  void check_owner(const ColumnFamily& family) const {
+    INVARIANT(family.space.store == db_->store, "a transaction uses its own database's families");
+  }
+
+  Result<> check_open() const {
+    if (!finished_) return {};
+    return fail(VeskError(VeskError::Kind::kInvalidArgs, "transaction already finished"));
+  }
+
+  // A family's writes are put in order when its first iterator is made, and kept so from then on.
+  std::shared_ptr<const Memtable> ordered_writes(const ColumnFamily& family) {
+    if (writes_.empty()) return nullptr;
+    if (ordered_writes_.size() <= family.slot) ordered_writes_.resize(family.slot + 1);
+    std::shared_ptr<Memtable>& ordered = ordered_writes_[family.slot];
+    if (!ordered) {
+      ordered = std::make_shared<Memtable>(family.comparator());
+      for (const FamilyRecord& write : writes_.all()) {
+        if (write.family == &family) add_in_order(*ordered, write.record, write.hash);
+      }
+    }
+    return ordered->empty() ? nullptr : ordered;
+  }
+
+  // The sequence only counts the writes, so that an iterator can tell those made after it.
+  static void add_in_order(Memtable& ordered, RecordRef record, uint64_t hash) {
+    record.seq = ordered.max_seq() + 1;
+    ordered.put(record, hash);
+  }
+
+  void drop_writes() {
+    writes_.clear();
+    reads_.clear();
+    ordered_writes_.clear();
+  }
+
+  std::shared_ptr<DbInner> db_;
+  IsolationLevel isolation_ = IsolationLevel::kSnapshot;
+  bool finished_ = false;
+  std::optional<Snapshot> snapshot_;  // kept past the commit, since reads may still follow
+
+  RecordSet writes_;
+  RecordSet reads_;
+  std::vector<std::shared_ptr<Memtable>> ordered_writes_;  // by the families' slots
+
+  // The answer of the last `find` lies in one of these.
+  std::shared_ptr<const View> view_;
+  std::array<Bytes, 2> values_;
+  size_t newest_value_ = 0;
+};
+
+Txn::Txn(std::shared_ptr<DbInner> db, IsolationLevel isolation) : impl_(Spares<Impl>::take()) {
+  impl_->begin(std::move(db), isolation);
+}
+
+Txn::Txn(Txn&&) noexcept = default;
+Txn::~Txn() { Spares<Impl>::give_back(std::move(impl_)); }
+
+Txn& Txn::operator=(Txn&& other) noexcept {
+  Spares<Impl>::give_back(std::exchange(impl_, std::move(other.impl_)));
+  return *this;
+}
+
+Result<Bytes> Txn::get(ColumnFamily& family, ByteView key) {
+  const std::optional<ByteView> value = TRY(find(family, key));
+  if (!value) return fail(VeskError(VeskError::Kind::kNotFound));
+  return Bytes(*value);
+}
+
+Result<std::optional<ByteView>> Txn::find(ColumnFamily& family, ByteView key) {
+  return impl_->find(family, key);
+}
+
+Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,
+                  std::chrono::nanoseconds ttl) {
+  return impl_->write(family,
+                      {.key = key, .value = value, .expiry = expiry_after(ttl, impl_->clock())});
+}
+
+Result<> Txn::remove(ColumnFamily& family, ByteView key) {
+  return impl_->write(family, {.key = key, .tombstone = true});
+}
+
+Iterator Txn::new_iterator_bounded(ColumnFamily& family, Bound lower, Bound upper) {
+  return impl_->new_iterator(family, lower, upper);
+}
+
+Result<> Txn::commit() { return impl_->commit(); }
+
+}  // namespace kelbrant::rivize

@@ -1,0 +1,230 @@
+#include "rivize/txn.h"
+
+#include <atomic>
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "base/testing/fault_file_system.h"
+#include "base/testing/manual_clock.h"
+#include "base/thread.h"
+#include "rivize/testing/test_db.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+using namespace std::chrono_literals;
+using enum IsolationLevel;
+
+constexpr std::string_view kFinished = "invalid arguments: transaction already finished";
+constexpr std::string_view kConflictOnK1 =
+    "transaction conflict: write-write conflict on key [107, 49]";
+
+class TxnTest : public testing::Test {
+ protected:
+  Options options() {
+    Options options = unified_options(disk);
+    options.clock = &clock;
+    return options;
+  }
+
+  ManualClock clock;
+  FaultFileSystem disk{test_seed()};
+  TestDb db{options(), {.l0_compaction_trigger = 1}};
+  ColumnFamily& a = db["a"];
+};
+
+TEST_F(TxnTest, SeesItsOwnWritesAndNobodyElseDoesUntilItCommits) {
+  ASSERT_OK(db.put("a", "doomed", "old"));
+  Txn txn = db->begin();
+  ASSERT_OK(txn.put(a, "k", "first"));
+  ASSERT_OK(txn.remove(a, "doomed"));
+  Iterator early = txn.new_iterator(a);
+  ASSERT_OK(txn.put(a, "k", "second"));
+  ASSERT_OK(txn.put(a, "late", "3"));
+  ASSERT_OK(txn.put(db["b"], "k", "elsewhere"));
+
+  const Rows written = {{"k", "second"}, {"late", "3"}};
+  EXPECT_EQ(must(txn.get(a, "k")), "second");
+  EXPECT_EQ(error_text(txn.get(a, "doomed")), "not found");
+  EXPECT_EQ(rows_of(txn.new_iterator(a)), written);
+  EXPECT_EQ(rows_of(std::move(early)), (Rows{{"k", "first"}}));
+  EXPECT_EQ(db.rows("a"), (Rows{{"doomed", "old"}}));
+
+  ASSERT_OK(txn.commit());
+  EXPECT_EQ(db.rows("a"), written);
+  EXPECT_EQ(db.get("b", "k"), "elsewhere");
+  EXPECT_EQ(error_text(txn.put(a, "k", "v")), kFinished);
+  EXPECT_EQ(error_text(txn.remove(a, "k")), kFinished);
+  EXPECT_EQ(error_text(txn.commit()), kFinished);
+
+  ASSERT_OK(db->settle());
+  EXPECT_EQ(rows_of(txn.new_iterator(a)), (Rows{{"doomed", "old"}}));
+}
+
+TEST_F(TxnTest, ADroppedTransactionLeavesNothingToTheNext) {
+  ASSERT_OK(db->begin().put(a, "dropped", "v"));
+  ASSERT_OK(db.put("a", "kept", "v"));
+  EXPECT_EQ(db.rows("a"), (Rows{{"kept", "v"}}));
+}
+
+TEST_F(TxnTest, AFoundValueCanBeTheArgumentOfTheNextCall) {
+  const Bytes pointer(100, 'p');
+  ASSERT_OK(db.put("a", "k", pointer));
+  ASSERT_OK(db.put("a", pointer, "target"));
+  Txn txn = db->begin();
+  const ByteView in_memtable = *must(txn.find(a, "k"));
+  ASSERT_OK(db->settle());
+  EXPECT_EQ(value_of(txn, a, in_memtable), "target");
+  EXPECT_EQ(value_of(txn, a, *must(txn.find(a, "k"))), "target");
+}
+
+TEST_F(TxnTest, EachIsolationLevelSeesAndRefusesWhatItPromises) {
+  constexpr std::string_view kReadSet = "transaction conflict: read-set changed";
+  const struct {
+    IsolationLevel level;
+    std::string_view sees, writing_it, having_read_it;
+  } cases[] = {
+      {kReadUncommitted, "new", kNoError, kNoError},   {kReadCommitted, "new", kNoError, kNoError},
+      {kRepeatableRead, "old", kNoError, kNoError},    {kSnapshot, "old", kConflictOnK1, kNoError},
+      {kSerializable, "old", kConflictOnK1, kReadSet},
+  };
+  for (const bool merged : {false, true}) {
+    for (const auto& [level, sees, writing_it, having_read_it] : cases) {
+      SCOPED_TRACE(testing::Message() << "level " << int(level) << ", merged " << merged);
+      ASSERT_OK(db.put("a", "k1", "old"));
+      Txn writer = db->begin_with_isolation(level);
+      Txn reader = db->begin_with_isolation(level);
+      Txn scanner = db->begin_with_isolation(level);
+      Txn only_reader = db->begin_with_isolation(level);
+      EXPECT_EQ(value_of(only_reader, a, "k1"), "old");
+      ASSERT_OK(db.put("a", "k1", "new"));
+      if (merged) {
+        ASSERT_OK(db->settle());
+      }
+
+      EXPECT_EQ(value_of(only_reader, a, "k1"), sees);
+      EXPECT_OK(only_reader.commit());
+      EXPECT_EQ(rows_of(scanner.new_iterator(a)), (Rows{{"k1", Bytes(sees)}}));
+      ASSERT_OK(scanner.put(db["b"], "k1", "v"));
+      EXPECT_OK(scanner.commit());
+      EXPECT_EQ(value_of(reader, a, "k1"), sees);
+      ASSERT_OK(reader.put(db["c"], "k1", "v"));
+      EXPECT_EQ(error_text(reader.commit()), having_read_it);
+      ASSERT_OK(writer.put(a, "k1", "mine"));
+      EXPECT_EQ(error_text(writer.commit()), writing_it);
+      EXPECT_EQ(db.get("a", "k1"), writing_it == kNoError ? "mine" : "new");
+      EXPECT_EQ(error_text(writer.commit()), kFinished);
+    }
+  }
+}
+
+TEST_F(TxnTest, AKeyThatCameAndWentStillConflictsAfterAMerge) {
+  Txn writer = db->begin();
+  Txn reader = db->begin_with_isolation(kSerializable);
+  EXPECT_EQ(value_of(reader, a, "k1"), kAbsent);
+  ASSERT_OK(db.put("a", "k1", "v"));
+  ASSERT_OK(db.remove("a", "k1"));
+  ASSERT_OK(db->settle());
+
+  ASSERT_OK(writer.put(a, "k1", "mine"));
+  EXPECT_EQ(error_text(writer.commit()), kConflictOnK1);
+  ASSERT_OK(reader.put(a, "k2", "mine"));
+  EXPECT_EQ(error_text(reader.commit()), "transaction conflict: read-set changed");
+}
+
+TEST_F(TxnTest, AnExpiredKeyReadsAsDeletedAndHidesOlderValues) {
+  ASSERT_OK(db.put("a", "k", "older"));
+  ASSERT_OK(db.put("a", "k", "brief", 10s));
+  ASSERT_OK(db.put("a", "lasting", "v", std::chrono::nanoseconds::max()));
+  clock.advance(10s - 1ns);
+  EXPECT_EQ(db.get("a", "k"), "brief");
+  Iterator before = db->begin().new_iterator(a);
+
+  clock.advance(1ns);
+  EXPECT_EQ(rows_of(std::move(before)), (Rows{{"k", "brief"}, {"lasting", "v"}}));
+  const auto logged = disk.copy_after_kill();
+  Options replayed = options();
+  replayed.file_system = logged.get();
+  EXPECT_EQ(TestDb(replayed).rows("a"), (Rows{{"lasting", "v"}}));
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+  ASSERT_OK(db->settle());
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+}
+
+TEST_F(TxnTest, KeysThatCompareEqualAreOneKey) {
+  ColumnFamily& names =
+      *must(db->create_column_families({{"names", {.comparator = "case_insensitive"}}}))[0];
+  Txn loser = db->begin();
+  ASSERT_OK(loser.put(names, "k1", "lost"));
+  ASSERT_OK(db.put("names", "K1", "v"));
+  EXPECT_EQ(error_text(loser.commit()), kConflictOnK1);
+
+  Txn txn = db->begin();
+  ASSERT_OK(txn.put(names, "Ada", "1"));
+  ASSERT_OK(txn.put(names, "ADA", "2"));
+  ASSERT_OK(txn.put(names, "k1", "3"));
+  EXPECT_EQ(value_of(txn, names, "ada"), "2");
+  ASSERT_OK(txn.commit());
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(db.get("names", "aDa"), "2");
+    EXPECT_EQ(db.rows("names"), (Rows{{"ADA", "2"}, {"k1", "3"}}));
+    ASSERT_OK(db->settle());
+  }
+}
+
+// Transfers between accounts in two families, while buffers rotate, flush and merge all the time.
+TEST(TxnThreads, NoUpdateIsLostAndNoReaderSeesHalfACommit) {
+  constexpr int kWriters = 4;
+  constexpr int kTransfers = 400;
+  for (const auto layout : {unified_options, per_family_options}) {
+    for (const SyncMode mode : {SyncMode::kNone, SyncMode::kFull}) {
+      FaultFileSystem disk(test_seed());
+      Options options = layout(disk, "db");
+      options.unified_sync_mode = mode;
+      options.unified_write_buffer = 4 << 10;
+      TestDb db(options, {.l0_compaction_trigger = 2});
+      const auto balance = [&](Txn& txn, std::string_view family, ByteView key) {
+        const Bytes value = value_of(txn, db[family], key);
+        return value == kAbsent ? 0 : std::stoi(value);
+      };
+      const auto total = [&](Txn& txn, std::string_view family) {
+        int sum = 0;
+        for (const auto& row : rows_of(txn.new_iterator(db[family]))) sum += std::stoi(row.second);
+        return sum;
+      };
+
+      std::atomic<int> writing = kWriters;
+      std::vector<Thread> threads;
+      for (int writer = 0; writer < kWriters; ++writer) {
+        threads.emplace_back("writer", [&] {
+          for (int done = 0; done < kTransfers;) {
+            const Bytes key = std::to_string(done % 5);
+            Txn txn = db->begin();
+            must(txn.put(db["a"], key, std::to_string(balance(txn, "a", key) + 1)));
+            must(txn.put(db["b"], key, std::to_string(balance(txn, "b", key) - 1)));
+            const Result<> committed = txn.commit();
+            if (!committed) {
+              ASSERT_EQ(committed.error().kind(), VeskError::Kind::kConflict);
+            }
+            done += committed.has_value();
+          }
+          --writing;
+        });
+      }
+      for (int seen = 0; writing > 0 && !HasFailure();) {
+        Txn snapshot = db->begin();
+        EXPECT_EQ(total(snapshot, "a"), -total(snapshot, "b"));
+        Txn latest = db->begin_with_isolation(kReadCommitted);
+        const int before = std::exchange(seen, balance(latest, "a", "0"));
+        EXPECT_GE(seen, before);
+      }
+      threads.clear();
+      Txn txn = db->begin();
+      EXPECT_EQ(total(txn, "a"), kWriters * kTransfers);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::rivize

@@ -1,0 +1,65 @@
+#include "rivize/engine/view.h"
+
+#include <utility>
+
+namespace kelbrant::rivize {
+namespace {
+
+// Spares the many versions without an expiry a look at the clock.
+bool is_live(bool tombstone, int64_t expiry, const Clock& clock) {
+  return !tombstone && (expiry == 0 || !is_expired(expiry, clock.now_ns()));
+}
+
+}  // namespace
+
+Result<std::optional<ByteView>> FamilyView::find(const LookupKey& key, uint64_t seq,
+                                                 const Clock& clock, Bytes& buffer) const {
+  std::optional<RecordRef> buffered;
+  for (const auto& memtable : memtables) {
+    if ((buffered = memtable->get(key, seq))) break;
+  }
+  // After a crash a memtable can hold replayed versions that are older than those in the tables.
+  if (const uint64_t above = buffered ? buffered->seq : 0; levels->max_seq() > above) {
+    if (const std::optional<KeyVersion> stored = TRY(levels->get(key, seq, above, buffer))) {
+      if (!is_live(stored->tombstone, stored->expiry, clock)) return std::nullopt;
+      return ByteView(buffer);
+    }
+  }
+  if (!buffered || !is_live(buffered->tombstone, buffered->expiry, clock)) return std::nullopt;
+  return buffered->value;
+}
+
+Result<bool> FamilyView::written_after(const LookupKey& key, uint64_t seq) const {
+  for (const auto& memtable : memtables) {
+    if (memtable->max_seq() <= seq) continue;
+    if (const auto newest = memtable->get(key, kMaxSeq); newest && newest->seq > seq) return true;
+  }
+  return levels->max_seq() > seq && TRY(levels->newest_seq(key, seq)) != 0;
+}
+
+CurrentView::CurrentView() {
+  update([](View&) {});
+}
+
+std::shared_ptr<const View> CurrentView::get() {
+  Stripe& stripe = stripes_[stripe_of_this_thread()];
+  MutexLock lock(stripe.mutex);
+  return stripe.view;
+}
+
+void CurrentView::update(FunctionRef<void(View&)> change) {
+  // Outlives the locks, since dropping the old view may free memtables and delete files.
+  std::shared_ptr<const View> old;
+  MutexLock update_lock(update_mutex_);
+  auto changed = std::make_shared<View>(*view_);
+  change(*changed);
+  old = std::exchange(view_, std::move(changed));
+  address_ = view_.get();
+  for (Stripe& stripe : stripes_) {
+    std::shared_ptr<const View> view = with_own_count(view_);
+    MutexLock lock(stripe.mutex);
+    stripe.view.swap(view);
+  }
+}
+
+}  // namespace kelbrant::rivize

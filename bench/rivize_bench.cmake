@@ -1,0 +1,1 @@
+kelbrant_bench(rivize_bench CALLS rivize)

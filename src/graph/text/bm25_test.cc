@@ -1,0 +1,213 @@
+#include "graph/text/bm25.h"
+
+#include <map>
+#include <set>
+
+#include "base/random.h"
+#include "graph/builtins.h"
+#include "graph/text/scope_bitmaps.h"
+#include "storage/keys.h"
+#include "storage/testing/test_store.h"
+#include "storage/values.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::AclTag;
+using storage::Cf;
+using storage::numbered_uuid;
+using storage::TestStore;
+using storage::Uuid16;
+namespace keys = storage::keys;
+namespace values = storage::values;
+
+constexpr uint32_t kShard = 1;
+
+Result<> index_new_entity(const TestStore& store, const Uuid16& uuid) {
+  const pb::NodeRecord node{.labels = {labels::kEntity}, .name = "x"};
+  rivize::Txn txn = store->begin();
+  TRY(maintain_postings(txn, *store, kShard, uuid, {}, &node, Tokenizer()));
+  return txn.commit();
+}
+
+std::set<uint32_t> members(const Roaring* bitmap) {
+  return bitmap ? std::set<uint32_t>(bitmap->begin(), bitmap->end()) : std::set<uint32_t>();
+}
+
+// Writes and deletes random elements as the state machine does, and remembers what is left.
+class RandomShard {
+ public:
+  static constexpr uint64_t kElements = 400;
+  static constexpr AclTag kTags[] = {{AclTag::Kind::kGroup, 1},
+                                     {AclTag::Kind::kGroup, 2},
+                                     {AclTag::Kind::kContent, 1},
+                                     {AclTag::Kind::kPackScope, 1}};
+
+  struct Element {
+    std::variant<pb::NodeRecord, pb::EdgeRecord> record;
+
+    ElementRef ref() const {
+      return std::visit([](const auto& held) { return ElementRef(&held); }, record);
+    }
+    Bytes tag() const {
+      return std::visit([](const auto& held) { return held.acl_tag; }, record);
+    }
+  };
+
+  void step() {
+    const uint64_t number = random_.below(kElements);
+    const Uuid16 uuid = numbered_uuid(number);
+    // A third of the numbers are edges, and those from 100 to 199 are never indexed.
+    const bool is_edge = number % 3 == 0;
+    rivize::ColumnFamily& family = (*store)[is_edge ? Cf::kGEdge : Cf::kGNode];
+    const auto earlier = elements.extract(uuid);
+
+    rivize::Txn txn = store->begin();
+    ElementRef after;
+    if (random_.one_in(4)) {
+      must(txn.remove(family, keys::uuid_key(kShard, uuid)));
+    } else {
+      const Element& element = elements[uuid] = make_element(is_edge, number / 100 != 1);
+      after = element.ref();
+      const Bytes row = std::visit([](const auto& r) { return wire::encode(r); }, element.record);
+      must(txn.put(family, keys::uuid_key(kShard, uuid), row));
+      if (fields::extract(after)) docids.try_emplace(uuid, docids.size());
+    }
+    const ElementRef before = earlier ? earlier.mapped().ref() : ElementRef();
+    must(maintain_postings(txn, *store, kShard, uuid, before, after, Tokenizer()));
+    must(txn.commit());
+  }
+
+  TestStore store;
+  std::map<Uuid16, Element> elements;
+  std::map<Uuid16, uint32_t> docids;
+
+ private:
+  Element make_element(bool is_edge, bool may_be_indexed) {
+    std::string text;
+    for (uint64_t n = random_.below(5); n > 0; --n)
+      text += " w" + std::to_string(random_.below(30));
+    const Bytes tag = random_.one_in(10) ? "\x03"
+                                           "12345678"
+                                         : kTags[random_.below(4)].to_bytes();
+    const uint32_t id = may_be_indexed ? random_.between(1, 6) : 300;
+    if (is_edge) return {pb::EdgeRecord{.etype = id, .fact = text, .acl_tag = tag}};
+    return {pb::NodeRecord{.labels = {id}, .name = text, .acl_tag = tag}};
+  }
+
+  Random random_{test_seed()};
+};
+
+TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
+  RandomShard shard;
+  for (int i = 0; i < 3000; ++i) shard.step();
+
+  storage::ShardRows expected;
+  std::map<Bytes, uint64_t> frequencies;
+  std::map<uint8_t, values::Corpus> corpora;
+  for (const auto& [uuid, element] : shard.elements) {
+    const auto document = fields::extract(element.ref());
+    if (!document) continue;
+    uint64_t length = 0;
+    for (const auto& [term, count] : Tokenizer().term_freqs(document->text)) {
+      expected[{Cf::kTPost, Bytes(keys::post_key(kShard, document->field, term, uuid))}] =
+          values::encode_varint(count);
+      ++frequencies[Bytes(keys::stat_df_key(kShard, document->field, term))];
+      length += count;
+    }
+    expected[{Cf::kTStat, Bytes(keys::stat_doclen_key(kShard, document->field, uuid))}] =
+        values::encode_varint(length);
+    ++corpora[document->field].doc_count;
+    corpora[document->field].total_len += length;
+  }
+  for (const auto& [key, count] : frequencies) {
+    expected[{Cf::kTStat, key}] = values::encode_varint(count);
+  }
+  for (const auto& [field, corpus] : corpora) {
+    expected[{Cf::kTStat, Bytes(keys::stat_corpus_key(kShard, field))}] =
+        values::encode_corpus(corpus);
+  }
+
+  storage::ShardRows rows = storage::shard_rows(*shard.store, kShard);
+  std::erase_if(rows, [](const auto& row) {
+    return row.first.first != Cf::kTPost && row.first.first != Cf::kTStat;
+  });
+  EXPECT_EQ(rows, expected);
+  for (const auto& [uuid, docid] : shard.docids) {
+    EXPECT_EQ(must(read_docid(*shard.store, kShard, uuid)), docid);
+    EXPECT_EQ(shard.store.get(Cf::kDDocid, keys::docid_reverse_key(kShard, docid)), uuid.view());
+  }
+}
+
+TEST(Bm25, ScopeBitmapsEqualAPlainRecomputationAfterRandomChanges) {
+  RandomShard shard;
+  for (int round = 0; round < 6; ++round) {
+    for (int i = 0; i < 400; ++i) shard.step();
+    if (round % 2 == 1) shard.store.reopen();
+    const Bm25ScopeBitmaps scopes = must(build_bm25_scope_bitmaps(*shard.store, kShard));
+
+    rivize::Txn txn = shard.store->begin();
+    std::map<AclTag, std::set<uint32_t>> expected;
+    std::set<uint32_t> non_pack;
+    for (uint64_t number = 0; number < RandomShard::kElements; ++number) {
+      const Uuid16 uuid = numbered_uuid(number);
+      std::optional<AclTag> tag;
+      if (shard.elements.contains(uuid)) {
+        if (const auto parsed = AclTag::from_bytes(shard.elements[uuid].tag())) tag = *parsed;
+      }
+      EXPECT_EQ(must(acl_tag_of(txn, *shard.store, kShard, uuid)), tag);
+      std::optional<uint32_t> docid;
+      if (tag && shard.docids.contains(uuid)) {
+        docid = shard.docids[uuid];
+        expected[*tag].insert(*docid);
+        if (tag->kind != AclTag::Kind::kPackScope) non_pack.insert(*docid);
+      }
+      EXPECT_EQ(scopes.docid(uuid), docid);
+    }
+    for (const AclTag tag : RandomShard::kTags) {
+      EXPECT_EQ(members(scopes.bitmap(tag)), expected[tag]);
+    }
+    const Roaring visible = scopes.union_non_pack();
+    EXPECT_EQ(members(&visible), non_pack);
+  }
+}
+
+TEST(Bm25, TheLastDocidIsHandedOutAndThenNoMore) {
+  const TestStore store;
+  store.put(Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
+            hex_bytes("ffffffff 00000000"));
+  const AclTag tag = AclTag::group_for("g");
+  store.put(Cf::kGNode, keys::node_key(kShard, numbered_uuid(1)),
+            wire::encode(pb::NodeRecord{.acl_tag = tag.to_bytes()}));
+
+  ASSERT_OK(index_new_entity(store, numbered_uuid(1)));
+  EXPECT_THAT(members(must(build_bm25_scope_bitmaps(*store, kShard)).bitmap(tag)),
+              testing::ElementsAre(0xffffffff));
+  EXPECT_EQ(error_text(index_new_entity(store, numbered_uuid(2))),
+            "malformed data: docid space exhausted (u32)");
+}
+
+TEST(Bm25, DamagedRowsAreReported) {
+  const uint8_t field = fields::kNodeNameAndSummary;
+  const std::tuple<Cf, storage::Key, std::string> cases[] = {
+      {Cf::kTStat, keys::stat_df_key(kShard, field, "x"), "t_stat varint"},
+      {Cf::kTStat, keys::stat_corpus_key(kShard, field), "t_stat corpus"},
+      {Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
+       "docid counter is not 8 bytes"},
+  };
+  const TestStore store;
+  const Uuid16 uuid = numbered_uuid(1);
+  for (const auto& [family, key, text] : cases) {
+    store.put(family, key, "\x80");
+    EXPECT_EQ(error_text(index_new_entity(store, uuid)), "malformed data: " + text);
+    store.remove(family, key);
+  }
+
+  store.put(Cf::kDDocid, keys::docid_key(kShard, uuid), "12345");
+  const std::string wrong_size = "malformed data: docid value is not 4 bytes";
+  EXPECT_EQ(error_text(read_docid(*store, kShard, uuid)), wrong_size);
+  EXPECT_EQ(error_text(build_bm25_scope_bitmaps(*store, kShard)), wrong_size);
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,0 +1,42 @@
+#include "graph/text/tokenizer.h"
+
+#include "base/testing/test.h"
+#include "base/thread.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using Terms = std::vector<std::string>;
+
+TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
+  const std::pair<std::string_view, Terms> cases[] = {
+      {"", {}},
+      {"the of AND its -- !? 🙂", {}},
+      {"The cats, and the dog!", {"cat", "dog"}},
+      {"Running runs ran", {"run", "run", "ran"}},
+      {"a:b don't e.g. 3.14 1,000 snake_case",
+       {"a:b", "don't", "e.g", "3.14", "1,000", "snake_cas"}},
+      {"x-ray x/y 1:2", {"x", "ray", "x", "y", "1", "2"}},
+      {"ÉCOLE école", {"école", "école"}},
+      {"ΟΔΟΣ İ ½", {"οδος", "i\u0307", "½"}},
+      {"日本語テスト", {"日", "本", "語", "テスト"}},
+      {"left\xffright", {"left", "right"}},
+  };
+  for (const auto& [text, terms] : cases) EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;
+}
+
+TEST(Tokenizer, CountsTermsInByteOrderOnManyThreadsAtOnce) {
+  const Tokenizer tokenizer;
+  std::vector<Thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back("tokenize", [&] {
+      for (int round = 0; round < 2000; ++round) {
+        ASSERT_EQ(tokenizer.term_freqs("Running été runs ran"),
+                  (TermFreqs{{"ran", 1}, {"run", 2}, {"été", 1}}));
+      }
+    });
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,0 +1,205 @@
+// Tables, merges and tiers as a user of the database meets them.
+
+#include <algorithm>
+#include <optional>
+
+#include <fmt/core.h>
+
+#include "base/testing/fault_file_system.h"
+#include "base/testing/manual_clock.h"
+#include "base/thread.h"
+#include "rivize/manifest.h"
+#include "rivize/testing/test_db.h"
+
+namespace kelbrant::rivize {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::Not;
+
+class LevelsInDb : public testing::Test {
+ protected:
+  LevelsInDb() { options.clock = &clock; }
+
+  // Closing flushes.
+  void reopen() {
+    db.reset();
+    db.emplace(options, config);
+    must((*db)->settle());
+  }
+
+  void put(const Rows& rows) {
+    for (const auto& [key, value] : rows) must(db->put("a", key, value));
+  }
+
+  static Rows rows_with(char filler, int count) {
+    Rows rows;
+    for (int i = 0; i < count; ++i) {
+      rows.emplace_back(fmt::format("k{:04}", i), Bytes(i % 10 == 0 ? 600 : 100, filler));
+    }
+    return rows;
+  }
+
+  std::vector<SstMeta> listed() { return must(Manifest::load(disk, "db")).column_families[0].tables; }
+  std::vector<std::string> klogs(const std::string& root = "db") {
+    return names_in(disk, root + "/cf-a", ".klog");
+  }
+
+  ManualClock clock;
+  FaultFileSystem disk{test_seed(), clock};
+  Options options = unified_options(disk);
+  ColumnFamilyConfig config;
+  std::optional<TestDb> db;
+};
+
+TEST_F(LevelsInDb, ADamagedBlockEndsAScanWithAnError) {
+  reopen();
+  const Rows rows = rows_with('v', 1000);
+  put(rows);
+  reopen();
+  const auto file = must(disk.open("db/cf-a/1.klog", OpenMode::kUpdate));
+  must(file->write_at(must(file->size()) / 2, "\xff"));
+
+  Iterator it = (*db)->begin().new_iterator((*db)["a"]);
+  size_t count = 0;
+  for (it.seek_to_first(); it.valid(); it.next()) ASSERT_EQ(it.key(), rows[count++].first);
+  EXPECT_NEAR(count, 500, 60);
+  EXPECT_EQ(error_text(it.status()), "corruption: block: checksum mismatch");
+  EXPECT_EQ(error_text((*db)->begin().get((*db)["a"], rows[count].first)), error_text(it.status()));
+  EXPECT_EQ(db->get("a", rows.back().first), rows.back().second);
+}
+
+TEST_F(LevelsInDb, AnIteratorKeepsItsTablesWhileTheyAreMergedAway) {
+  options.unified_write_buffer = 16 << 10;
+  options.file_cache_capacity = 1;  // so it is no open descriptor that keeps them
+  config.l0_compaction_trigger = 1;
+  reopen();
+  const Rows old_rows = rows_with('1', 500);
+  put(old_rows);
+  reopen();
+  const std::vector<std::string> old_files = klogs();
+  ASSERT_GT(old_files.size(), 2u);
+
+  Iterator it = (*db)->begin().new_iterator((*db)["a"]);
+  it.seek_to_first();
+  const auto an_old_table_is_listed = [&] {
+    return std::ranges::any_of(listed(), [&](const SstMeta& table) {
+      return std::ranges::count(old_files, fmt::format("{}.klog", table.id)) > 0;
+    });
+  };
+  for (int round = 0; an_old_table_is_listed(); ++round) {
+    ASSERT_LT(round, 100);
+    put(rows_with('2', 500));
+    must((*db)->settle());
+  }
+  EXPECT_THAT(klogs(), testing::IsSupersetOf(old_files));
+  EXPECT_EQ(rows_of(std::move(it)), old_rows);
+  EXPECT_EQ(klogs().size(), listed().size());
+  for (const std::string& name : old_files) EXPECT_THAT(klogs(), Not(Contains(name)));
+}
+
+TEST_F(LevelsInDb, AnOldSnapshotReadsAKeyWhoseVersionsOutgrowATable) {
+  options.unified_write_buffer = 4 << 10;
+  reopen();
+  std::vector<Txn> readers;
+  const auto value = [](size_t version) { return fmt::format("{:400}", version); };
+  for (size_t version = 0; version < 200; ++version) {
+    put({{"j", "before"}, {"k", value(version)}, {"l", "after"}});
+    readers.push_back((*db)->begin());
+  }
+  must((*db)->settle());
+  EXPECT_THAT(listed(), Contains(testing::Truly([&](const SstMeta& table) {
+                return table.level > 0 && table.bytes() > 4 * options.unified_write_buffer;
+              })));
+  for (size_t version = 0; version < readers.size(); ++version) {
+    ASSERT_EQ(value_of(readers[version], (*db)["a"], "k"), value(version));
+    ASSERT_EQ(rows_of(readers[version].new_iterator((*db)["a"])),
+              (Rows{{"j", "before"}, {"k", value(version)}, {"l", "after"}}));
+  }
+}
+
+TEST_F(LevelsInDb, AFifoFamilyKeepsItsNewestRows) {
+  options.unified_write_buffer = 16 << 10;
+  config.compaction_style = CompactionStyle::kFifo;
+  config.fifo_max_bytes = 50'000;
+  reopen();
+  const Rows rows = rows_with('v', 2000);
+  put(rows);
+  reopen();
+  const Rows kept = db->rows("a");
+  EXPECT_NEAR(kept.size(), 250, 75);
+  EXPECT_EQ(kept, Rows(rows.end() - kept.size(), rows.end()));
+  EXPECT_LE((*db)->stats().bytes, config.fifo_max_bytes);
+  EXPECT_EQ(klogs().size(), listed().size());
+}
+
+TEST_F(LevelsInDb, AMergeClearsAwayWhatExpiredOrWasDeletedInAnyCase) {
+  config.comparator = "case_insensitive";
+  config.l0_compaction_trigger = 2;
+  reopen();
+  put({{"deleted", "1"}, {"expired", "1"}, {"kept", "1"}});
+  reopen();
+  EXPECT_EQ(db->get("a", "KEPT"), "1");
+  must(db->remove("a", "Deleted"));
+  must(db->put("a", "EXPIRED", "2", 1s));
+  must(db->put("a", "Kept", "2", 1h));
+  clock.advance(1s);
+  reopen();
+  EXPECT_EQ(db->rows("a"), (Rows{{"Kept", "2"}}));
+  ASSERT_EQ(listed().size(), 1u);
+  EXPECT_EQ(listed()[0].entries, 1u);
+}
+
+TEST_F(LevelsInDb, AFailedMergeHarmsNothingAndIsTriedAgain) {
+  options.unified_write_buffer = 16 << 10;
+  reopen();
+  disk.fail_always([](const FileOperation& operation) {
+    return operation.kind == FileOp::kSync && !current_thread_name().starts_with("vesk-flush") &&
+           operation.path.ends_with(".klog");
+  });
+  put(rows_with('1', 1000));
+  must((*db)->settle());
+  EXPECT_GT(disk.injected_failures(), 0u);
+  EXPECT_EQ(listed().back().level, 0u);
+  EXPECT_EQ(klogs().size(), listed().size());
+  EXPECT_EQ(db->rows("a"), rows_with('1', 1000));
+
+  disk.stop_failing();
+  put(rows_with('2', 1000));
+  must((*db)->settle());
+  EXPECT_GT(listed().back().level, 0u);
+  EXPECT_EQ(db->rows("a"), rows_with('2', 1000));
+}
+
+class ByFirstByte final : public PartitionFn {
+  size_t boundary(ByteView) const override { return 1; }
+  std::optional<std::string> name_of(ByteView key) const override { return Bytes(key.substr(0, 1)); }
+  std::optional<std::string> name() const override { return "first byte"; }
+};
+
+TEST_F(LevelsInDb, AnAgedPartitionMovesToItsTierAndIsReadThere) {
+  options.tiers = {{"cold", "cold"}};
+  options.partition_fns = {std::make_shared<ByFirstByte>()};
+  options.part_move_interval = 1ms;
+  config.l0_compaction_trigger = 1;
+  config.partition_scheme = options.partition_fns[0];
+  config.tier_rules = {{"o", "cold", 1h}};
+  reopen();
+  const Rows rows = {{"new", "1"}, {"old", Bytes(600, '2')}, {"older", "3"}};
+  put(rows);
+  reopen();
+  EXPECT_EQ(klogs().size(), 2u);
+
+  clock.advance(2h);
+  ASSERT_TRUE(eventually([&] { return klogs().size() == 1; }));
+  EXPECT_EQ(klogs("cold").size(), 1u);
+  EXPECT_EQ(listed()[1].partition, "o");
+  EXPECT_EQ(listed()[1].tier, "cold");
+  EXPECT_EQ(db->rows("a"), rows);
+  reopen();
+  EXPECT_EQ(db->rows("a"), rows);
+}
+
+}  // namespace
+}  // namespace kelbrant::rivize

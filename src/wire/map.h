@@ -102,7 +102,8 @@ class Map {
   void clear() { entries_.clear(); }
   void reserve(size_t count) { entries_.reserve(count); }
 
-  bool operator==(const Map&) const = default;
+  // Not defaulted: that would need all of `V` here, and a value may hold a map of values.
+  bool operator==(const Map& other) const { return entries_ == other.entries_; }
 
  private:
   friend runtime::MapAccess;

@@ -1,0 +1,243 @@
+#include "storage/store.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <map>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/env.h"
+#include "base/random.h"
+#include "base/testing/child_process.h"
+#include "base/testing/fault_file_system.h"
+#include "base/testing/scoped_env.h"
+#include "base/testing/test.h"
+#include "storage/keys.h"
+#include "storage/testing/test_store.h"
+
+namespace kelbrant::storage {
+namespace {
+
+using testing::HasSubstr;
+using testing::internal::CaptureStderr;
+using testing::internal::GetCapturedStderr;
+
+// The database of a closed store.
+rivize::DB open_database(const std::string& dir) {
+  return must(
+      rivize::DB::open(unified_options(dir, rivize::SyncMode::kNone, 0, FileSystem::real())));
+}
+
+std::string stderr_of_open(const std::string& dir, const StoreOptions& options) {
+  CaptureStderr();
+  must(Store::open(dir, options));
+  return GetCapturedStderr();
+}
+
+constexpr Cf kCounterFamilies[] = {Cf::kGNode, Cf::kTPost, Cf::kEnrichment, Cf::kSMeta};
+
+// The counter, after checking that all four families hold the same, and every value before it.
+uint64_t agreed_counter(const Store& store) {
+  const ShardRows rows = shard_rows(store, 1);
+  const uint64_t counter = rows.size() / std::size(kCounterFamilies);
+  ShardRows expected;
+  for (const Cf family : kCounterFamilies) {
+    for (uint64_t value = 1; value <= counter; ++value) {
+      expected[{family, keys::outbox_key(1, value).to_bytes()}] = std::to_string(value);
+    }
+  }
+  EXPECT_TRUE(rows == expected) << "the families disagree at about " << counter;
+  return counter;
+}
+
+std::shared_ptr<Store> open_with_small_buffers(const std::string& dir) {
+  StoreOptions options = test_store_options();
+  options.write_buffer_bytes = 32 << 10;
+  return must(Store::open(dir, options));
+}
+
+CHILD_MAIN(commit_counter) {
+  const auto store = open_with_small_buffers(args[0]);
+  for (uint64_t value = *parse_decimal(args[1]) + 1;; ++value) {
+    rivize::Txn txn = store->begin();
+    for (const Cf family : kCounterFamilies) {
+      must(txn.put((*store)[family], keys::outbox_key(1, value), std::to_string(value)));
+    }
+    must(txn.commit());
+    report_line(std::to_string(value));
+  }
+}
+
+TEST(Store, KeepsEveryAcknowledgedCommitWholeWhenKilled) {
+  Random random(test_seed());
+  const TempDir dir;
+  uint64_t counter = 0;
+  for (int round = 0; round < 15; ++round) {
+    ChildProcess child =
+        ChildProcess::call("commit_counter", {dir.path(), std::to_string(counter)});
+    std::string acknowledged;
+    for (uint64_t i = random.between(1, 400); i > 0; --i) acknowledged = child.read_line().value();
+    ASSERT_EQ(child.kill(), 137);
+    while (const auto line = child.read_line()) acknowledged = *line;
+
+    counter = agreed_counter(*open_with_small_buffers(dir.path()));
+    ASSERT_GE(counter, *parse_decimal(acknowledged));
+  }
+}
+
+// Leaves some rows in tables and some only in the families' logs.
+CHILD_MAIN(write_with_a_log_per_family) {
+  for (const ByteView key : {"flushed", "logged"}) {
+    rivize::DB db = must(rivize::DB::open({.path = args[0]}));
+    std::vector<rivize::ColumnFamilyDef> families;
+    for (const Family& family : kFamilies) {
+      families.push_back(
+          {std::string(family.name),
+           family_config(test_store_options().budget, family.tier, rivize::SyncMode::kInterval)});
+    }
+    const auto handles = must(resolve_column_families(db, families));
+    rivize::Txn txn = db.begin();
+    for (size_t i = 0; i < handles.size(); ++i) {
+      must(txn.put(*handles[i], keys::dedup_key(1, key), families[i].name));
+    }
+    must(txn.commit());
+    if (key == "logged") std::_Exit(0);
+  }
+}
+
+TEST(Store, TakesOverADirectoryWithALogPerFamily) {
+  const TempDir dir;
+  ASSERT_EQ(ChildProcess::call("write_with_a_log_per_family", {dir.path()}).wait(), 0);
+  ShardRows expected;
+  for (const Family& family : kFamilies) {
+    expected[{family.id, keys::dedup_key(1, "flushed").to_bytes()}] = family.name;
+    expected[{family.id, keys::dedup_key(1, "logged").to_bytes()}] = family.name;
+  }
+  for (int open = 0; open < 2; ++open) {
+    EXPECT_EQ(shard_rows(*must(Store::open(dir.path(), test_store_options())), 1), expected);
+  }
+  EXPECT_THAT(error_text(rivize::DB::open({.path = dir.path()})), HasSubstr("database is Unified"));
+}
+
+CHILD_MAIN(open_with_the_process_budget) {
+  must(Store::open(args[0]));
+  const StoreOptions defaults;
+  report_line(std::to_string(defaults.budget.shared_write_buffer(defaults.stores_on_node)));
+}
+
+TEST(Store, GivesNewFamiliesTheirShareOfTheBudget) {
+  const TempDir dir;
+  const ScopedEnv bytes("KELBRANT_MEMORY_BUDGET_BYTES", "4294967296");
+  const ScopedEnv fraction("KELBRANT_MEMORY_BUDGET_FRACTION", nullptr);
+  const ScopedEnv no_fsync("KELBRANT_UNSAFE_NO_FSYNC", nullptr);
+  ChildProcess child = ChildProcess::call("open_with_the_process_budget", {dir.path()});
+  EXPECT_EQ(child.read_line(), "82831512");
+  ASSERT_EQ(child.wait(), 0);
+
+  const rivize::DB db = open_database(dir.path());
+  std::map<std::pair<uint64_t, uint32_t>, std::string> families_by_size;
+  for (const Family& family : kFamilies) {
+    const rivize::ColumnFamilyConfig config = must(db.column_family_config(family.name));
+    EXPECT_EQ(config.sync_mode, rivize::SyncMode::kInterval);
+    EXPECT_EQ(config.sync_interval, std::chrono::milliseconds(200));
+    families_by_size[{config.write_buffer_size, config.max_immutable_memtables}] +=
+        fmt::format("{}={} ", std::to_underlying(family.id), family.name);
+  }
+  const decltype(families_by_size) expected = {
+      {{8'662'118, 6},
+       "0=g_node 1=g_edge 2=g_out 3=g_in 6=v_vec 7=s_outbox 8=s_meta 11=t_post 13=v_log 14=v_hnsw "
+       "15=enrichment 16=session_buffer 31=g_edge_incidence 32=enrich_pending "},
+      {{3'031'741, 4},
+       "4=x_label 5=x_range 9=s_dedup 10=m_state 12=t_stat 19=d_docid 20=stats 21=ref_index "
+       "22=dream_jobs "},
+      {{2'097'152, 2},
+       "17=challenges 18=delegations 23=coherence 24=p_trans 25=context_manifest 26=p_trans_m "
+       "27=p_coact 28=fusion_w 29=trig_subs 30=ord_tree 33=pack_index "},
+  };
+  EXPECT_EQ(families_by_size, expected);
+}
+
+TEST(Store, FlushesWhenItsShareOfTheSharedBufferIsFull) {
+  StoreOptions options = test_store_options();
+  options.stores_on_node = 1000;
+  const TestStore store(options);
+  for (uint64_t i = 0; i < 30; ++i)
+    store.put(Cf::kGNode, keys::outbox_key(1, i), Bytes(100'000, 'v'));
+  EXPECT_TRUE(eventually([&] { return store->db_stats().tables > 0; }));
+}
+
+TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
+  const TempDir dir;
+  StoreOptions options = test_store_options();
+  EXPECT_EQ(stderr_of_open(dir.path(), options), "");
+  EXPECT_EQ(stderr_of_open(dir.path(), options), "");
+
+  options.budget = MemoryBudget::from_ceiling(uint64_t{2} << 30, "test");
+  EXPECT_EQ(stderr_of_open(dir.path(), options),
+            "memory budget: 23 column families carry a persisted config that deviates from the "
+            "current budget (e.g. g_node: write buffer 8 MiB persisted vs 4 MiB budgeted); CF "
+            "budgets apply at create — recreate the data dir to apply the current budget\n");
+  EXPECT_EQ(stderr_of_open(dir.path(), test_store_options()), "");
+}
+
+TEST(Store, WarnsWhenSyncingIsSwitchedOff) {
+  const TempDir dir;
+  StoreOptions options = test_store_options();
+  options.no_fsync = true;
+  const std::string warning =
+      "*** KELBRANT_UNSAFE_NO_FSYNC=1 — fsync DISABLED for the data store. A crash or power loss "
+      "can lose ACKNOWLEDGED data. Benchmarking only. ***\n";
+  EXPECT_EQ(stderr_of_open(dir.path(), options), warning);
+  EXPECT_EQ(must(open_database(dir.path()).column_family_config("g_node")).sync_mode,
+            rivize::SyncMode::kNone);
+
+  EXPECT_THAT(stderr_of_open(dir.path(), options),
+              testing::StartsWith(warning + "    NOTE: the data store's"));
+}
+
+TEST(Store, ACommitSoonSurvivesAPowerCut) {
+  for (const bool no_fsync : {false, true}) {
+    FaultFileSystem disk(test_seed());
+    StoreOptions options = test_store_options(disk);
+    options.no_fsync = no_fsync;
+    TestStore store(options);
+    if (no_fsync) store.reopen();  // the switch does not hold for a directory with data
+
+    store.put(Cf::kGNode, keys::node_key(1, filled_uuid(1)), "v");
+    EXPECT_TRUE(eventually([&] {
+      const auto after = disk.copy_after_power_cut(PowerLoss::kEverything);
+      return shard_rows(*must(Store::open(store.path(), test_store_options(*after))), 1).size() ==
+             1;
+    }));
+  }
+}
+
+TEST(Store, RefusesADirectoryThatIsInUse) {
+  const TestStore store;
+  EXPECT_THAT(error_text(Store::open(store.path(), test_store_options())),
+              HasSubstr("is locked by another process or handle"));
+}
+
+TEST(Database, ResolvesExistingAndMissingFamiliesInOrder) {
+  const TempDir dir;
+  rivize::DB db = open_database(dir.path());
+  must(resolve_column_families(db, {{"b", {.level_fanout = 5}}}));
+  const auto handles =
+      must(resolve_column_families(db, {{"c", {}}, {"b", {.level_fanout = 7}}, {"a", {}}}));
+  EXPECT_THAT(handles, testing::ElementsAre(db.get_column_family("c"), db.get_column_family("b"),
+                                            db.get_column_family("a")));
+  EXPECT_EQ(must(db.column_family_config("b")).level_fanout, 5);
+}
+
+TEST(Database, KnowsThreeWaysToSayNoFsync) {
+  const std::pair<const char*, bool> cases[] = {{"1", true},     {"true", true}, {"yes", true},
+                                                {"TRUE", false}, {"on", false},  {nullptr, false}};
+  for (const auto& [value, expected] : cases) {
+    const ScopedEnv variable("KELBRANT_UNSAFE_NO_FSYNC", value);
+    EXPECT_EQ(unsafe_no_fsync(), expected) << testing::PrintToString(value);
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::storage

@@ -50,14 +50,13 @@ T or_die(Result<T, E> result) {
   return detail::take_value(result);
 }
 
-// A store with the budget of a 4 GiB node, whatever this machine has, that never syncs if it is
-// new.
+// A store as a 4 GiB node has it, whatever this machine has.
 inline std::shared_ptr<storage::Store> open_store(const std::string& dir,
                                                   uint64_t block_cache_bytes = 64 << 20) {
   return or_die(storage::Store::open(
       dir, {.budget = storage::MemoryBudget::from_ceiling(uint64_t{4} << 30, "benchmark"),
             .block_cache_bytes = block_cache_bytes,
-            .no_fsync = true}));
+            .no_fsync = false}));
 }
 
 // `count` divided by the seconds that `work` takes.

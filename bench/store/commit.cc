@@ -1,0 +1,42 @@
+// What it costs a commit to touch many families instead of one. No commit waits for a sync.
+
+#include <iterator>
+
+#include "base/random.h"
+#include "storage/key.h"
+#include "workload.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using storage::Cf;
+
+// What one applied batch typically writes to.
+constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,  Cf::kGOut,       Cf::kGIn,
+                            Cf::kXLabel, Cf::kSMeta,  Cf::kSDedup,     Cf::kTPost,
+                            Cf::kTStat,  Cf::kDDocid, Cf::kEnrichment, Cf::kGEdgeIncidence};
+
+double commits_per_second(const std::string& dir, size_t families) {
+  constexpr uint64_t kCommits = 25'000;
+  const auto store = open_store(dir);
+  const Bytes value(100, 'v');
+  Random random(1);
+  return per_second(kCommits, [&] {
+    for (uint64_t commit = 0; commit < kCommits; ++commit) {
+      rivize::Txn txn = store->begin();
+      for (size_t row = 0; row < 40; ++row) {
+        const auto key = storage::Key::of(1u, random.next(), commit);
+        or_die(txn.put((*store)[kFamilies[row % families]], key, value));
+      }
+      or_die(txn.commit());
+    }
+  });
+}
+
+const Workload kCommit("commit-40", [](const std::string& dir) {
+  return Outcome{"commits", commits_per_second(dir + "/many", std::size(kFamilies)),
+                 "in one family", commits_per_second(dir + "/one", 1), 0.9};
+});
+
+}  // namespace
+}  // namespace kelbrant::bench

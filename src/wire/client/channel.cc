@@ -8,8 +8,14 @@
 #include <grpcpp/support/async_unary_call.h>
 #include <grpcpp/support/sync_stream.h>
 
+#include "base/mutex.h"
 #include "base/text.h"
 #include "base/thread.h"
+
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateIgnoreWritesBegin(const char* file, int line);  // reads as well
+extern "C" void AnnotateIgnoreWritesEnd(const char* file, int line);
+#endif
 
 namespace kelbrant::wire {
 namespace {
@@ -173,7 +179,25 @@ struct AsyncCall {
   Receiver reply;
   std::move_only_function<void(CallResult<>)> done;
   grpc::Status status;
+  Mutex starting;  // guards all the above against completing while the call is still being started
 };
+
+// Waits for a call to end. Debian's grpc++ is not instrumented, so the thread sanitizer cannot see
+// the queue's locks, and would take all that grpc++'s inline code touches in here for a race.
+std::unique_ptr<AsyncCall> next_ended(grpc::CompletionQueue& queue) {
+  void* tag = nullptr;
+  bool ok;
+#ifdef __SANITIZE_THREAD__
+  AnnotateIgnoreWritesBegin(__FILE__, __LINE__);
+#endif
+  INVARIANT(queue.Next(&tag, &ok), "the queue of completions is never shut down");
+#ifdef __SANITIZE_THREAD__
+  AnnotateIgnoreWritesEnd(__FILE__, __LINE__);
+#endif
+  auto* const ended = static_cast<AsyncCall*>(tag);
+  const MutexLock started(ended->starting);
+  return std::unique_ptr<AsyncCall>(ended);
+}
 
 // The queue on which asynchronous calls complete, and its thread; both last as long as the process.
 // grpc++'s own callback threads are no substitute: they nap for 100 ms after an idle second.
@@ -181,9 +205,7 @@ grpc::CompletionQueue& completions() {
   struct Completer {
     grpc::CompletionQueue queue;
     Thread thread{"grpc-client", [this] {
-                    void* tag;
-                    for (bool ok; queue.Next(&tag, &ok);) {
-                      const std::unique_ptr<AsyncCall> ended(static_cast<AsyncCall*>(tag));
+                    while (const auto ended = next_ended(queue)) {
                       ended->done(ended->call.outcome(ended->status, ended->reply));
                     }
                   }};
@@ -264,6 +286,7 @@ void Channel::start_unary(std::string_view path, untyped::Outgoing request, unty
                           std::move_only_function<void(CallResult<>)> done) const {
   // The completing thread deletes it, and with it the reader, which lives in the call's arena.
   auto* pending = new AsyncCall{{path, RpcMethod::NORMAL_RPC, options}, {reply}, std::move(done)};
+  const MutexLock lock(pending->starting);
   auto* reader = grpc::internal::ClientAsyncResponseReaderHelper::Create<Receiver>(
       channel_.get(), &completions(), pending->call.method(), pending->call.context(), request);
   reader->StartCall();

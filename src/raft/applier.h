@@ -1,0 +1,64 @@
+// The state machine of a group. The group owns it and calls it from one thread at a time.
+//
+// It keeps a marker, the last entry it holds the effects of, and changes the two in one atomic
+// write. That write need not be synced: what a power cut takes is applied again from the log.
+//
+// A failure of `apply`, `on_applied_batch` or a restore is final. The member applies nothing more
+// and leads no more until it is started again.
+
+#pragma once
+
+#include <string>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "raft/error.h"
+#include "raft/types.h"
+
+namespace kelbrant::raft {
+
+class RaftApplier {
+ public:
+  virtual ~RaftApplier() = default;
+
+  virtual bool is_meta_group() const { return false; }
+
+  // The marker as it is stored; index 0 if there is none.
+  virtual Outcome<LogId> durable_marker() = 0;
+
+  // Applies a committed command, moves the marker to it, and returns the reply for its proposer.
+  // Commands come in the order of the log, and only from beyond the marker.
+  virtual Outcome<Bytes> apply(const Entry& entry) = 0;
+
+  // After each run of commands, before their proposers are answered; and once at the start, if the
+  // marker is above 0.
+  virtual Outcome<> on_applied_batch() { return {}; }
+
+  // Moves the marker forward over entries that are no commands.
+  virtual Outcome<> advance_marker(LogId to) = 0;
+
+  // Writes an image of the whole state, marker included, into a new file.
+  virtual Outcome<> snapshot_to_file(const std::string& path) = 0;
+
+  // Replaces the whole state by an image's. If that takes several writes, the first removes the
+  // marker and the last stores the image's.
+  virtual Outcome<> restore_from_file(const std::string& path) = 0;
+};
+
+// A state machine so small that its images are made and read in memory.
+class SmallApplier : public RaftApplier {
+ public:
+  // That of the staging store.
+  explicit SmallApplier(FileSystem& files = FileSystem::real()) : files_(files) {}
+
+  virtual Outcome<Bytes> snapshot() = 0;
+  virtual Outcome<> restore(ByteView image) = 0;
+
+  Outcome<> snapshot_to_file(const std::string& path) final;
+  Outcome<> restore_from_file(const std::string& path) final;
+
+ private:
+  FileSystem& files_;
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,205 @@
+#include "raft/codec.h"
+
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "raft/pb/log.h"
+#include "wire/codec.h"
+
+namespace kelbrant::raft {
+namespace {
+
+// The library's enumerations have the schema's numbers.
+template <typename To, typename From>
+To same_number(From value) {
+  return static_cast<To>(std::to_underlying(value));
+}
+
+template <typename To, typename From>
+Outcome<To> known(From value, std::string_view what) {
+  if (wire::is_known(value)) return same_number<To>(value);
+  return fail(Failure{fmt::format("unknown {} {}", what, std::to_underlying(value))});
+}
+
+Bytes to_record(const std::optional<core::Context>& context) {
+  return context ? Bytes(as_view(*context)) : Bytes();
+}
+
+Outcome<std::optional<core::Context>> parse_context(ByteView bytes) {
+  if (bytes.empty()) return std::nullopt;
+  core::Context context;
+  if (bytes.size() != context.size()) return fail(Failure{"request context is not 16 bytes"});
+  std::memcpy(context.data(), bytes.data(), context.size());
+  return context;
+}
+
+raftlog::HardState to_record(const core::HardState& state) {
+  return {.term = state.term, .vote = state.vote, .commit = state.commit};
+}
+
+core::HardState from_record(raftlog::HardState record) {
+  return {.term = record.term, .vote = record.vote, .commit = record.commit};
+}
+
+raftlog::ConfState to_record(const core::ConfState& conf) {
+  return {.voters = conf.voters,
+          .learners = conf.learners,
+          .voters_outgoing = conf.voters_outgoing,
+          .learners_next = conf.learners_next,
+          .auto_leave = conf.joint(),
+          .index = conf.index};
+}
+
+core::ConfState from_record(raftlog::ConfState record) {
+  return {.voters = std::move(record.voters),
+          .learners = std::move(record.learners),
+          .voters_outgoing = std::move(record.voters_outgoing),
+          .learners_next = std::move(record.learners_next),
+          .index = record.index};
+}
+
+raftlog::SnapshotMetadata to_record(const core::SnapshotMeta& meta) {
+  return {.conf_state = to_record(meta.conf), .index = meta.index, .term = meta.term};
+}
+
+core::SnapshotMeta from_record(raftlog::SnapshotMetadata record) {
+  return {.conf = from_record(record.conf_state.value_or(raftlog::ConfState{})),
+          .index = record.index,
+          .term = record.term};
+}
+
+raftlog::Snapshot to_record(const core::Snapshot& snapshot) {
+  return {.data = snapshot.data, .metadata = to_record(snapshot.meta)};
+}
+
+core::Snapshot from_record(raftlog::Snapshot record) {
+  return {.meta = from_record(record.metadata.value_or(raftlog::SnapshotMetadata{})),
+          .data = std::move(record.data)};
+}
+
+raftlog::ConfChange to_record(const core::Change& change) {
+  return {.change_type = same_number<raftlog::ChangeType>(change.kind), .node_id = change.node};
+}
+
+Bytes encode_conf_change(core::EntryType type, const core::ConfChange& change) {
+  if (type == core::EntryType::kConfChange) return wire::encode(to_record(change.changes.at(0)));
+  raftlog::ConfChangeV2 record;
+  for (const core::Change& one : change.changes) record.changes.push_back(to_record(one));
+  if (change.founding) record.founding = to_record(*change.founding);
+  return wire::encode(record);
+}
+
+Outcome<core::ConfChange> decode_conf_change(core::EntryType type, ByteView data) {
+  raftlog::ConfChangeV2 record;
+  if (type == core::EntryType::kConfChange) {
+    record.changes = {
+        TRY(in_context("decode ConfChange", wire::decode<raftlog::ConfChange>(data)))};
+  } else {
+    record = TRY(in_context("decode ConfChangeV2", wire::decode<raftlog::ConfChangeV2>(data)));
+  }
+  core::ConfChange change;
+  for (const raftlog::ConfChange& one : record.changes) {
+    const auto kind = TRY(known<core::ChangeKind>(one.change_type, "change type"));
+    change.changes.push_back({kind, one.node_id});
+  }
+  if (record.founding) change.founding = from_record(std::move(*record.founding));
+  return change;
+}
+
+raftlog::Entry to_record(const core::Entry& entry) {
+  return {.entry_type = same_number<raftlog::EntryType>(entry.type),
+          .term = entry.term,
+          .index = entry.index,
+          .data = entry.is_change() ? encode_conf_change(entry.type, *entry.change)
+                                    : Bytes(entry.command()),
+          .context = to_record(entry.context)};
+}
+
+Outcome<core::Entry> from_record(raftlog::Entry record) {
+  core::Entry entry{.term = record.term, .index = record.index};
+  entry.type = TRY(known<core::EntryType>(record.entry_type, "entry type"));
+  entry.context = TRY(parse_context(record.context));
+  if (entry.is_change()) {
+    auto change = TRY(decode_conf_change(entry.type, record.data));
+    entry.change = std::make_shared<const core::ConfChange>(std::move(change));
+  } else if (!record.data.empty()) {
+    entry.data = std::make_shared<const Bytes>(std::move(record.data));
+  }
+  return entry;
+}
+
+raftlog::Message to_record(const core::Message& message) {
+  raftlog::Message record{.msg_type = same_number<raftlog::MessageType>(message.type),
+                          .from = message.from,
+                          .to = message.to,
+                          .term = message.term,
+                          .index = message.index,
+                          .log_term = message.log_term,
+                          .commit = message.commit,
+                          .commit_term = message.commit_term,
+                          .hint = message.hint,
+                          .round = message.round,
+                          .reject = message.reject,
+                          .transfer = message.transfer,
+                          .context = to_record(message.context),
+                          .voters = message.voters};
+  record.entries.reserve(message.entries.size());
+  for (const core::Entry& entry : message.entries) record.entries.push_back(to_record(entry));
+  if (message.snapshot) record.snapshot = to_record(*message.snapshot);
+  return record;
+}
+
+Outcome<core::Message> from_record(raftlog::Message record) {
+  core::Message message{.from = record.from,
+                        .to = record.to,
+                        .term = record.term,
+                        .index = record.index,
+                        .log_term = record.log_term,
+                        .commit = record.commit,
+                        .commit_term = record.commit_term,
+                        .hint = record.hint,
+                        .round = record.round,
+                        .reject = record.reject,
+                        .transfer = record.transfer,
+                        .voters = std::move(record.voters)};
+  message.type = TRY(known<core::MessageType>(record.msg_type, "message type"));
+  message.context = TRY(parse_context(record.context));
+  message.entries.reserve(record.entries.size());
+  for (raftlog::Entry& entry : record.entries) {
+    message.entries.push_back(TRY(from_record(std::move(entry))));
+  }
+  if (record.snapshot) {
+    message.snapshot =
+        std::make_shared<const core::Snapshot>(from_record(std::move(*record.snapshot)));
+  }
+  return message;
+}
+
+}  // namespace
+
+Bytes encode(const core::Message& message) { return wire::encode(to_record(message)); }
+Bytes encode(const core::Entry& entry) { return wire::encode(to_record(entry)); }
+Bytes encode(const core::HardState& state) { return wire::encode(to_record(state)); }
+Bytes encode(const core::ConfState& conf) { return wire::encode(to_record(conf)); }
+Bytes encode(const core::SnapshotMeta& meta) { return wire::encode(to_record(meta)); }
+Bytes encode(const core::Snapshot& snapshot) { return wire::encode(to_record(snapshot)); }
+
+template <typename T>
+Outcome<T> decode(ByteView bytes) {
+  auto record = wire::decode<decltype(to_record(std::declval<T>()))>(bytes);
+  if (!record) return fail(Failure{record.error().message()});
+  return from_record(std::move(*record));
+}
+
+template Outcome<core::Message> decode(ByteView);
+template Outcome<core::Entry> decode(ByteView);
+template Outcome<core::HardState> decode(ByteView);
+template Outcome<core::ConfState> decode(ByteView);
+template Outcome<core::SnapshotMeta> decode(ByteView);
+template Outcome<core::Snapshot> decode(ByteView);
+
+}  // namespace kelbrant::raft

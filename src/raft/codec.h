@@ -1,0 +1,25 @@
+// The bytes of what a group stores and sends: the values of `raft/core` in the schema
+// proto/kelbrant/raftlog. Decoding refuses what no member could have written, such as an unknown
+// type or a membership entry whose change cannot be read.
+
+#pragma once
+
+#include "base/bytes.h"
+#include "raft/core/message.h"
+#include "raft/core/types.h"
+#include "raft/error.h"
+
+namespace kelbrant::raft {
+
+Bytes encode(const core::Message& message);
+Bytes encode(const core::Entry& entry);
+Bytes encode(const core::HardState& state);
+Bytes encode(const core::ConfState& conf);
+Bytes encode(const core::SnapshotMeta& meta);
+Bytes encode(const core::Snapshot& snapshot);
+
+// For each of the types above.
+template <typename T>
+Outcome<T> decode(ByteView bytes);
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,91 @@
+// One group's log, hard state, configuration and snapshot in the node's `RaftStore`. It answers the
+// library's queries and does the writes that the library asks for. Each write is one transaction,
+// and one that fails changes nothing. docs/groups.md shows the rows.
+//
+// A group has one such view, used by one thread at a time.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "raft/core/storage.h"
+#include "raft/log_cache.h"
+#include "raft/raft_store.h"
+#include "raft/types.h"
+
+namespace kelbrant::raft {
+
+class DodStorage final : public core::Storage {
+ public:
+  template <typename T = void>
+  using Result = core::StorageResult<T>;
+
+  // Reads a few rows for each term in the log, however long the log is.
+  static Result<std::unique_ptr<DodStorage>> open(std::shared_ptr<RaftStore> store, GroupId group);
+
+  Result<core::InitialState> initial_state() override;
+  Result<std::vector<Entry>> entries(Index low, Index high, uint64_t max_bytes) override;
+  Result<Term> term(Index index) override;
+  Result<Index> first_index() override { return cache_.first_index(); }
+  Result<Index> last_index() override { return cache_.last_index(); }
+  Result<core::Snapshot> snapshot(Index request_index) override;
+
+  const core::HardState& hard_state() const { return hard_state_; }
+  const ConfState& conf_state() const { return conf_; }
+  const std::optional<core::Snapshot>& stored_snapshot() const { return snapshot_; }
+
+  // Whether `snapshot` has had none to give since the last call.
+  bool take_snapshot_request() { return std::exchange(snapshot_requested_, false); }
+
+  // The entries, which may be none, replace all from their first index on.
+  Result<> append_and_hardstate(std::span<const Entry> entries, const core::HardState& state);
+
+  // The writes below also raise the stored commit index to the entry that they rest on.
+
+  Result<> set_conf_state(const ConfState& conf);
+
+  // Records a snapshot made here, and drops the entries that it stands for.
+  Result<> take_snapshot(const core::Snapshot& snapshot);
+
+  // Puts a received snapshot in place of the whole log and the configuration.
+  Result<> apply_snapshot(const core::Snapshot& snapshot);
+
+  // Empties the log and lets it go on behind an entry beyond its end, for which there is no image.
+  Result<> start_anew(LogId behind);
+
+  // Dropped entries are gone for all readers at once, but their rows are deleted here, some at a
+  // time, so that no write takes long. Does nothing when there are none.
+  Result<> sweep();
+
+ private:
+  class Write;
+
+  DodStorage(std::shared_ptr<RaftStore> store, GroupId group)
+      : store_(std::move(store)), group_(group) {}
+
+  Result<> load();
+  Result<> load_terms(Index last);
+  Result<Term> stored_term(Index index);
+  Result<> replace_log(const core::SnapshotMeta& meta, std::optional<core::Snapshot> snapshot);
+  core::HardState committed_to(Index index) const;
+  rivize::Iterator rows(Index low, Index high) const;
+
+  const std::shared_ptr<RaftStore> store_;
+  const GroupId group_;
+
+  // As stored.
+  core::HardState hard_state_;
+  ConfState conf_;
+  std::optional<core::Snapshot> snapshot_;  // if there is one, the log begins right behind it
+  LogCache cache_;
+
+  Index swept_ = 0;  // no row at or below it is left
+  bool snapshot_requested_ = false;
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,61 @@
+#include "raft/driver/apply_pipeline.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <utility>
+
+namespace kelbrant::raft {
+
+void ApplyPipeline::enqueue_committed(std::vector<Entry> entries) {
+  for (auto first = entries.begin(); first != entries.end();) {
+    const auto end = std::find_if(first, entries.end() - 1, std::mem_fn(&Entry::is_change)) + 1;
+    backlog_.emplace_back(std::move_iterator(first), std::move_iterator(end));
+    first = end;
+  }
+}
+
+void ApplyPipeline::try_dispatch() {
+  for (; disconnected_ && !backlog_.empty(); backlog_.pop_front()) {
+    member_.log(": apply thread disconnected — group inoperable");
+  }
+  for (; !backlog_.empty() && !change_ && unconfirmed_ < kMaxUnconfirmedBatches;
+       backlog_.pop_front()) {
+    cmd::Apply batch{std::move(backlog_.front()), {}};
+    batch.replies.reserve(batch.entries.size());
+    for (const Entry& entry : batch.entries) batch.replies.push_back(proposals_.take(entry));
+
+    const Entry& last = batch.entries.back();
+    if (last.is_change()) change_ = {last, conf_changes_.take(last)};
+    dispatched_ = last.index;
+    ++unconfirmed_;
+    thread_.send(std::move(batch));
+  }
+}
+
+std::optional<ApplyPipeline::DueChange> ApplyPipeline::integrate_confirmation(
+    const msg::AppliedBatch& batch) {
+  --unconfirmed_;
+  if (!change_ || change_->entry.index > batch.up_to) return std::nullopt;
+  return std::exchange(change_, std::nullopt);
+}
+
+void ApplyPipeline::restore(Index index, Lease image) {
+  backlog_.clear();
+  abandon_change();
+  dispatched_ = index;
+  thread_.send(cmd::Restore{index, std::move(image)});
+}
+
+void ApplyPipeline::disconnect() {
+  disconnected_ = true;
+  abandon_change();
+  member_.log(": apply thread disconnected — group inoperable");
+}
+
+void ApplyPipeline::abandon_change() {
+  if (change_) change_->reply.fail_with(DodError::Kind::kSteppedDown);
+  change_.reset();
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,74 @@
+// The way of committed entries from the driver to the apply thread. Nothing here waits: what the
+// thread is not ready for stays in a backlog, whose size the library limits.
+//
+// Nothing is dispatched behind a membership change until the driver has put it in force and stored
+// the configuration. The marker would otherwise pass a change that a crash could then skip for
+// good.
+
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "raft/driver/apply_thread.h"
+#include "raft/driver/member.h"
+#include "raft/driver/pending_proposals.h"
+#include "raft/types.h"
+
+namespace kelbrant::raft {
+
+class ApplyPipeline {
+ public:
+  // A membership change that has been dispatched, and whoever waits for it here.
+  struct DueChange {
+    Entry entry;
+    Reply<ConfState> reply;
+  };
+
+  ApplyPipeline(Member member, ApplyThread& thread, Index applied)
+      : member_(member), thread_(thread), dispatched_(applied) {}
+
+  PendingProposals<Applied>& proposals() { return proposals_; }
+  PendingProposals<ConfState>& conf_changes() { return conf_changes_; }
+
+  void enqueue_committed(std::vector<Entry> entries);
+  void try_dispatch();
+
+  // Returns the membership change that ended the batch, if one did. The caller deals with it before
+  // it dispatches again.
+  std::optional<DueChange> integrate_confirmation(const msg::AppliedBatch& batch);
+
+  // A received snapshot takes the place of all that has not been dispatched.
+  void restore(Index index, Lease image);
+
+  // From now on everything is dropped.
+  void disconnect();
+  bool disconnected() const { return disconnected_; }
+
+  Index dispatched() const { return dispatched_; }
+  size_t backlog() const { return backlog_.size(); }
+
+  // While it does, the configuration in force is not yet that of `dispatched()`.
+  bool awaits_change() const { return change_.has_value(); }
+
+ private:
+  static constexpr size_t kMaxUnconfirmedBatches = 8;
+
+  void abandon_change();
+
+  const Member member_;
+  ApplyThread& thread_;
+
+  PendingProposals<Applied> proposals_;
+  PendingProposals<ConfState> conf_changes_;
+
+  std::deque<std::vector<Entry>> backlog_;  // only the last entry of a batch may be a change
+  std::optional<DueChange> change_;
+  Index dispatched_;
+  size_t unconfirmed_ = 0;
+  bool disconnected_ = false;
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,146 @@
+#include "raft/driver/apply_thread.h"
+
+#include <chrono>
+#include <utility>
+
+namespace kelbrant::raft {
+
+using namespace std::chrono_literals;
+
+ApplyThread::ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, Index marker,
+                         SnapshotStore& snapshots, SharedStatus& status, Inbox driver)
+    : member_(member),
+      snapshots_(snapshots),
+      status_(status),
+      driver_(std::move(driver)),
+      applier_(std::move(applier)),
+      marker_(marker),
+      thread_(
+          fmt::format("dod-apply-{}-{}", member.group, member.node), [this] { run(); },
+          "spawn apply thread") {}
+
+ApplyThread::~ApplyThread() {
+  {
+    MutexLock lock(mutex_);
+    stopping_ = true;
+  }
+  changed_.notify_one();
+}
+
+void ApplyThread::send(ApplierCmd command) {
+  {
+    MutexLock lock(mutex_);
+    queue_.push_back(std::move(command));
+  }
+  changed_.notify_one();
+}
+
+void ApplyThread::run() {
+  while (std::optional<ApplierCmd> command = next_command()) {
+    std::visit([this](auto& which) { execute(which); }, *command);
+  }
+}
+
+std::optional<ApplierCmd> ApplyThread::next_command() {
+  MutexLock lock(mutex_);
+  while (queue_.empty() && !stopping_) changed_.wait(mutex_);
+  if (queue_.empty()) return std::nullopt;
+  ApplierCmd command = std::move(queue_.front());
+  queue_.pop_front();
+  return command;
+}
+
+void ApplyThread::execute(cmd::Apply& batch) {
+  const Instant start = std::chrono::steady_clock::now();
+  const Index marker_before = marker_;
+  results_.clear();
+  if (!failure_) {
+    if (auto applied = apply_entries(batch.entries); !applied) give_up(applied.error());
+  }
+  answer(batch, marker_before);
+  if (failure_) return;
+
+  const Index up_to = batch.entries.back().index;
+  if (const auto took = std::chrono::steady_clock::now() - start; took >= 1s) {
+    member_.log(
+        " apply: batch of {} entries took {}ms (up_to={}) — slow state-machine apply (off the "
+        "driver thread; heartbeats unaffected)",
+        batch.entries.size(), took / 1ms, up_to);
+  }
+  driver_.post(msg::AppliedBatch{up_to});
+}
+
+Outcome<> ApplyThread::apply_entries(const std::vector<Entry>& entries) {
+  const Index marker_before = marker_;
+  Outcome<> outcome;
+  for (const Entry& entry : entries) {
+    if (entry.command().empty() || entry.index <= marker_) {
+      results_.emplace_back();
+    } else if (Outcome<Bytes> reply = applier_->apply(entry)) {
+      results_.push_back(std::move(*reply));
+      marker_ = entry.index;
+    } else {
+      outcome = fail(std::move(reply).error());
+      break;
+    }
+  }
+  if (marker_ != marker_before) {
+    if (auto published = applier_->on_applied_batch(); !published) {
+      results_.clear();
+      return published;
+    }
+  }
+  return outcome;
+}
+
+void ApplyThread::answer(cmd::Apply& batch, Index marker_before) {
+  if (!results_.empty()) status_.raise_applied(batch.entries[results_.size() - 1].index);
+  for (size_t i = 0; i < batch.entries.size(); ++i) {
+    const Entry& entry = batch.entries[i];
+    Reply<Applied>& reply = batch.replies[i];
+    if (!reply) continue;
+    if (i >= results_.size()) {
+      reply.send(fail(*failure_));
+    } else if (entry.index <= marker_before) {
+      // Only after a majority has lost the end of its logs. The command has had no effect here.
+      reply.send(fail(Failure{fmt::format("entry {} is at or below the applied marker {}",
+                                          entry.index, marker_before)}));
+    } else {
+      reply.send(Applied{std::move(results_[i]), entry.index, entry.term});
+    }
+  }
+}
+
+void ApplyThread::execute(cmd::Snapshot& snapshot) {
+  if (!failure_) driver_.post(msg::ImageWritten{write_image(snapshot.last)});
+}
+
+Outcome<SnapshotDescriptor> ApplyThread::write_image(LogId last) {
+  // Or else the next start would take the state for older than the image, and restore it.
+  if (marker_ < last.index) {
+    TRY(in_context("stage snapshot", applier_->advance_marker(last)));
+    marker_ = last.index;
+  }
+  const auto write = [this](const std::string& path) { return applier_->snapshot_to_file(path); };
+  return in_context("stage snapshot", snapshots_.create(member_.group, last, write));
+}
+
+void ApplyThread::execute(cmd::Restore& restore) {
+  if (failure_) return;
+  if (auto restored = restore_image(restore.image); !restored) return give_up(restored.error());
+  driver_.post(msg::ImageRestored{restore.index});
+}
+
+Outcome<> ApplyThread::restore_image(const Lease& image) {
+  TRY(applier_->restore_from_file(image.path()));
+  marker_ = TRY(applier_->durable_marker()).index;
+  return {};
+}
+
+void ApplyThread::give_up(Failure failure) {
+  member_.log(": {}", failure.message());
+  failure_ = std::move(failure);
+  driver_.post(msg::ApplyFailed{});
+}
+
+}  // namespace kelbrant::raft

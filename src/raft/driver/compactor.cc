@@ -1,0 +1,65 @@
+#include "raft/driver/compactor.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "raft/driver/snapshot_image.h"
+
+namespace kelbrant::raft {
+
+void Compactor::request(Index at_least, Reply<Index> reply) {
+  at_least_ = std::max(at_least_, at_least);
+  waiting_.push_back(std::move(reply));
+}
+
+void Compactor::begin(Index index, const ConfState& conf) {
+  running_ = {conf, std::exchange(waiting_, {})};
+  const auto term = storage_.term(index);
+  if (!term) return answer(fail(term.error()));
+  if (index == 0 || is_recorded({index, *term})) return answer(index);
+  thread_.send(cmd::Snapshot{{index, *term}});
+}
+
+// A second image of the same entry need not have the same bytes. It would replace the first before
+// its own descriptor is stored, and a crash in between would leave neither usable.
+bool Compactor::is_recorded(LogId last) {
+  const std::optional<core::Snapshot>& stored = storage_.stored_snapshot();
+  if (!stored || stored->meta.index != last.index) return false;
+  const auto image = snapshots_.begin_read(SnapshotStore::id_for(member_.group, last));
+  return image || image.error().kind() != SnapshotStoreError::Kind::kNotStaged;
+}
+
+void Compactor::finish(msg::ImageWritten written) { answer(record(std::move(written.image))); }
+
+Result<Index> Compactor::record(Outcome<SnapshotDescriptor> image) {
+  const core::Snapshot snapshot =
+      snapshot_of({TRY(std::move(image)), member_.node}, running_->conf);
+  // A snapshot from the leader may have dropped more of the log meanwhile.
+  const Index compacted = TRY(storage_.first_index()) - 1;
+  if (snapshot.meta.index >= compacted) TRY(storage_.take_snapshot(snapshot));
+  collect_images();
+  return std::max(snapshot.meta.index, compacted);
+}
+
+void Compactor::abandon() {
+  const auto gone = fail(DodError::raft("apply thread gone (snapshot flush)"));
+  for (Reply<Index>& reply : std::exchange(waiting_, {})) reply.send(gone);
+  if (running_) answer(gone);
+}
+
+void Compactor::answer(const Result<Index>& result) {
+  for (Reply<Index>& reply : running_->replies) reply.send(result);
+  running_.reset();
+}
+
+void Compactor::collect_images() {
+  const core::SnapshotMeta& stored = storage_.stored_snapshot()->meta;
+  const std::string keep[] = {SnapshotStore::id_for(member_.group, {stored.index, stored.term})};
+  if (const auto collected = snapshots_.gc(member_.group, keep); !collected) {
+    member_.log(": snapshot staging gc failed ({}); stale images retained, not fatal",
+                collected.error().message());
+  }
+}
+
+}  // namespace kelbrant::raft

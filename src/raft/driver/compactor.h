@@ -1,0 +1,61 @@
+// Takes a member's own snapshots: has the apply thread stage an image between two batches, then
+// records it and drops the log under it. The driver goes on meanwhile. Requests that come while an
+// image is being written share the next one.
+
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "raft/dod_storage.h"
+#include "raft/driver/apply_thread.h"
+#include "raft/driver/member.h"
+#include "raft/mailbox.h"
+#include "raft/snapshot_store.h"
+
+namespace kelbrant::raft {
+
+class Compactor {
+ public:
+  Compactor(Member member, DodStorage& storage, SnapshotStore& snapshots, ApplyThread& thread)
+      : member_(member), storage_(storage), snapshots_(snapshots), thread_(thread) {}
+
+  // Asks for a snapshot that holds at least this entry.
+  void request(Index at_least, Reply<Index> reply);
+
+  bool is_idle() const { return waiting_.empty() && !running_; }
+
+  // Whether a snapshot at this index is wanted now.
+  bool is_due(Index index) const { return !waiting_.empty() && !running_ && index >= at_least_; }
+
+  // The index is that of the last entry dispatched, and the configuration is the one there.
+  void begin(Index index, const ConfState& conf);
+  void finish(msg::ImageWritten written);
+
+  // No image will be written any more.
+  void abandon();
+
+  // Removes the images that the stored snapshot has made needless.
+  void collect_images();
+
+ private:
+  struct Running {
+    ConfState conf;
+    std::vector<Reply<Index>> replies;
+  };
+
+  Result<Index> record(Outcome<SnapshotDescriptor> image);
+  bool is_recorded(LogId last);
+  void answer(const Result<Index>& result);
+
+  const Member member_;
+  DodStorage& storage_;
+  SnapshotStore& snapshots_;
+  ApplyThread& thread_;
+
+  std::vector<Reply<Index>> waiting_;
+  Index at_least_ = 0;
+  std::optional<Running> running_;
+};
+
+}  // namespace kelbrant::raft

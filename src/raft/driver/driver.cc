@@ -1,0 +1,273 @@
+#include "raft/driver/driver.h"
+
+#include <algorithm>
+#include <set>
+#include <type_traits>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "base/random.h"
+#include "raft/config.h"
+#include "raft/driver/recovery.h"
+
+namespace kelbrant::raft {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
+                                                       std::shared_ptr<SharedStatus> status) {
+  TRY(in_context("config invalid", parts.config.validate()));
+  auto storage = TRY(DodStorage::open(parts.store, parts.group));
+  const Recovered recovered = TRY(recover(parts, *storage));
+  parts.config.applied = recovered.applied;
+  core::RawNode node = TRY(core::RawNode::create(parts.config, *storage));
+  return std::unique_ptr<RaftDriver>(new RaftDriver(
+      std::move(parts), std::move(status), std::move(storage), std::move(node), recovered.marker));
+}
+
+RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
+                       std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker)
+    : member_{parts.group, parts.node},
+      max_message_bytes_(parts.max_message_bytes),
+      status_(std::move(status)),
+      snapshots_(std::move(parts.snapshots)),
+      sink_(std::move(parts.sink)),
+      fetcher_(std::move(parts.fetcher)),
+      mailbox_(std::move(parts.mailbox)),
+      storage_(std::move(storage)),
+      node_(std::move(node)),
+      apply_thread_(member_, std::move(parts.applier), marker, *snapshots_, *status_,
+                    mailbox_.inbox()),
+      pipeline_(member_, apply_thread_, node_.applied()),
+      compactor_(member_, *storage_, *snapshots_, apply_thread_),
+      receiver_(member_, *snapshots_, *fetcher_, mailbox_.inbox()),
+      next_seq_(fresh_seed() >> 1) {
+  status_->publish(this->status());
+}
+
+void RaftDriver::run() {
+  member_.log(" driver.run ENTER");
+  if (const Result<> served = serve(); !served) {
+    member_.log(": driver stopped: {}", served.error().message());
+  }
+  status_->clear_leader_flag();
+  mailbox_.close();
+}
+
+Result<> RaftDriver::serve() {
+  std::vector<DriverMsg> messages;
+  const auto handle_any = [this](auto& message) -> Result<> {
+    if constexpr (std::is_void_v<decltype(handle(message))>) {
+      handle(message);
+      return {};
+    } else {
+      return handle(message);
+    }
+  };
+
+  Instant next_tick = steady_clock::now() + kTickInterval;
+  while (true) {
+    mailbox_.take(messages, node_.has_ready() ? Instant::min() : next_tick);
+    for (DriverMsg& message : messages) TRY(std::visit(handle_any, message));
+    messages.clear();
+    if (stopping_) return {};
+
+    // Missed ticks are not made up: a stalled member must not blame the silence on its leader.
+    if (const Instant now = steady_clock::now(); now >= next_tick) {
+      TRY(tick(now));
+      next_tick = now + kTickInterval;
+    }
+    if (node_.has_ready()) TRY(ready_pass());
+    settle();
+  }
+}
+
+Result<> RaftDriver::tick(Instant now) {
+  node_.tick();
+  reads_.expire(now);
+  if (now - last_heartbeat_line_ >= 5s) {
+    last_heartbeat_line_ = now;
+    member_.log(" HEARTBEAT: {} applied={} committed={} ready_passes={} persisted_entries={}",
+                describe_role(), node_.applied(), node_.committed(), ready_passes_,
+                persisted_entries_);
+  }
+  TRY(storage_->sweep());
+  return {};
+}
+
+// Draws the consequences of a round, at a moment when the log holds all that the library does.
+void RaftDriver::settle() {
+  dispatch({});
+  notice_lost_leadership();
+  reads_.resolve(node_.applied());
+
+  if (storage_->take_snapshot_request() && compactor_.is_idle()) {
+    compactor_.request(node_.committed(), [member = member_](Result<Index> taken) {
+      if (!taken) member.log(": no snapshot for a lagging member: {}", taken.error().message());
+    });
+  }
+  const Index index = pipeline_.dispatched();
+  if (pipeline_.disconnected()) {
+    compactor_.abandon();
+  } else if (compactor_.is_due(index) && !pipeline_.awaits_change() &&
+             !receiver_.is_fetching(index)) {
+    compactor_.begin(index, node_.conf_state());
+  }
+}
+
+void RaftDriver::dispatch(std::vector<Entry> committed) {
+  // First, so that whoever is answered finds its entry committed.
+  status_->publish(status());
+  pipeline_.enqueue_committed(std::move(committed));
+  pipeline_.try_dispatch();
+}
+
+// Goes by the term, as the leadership may have been lost and won again since the last look.
+void RaftDriver::notice_lost_leadership() {
+  const auto leads =
+      node_.role() == core::Role::kLeader ? std::optional(node_.term()) : std::nullopt;
+  if (std::exchange(led_term_, leads) == leads) return;
+  status_->publish(status());
+  pipeline_.proposals().step_down();
+  pipeline_.conf_changes().step_down();
+}
+
+void RaftDriver::handle(msg::Step& step) {
+  core::Message& message = *step.message;
+  if (!core::check_well_formed(message)) return;
+  // The library installs no other snapshot, and only answers it.
+  if (message.type == core::MessageType::kSnapshot && message.term >= node_.term() &&
+      message.snapshot->meta.index > node_.committed()) {
+    receiver_.begin(std::move(message));
+  } else {
+    (void)node_.step(std::move(message));
+  }
+}
+
+Result<> RaftDriver::handle(msg::ImageFetched& fetched) {
+  std::optional<SnapshotReceiver::Staged> staged = receiver_.finish(std::move(fetched));
+  if (!staged) return {};
+  (void)node_.step(std::move(staged->message));
+  // At once, while the lease is at hand.
+  if (node_.has_ready()) TRY(ready_pass(std::move(staged->image)));
+  return {};
+}
+
+Result<> RaftDriver::handle(msg::AppliedBatch& batch) {
+  if (auto change = pipeline_.integrate_confirmation(batch)) TRY(put_in_force(std::move(*change)));
+  node_.advance_apply_to(batch.up_to);
+  return {};
+}
+
+Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
+  const Index index = change.entry.index;
+  const core::Result<ConfState> conf = node_.apply_change(index, *change.entry.change);
+  if (!conf) {
+    member_.log(": FATAL conf-change apply at index {}: {}", index, conf.error().message());
+    change.reply.send(fail(DodError::raft(conf.error().message())));
+    return {};
+  }
+  if (*conf != storage_->conf_state()) {
+    if (const auto stored = storage_->set_conf_state(*conf); !stored) {
+      member_.log(": FATAL conf-state persist: {}", stored.error().message());
+      return fail(stored.error());
+    }
+  }
+  status_->publish(status());
+  change.reply.send(*conf);
+  return {};
+}
+
+void RaftDriver::handle(msg::ImageRestored& restored) {
+  compactor_.collect_images();
+  node_.advance_apply_to(restored.index);
+}
+
+void RaftDriver::handle(msg::ImageWritten& written) { compactor_.finish(std::move(written)); }
+
+void RaftDriver::handle(msg::ApplyFailed&) {
+  pipeline_.disconnect();
+  node_.resign();
+}
+
+void RaftDriver::handle(msg::Propose& request) {
+  notice_lost_leadership();
+  if (led_term_ && !fits_a_message(request.command)) {
+    return request.reply.send(fail(DodError::rejected(fmt::format(
+        "command of {} bytes exceeds the raft message limit", request.command.size()))));
+  }
+  const core::Context context = next_context();
+  if (const auto proposed = node_.propose(std::move(request.command), context); !proposed) {
+    return request.reply.send(fail(proposed.error()));
+  }
+  pipeline_.proposals().add(context, std::move(request.reply));
+}
+
+// No follower could take a larger command, and nothing behind it would ever commit.
+bool RaftDriver::fits_a_message(ByteView command) const {
+  if (command.size() + Entry::kOverhead + kMessageOverhead <= max_message_bytes_) return true;
+  const ConfState& conf = node_.conf_state();
+  const bool alone = conf.voters.size() == 1 && conf.learners.empty() && !conf.joint();
+  return alone && node_.applied() >= node_.pending_change_index();
+}
+
+void RaftDriver::handle(msg::ConfChange& request) {
+  notice_lost_leadership();
+  const core::Context context = next_context();
+  if (const auto proposed = node_.propose_change({request.change}, context); !proposed) {
+    return request.reply.send(fail(proposed.error()));
+  }
+  pipeline_.conf_changes().add(context, std::move(request.reply));
+}
+
+void RaftDriver::handle(msg::ReadIndex& request) {
+  const core::Context context = next_context();
+  node_.read_index(context);
+  reads_.add(context, std::move(request));
+}
+
+void RaftDriver::handle(msg::Compact& request) {
+  compactor_.request(node_.committed(), std::move(request.reply));
+}
+
+void RaftDriver::handle(msg::Campaign& request) {
+  node_.campaign();
+  request.reply.send({});
+}
+
+void RaftDriver::handle(msg::TransferLeader& request) {
+  node_.transfer(request.target);
+  request.reply.send({});
+}
+
+void RaftDriver::handle(msg::Unreachable& report) { node_.unreachable(report.peer); }
+
+void RaftDriver::handle(msg::GetStatus& request) { request.reply.send(status()); }
+
+void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.conf_state()); }
+
+void RaftDriver::handle(msg::Stop&) { stopping_ = true; }
+
+Status RaftDriver::status() const {
+  return {.id = member_.node,
+          .leader_id = node_.leader_id(),
+          .term = node_.term(),
+          .applied = std::max(node_.applied(), status_->applied()),
+          .committed = node_.committed(),
+          .last_log = node_.last_index(),
+          .ready_passes = ready_passes_,
+          .persisted_entries = persisted_entries_,
+          .role = node_.role()};
+}
+
+std::string RaftDriver::describe_role() const {
+  const ConfState& conf = node_.conf_state();
+  std::set<NodeId> voters(conf.voters.begin(), conf.voters.end());
+  voters.insert(conf.voters_outgoing.begin(), conf.voters_outgoing.end());
+  return fmt::format("role={} leader_id={} term={} voters=[{}]", core::role_name(node_.role()),
+                     node_.leader_id().value_or(0), node_.term(), fmt::join(voters, ", "));
+}
+
+}  // namespace kelbrant::raft

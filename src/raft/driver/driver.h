@@ -1,0 +1,103 @@
+// The thread at the heart of a group. It alone touches the library's node and the log: it feeds the
+// node what comes through the mailbox and a tick every 10 ms, and does the work that results. All
+// that has gathered while it waited for the disk shares the next write. It waits for nothing else:
+// the state machine and the fetching of images have threads of their own.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "raft/core/raw_node.h"
+#include "raft/dod_storage.h"
+#include "raft/driver/apply_pipeline.h"
+#include "raft/driver/apply_thread.h"
+#include "raft/driver/compactor.h"
+#include "raft/driver/member.h"
+#include "raft/driver/pending_reads.h"
+#include "raft/driver/snapshot_receiver.h"
+#include "raft/raft_node.h"
+
+namespace kelbrant::raft {
+
+class RaftDriver {
+ public:
+  static Result<std::unique_ptr<RaftDriver>> create(GroupParts parts,
+                                                    std::shared_ptr<SharedStatus> status);
+
+  // Until it is told to stop, or cannot write. Whoever still waits is answered by the destructor.
+  void run();
+
+ private:
+  struct PassTimes;
+
+  RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
+             std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker);
+
+  Result<> serve();
+  Result<> tick(Instant now);
+  void settle();
+
+  // A failure stops the driver.
+  Result<> handle(msg::AppliedBatch& batch);
+  Result<> handle(msg::ImageFetched& fetched);
+
+  void handle(msg::Step& step);
+  void handle(msg::Unreachable& report);
+  void handle(msg::Propose& request);
+  void handle(msg::Campaign& request);
+  void handle(msg::GetStatus& request);
+  void handle(msg::ReadIndex& request);
+  void handle(msg::TransferLeader& request);
+  void handle(msg::ConfChange& request);
+  void handle(msg::Compact& request);
+  void handle(msg::GetConfState& request);
+  void handle(msg::Stop&);
+  void handle(msg::ImageRestored& restored);
+  void handle(msg::ImageWritten& written);
+  void handle(msg::ApplyFailed&);
+
+  Result<> put_in_force(ApplyPipeline::DueChange change);
+
+  // In ready_pass.cc. The image is that of a snapshot which the library has just been given.
+  Result<> ready_pass(std::optional<Lease> image = std::nullopt);
+  void send(std::vector<core::Message>& messages, PassTimes& times);
+  void dispatch(std::vector<Entry> committed);
+
+  void notice_lost_leadership();
+  bool fits_a_message(ByteView command) const;
+  core::Context next_context() { return make_context(member_.node, next_seq_++); }
+  Status status() const;
+  std::string describe_role() const;
+
+  const Member member_;
+  const uint64_t max_message_bytes_;
+  const std::shared_ptr<SharedStatus> status_;
+  const std::shared_ptr<SnapshotStore> snapshots_;
+  const std::shared_ptr<MessageSink> sink_;
+  const std::shared_ptr<SnapshotFetcher> fetcher_;
+  Mailbox mailbox_;
+
+  const std::unique_ptr<DodStorage> storage_;
+  core::RawNode node_;
+
+  ApplyThread apply_thread_;
+  ApplyPipeline pipeline_;
+  PendingReads reads_;
+  Compactor compactor_;
+  SnapshotReceiver receiver_;
+
+  // Starts anywhere, so that no entry or answer from before a restart passes for a new request's.
+  uint64_t next_seq_;
+  std::optional<Term> led_term_;  // in which the pending proposals were made
+  Instant last_heartbeat_line_ = std::chrono::steady_clock::now();
+  uint64_t ready_passes_ = 0;
+  uint64_t persisted_entries_ = 0;
+  bool stopping_ = false;
+};
+
+}  // namespace kelbrant::raft

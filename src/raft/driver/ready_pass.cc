@@ -1,0 +1,80 @@
+// One pass over the work that the library has gathered. The order is what keeps its promises:
+// nothing that speaks for this member's disk leaves before the write is durable.
+
+#include <utility>
+
+#include "raft/driver/driver.h"
+
+namespace kelbrant::raft {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+// Adds the time until the end of the scope to a sum.
+class Stopwatch {
+ public:
+  explicit Stopwatch(steady_clock::duration& sum) : sum_(sum) {}
+  ~Stopwatch() { sum_ += steady_clock::now() - start_; }
+
+ private:
+  steady_clock::duration& sum_;
+  const Instant start_ = steady_clock::now();
+};
+
+}  // namespace
+
+struct RaftDriver::PassTimes {
+  steady_clock::duration send{};
+  steady_clock::duration snapshot{};
+  steady_clock::duration append{};
+  steady_clock::duration hardstate{};
+};
+
+Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
+  const Instant start = steady_clock::now();
+  PassTimes times;
+  core::Ready ready = TRY(node_.ready());
+  ++ready_passes_;
+  persisted_entries_ += ready.entries.size();
+
+  send(ready.early_messages, times);
+  if (ready.snapshot) {
+    Stopwatch stopwatch(times.snapshot);
+    INVARIANT(image, "a snapshot is installed only once its image is staged");
+    TRY(storage_->apply_snapshot(*ready.snapshot));
+    status_->publish(status());
+    pipeline_.restore(ready.snapshot->meta.index, std::move(*image));
+  }
+  dispatch(std::move(ready.committed_entries));
+  for (const core::ReadState& state : ready.read_states) reads_.set_index(state);
+  reads_.resolve(node_.applied());
+
+  if (ready.must_sync) {
+    Stopwatch stopwatch(ready.entries.empty() ? times.hardstate : times.append);
+    TRY(storage_->append_and_hardstate(ready.entries, *ready.hard_state));
+  }
+  if (ready.soft_state) member_.log(": {}", describe_role());
+  send(ready.late_messages, times);
+
+  core::LightReady light = TRY(node_.advance_append());
+  dispatch(std::move(light.committed_entries));
+  send(light.messages, times);
+
+  if (const auto total = steady_clock::now() - start; total >= 500ms) {
+    member_.log(
+        " SLOW on_ready pass: total={}ms send={}ms snapshot={}ms append={}ms hardstate={}ms (apply "
+        "is async and not in this pass; backlog={} batches, dispatched={} confirmed={})",
+        total / 1ms, times.send / 1ms, times.snapshot / 1ms, times.append / 1ms,
+        times.hardstate / 1ms, pipeline_.backlog(), pipeline_.dispatched(), node_.applied());
+  }
+  return {};
+}
+
+void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
+  if (messages.empty()) return;
+  Stopwatch stopwatch(times.send);
+  for (core::Message& message : messages) sink_->send(std::move(message));
+}
+
+}  // namespace kelbrant::raft

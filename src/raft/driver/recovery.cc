@@ -1,0 +1,84 @@
+#include "raft/driver/recovery.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "raft/driver/snapshot_image.h"
+
+namespace kelbrant::raft {
+namespace {
+
+ConfState first_conf_state(std::vector<NodeId> peers) {
+  std::ranges::sort(peers);
+  peers.erase(std::ranges::unique(peers).begin(), peers.end());
+  return {.voters = std::move(peers)};
+}
+
+Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot) {
+  const SnapshotDescriptor image =
+      TRY(image_of(snapshot, parts.group, SnapshotOrigin::kStored)).image;
+  const auto lease = parts.snapshots->begin_read(image.snapshot_id);
+  const auto found = parts.snapshots->staged_digest(image.snapshot_id);
+  if (!lease || !found) {
+    return fail(Failure{fmt::format(
+        "staged snapshot {} for group {} is unreadable ({}). The snapshot staging directory holds "
+        "the only copy of the state this node needs to restart after log compaction. Re-seed this "
+        "node (clear its data dir and let it rejoin) to recover.",
+        image.snapshot_id, parts.group, (lease ? found.error() : lease.error()).message())});
+  }
+  if (*found != image.content) {
+    return fail(Failure{
+        fmt::format("staged snapshot {} for group {} does not match its descriptor ({} bytes, want "
+                    "{}). Re-seed this node to recover.",
+                    image.snapshot_id, parts.group, found->byte_len, image.content.byte_len)});
+  }
+  return in_context("restore from staged snapshot",
+                    parts.applier->restore_from_file(lease->path()));
+}
+
+// The marker of a state machine that the log can be applied to.
+Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
+  const Index compacted = TRY(storage.first_index()) - 1;
+  LogId marker = TRY(parts.applier->durable_marker());
+  if (marker.index < compacted && storage.stored_snapshot()) {
+    TRY(restore_stored(parts, *storage.stored_snapshot()));
+    marker = TRY(parts.applier->durable_marker());
+  }
+  if (marker.index >= compacted) return marker;
+  return fail(DodError::raft(
+      fmt::format("the state of group {} ends at entry {}, and its log begins behind entry {}. "
+                  "Re-seed this node to recover.",
+                  parts.group, marker.index, compacted)));
+}
+
+bool is_only_voter(NodeId node, const ConfState& conf) {
+  return conf.voters == std::vector{node} && !conf.joint();
+}
+
+}  // namespace
+
+Result<Recovered> recover(const GroupParts& parts, DodStorage& storage) {
+  if (storage.conf_state().voters.empty()) {
+    TRY(storage.set_conf_state(first_conf_state(parts.peers)));
+  }
+  const LogId marker = TRY(reach_the_log(parts, storage));
+
+  // Nobody can give the only voter its lost entries back, and new ones must not get their indexes.
+  if (marker.index > TRY(storage.last_index()) && is_only_voter(parts.node, storage.conf_state())) {
+    TRY(storage.start_anew(marker));
+  }
+
+  // A log that lost its end may have lost a truncation too, and hold entries that were never
+  // committed where the marker has passed. One of the marker's own term is not among those.
+  Index applied = std::min(marker.index, TRY(storage.last_index()));
+  if (TRY(storage.term(applied)) != marker.term) {
+    applied = std::min(applied, storage.hard_state().commit);
+  }
+
+  if (marker.index > 0) TRY(parts.applier->on_applied_batch());
+  return Recovered{applied, marker.index};
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,87 @@
+#include "raft/raft_node.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "raft/driver/driver.h"
+#include "wire/codec.h"
+
+namespace kelbrant::raft {
+namespace {
+
+// Posts a request made of the arguments and a reply, and waits for the answer.
+template <typename Request, typename T, typename... Args>
+Result<T> ask(const Inbox& inbox, Args&&... args) {
+  Awaited<T> answer;
+  inbox.post(Request{std::forward<Args>(args)..., answer.reply()});
+  return answer.wait();
+}
+
+}  // namespace
+
+RaftNode::RaftNode(const GroupParts& parts)
+    : node_id_(parts.node),
+      group_id_(parts.group),
+      is_meta_group_(parts.applier->is_meta_group()),
+      inbox_(parts.mailbox.inbox()) {}
+
+Result<std::shared_ptr<RaftNode>> RaftNode::spawn(GroupParts parts) {
+  std::shared_ptr<RaftNode> node(new RaftNode(parts));
+  auto driver = TRY(RaftDriver::create(std::move(parts), node->status_));
+  node->driver_ = Thread(
+      fmt::format("dod-raft-{}-{}", node->group_id_, node->node_id_),
+      [driver = std::move(driver)]() mutable { std::exchange(driver, nullptr)->run(); },
+      "spawn owner thread");
+  return node;
+}
+
+Result<Applied> RaftNode::propose_raw(Bytes command) const {
+  return ask<msg::Propose, Applied>(inbox_, std::move(command));
+}
+
+Result<Applied> RaftNode::propose_meta(const pb::MetaCommand& command) const {
+  Awaited<Applied> answer;
+  propose_meta(command, answer.reply());
+  return answer.wait();
+}
+
+void RaftNode::propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const {
+  if (!is_meta_group_) {
+    return reply.send(fail(DodError::rejected("Meta command cannot target a non-meta group")));
+  }
+  // Once committed, a command that cannot be read would stop every member's state machine.
+  if (const wire::CheckReport report = wire::check(command); !report.readable()) {
+    return reply.send(fail(DodError::rejected(report.message())));
+  }
+  inbox_.post(msg::Propose{wire::encode(command), std::move(reply)});
+}
+
+Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout) const {
+  const Instant now = std::chrono::steady_clock::now();
+  return ask<msg::ReadIndex, Index>(inbox_, now + std::min(timeout, Instant::max() - now));
+}
+
+Result<ConfState> RaftNode::propose_conf_change(DodConfChange change) const {
+  return ask<msg::ConfChange, ConfState>(inbox_, change);
+}
+
+Result<> RaftNode::campaign() const { return ask<msg::Campaign, void>(inbox_); }
+
+Result<> RaftNode::transfer_leader(NodeId target) const {
+  return ask<msg::TransferLeader, void>(inbox_, target);
+}
+
+Result<Index> RaftNode::compact() const { return ask<msg::Compact, Index>(inbox_); }
+
+Result<Status> RaftNode::status() const { return ask<msg::GetStatus, Status>(inbox_); }
+
+Result<ConfState> RaftNode::conf_state() const { return ask<msg::GetConfState, ConfState>(inbox_); }
+
+void RaftNode::stop_and_join() {
+  inbox_.post(msg::Stop{});
+  std::call_once(joined_, [this] { driver_.join(); });
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,422 @@
+// One member with a state machine in memory. Whole groups over real shard stores are tested in
+// exec/replica.
+
+#include "raft/raft_node.h"
+
+#include <atomic>
+#include <deque>
+#include <string>
+
+#include "base/testing/fault_file_system.h"
+#include "base/testing/test.h"
+#include "raft/dod_storage.h"
+#include "wire/codec.h"
+
+namespace kelbrant::raft {
+namespace {
+
+using namespace std::chrono_literals;
+using core::ChangeKind;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// What stands for the state machine's disk: it outlives the member.
+struct Notebook {
+  LogId marker;
+  std::string text;   // all commands, in order
+  std::string calls;  // 'a' for apply, 'b' for the end of a batch, 'r' for a restore
+  std::atomic<bool> held = false;
+  std::atomic<bool> waiting = false;
+
+  void release() {
+    held = false;
+    held.notify_all();
+  }
+};
+
+class NotebookApplier final : public SmallApplier {
+ public:
+  NotebookApplier(Notebook& notes, FileSystem& files) : SmallApplier(files), notes_(notes) {}
+
+  bool is_meta_group() const override { return true; }
+  Outcome<LogId> durable_marker() override { return notes_.marker; }
+
+  Outcome<Bytes> apply(const Entry& entry) override {
+    notes_.waiting = notes_.held.load();
+    notes_.held.wait(true);
+    if (entry.command() == "poison") return fail(Failure{"cannot apply"});
+    notes_.calls += 'a';
+    notes_.text += entry.command();
+    notes_.marker = {entry.index, entry.term};
+    return "did " + Bytes(entry.command());
+  }
+
+  Outcome<> on_applied_batch() override {
+    notes_.calls += 'b';
+    return {};
+  }
+
+  Outcome<> advance_marker(LogId to) override {
+    notes_.marker = to;
+    return {};
+  }
+
+  Outcome<Bytes> snapshot() override {
+    Bytes image;
+    append_le(image, notes_.marker.index);
+    append_le(image, notes_.marker.term);
+    return image + notes_.text;
+  }
+
+  Outcome<> restore(ByteView image) override {
+    notes_.calls += 'r';
+    notes_.marker = {load_le<Index>(image.data()), load_le<Term>(image.data() + 8)};
+    notes_.text = image.substr(16);
+    return {};
+  }
+
+ private:
+  Notebook& notes_;
+};
+
+class RaftNodeTest : public testing::Test {
+ protected:
+  ~RaftNodeTest() override { notes_.release(); }
+
+  // No timeout ever passes.
+  Result<> start(std::vector<NodeId> peers = {0}) {
+    stop();
+    notes_.calls.clear();
+    GroupParts parts{.node = 0,
+                     .group = 3,
+                     .peers = std::move(peers),
+                     .store = store_,
+                     .snapshots = snapshots_,
+                     .applier = std::make_unique<NotebookApplier>(notes_, disk_),
+                     .config = {.election_min_ticks = 100'000, .election_max_ticks = 100'001},
+                     .max_message_bytes = 1000};
+    node_ = TRY(RaftNode::spawn(std::move(parts)));
+    return {};
+  }
+
+  void lead() {
+    must(start());
+    must(node_->campaign());
+    ASSERT_TRUE(eventually([&] { return node_->is_leader_sync(); }));
+    must(node_->read_index(30s));
+    ASSERT_TRUE(eventually([&] { return node_->applied_sync() == status().last_log; }));
+  }
+
+  void stop() { node_.reset(); }
+  Status status() { return must(node_->status()); }
+
+  Awaited<Applied> propose(Bytes command) {
+    Awaited<Applied> answer;
+    node_->inbox().post(msg::Propose{std::move(command), answer.reply()});
+    return answer;
+  }
+
+  // Stops the apply thread inside a command.
+  Awaited<Applied> hold() {
+    notes_.held = true;
+    Awaited<Applied> answer = propose("h");
+    EXPECT_TRUE(eventually([&] { return notes_.waiting.load(); }));
+    return answer;
+  }
+
+  void await_commit(Index index) {
+    ASSERT_TRUE(eventually([&] { return node_->committed_sync() >= index; }));
+  }
+
+  // An append from node 1, which leads the term of the last entry.
+  void receive(LogId previous, std::vector<Entry> entries, Index commit) {
+    node_->inbox().step({.type = core::MessageType::kAppend,
+                         .from = 1,
+                         .to = 0,
+                         .term = entries.back().term,
+                         .index = previous.index,
+                         .log_term = previous.term,
+                         .commit = commit,
+                         .entries = std::move(entries)});
+  }
+
+  FaultFileSystem disk_{test_seed()};
+  std::shared_ptr<RaftStore> store_ =
+      must(RaftStore::open("/raft", disk_, rivize::SyncMode::kFull));
+  std::shared_ptr<SnapshotStore> snapshots_ = must(SnapshotStore::open("/raft/snapshots", disk_));
+  Notebook notes_;
+  std::shared_ptr<RaftNode> node_;
+};
+
+Entry command(LogId id, Bytes data) {
+  return {.term = id.term, .index = id.index, .data = std::make_shared<const Bytes>(data)};
+}
+
+Entry change(LogId id, core::EntryType type, DodConfChange one) {
+  return {.type = type,
+          .term = id.term,
+          .index = id.index,
+          .change = std::make_shared<const core::ConfChange>(core::ConfChange{{one}})};
+}
+
+TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
+  ASSERT_OK(start());
+  EXPECT_EQ(node_->shared_status().leader_id(), std::nullopt);
+  EXPECT_EQ(error_text(node_->propose_raw("a")), "not leader");
+  EXPECT_EQ(error_text(node_->propose_conf_change({ChangeKind::kAddLearner, 1})), "not leader");
+  EXPECT_EQ(error_text(node_->read_index(20ms)), "linearizable read-index barrier timed out");
+  EXPECT_EQ(must(node_->compact()), 0);
+
+  lead();
+  EXPECT_EQ(node_->shared_status().leader_id(), 0);
+  const Applied applied = must(node_->propose_raw("a"));
+  EXPECT_EQ(std::tie(applied.reply, applied.index, applied.term), std::tuple("did a", 2, 1));
+  EXPECT_EQ(node_->applied_sync(), 2);
+  EXPECT_EQ(must(node_->propose_raw("")).reply, "");
+  const pb::MetaCommand meta = pb::MetaCommand::bump_epoch({});
+  EXPECT_EQ(must(node_->propose_meta(meta)).reply, "did " + wire::encode(meta));
+  EXPECT_OK(node_->transfer_leader(9));
+
+  node_->stop_and_join();
+  node_->stop_and_join();
+  EXPECT_FALSE(node_->is_leader_sync());
+  EXPECT_EQ(node_->committed_sync(), 4);
+  EXPECT_EQ(error_text(node_->propose_raw("b")), "raft driver stopped");
+  EXPECT_EQ(error_text(node_->inbox().send(msg::Stop{})), "raft driver stopped");
+  EXPECT_EQ(notes_.calls, "abab");
+}
+
+TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
+  lead();
+  std::deque<Awaited<Applied>> answers = {hold()};
+  std::string expected = "h";
+  // One batch each: more than the apply thread is given at a time.
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    answers.push_back(propose(Bytes(1, letter)));
+    expected += letter;
+    await_commit(1 + answers.size());
+  }
+  Awaited<Index> read;
+  Awaited<Index> compacted;
+  node_->inbox().post(msg::ReadIndex{Instant::max(), read.reply()});
+  node_->inbox().post(msg::Compact{compacted.reply()});
+  EXPECT_FALSE(read.arrives_within(30ms));
+  EXPECT_EQ(status().applied, 1);
+
+  notes_.release();
+  for (size_t i = 0; i < answers.size(); ++i) {
+    EXPECT_EQ(must(answers[i].wait()).reply, "did " + expected.substr(i, 1));
+  }
+  EXPECT_EQ(must(read.wait()), 28);
+  EXPECT_EQ(must(compacted.wait()), 28);
+  EXPECT_EQ(notes_.text, expected);
+}
+
+TEST_F(RaftNodeTest, OneSyncAWriteAndNoneForTheCommitIndex) {
+  lead();
+  const uint64_t before = store_->wal_sync_count();
+  for (int i = 0; i < 20; ++i) ASSERT_OK(node_->propose_raw("a"));
+  stop();
+  EXPECT_EQ(store_->wal_sync_count() - before, 20);
+  EXPECT_EQ(must(DodStorage::open(store_, 3))->hard_state().commit, 20);
+}
+
+TEST_F(RaftNodeTest, OneMembershipChangeAtATime) {
+  lead();
+  Awaited<Applied> held = hold();
+  Awaited<ConfState> first;
+  node_->inbox().post(msg::ConfChange{{ChangeKind::kAddLearner, 1}, first.reply()});
+  await_commit(3);
+  EXPECT_EQ(error_text(node_->propose_conf_change({ChangeKind::kAddLearner, 2})),
+            "a configuration change is already in flight");
+  EXPECT_TRUE(must(node_->conf_state()).learners.empty());
+
+  notes_.release();
+  EXPECT_EQ(must(first.wait()), (ConfState{.voters = {0}, .learners = {1}, .index = 3}));
+  EXPECT_THAT(error_text(node_->propose_conf_change({ChangeKind::kRemove, 0})),
+              testing::StartsWith("raft: "));
+
+  ASSERT_OK(start({0, 5, 6}));
+  EXPECT_EQ(must(node_->conf_state()), (ConfState{.voters = {0}, .learners = {1}, .index = 3}));
+}
+
+TEST_F(RaftNodeTest, NothingBehindAChangeIsAppliedUnlessItsConfigurationIsStored) {
+  lead();
+  Awaited<Applied> held = hold();
+  Awaited<ConfState> changed;
+  node_->inbox().post(msg::ConfChange{{ChangeKind::kAddLearner, 1}, changed.reply()});
+  Awaited<Applied> behind = propose("b");
+  await_commit(4);
+
+  disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
+  notes_.release();
+  EXPECT_EQ(error_text(changed.wait()), "raft driver stopped");
+  EXPECT_EQ(error_text(behind.wait()), "raft driver stopped");
+  stop();
+  EXPECT_EQ(notes_.text, "h");
+}
+
+TEST_F(RaftNodeTest, AFailedLogWriteIsNeverAnsweredWithSuccess) {
+  lead();
+  disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
+  EXPECT_EQ(error_text(node_->propose_raw("a")), "raft driver stopped");
+  EXPECT_FALSE(node_->is_leader_sync());
+  stop();
+  EXPECT_EQ(notes_.text, "");
+}
+
+TEST_F(RaftNodeTest, AFailedApplyAnswersEveryoneAndEndsTheLeadership) {
+  lead();
+  Awaited<Applied> held = hold();
+  Awaited<Applied> poison = propose("poison");
+  Awaited<Applied> behind = propose("b");
+  Awaited<Index> compacted;
+  await_commit(4);
+  node_->inbox().post(msg::Compact{compacted.reply()});
+
+  notes_.release();
+  EXPECT_OK(held.wait());
+  EXPECT_EQ(error_text(poison.wait()), "raft: cannot apply");
+  EXPECT_EQ(error_text(behind.wait()), "raft: cannot apply");
+  EXPECT_THAT(error_text(compacted.wait()), HasSubstr("apply thread gone"));
+  ASSERT_OK(node_->campaign());
+  EXPECT_EQ(error_text(node_->propose_raw("c")), "not leader");
+  EXPECT_EQ(notes_.text, "h");
+}
+
+TEST_F(RaftNodeTest, OnlyAMemberAloneTakesACommandThatFitsNoMessage) {
+  lead();
+  EXPECT_OK(node_->propose_raw(Bytes(2000, 'x')));
+  ASSERT_OK(node_->propose_conf_change({ChangeKind::kAddLearner, 1}));
+  EXPECT_EQ(error_text(node_->propose_raw(Bytes(990, 'x'))),
+            "proposal rejected before raft: command of 990 bytes exceeds the raft message limit");
+  EXPECT_OK(node_->propose_raw(Bytes(800, 'x')));
+}
+
+TEST_F(RaftNodeTest, AFollowerAppliesOldFormChangesAndSkipsImpossibleOnes) {
+  ASSERT_OK(start({1}));
+  testing::internal::CaptureStderr();
+  receive({},
+          {change({1, 1}, core::EntryType::kConfChangeV2, {ChangeKind::kRemove, 1}),
+           change({2, 1}, core::EntryType::kConfChange, {ChangeKind::kAddLearner, 0}),
+           command({3, 1}, "a")},
+          3);
+  EXPECT_TRUE(eventually([&] { return node_->applied_sync() == 3; }));
+  EXPECT_EQ(must(node_->conf_state()), (ConfState{.voters = {1}, .learners = {0}, .index = 2}));
+  stop();
+  const std::string printed = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(printed,
+              HasSubstr("raft group 3 node 0: role=Follower leader_id=1 term=1 voters=[1]"));
+  EXPECT_THAT(printed, HasSubstr("raft group 3 node 0: FATAL conf-change apply at index 1: "));
+}
+
+TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
+  lead();
+  for (const char* text : {"a", "b", "c"}) ASSERT_OK(node_->propose_raw(text));
+  stop();
+  notes_.marker = {3, 1};
+  notes_.text = "ab";
+
+  lead();
+  EXPECT_EQ(notes_.text, "abc");
+  EXPECT_EQ(notes_.calls, "bab");
+}
+
+// The leader had replaced entry 2, and the state machine had applied its successors, when a power
+// cut took the end of the log.
+TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
+  ASSERT_OK(start({0, 1, 2}));
+  receive({}, {command({1, 1}, "a"), command({2, 1}, "never committed")}, 1);
+  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 1; }));
+  ASSERT_OK(node_->status());
+  stop();
+  notes_.marker = {3, 2};
+  notes_.text = "abc";
+
+  ASSERT_OK(start());
+  receive({1, 1}, {command({2, 2}, "b"), command({3, 2}, "c"), command({4, 2}, "d")}, 4);
+  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 4; }));
+  EXPECT_EQ(notes_.text, "abcd");
+}
+
+TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
+  lead();
+  ASSERT_OK(node_->propose_raw("a"));
+  EXPECT_EQ(must(node_->compact()), 2);
+  lead();
+  EXPECT_EQ(must(node_->compact()), 3);
+  EXPECT_EQ(must(node_->compact()), 3);
+  EXPECT_THAT(must(snapshots_->list()), ElementsAre("3-3-2"));
+  lead();
+  EXPECT_EQ(notes_.calls, "b");
+
+  ASSERT_OK(node_->propose_raw("b"));
+  stop();
+  notes_.marker = {};
+  notes_.text = "half an import";
+  lead();
+  EXPECT_EQ(notes_.calls, "rbab");
+  EXPECT_EQ(notes_.text, "ab");
+}
+
+TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
+  lead();
+  ASSERT_OK(node_->propose_raw("a"));
+  ASSERT_OK(node_->compact());
+  stop();
+  notes_.marker = {};
+
+  ASSERT_OK(must(disk_.open("/raft/snapshots/3-2-1", OpenMode::kUpdate))->write_at(16, "z"));
+  EXPECT_EQ(error_text(start()),
+            "raft: staged snapshot 3-2-1 for group 3 does not match its descriptor (17 bytes, want "
+            "17). Re-seed this node to recover.");
+  ASSERT_OK(disk_.remove("/raft/snapshots/3-2-1"));
+  EXPECT_THAT(error_text(start()), HasSubstr("staged snapshot 3-2-1 for group 3 is unreadable "
+                                             "(snapshot \"3-2-1\" is not staged). The snapshot"));
+
+  notes_.marker = {50, 1};
+  ASSERT_OK(start());
+  stop();
+  notes_.marker = {2, 1};
+  EXPECT_THAT(error_text(start()),
+              HasSubstr("ends at entry 2, and its log begins behind entry 50"));
+}
+
+TEST_F(RaftNodeTest, AFailedImageLeavesTheLogAsItWas) {
+  lead();
+  ASSERT_OK(node_->propose_raw("a"));
+  disk_.fail_once(FaultFileSystem::on(FileOp::kSync, ".tmp"));
+  EXPECT_THAT(error_text(node_->compact()),
+              testing::StartsWith("raft: stage snapshot: snapshot staging io: "));
+  ASSERT_OK(node_->propose_raw("b"));
+  stop();
+  EXPECT_EQ(must(must(DodStorage::open(store_, 3))->first_index()), 1);
+}
+
+TEST_F(RaftNodeTest, FetchesNothingForADescriptorThatDoesNotFitItsSnapshot) {
+  ASSERT_OK(start({0, 1}));
+  const auto descriptor = [](std::string id, GroupId group, Index index) {
+    return wire::encode(SnapshotDescriptor{std::move(id), group, {index, 2}, {}}.to_proto(1));
+  };
+  const std::pair<Bytes, std::string> cases[] = {
+      {"\xff", "undecodable snapshot descriptor: "},
+      {"", "snapshot descriptor has a malformed digest"},
+      {descriptor("../node.key", 3, 120),
+       "snapshot descriptor \"../node.key\" does not fit snapshot 3-120-2"},
+      {descriptor("4-120-2", 4, 120), "does not fit"},
+      {descriptor("3-120-2", 3, 119), "does not fit"},
+  };
+  for (const auto& [data, text] : cases) {
+    testing::internal::CaptureStderr();
+    const core::Snapshot snapshot{{{.voters = {1}}, 120, 2}, data};
+    node_->inbox().step({.type = core::MessageType::kSnapshot,
+                         .from = 1,
+                         .term = 2,
+                         .snapshot = std::make_shared<const core::Snapshot>(snapshot)});
+    EXPECT_EQ(status().last_log, 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(text));
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::raft

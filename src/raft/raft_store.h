@@ -1,0 +1,51 @@
+// The database in which a node keeps the logs and the Raft state of all its groups. They share its
+// write-ahead log, and so its syncs, but never a key. `DodStorage` is one group's view of it.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "base/file.h"
+#include "rivize/db.h"
+
+namespace kelbrant::raft {
+
+// `Full`, unless KELBRANT_UNSAFE_NO_FSYNC is on or KELBRANT_RAFT_SYNC_MODE is "interval". Any other
+// choice than the default is announced on standard error.
+rivize::SyncMode sync_mode_from_env();
+
+class RaftStore {
+ public:
+  // The file system outlives the store.
+  static rivize::Result<std::shared_ptr<RaftStore>> open(
+      const std::string& dir, FileSystem& files = FileSystem::real(),
+      rivize::SyncMode sync_mode = sync_mode_from_env());
+
+  // A group has one writer, so there are no conflicts to look for.
+  rivize::Txn begin() const {
+    return db_.begin_with_isolation(rivize::IsolationLevel::kReadCommitted);
+  }
+
+  rivize::ColumnFamily& log() const { return log_; }
+  rivize::ColumnFamily& meta() const { return meta_; }
+
+  // In `Interval` mode, makes all commits so far durable now. For what other members cannot repair.
+  rivize::Result<> sync_now();
+
+  uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
+
+ private:
+  RaftStore(rivize::DB db, rivize::ColumnFamily& log, rivize::ColumnFamily& meta,
+            rivize::SyncMode sync_mode)
+      : db_(std::move(db)), log_(log), meta_(meta), sync_mode_(sync_mode) {}
+
+  rivize::DB db_;
+  rivize::ColumnFamily& log_;
+  rivize::ColumnFamily& meta_;
+  const rivize::SyncMode sync_mode_;
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,91 @@
+// The way back from a group's threads to whoever asked. Every request is answered exactly once: a
+// reply that is dropped unsent answers "raft driver stopped".
+
+#pragma once
+
+#include <chrono>
+#include <concepts>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "base/mutex.h"
+#include "raft/error.h"
+
+namespace kelbrant::raft {
+
+template <typename T = void>
+class Reply {
+ public:
+  // For a request whose answer nobody wants.
+  Reply() = default;
+
+  // The callback runs on one of the group's threads, or on the caller's if the group has stopped.
+  // It may make further requests, but must not wait for anything nor destroy the group.
+  template <std::invocable<Result<T>> Callback>
+  Reply(Callback callback) : callback_(std::move(callback)) {}
+
+  Reply(Reply&& other) noexcept : callback_(std::exchange(other.callback_, nullptr)) {}
+  Reply& operator=(Reply other) noexcept {
+    callback_.swap(other.callback_);
+    return *this;
+  }
+  ~Reply() {
+    if (callback_) fail_with(DodError::Kind::kStopped);
+  }
+
+  // True until it is sent.
+  explicit operator bool() const { return static_cast<bool>(callback_); }
+
+  void send(Result<T> answer) {
+    if (auto callback = std::exchange(callback_, nullptr)) callback(std::move(answer));
+  }
+  void fail_with(DodError::Kind kind) { send(fail(DodError(kind))); }
+
+ private:
+  std::move_only_function<void(Result<T>)> callback_;
+};
+
+// An answer that a plain thread waits for. It may be dropped before the answer has come.
+template <typename T = void>
+class Awaited {
+ public:
+  // To be given to one request.
+  Reply<T> reply() {
+    return [slot = slot_](Result<T> answer) {
+      {
+        MutexLock lock(slot->mutex);
+        slot->answer = std::move(answer);
+      }
+      slot->answered.notify_one();
+    };
+  }
+
+  // Takes the answer.
+  Result<T> wait() {
+    MutexLock lock(slot_->mutex);
+    while (!slot_->answer) slot_->answered.wait(slot_->mutex);
+    return std::move(*slot_->answer);
+  }
+
+  // True if the answer is there to be taken before the timeout is over.
+  bool arrives_within(std::chrono::nanoseconds timeout) {
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
+    MutexLock lock(slot_->mutex);
+    while (!slot_->answer && slot_->answered.wait_until(slot_->mutex, deadline)) {
+    }
+    return slot_->answer.has_value();
+  }
+
+ private:
+  struct Slot {
+    Mutex mutex;
+    CondVar answered;
+    std::optional<Result<T>> answer GUARDED_BY(mutex);
+  };
+
+  std::shared_ptr<Slot> slot_ = std::make_shared<Slot>();
+};
+
+}  // namespace kelbrant::raft

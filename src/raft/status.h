@@ -1,0 +1,69 @@
+// Where one member of a group stands.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "raft/core/ready.h"
+#include "raft/types.h"
+
+namespace kelbrant::raft {
+
+struct Status {
+  NodeId id = 0;
+  std::optional<NodeId> leader_id = {};
+  Term term = 0;
+  Index applied = 0;
+  Index committed = 0;
+  Index last_log = 0;  // persisted or not
+  uint64_t ready_passes = 0;
+  uint64_t persisted_entries = 0;
+  core::Role role = core::Role::kFollower;
+};
+
+// The same for readers that must not wait. Two fields may come from different moments, but whoever
+// has been answered a write sees `committed` and `applied` at or beyond it.
+class SharedStatus {
+ public:
+  std::optional<NodeId> leader_id() const {
+    return has_leader_ ? std::optional(leader_id_.load()) : std::nullopt;
+  }
+  Term term() const { return term_; }
+  Index applied() const { return applied_; }
+  Index committed() const { return committed_; }
+  Index last_log() const { return last_log_; }
+  bool is_leader() const { return is_leader_; }
+
+  // By the driver.
+  void publish(const Status& status) {
+    constexpr auto kOrder = std::memory_order_release;
+    if (status.leader_id) leader_id_.store(*status.leader_id, kOrder);
+    has_leader_.store(status.leader_id.has_value(), kOrder);
+    term_.store(status.term, kOrder);
+    last_log_.store(status.last_log, kOrder);
+    committed_.store(status.committed, kOrder);
+    raise_applied(status.applied);
+    is_leader_.store(status.role == core::Role::kLeader, kOrder);
+  }
+  void clear_leader_flag() { is_leader_ = false; }
+
+  // Also by the apply thread, which answers proposers before the driver knows of it.
+  void raise_applied(Index index) {
+    Index known = applied_;
+    while (known < index && !applied_.compare_exchange_weak(known, index)) {
+    }
+  }
+
+ private:
+  std::atomic<NodeId> leader_id_ = 0;
+  std::atomic<bool> has_leader_ = false;
+  std::atomic<Term> term_ = 0;
+  std::atomic<Index> applied_ = 0;
+  std::atomic<Index> committed_ = 0;
+  std::atomic<Index> last_log_ = 0;
+  std::atomic<bool> is_leader_ = false;
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,46 @@
+// The words that all parts of a group share.
+
+#pragma once
+
+#include <cstdint>
+
+#include "base/bytes.h"
+#include "raft/core/types.h"
+
+namespace kelbrant::raft {
+
+using core::ConfState;
+using core::Entry;
+using core::Index;
+using core::NodeId;
+using core::Term;
+
+// 0 for a cluster's meta group, else the id of the shard.
+using GroupId = uint32_t;
+
+// One membership change: add a learner, add or promote a voter, or remove a node.
+using DodConfChange = core::Change;
+
+struct LogId {
+  Index index = 0;
+  Term term = 0;
+
+  bool operator==(const LogId&) const = default;
+};
+
+// What a proposer receives: the state machine's reply to its command, and the entry that held it.
+struct Applied {
+  Bytes reply;
+  Index index = 0;
+  Term term = 0;
+};
+
+// Ties an entry or a read to whoever waits for it: the node that asked, and its number there.
+inline core::Context make_context(NodeId node, uint64_t seq) {
+  core::Context context;
+  store_be(context.data(), node);
+  store_be(context.data() + 8, seq);
+  return context;
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,124 @@
+#include "exec/replica/data_applier.h"
+
+#include <optional>
+#include <utility>
+
+#include "graph/work/pending.h"
+#include "storage/snapshot.h"
+#include "wire/codec.h"
+#include "wire/pb/raft.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using graph::AppliedMarker;
+using raft::in_context;
+using raft::Outcome;
+
+constexpr std::string_view kInvalidBatchText = "invalid effects batch";
+
+// Nothing for a fault that another replica need not have.
+std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
+  switch (error.kind()) {
+    using enum graph::GraphError::Kind;
+    case kShardMismatch:
+      return "batch routed to wrong shard";
+    case kMissingEndpoint:
+      return "edge endpoint missing";
+    case kEmptyEffect:
+      return "effect has no operation";
+    case kUnknownWriteOrigin:
+      return "unknown write origin";
+    case kPrivilegedWriteOrigin:
+      return "privileged write origin rejected";
+    case kImmutablePackRecord:
+      return "immutable Pack record";
+    case kInvalidBatch:
+      return kInvalidBatchText;
+    case kResourceLimit:
+      return "graph authorization resource limit";
+    case kStorage:
+    case kVesk:
+    case kDecode:
+    case kUpgradeRequired:
+    case kMalformed:
+      break;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+DataApplier::DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard,
+                         ApplyBatch apply_batch, FileSystem& files)
+    : store_(std::move(store)),
+      shard_(shard),
+      apply_batch_(std::move(apply_batch)),
+      files_(files) {}
+
+Outcome<std::unique_ptr<DataApplier>> DataApplier::create(std::shared_ptr<storage::Store> store,
+                                                          uint32_t shard, ApplyBatch apply_batch,
+                                                          FileSystem& files) {
+  std::unique_ptr<DataApplier> applier(
+      new DataApplier(std::move(store), shard, std::move(apply_batch), files));
+  // The last process may have died between an import and the rebuild that follows it.
+  TRY(applier->rebuild_pending());
+  return applier;
+}
+
+Outcome<raft::LogId> DataApplier::durable_marker() {
+  const pb::StoredLogId id = TRY(in_context("read the shard's durable applied marker",
+                                            graph::read_applied_log_id(*store_, shard_)));
+  return raft::LogId{id.index, id.term};
+}
+
+Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
+  const AppliedMarker marker = AppliedMarker::of_entry(entry.index, entry.term);
+  const auto batch = wire::decode<pb::EffectsBatch>(entry.command());
+  if (!batch) return reject_committed(marker, kInvalidBatchText);
+
+  const graph::Result<graph::ApplyReply> reply = apply_batch_(*store_, shard_, marker, *batch);
+  if (reply) {
+    return wire::encode(pb::ApplyReplyMsg{.applied_index = reply->applied_index,
+                                          .effects_applied = reply->effects_applied});
+  }
+  if (const auto reason = rejection_for(reply.error())) return reject_committed(marker, *reason);
+  return fail(
+      raft::Failure{"committed effects batch storage apply failed: " + reply.error().message()});
+}
+
+Outcome<Bytes> DataApplier::reject_committed(const AppliedMarker& marker, std::string_view reason) {
+  TRY(in_context("advance marker for deterministically rejected committed batch",
+                 graph::advance_applied_marker(*store_, shard_, marker)));
+  return wire::encode(
+      pb::ApplyReplyMsg{.applied_index = marker.index, .rejection = std::string(reason)});
+}
+
+Outcome<> DataApplier::advance_marker(raft::LogId to) {
+  return in_context(
+      "advance the shard's applied marker",
+      graph::advance_applied_marker(*store_, shard_, AppliedMarker::of_entry(to.index, to.term)));
+}
+
+Outcome<> DataApplier::snapshot_to_file(const std::string& path) {
+  TRY(in_context("spool the shard's applied state to " + path,
+                 storage::spool_shard_to_file(*store_, shard_, path, files_)));
+  return {};
+}
+
+Outcome<> DataApplier::restore_from_file(const std::string& path) {
+  const auto file =
+      TRY(in_context("open staged shard image " + path, files_.open(path, OpenMode::kRead)));
+  TRY(in_context("install staged shard image",
+                 storage::import_shard_streaming(*store_, shard_, *file)));
+  return rebuild_pending();
+}
+
+// An image leaves this index out, and without it enrichment would find nothing to do.
+Outcome<> DataApplier::rebuild_pending() {
+  TRY(in_context("rebuild the index of episodes that await enrichment",
+                 graph::rebuild_pending(*store_, shard_)));
+  return {};
+}
+
+}  // namespace kelbrant::exec

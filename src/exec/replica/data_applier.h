@@ -1,0 +1,59 @@
+// The state machine of a data group: each command is an `EffectsBatch` for one shard's store.
+//
+// A batch that is at fault itself is rejected, on every replica alike: the marker passes it,
+// nothing else changes, and its proposer is told why. A fault of this node's disk or data is a
+// failure, which leaves the entry to be applied again at the next start.
+
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/file.h"
+#include "graph/applied.h"
+#include "graph/apply/marker.h"
+#include "raft/applier.h"
+#include "storage/store.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::exec {
+
+// Commits the batch's effects together with the marker, or nothing.
+using ApplyBatch = std::function<graph::Result<graph::ApplyReply>(
+    const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,
+    const pb::EffectsBatch& batch)>;
+
+class DataApplier final : public raft::RaftApplier {
+ public:
+  // The file system is that of the staging store.
+  static raft::Outcome<std::unique_ptr<DataApplier>> create(std::shared_ptr<storage::Store> store,
+                                                            uint32_t shard, ApplyBatch apply_batch,
+                                                            FileSystem& files = FileSystem::real());
+
+  raft::Outcome<raft::LogId> durable_marker() override;
+
+  // The reply is an encoded `ApplyReplyMsg`.
+  raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
+
+  raft::Outcome<> advance_marker(raft::LogId to) override;
+  raft::Outcome<> snapshot_to_file(const std::string& path) override;
+  raft::Outcome<> restore_from_file(const std::string& path) override;
+
+ private:
+  DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard, ApplyBatch apply_batch,
+              FileSystem& files);
+
+  raft::Outcome<Bytes> reject_committed(const graph::AppliedMarker& marker,
+                                        std::string_view reason);
+  raft::Outcome<> rebuild_pending();
+
+  const std::shared_ptr<storage::Store> store_;
+  const uint32_t shard_;
+  const ApplyBatch apply_batch_;
+  FileSystem& files_;
+};
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,103 @@
+#include "exec/replica/data_applier.h"
+
+#include "base/testing/fault_file_system.h"
+#include "exec/replica/testing/commands.h"
+#include "storage/keys.h"
+#include "storage/testing/test_store.h"
+#include "wire/codec.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using graph::GraphError;
+using storage::Cf;
+using testing::StartsWith;
+
+raft::Entry entry(raft::Index index, Bytes data = wire::encode(command("a"))) {
+  return {.term = 2, .index = index, .data = std::make_shared<const Bytes>(std::move(data))};
+}
+
+class DataApplierTest : public testing::Test {
+ protected:
+  std::unique_ptr<DataApplier> applier(ApplyBatch apply_batch = count_command) {
+    return must(DataApplier::create(store_.shared(), kTestShard, std::move(apply_batch), disk_));
+  }
+  std::unique_ptr<DataApplier> failing_with(GraphError error) {
+    return applier([error](auto&&...) { return fail(error); });
+  }
+
+  size_t pending_rows() {
+    return std::ranges::count(storage::shard_rows(store_, kTestShard), Cf::kEnrichPending,
+                              [](const auto& row) { return row.first.first; });
+  }
+
+  FaultFileSystem disk_{test_seed()};
+  storage::TestStore store_{storage::test_store_options(disk_)};
+};
+
+TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
+  const std::pair<GraphError, std::string> cases[] = {
+      {GraphError::shard_mismatch(3, 5), "batch routed to wrong shard"},
+      {GraphError::missing_endpoint("src"), "edge endpoint missing"},
+      {GraphError::empty_effect(), "effect has no operation"},
+      {GraphError::unknown_write_origin(7), "unknown write origin"},
+      {GraphError::privileged_write_origin(1), "privileged write origin rejected"},
+      {GraphError::immutable_pack_record(), "immutable Pack record"},
+      {GraphError::invalid_batch("why"), "invalid effects batch"},
+      {GraphError::resource_limit("row-count"), "graph authorization resource limit"},
+  };
+  raft::Index index = 0;
+  for (const auto& [error, reason] : cases) {
+    const Bytes reply = must(failing_with(error)->apply(entry(++index)));
+    EXPECT_EQ(reply, wire::encode(pb::ApplyReplyMsg{index, 0, reason}));
+    EXPECT_EQ(must(applier()->durable_marker()), (raft::LogId{index, 2}));
+  }
+  EXPECT_EQ(must(applier()->apply(entry(20, "\xff"))),
+            wire::encode(pb::ApplyReplyMsg{20, 0, "invalid effects batch"}));
+  EXPECT_EQ(must(applier()->durable_marker()).index, 20);
+}
+
+TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
+  const rivize::VeskError engine = IoError::other("disk");
+  const GraphError cases[] = {storage::StorageError(engine), engine,
+                              wire::decode<pb::EffectsBatch>("\xff").error(),
+                              GraphError::upgrade_required("old"), GraphError::malformed("row")};
+  for (const GraphError& error : cases) {
+    EXPECT_EQ(error_text(failing_with(error)->apply(entry(1))),
+              "committed effects batch storage apply failed: " + error.message());
+  }
+  const auto rejecting = failing_with(GraphError::empty_effect());
+  disk_.fail_always(FaultFileSystem::on(FileOp::kWrite));
+  EXPECT_THAT(error_text(rejecting->apply(entry(1))),
+              StartsWith("advance marker for deterministically rejected committed batch: "));
+  EXPECT_EQ(must(rejecting->durable_marker()), raft::LogId{});
+}
+
+TEST_F(DataApplierTest, RebuildsThePendingIndexWhenMadeAndAfterARestore) {
+  const pb::EnrichCheckpoint waiting{.session_uuid = Bytes(16, 's'), .group_id = "g"};
+  store_.put(Cf::kEnrichment, storage::keys::enrichment_key(kTestShard, storage::filled_uuid(1)),
+             wire::encode(waiting));
+  const auto made = applier();
+  EXPECT_EQ(pending_rows(), 1);
+
+  ASSERT_OK(made->apply(entry(1)));
+  ASSERT_OK(made->snapshot_to_file("/image"));
+  const storage::ShardRows then = storage::shard_rows(store_, kTestShard);
+  ASSERT_OK(made->apply(entry(2)));
+  ASSERT_OK(made->restore_from_file("/image"));
+  EXPECT_EQ(storage::shard_rows(store_, kTestShard), then);
+}
+
+TEST_F(DataApplierTest, NamesTheImageThatItCannotUse) {
+  EXPECT_THAT(error_text(applier()->snapshot_to_file("/no/image")),
+              StartsWith("spool the shard's applied state to /no/image: "));
+  EXPECT_THAT(error_text(applier()->restore_from_file("/no/image")),
+              StartsWith("open staged shard image /no/image: "));
+  ASSERT_OK(disk_.replace_file("/image", "/image.tmp", "no image"));
+  EXPECT_THAT(error_text(applier()->restore_from_file("/image")),
+              StartsWith("install staged shard image: "));
+}
+
+}  // namespace
+}  // namespace kelbrant::exec

@@ -1,0 +1,44 @@
+// One shard as a group of a single voter, for a process without a cluster: its writes take the same
+// way through a log and the same state machine as anywhere else. The raft directory is its own, and
+// holds its images in `snapshots`.
+
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/file.h"
+#include "exec/replica/data_applier.h"
+#include "exec/replica/raft_effects_applier.h"
+#include "raft/raft_node.h"
+#include "storage/store.h"
+
+namespace kelbrant::exec {
+
+class EmbeddedRaftNode {
+ public:
+  // Returns once the node leads, and the store shows every write that was ever answered. The
+  // group's id is also the shard's.
+  static raft::Result<std::unique_ptr<EmbeddedRaftNode>> open_single_voter(
+      std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
+      ApplyBatch apply_batch, FileSystem& files = FileSystem::real());
+
+  // Stops the group, whoever still holds its effects applier.
+  ~EmbeddedRaftNode() { node_->stop_and_join(); }
+
+  const raft::RaftNode& group() const { return *node_; }
+  const std::shared_ptr<graph::EffectsApplier>& effects_applier() const { return effects_applier_; }
+
+  raft::Index applied_sync() const { return node_->applied_sync(); }
+  raft::Index committed_sync() const { return node_->committed_sync(); }
+  bool is_leader_sync() const { return node_->is_leader_sync(); }
+
+ private:
+  explicit EmbeddedRaftNode(std::shared_ptr<raft::RaftNode> node)
+      : node_(node), effects_applier_(std::make_shared<RaftEffectsApplier>(node)) {}
+
+  const std::shared_ptr<raft::RaftNode> node_;
+  const std::shared_ptr<graph::EffectsApplier> effects_applier_;
+};
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,235 @@
+// Groups of several members: elections, membership, reads and failures.
+
+#include <atomic>
+#include <set>
+#include <thread>
+
+#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/testing/test_group.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using namespace std::chrono_literals;
+using raft::NodeId;
+using raft::core::ChangeKind;
+using raft::core::Message;
+using raft::core::MessageType;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+const ReplicaOptions kThree{.peers = {0, 1, 2}};
+
+// Nobody campaigns or steps down unless the test makes it.
+const ReplicaOptions kThreePatient{.peers = {0, 1, 2}, .election_ticks = 100'000};
+
+void start_with_leader_zero(TestGroup& group) {
+  group.start_all(kThreePatient);
+  must(group[0].node().campaign());
+  group.converge();
+}
+
+raft::Awaited<raft::Applied> write_later(const Replica& replica, std::string text) {
+  raft::Awaited<raft::Applied> answer;
+  propose_data(replica.node(), command(std::move(text)), answer.reply());
+  return answer;
+}
+
+TEST(Group, NewcomersElectNobodyUntilTheNodeWithTheDataAddsThem) {
+  TestGroup group;
+  group.start(0, {.peers = {0}});
+  group.write("old");
+  group.network().isolate(0);
+
+  std::atomic<int> attempts[3] = {};
+  group.network().set_filter([&](Message& message) {
+    attempts[message.from] += message.type == MessageType::kPreVote;
+    EXPECT_NE(message.type, MessageType::kVote);
+    return true;
+  });
+  for (const NodeId id : {1, 2}) group.start(id, {.peers = {0, 1, 2}, .election_ticks = 10});
+  ASSERT_TRUE(eventually([&] { return attempts[1] >= 3 && attempts[2] >= 3; }));
+  for (const NodeId id : {1, 2}) EXPECT_EQ(must(group[id].node().status()).term, 0);
+
+  group.network().set_filter(nullptr);
+  group.network().heal();
+  for (const NodeId id : {1, 2}) group.start(id, kThree);
+  for (const NodeId id : {1, 2}) group.change(ChangeKind::kAddVoter, id);
+  for (const NodeId id : {1, 2, 0}) {
+    group.make_leader(id);
+    group.write("new");
+    EXPECT_EQ(group.converge().front(), "old");
+    EXPECT_THAT(must(group[id].node().conf_state()).voters, ElementsAre(0, 1, 2));
+  }
+}
+
+TEST(Group, AFollowerTakesNoWriteAndReadsOnlyWhatItHasApplied) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  EXPECT_EQ(error_text(RaftEffectsApplier(group[1].shared_node()).apply(command("a"))),
+            "raft proposal lost leadership");
+
+  group.network().set_filter(
+      [](Message& message) { return message.to != 1 || message.type != MessageType::kAppend; });
+  const raft::Index written = must(group[0].write("b")).index;
+  EXPECT_EQ(error_text(group[1].node().read_index(100ms)),
+            "linearizable read-index barrier timed out");
+
+  group.network().set_filter(nullptr);
+  EXPECT_EQ(must(group[1].node().read_index(30s)), written);
+  EXPECT_THAT(stored_commands(group[1].store()), ElementsAre("b"));
+}
+
+TEST(Group, AWriteWaitsForTheDiskOfAMajority) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.cut_power(2);
+  std::atomic<bool> held = true;
+  group.disk(1).before_each([&](const FileOperation& operation) {
+    if (operation.kind == FileOp::kSync) held.wait(true);
+  });
+  auto answer = write_later(group[0], "a");
+  EXPECT_FALSE(answer.arrives_within(100ms));
+  held = false;
+  held.notify_all();
+  EXPECT_OK(answer.wait());
+  group.cut_power(1);
+}
+
+TEST(Group, ADeposedLeaderAnswersAllWhoWaitAndLosesWhatNobodyElseHas) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.network().isolate(0);
+  std::vector<raft::Awaited<raft::Applied>> writes;
+  for (int i = 0; i < 3; ++i) writes.push_back(write_later(group[0], "lost"));
+  raft::Awaited<raft::ConfState> change;
+  group[0].node().inbox().post(raft::msg::ConfChange{{ChangeKind::kAddLearner, 9}, change.reply()});
+  EXPECT_EQ(error_text(group[0].node().read_index(50ms)),
+            "linearizable read-index barrier timed out");
+
+  for (const NodeId id : {1, 2}) group.start(id, kThree);
+  group.write("kept");
+  group.network().heal();
+  for (auto& write : writes) {
+    EXPECT_EQ(error_text(write.wait()), "proposal dropped (leadership lost)");
+  }
+  EXPECT_EQ(error_text(change.wait()), "proposal dropped (leadership lost)");
+  EXPECT_THAT(group.converge(), Not(Contains("lost")));
+  EXPECT_TRUE(must(group[0].node().conf_state()).learners.empty());
+}
+
+TEST(Group, ALeaderThatHandsOverSendsItsWritersElsewhere) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.network().isolate(1);
+  ASSERT_OK(group[0].node().transfer_leader(1));
+  EXPECT_EQ(error_text(group[0].write("a")), "not leader");
+  group.network().heal();
+  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader_sync(); }));
+  EXPECT_OK(group[1].write("b"));
+}
+
+TEST(Group, ALeaderThatRemovesItselfIsAnsweredAndStepsDown) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  EXPECT_THAT(must(group[0].node().propose_conf_change({ChangeKind::kRemove, 0})).voters,
+              ElementsAre(1, 2));
+  EXPECT_FALSE(group[0].node().is_leader_sync());
+}
+
+// In the second life, the entry of the first would be the first to commit.
+TEST(Group, AnEntryFromBeforeARestartAnswersNoNewProposal) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.network().set_filter([](Message& message) { return message.type != MessageType::kAppend; });
+  for (int life = 0; life < 2; ++life) {
+    for (const NodeId id : {0, 1, 2}) group.start(id, kThreePatient);
+    ASSERT_OK(group[0].node().campaign());
+    ASSERT_TRUE(eventually([&] { return group[0].node().is_leader_sync(); }));
+    auto answer = write_later(group[0], std::to_string(life));
+    ASSERT_OK(group[0].node().status());
+    ASSERT_OK(group[0].node().status());
+    if (life == 0) continue;
+    group.network().set_filter(nullptr);
+    EXPECT_EQ(must(answer.wait()).index, 5);
+  }
+  EXPECT_THAT(group.converge(), ElementsAre("0", "1"));
+}
+
+TEST(Group, WhenTheLeadersApplyThreadFailsAnotherMemberTakesTheNextWrite) {
+  TestGroup group;
+  ReplicaOptions fragile = kThreePatient;
+  fragile.apply_batch = [](auto&&...) { return fail(graph::GraphError::malformed("bad row")); };
+  group.start(0, fragile);
+  for (const NodeId id : {1, 2}) group.start(id, kThreePatient);
+  ASSERT_OK(group[0].node().campaign());
+  ASSERT_EQ(group.leader(), 0);
+  EXPECT_EQ(error_text(group[0].write("a")),
+            "raft: committed effects batch storage apply failed: malformed data: bad row");
+
+  // With node 2 gone, node 1 needs the vote and the disk of node 0.
+  ASSERT_TRUE(eventually([&] { return group[1].node().applied_sync() == 2; }));
+  group.cut_power(2);
+  group.start(1, kThree);
+  EXPECT_EQ(group.leader(), 1);
+  group.write("b");
+
+  group.start(0, kThree);
+  EXPECT_EQ(group.converge().front(), "a");
+}
+
+TEST(Group, AMemberThatLostItsLogPassesOverWhatItsStoreHolds) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  for (const char* text : {"a", "b"}) group.write(text);
+  group.converge();
+
+  // The shard store of now, beside the raft store of a member that has never run.
+  group.network().isolate(2);
+  group.stop(2);
+  ASSERT_OK(group.disk(2).rename("/node/raft", "/node/lost"));
+  group.start(2, kThreePatient);
+  group.network().heal();
+  group.write("c");
+  EXPECT_THAT(group.converge(), ElementsAre("a", "b", "c"));
+}
+
+TEST(Group, PowerCutsLoseNoAnsweredWriteAndApplyNoneTwice) {
+  Mutex mutex;
+  std::set<std::string> answered;
+  TestGroup group;
+  Random random(test_seed());
+  const ReplicaOptions options{.peers = {0, 1, 2}, .election_ticks = 15};
+  group.start_all(options);
+
+  int next = 0;
+  for (int round = 0; round < 12; ++round) {
+    const NodeId leader = group.leader();
+    for (int i = 0; i < 30; ++i) {
+      const std::string text = std::to_string(next++);
+      propose_data(group[leader].node(), command(text), [&, text](auto applied) {
+        MutexLock lock(mutex);
+        if (applied) answered.insert(text);
+      });
+      if (random.one_in(20)) group[random.below(3)].node().inbox().post(raft::msg::Compact{});
+      if (random.one_in(3)) std::this_thread::sleep_for(random.below(300) * 1us);
+    }
+    std::vector<NodeId> victims = {random.below(3)};
+    if (random.one_in(3)) victims = {0, 1, 2};
+    for (const NodeId id : victims) group.cut_power(id, static_cast<PowerLoss>(random.below(3)));
+    if (victims.size() == 1 && random.one_in(2)) {
+      group.write("while one is down");
+      (void)group[group.leader()].node().compact();
+    }
+    for (const NodeId id : victims) group.start(id, options);
+  }
+
+  const std::vector<std::string> commands = group.converge();
+  MutexLock lock(mutex);
+  EXPECT_FALSE(answered.empty());
+  for (const std::string& text : answered) EXPECT_EQ(std::ranges::count(commands, text), 1) << text;
+}
+
+}  // namespace
+}  // namespace kelbrant::exec

@@ -1,0 +1,34 @@
+#include "exec/replica/testing/replica.h"
+
+#include <utility>
+
+#include "base/testing/test.h"
+#include "exec/replica/raft_effects_applier.h"
+
+namespace kelbrant::exec {
+
+Replica::Replica(raft::MemoryNetwork& network, raft::NodeId id, FileSystem& files,
+                 const std::string& dir, const ReplicaOptions& options)
+    : network_(network) {
+  raft::GroupParts parts{.node = id, .group = kTestShard, .peers = options.peers};
+  parts.store = must(raft::RaftStore::open(dir + "/raft", files, rivize::SyncMode::kFull));
+  parts.snapshots = snapshots_ = must(raft::SnapshotStore::open(dir + "/raft/snapshots", files));
+  store_ = must(storage::Store::open(dir + "/data", {.no_fsync = false, .file_system = &files}));
+  parts.applier = must(DataApplier::create(store_, kTestShard, options.apply_batch, files));
+  parts.config.heartbeat_ticks = options.heartbeat_ticks;
+  parts.config.election_min_ticks = options.election_ticks;
+  parts.config.election_max_ticks = 2 * options.election_ticks;
+  network.connect(parts);
+  node_ = must(raft::RaftNode::spawn(std::move(parts)));
+}
+
+Replica::~Replica() {
+  network_.disconnect(node_->node_id());
+  node_->stop_and_join();
+}
+
+raft::Result<raft::Applied> Replica::write(std::string text) const {
+  return propose_data(*node_, command(std::move(text)));
+}
+
+}  // namespace kelbrant::exec

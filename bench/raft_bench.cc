@@ -1,0 +1,184 @@
+// raft_bench DIR: how fast a group answers 100-byte commands, with a fully synced log and a state
+// machine that stores each command with the marker in a real shard store.
+//
+// Every goal is a ratio. A disk's speed drifts, so the two sides of one take turns in short rounds,
+// and each rate is the median of its rounds.
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <deque>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/random.h"
+#include "base/testing/test.h"
+#include "base/thread.h"
+#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/testing/replica.h"
+#include "raft_core_workload.h"
+#include "storage/key.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+constexpr int kRounds = 7;
+constexpr auto kRoundTime = 400ms;
+constexpr uint64_t kEntriesBehind = 1'000'000;
+
+// 100 bytes once it is encoded.
+const pb::EffectsBatch kCommand = exec::command(std::string(96, 'c'));
+
+double seconds_since(steady_clock::time_point start) {
+  return std::chrono::duration<double>(steady_clock::now() - start).count();
+}
+
+// The storage engine alone: one synced commit of a 100-byte row for each write.
+class BareEngine {
+ public:
+  explicit BareEngine(const std::string& dir)
+      : db_(must(rivize::DB::open({.path = dir,
+                                   .unified_memtable = true,
+                                   .unified_sync_mode = rivize::SyncMode::kFull}))),
+        rows_(*must(db_.create_column_families({{"rows", {}}})).front()) {}
+
+  void write() {
+    rivize::Txn txn = db_.begin();
+    must(txn.put(rows_, storage::Key::of(next_++), row_));
+    must(txn.commit());
+  }
+
+ private:
+  rivize::DB db_;
+  rivize::ColumnFamily& rows_;
+  const Bytes row_ = Bytes(100, 'r');
+  std::atomic<uint64_t> next_ = 0;
+};
+
+// Node 0 leads; heartbeats come as on a real node, and no election does.
+class Group {
+ public:
+  Group(const std::string& dir, std::vector<raft::NodeId> peers) {
+    const exec::ReplicaOptions options{peers, 20, 100'000, exec::store_command};
+    for (const raft::NodeId id : peers) {
+      members_.emplace_back(network_, id, FileSystem::real(), fmt::format("{}/{}", dir, id),
+                            options);
+    }
+    must(node(0).campaign());
+    INVARIANT(eventually([&] { return node(0).is_leader_sync(); }), "node 0 is elected");
+    write();
+  }
+
+  raft::MemoryNetwork& network() { return network_; }
+  raft::RaftNode& node(raft::NodeId id) { return members_[id].node(); }
+  void write() { must(exec::propose_data(node(0), kCommand)); }
+
+ private:
+  raft::MemoryNetwork network_;
+  std::deque<exec::Replica> members_;
+};
+
+double writes_per_second(int writers, const std::function<void()>& write) {
+  std::atomic<uint64_t> total = 0;
+  const auto start = steady_clock::now();
+  {
+    std::vector<Thread> threads;
+    for (int i = 0; i < writers; ++i) {
+      threads.emplace_back("writer", [&] {
+        uint64_t done = 0;
+        for (; steady_clock::now() - start < kRoundTime; ++done) write();
+        total += done;
+      });
+    }
+  }
+  return static_cast<double>(total) / seconds_since(start);
+}
+
+std::vector<double> median_rates(int writers, const std::vector<std::function<void()>>& subjects) {
+  std::vector<std::vector<double>> rounds(subjects.size());
+  for (int round = 0; round < kRounds; ++round) {
+    for (size_t i = 0; i < subjects.size(); ++i) {
+      rounds[i].push_back(writes_per_second(writers, subjects[i]));
+    }
+  }
+  std::vector<double> medians;
+  for (std::vector<double>& rates : rounds) {
+    std::ranges::sort(rates);
+    medians.push_back(rates[kRounds / 2]);
+  }
+  return medians;
+}
+
+// Entries a second, in the first and in the second half of the way.
+std::pair<double, double> catch_up(const std::string& dir) {
+  Group group(dir, {0, 1, 2});
+  group.network().isolate(2);
+  for (uint64_t i = 1; i <= kEntriesBehind; ++i) {
+    i % 5000 == 0 ? group.write() : exec::propose_data(group.node(0), kCommand, {});
+  }
+  const auto reach = [&](raft::Index index) {
+    const raft::Index from = group.node(2).applied_sync();
+    const auto start = steady_clock::now();
+    while (group.node(2).applied_sync() < index) std::this_thread::sleep_for(1ms);
+    return static_cast<double>(group.node(2).applied_sync() - from) / seconds_since(start);
+  };
+  const raft::Index behind = group.node(2).shared_status().last_log();
+  group.network().heal();
+  // The way begins with the leader's next heartbeat.
+  while (group.node(2).shared_status().last_log() <= behind) std::this_thread::sleep_for(1ms);
+  const double first_half = reach(kEntriesBehind / 2);
+  return {first_half, reach(group.node(0).committed_sync())};
+}
+
+void report(const std::string& name, double rate, const std::string& other, double other_rate,
+            double goal) {
+  const double ratio = rate / other_rate;
+  fmt::print("{:<13}{:>9.0f}/s  {:>6.2f} of {} ({:.0f}/s), goal {}{}\n", name, rate, ratio, other,
+             other_rate, goal, ratio < goal ? ": MISSED" : "");
+  std::fflush(stdout);
+}
+
+void run(const std::string& dir) {
+  double propose_64 = 0;
+  for (const int writers : {1, 8, 64}) {
+    const auto name = [&](std::string_view kind) { return fmt::format("{}-{}", kind, writers); };
+    BareEngine engine(dir + '/' + name("durable"));
+    Group one(dir + '/' + name("propose"), {0});
+    std::vector<std::function<void()>> subjects = {[&] { engine.write(); }, [&] { one.write(); }};
+    std::optional<Group> three;
+    if (writers != 8) {
+      three.emplace(dir + '/' + name("replicate"), std::vector<raft::NodeId>{0, 1, 2});
+      subjects.push_back([&] { three->write(); });
+    }
+    const std::vector<double> rates = median_rates(writers, subjects);
+    report(name("propose"), rates[1], name("durable"), rates[0], writers == 1 ? 0.5 : 0.7);
+    if (three) report(name("replicate"), rates[2], name("propose"), rates[1], 0.5);
+    propose_64 = rates[1];
+  }
+  const auto [first_half, second_half] = catch_up(dir + "/catch-up");
+  report("catch-up", second_half, "its first half", first_half, 0.8);
+  report("core", raft_core_commands_per_second(3'000'000), "propose-64", propose_64, 20);
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  if (argc != 2) {
+    fmt::print(stderr, "usage: raft_bench DIR\n");
+    return 2;
+  }
+  const std::string dir = fmt::format("{}/run-{:x}", argv[1], kelbrant::fresh_seed());
+  kelbrant::bench::run(dir);
+  std::filesystem::remove_all(dir);
+}

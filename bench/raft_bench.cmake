@@ -1,0 +1,1 @@
+kelbrant_bench(raft_bench CALLS exec/replica_testing)

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -40,7 +41,7 @@ class RaftCoreGroup {
   template <typename T, typename E>
   static T sure(Result<T, E> result) {
     if (!result) fatal(result.error().message());
-    return detail::take_value(result);
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
   }
 
   struct Member {

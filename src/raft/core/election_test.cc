@@ -55,6 +55,26 @@ TEST(Election, OneVoteATermEvenForNodeZeroAndAcrossARestart) {
   EXPECT_TRUE(grants(0));
 }
 
+TEST(Election, GivingAVoteRestartsTheTimeout) {
+  Solo voter({1}, 0, {.heartbeat_ticks = 1, .election_min_ticks = 2, .election_max_ticks = 3});
+  voter.node.tick();
+  voter.answer({.type = kVote, .index = 1, .log_term = 1});
+  voter.node.tick();
+  EXPECT_EQ(voter.node.role(), Role::kFollower);
+}
+
+TEST(Election, NoMajorityElectsBeforeTheCandidatesOwnVoteIsDurable) {
+  Solo candidate;
+  candidate.node.campaign();
+  candidate.answer({.type = kPreVoteReply, .term = 1});
+  EXPECT_EQ(candidate.node.role(), Role::kPreCandidate) << "that grant was for an earlier term";
+  ASSERT_OK(candidate.step({.type = kPreVoteReply, .term = 2}));
+  for (NodeId voter : {1, 2}) ASSERT_OK(candidate.step({.type = kVoteReply, .from = voter}));
+  EXPECT_EQ(candidate.node.role(), Role::kCandidate);
+  candidate.drain();
+  EXPECT_EQ(candidate.node.role(), Role::kLeader);
+}
+
 TEST(Election, WhoeverHearsALeaderRefusesVotesExceptInATransfer) {
   Message request{.type = kVote, .from = 2, .term = 2, .index = 1, .log_term = 1};
   Solo voter;
@@ -112,6 +132,20 @@ TEST(Election, ACandidateWhoLearnsOfACommittedChangeWithdraws) {
   member.node.campaign();
   member.answer({.type = kPreVoteReply, .term = 2, .commit = 2, .commit_term = 1});
   EXPECT_EQ(member.node.role(), Role::kFollower);
+}
+
+TEST(Election, AChangeThatWasOverwrittenHoldsNobodyBack) {
+  Solo member;
+  member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+  member.restart();
+  member.answer({.type = kAppend,
+                 .term = 2,
+                 .index = 1,
+                 .log_term = 1,
+                 .commit = 2,
+                 .entries = entries_from(2, {2})});
+  member.node.campaign();
+  EXPECT_EQ(member.node.role(), Role::kPreCandidate);
 }
 
 TEST(Election, TheFirstLeaderNeedsEveryVoterAndWritesTheConfiguration) {
@@ -222,6 +256,30 @@ TEST(Transfer, IsGivenUpAfterAnElectionTimeout) {
   EXPECT_FALSE(group.propose(0));
   group.run(1);
   EXPECT_OK(group.propose(0));
+}
+
+TEST(Transfer, EndsWhenItsTargetIsRemoved) {
+  Group group(3);
+  group.isolate(2);
+  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 2}}, {}));
+  group.node(0).transfer(2);
+  group.settle();
+  EXPECT_OK(group.propose(0));
+}
+
+TEST(Transfer, PutsOffLeavingAJointConfiguration) {
+  Group group(4, 3);
+  group.isolate(2);
+  Index enter = must(
+      group.node(0).propose_change({{ChangeKind::kAddVoter, 3}, {ChangeKind::kAddVoter, 2}}, {}));
+  group.node(0).transfer(2);
+  group.run(kElectionTicks - 1);
+  EXPECT_EQ(group.node(0).last_index(), enter);
+  group.node(0).tick();
+  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}}, {})),
+            "a configuration change is already in flight");
+  group.settle();
+  EXPECT_FALSE(group.node(0).conf_state().joint());
 }
 
 TEST(Transfer, OnlyALeaderHandsOverAndOnlyToAnotherVoter) {

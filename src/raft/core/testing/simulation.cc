@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -43,7 +45,6 @@ class Simulation {
     }
     if (sound()) recover();
     tally_.commits += cluster_.checker().committed();
-    tally_.terms += cluster_.checker().highest_term();
     for (NodeId id = 0; id < cluster_.size(); ++id) {
       tally_.reads += cluster_[id].reads_served();
       tally_.snapshots += cluster_[id].snapshots_installed();
@@ -88,6 +89,7 @@ class Simulation {
     }
     for (Quirks& quirks : quirks_)
       quirks = {random_.one_in(8), random_.one_in(5), random_.one_in(6)};
+    short_reigns_ = random_.one_in(5);
     cluster_.heal();
     if (random_.one_in(3)) split(anyone());
   }
@@ -96,7 +98,22 @@ class Simulation {
     uint64_t draw = random_.below(total_weight_);
     auto event = events_.begin();
     for (; draw >= event->weight; ++event) draw -= event->weight;
+    Index committed = cluster_.checker().committed();
+    auto leader = cluster_.leader();
     (this->*event->happen)(anyone());
+    bool news = cluster_.checker().committed() > committed || cluster_.leader() != leader;
+    if (short_reigns_ && news && !random_.one_in(3)) end_reign();
+  }
+
+  // Leaders who vanish as soon as they are elected, or have committed, leave the most tangled logs.
+  void end_reign() {
+    auto leader = cluster_.leader();
+    if (!leader) return;
+    while (cluster_[*leader].drive()) {
+    }
+    std::erase_if(cluster_.network(), [&](const Message& m) { return m.from == *leader; });
+    cluster_.isolate(*leader);
+    depose(*leader);
   }
 
   void drive(NodeId id) {
@@ -289,6 +306,7 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
+  bool short_reigns_ = false;
 };
 
 }  // namespace

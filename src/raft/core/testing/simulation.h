@@ -21,7 +21,6 @@ struct Scenario {
 // How much happened, so that a test can tell a quiet run from a sound one.
 struct Tally {
   uint64_t commits = 0;
-  uint64_t terms = 0;
   uint64_t changes = 0;
   uint64_t reads = 0;
   uint64_t snapshots = 0;

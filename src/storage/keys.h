@@ -100,6 +100,12 @@ inline Key pair_key(uint32_t shard, const Uuid16& first, const Uuid16& second) {
 }
 std::optional<std::pair<Uuid16, Uuid16>> pair_from_key(ByteView key);
 
+// The element that ends the key of a label, range, vector or posting row.
+inline std::optional<Uuid16> trailing_uuid(ByteView key) {
+  if (key.size() < Uuid16::kSize) return std::nullopt;
+  return Uuid16::load(&key[key.size() - Uuid16::kSize]);
+}
+
 // g_node, g_edge
 
 inline constexpr auto& node_key = uuid_key;

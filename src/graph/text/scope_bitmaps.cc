@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "graph/ascending_lookup.h"
 #include "graph/text/bm25.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -15,33 +16,6 @@ using storage::AclTag;
 using storage::Cf;
 using storage::Uuid16;
 namespace keys = storage::keys;
-
-// Finds a shard's rows of one family for keys that are asked for in ascending order.
-class AscendingLookup {
- public:
-  AscendingLookup(rivize::Txn& txn, rivize::ColumnFamily& family, uint32_t shard)
-      : rows_(storage::prefix_iterator(txn, family, keys::shard_prefix(shard))) {
-    rows_.seek_to_first();
-  }
-
-  // The view holds until the next call.
-  Result<std::optional<ByteView>> find(ByteView key) {
-    for (int steps = 0; rows_.valid(); ++steps) {
-      const int order = rows_.key().compare(key);
-      if (order > 0) return std::nullopt;
-      if (order == 0) return rows_.value();
-      steps < kStepsBeforeSeek ? rows_.next() : rows_.seek(key);
-    }
-    TRY(rows_.status());
-    return std::nullopt;
-  }
-
- private:
-  // A long run of rows that nobody asks for is cheaper to jump over.
-  static constexpr int kStepsBeforeSeek = 16;
-
-  rivize::Iterator rows_;
-};
 
 }  // namespace
 
@@ -86,8 +60,8 @@ Bm25ScopeBitmaps Bm25ScopeBitmaps::Builder::finish() && {
 
 Result<Bm25ScopeBitmaps> build_bm25_scope_bitmaps(const storage::Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  AscendingLookup nodes(txn, store[Cf::kGNode], shard);
-  AscendingLookup edges(txn, store[Cf::kGEdge], shard);
+  AscendingLookup nodes(txn, store[Cf::kGNode], keys::shard_prefix(shard));
+  AscendingLookup edges(txn, store[Cf::kGEdge], keys::shard_prefix(shard));
   const auto tag_of = [&](ByteView key) -> Result<std::optional<AclTag>> {
     if (const auto node = TRY(nodes.find(key))) return acl_tag_in<pb::NodeAccessProjection>(*node);
     if (const auto edge = TRY(edges.find(key))) return acl_tag_in<pb::EdgeAccessProjection>(*edge);

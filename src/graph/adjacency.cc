@@ -1,0 +1,161 @@
+#include "graph/adjacency.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "graph/ascending_lookup.h"
+#include "graph/records.h"
+#include "storage/scan.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::EdgeEnds;
+using storage::Role;
+using storage::RoleSet;
+
+// The rows that mean something by being there have no value.
+bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
+
+struct StoredEdge {
+  EdgeEnds ends;
+  bool target_is_remote = false;
+};
+
+Result<StoredEdge> parse_stored_edge(ByteView row, uint32_t shard, const Uuid16& edge) {
+  if (row.size() > kMaxRecordSize) {
+    return fail(GraphError::malformed("stored edge exceeds maximum encoded size"));
+  }
+  const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(row));
+  const std::optional<Uuid16> uuid = Uuid16::from_bytes(record.edge_uuid);
+  const std::optional<Uuid16> src = Uuid16::from_bytes(record.src);
+  const std::optional<Uuid16> dst = Uuid16::from_bytes(record.dst);
+  if (!uuid) return fail(GraphError::malformed("stored edge uuid is not 16 bytes"));
+  if (!src) return fail(GraphError::malformed("stored src uuid is not 16 bytes"));
+  if (!dst) return fail(GraphError::malformed("stored dst uuid is not 16 bytes"));
+  if (!std::in_range<uint16_t>(record.etype)) {
+    return fail(GraphError::malformed("stored edge type exceeds u16"));
+  }
+  if (*uuid != edge) return fail(GraphError::malformed("g_edge key/record mismatch"));
+  return StoredEdge{{*src, static_cast<uint16_t>(record.etype), *dst},
+                    record.dst_shard.value_or(shard) != shard};
+}
+
+// All of the check but the endpoint row: these rows are filed under the edge, that one under the
+// node.
+Result<bool> edge_rows_agree(rivize::Txn& txn, const Store& store, uint32_t shard,
+                             const Uuid16& edge, Role role, const EdgeEnds& ends) {
+  const auto record_row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+  if (!record_row) return false;
+  const StoredEdge record = TRY(parse_stored_edge(*record_row, shard, edge));
+  if (record.ends != ends) return false;
+
+  rivize::ColumnFamily& incidence = store[Cf::kGEdgeIncidence];
+  const auto manifest_row = TRY(txn.find(incidence, keys::edge_incidence_key(shard, edge)));
+  if (!manifest_row) {
+    return fail(GraphError::upgrade_required(
+        "edge incidence index is missing; deterministic backfill required"));
+  }
+  const auto manifest = keys::parse_edge_incidence_value(*manifest_row);
+  if (!manifest) return fail(GraphError::malformed("edge incidence value"));
+  if (manifest->ends != ends || !holds(manifest->roles, role)) return false;
+  if (record.target_is_remote != (manifest->roles == RoleSet::kSource)) {
+    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
+  }
+
+  const auto history_row = TRY(txn.find(incidence, keys::edge_history_key(shard, edge)));
+  if (!history_row) return false;
+  const auto history = keys::parse_edge_history_value(*history_row);
+  if (!history) return fail(GraphError::malformed("edge history value"));
+  if (*history != keys::EdgeHistory{storage::EdgeState::kActive, manifest->roles, ends}) {
+    return false;
+  }
+
+  const Key derived = keys::derived_incidence_key(shard, edge, role, ends);
+  if (!is_marker(TRY(txn.find(incidence, derived)))) return false;
+  const Key witness = keys::edge_endpoint_incidence_key(shard, edge, role, ends.endpoint(role));
+  return is_marker(TRY(txn.find(incidence, witness)));
+}
+
+// What the node's adjacency rows claim.
+Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFamily& family,
+                                            uint32_t shard, const Uuid16& node,
+                                            std::optional<uint16_t> etype) {
+  // Both directions have one layout.
+  const Key prefix =
+      etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
+  std::vector<Neighbor> candidates;
+  TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView key, ByteView) {
+    if (const auto row = keys::parse_out_key(key)) {
+      candidates.push_back({row->other, row->edge, row->etype});
+    }
+  }));
+  return candidates;
+}
+
+// For each candidate, whether it has its endpoint row. The node's rows are ordered by edge, so one
+// cursor serves them all, and jumps where a few edges are picked from a node with very many.
+Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             const Uuid16& node, Role role,
+                                             const std::vector<Neighbor>& candidates) {
+  std::vector<size_t> by_edge(candidates.size());
+  std::iota(by_edge.begin(), by_edge.end(), 0);
+  std::ranges::sort(by_edge, {}, [&](size_t i) -> const Uuid16& { return candidates[i].edge; });
+
+  AscendingLookup rows(txn, store[Cf::kGEdgeIncidence],
+                       Key::of(keys::endpoint_incidence_prefix(shard, node).view(), role));
+  std::vector<bool> found(candidates.size());
+  for (const size_t i : by_edge) {
+    const Key key = keys::endpoint_incidence_key(shard, node, role, candidates[i].edge);
+    found[i] = is_marker(TRY(rows.find(key)));
+  }
+  return found;
+}
+
+Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                     const Uuid16& node, Role role, std::optional<uint16_t> etype) {
+  const bool outbound = role == Role::kSource;
+  std::vector<Neighbor> neighbors =
+      TRY(candidates_of(txn, store[outbound ? Cf::kGOut : Cf::kGIn], shard, node, etype));
+  if (neighbors.empty()) return neighbors;
+  const std::vector<bool> has_endpoint_row =
+      TRY(find_endpoint_rows(txn, store, shard, node, role, neighbors));
+
+  size_t kept = 0;
+  for (size_t i = 0; i < neighbors.size(); ++i) {
+    const Neighbor candidate = neighbors[i];
+    const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
+                                   : EdgeEnds{candidate.other, candidate.etype, node};
+    // In this order, so that damage is reported also where the endpoint row is gone.
+    if (TRY(edge_rows_agree(txn, store, shard, candidate.edge, role, ends)) &&
+        has_endpoint_row[i]) {
+      neighbors[kept++] = candidate;
+    }
+  }
+  neighbors.resize(kept);
+  return neighbors;
+}
+
+}  // namespace
+
+Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                         const Uuid16& node, std::optional<uint16_t> etype) {
+  return expand(txn, store, shard, node, Role::kSource, etype);
+}
+
+Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                        const Uuid16& node, std::optional<uint16_t> etype) {
+  return expand(txn, store, shard, node, Role::kTarget, etype);
+}
+
+Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,
+                                                uint32_t shard, const Uuid16& edge, Role role,
+                                                const EdgeEnds& ends) {
+  if (!TRY(edge_rows_agree(txn, store, shard, edge, role, ends))) return false;
+  const Key endpoint = keys::endpoint_incidence_key(shard, ends.endpoint(role), role, edge);
+  return is_marker(TRY(txn.find(store[Cf::kGEdgeIncidence], endpoint)));
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,39 @@
+// From a node to its neighbours. The adjacency rows only say where to look: one counts when the
+// edge's record and all its incidence rows agree with it, so a row that outlived its edge is never
+// taken for one. If one of those rows cannot be read the expansion fails; it never comes out
+// shorter.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+
+namespace kelbrant::graph {
+
+struct Neighbor {
+  Uuid16 other;
+  Uuid16 edge;
+  uint16_t etype = 0;
+
+  bool operator==(const Neighbor&) const = default;
+};
+
+// The edges that leave or reach the node, of one type or of all, whatever their tags and times.
+// They are ordered by type, then by the other node, then by edge. Of an edge to another shard this
+// one holds only the outgoing side.
+Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                         const Uuid16& node, std::optional<uint16_t> etype = {});
+Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                        const Uuid16& node, std::optional<uint16_t> etype = {});
+
+// Whether one adjacency row counts: that in `g_out` for the source's role, that in `g_in` for the
+// target's.
+Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,
+                                                uint32_t shard, const Uuid16& edge,
+                                                storage::Role role, const storage::EdgeEnds& ends);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,42 @@
+#include "graph/dedup.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "graph/rows.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph::dedup {
+namespace {
+
+constexpr int64_t kLifetimeUs = 86'400'000'000;
+constexpr int64_t kLatestCreationUs = std::numeric_limits<int64_t>::max() - kLifetimeUs;
+
+}  // namespace
+
+Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                        ByteView request_id, int64_t created_at_us) {
+  const auto entry =
+      TRY(get_record<pb::DedupEntry>(txn, store[Cf::kSDedup], keys::dedup_key(shard, request_id)));
+  if (!entry || created_at_us >= entry->expires_at_us) return std::nullopt;
+  return ApplyReply{entry->applied_index, entry->effects_applied};
+}
+
+Result<> record(rivize::Txn& txn, const Store& store, uint32_t shard, ByteView request_id,
+                ApplyReply reply, int64_t created_at_us) {
+  const pb::DedupEntry entry{
+      .applied_index = reply.applied_index,
+      .effects_applied = reply.effects_applied,
+      .expires_at_us = std::min(created_at_us, kLatestCreationUs) + kLifetimeUs};
+  return txn.put(store[Cf::kSDedup], keys::dedup_key(shard, request_id), wire::encode(entry));
+}
+
+Result<> purge(rivize::Txn& txn, const Store& store, uint32_t shard,
+               std::span<const Bytes> request_ids) {
+  for (const Bytes& id : request_ids) {
+    TRY(txn.remove(store[Cf::kSDedup], keys::dedup_key(shard, id)));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::graph::dedup

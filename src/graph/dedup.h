@@ -1,0 +1,28 @@
+// The replies of recent batches by request id, so that a repeated request is answered and not
+// applied twice. A reply is good for 24 hours. Both ends of that span are creation times of
+// batches, never a replica's clock, so that all replicas decide alike.
+//
+// All of this runs in the state machine's transaction.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "graph/applied.h"
+#include "graph/error.h"
+#include "graph/types.h"
+
+namespace kelbrant::graph::dedup {
+
+Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                        ByteView request_id, int64_t created_at_us);
+
+Result<> record(rivize::Txn& txn, const Store& store, uint32_t shard, ByteView request_id,
+                ApplyReply reply, int64_t created_at_us);
+
+Result<> purge(rivize::Txn& txn, const Store& store, uint32_t shard,
+               std::span<const Bytes> request_ids);
+
+}  // namespace kelbrant::graph::dedup

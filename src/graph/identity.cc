@@ -1,0 +1,25 @@
+#include "graph/identity.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/blake3.h"
+
+namespace kelbrant::graph::identity {
+
+Uuid16 link_edge_uuid(std::string_view tag, const Uuid16& a, const Uuid16& b, ByteView payload) {
+  return Uuid16::from_digest(blake3(Key::of(tag, a, b, uint64_t{payload.size()}, payload)));
+}
+
+Uuid16 fact_edge_uuid(const Uuid16& source, const Uuid16& target, std::string_view relation) {
+  return link_edge_uuid("kelbrant.enrich.fact.v1", source, target, relation);
+}
+
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& episode) {
+  episodes.push_back(episode.to_bytes());
+  std::ranges::sort(episodes);
+  episodes.erase(std::ranges::unique(episodes).begin(), episodes.end());
+  return episodes;
+}
+
+}  // namespace kelbrant::graph::identity

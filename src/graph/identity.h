@@ -1,0 +1,22 @@
+// Edges that are derived from what they say. The same statement gets the same uuid on every node
+// and at every time, so stating it again confirms the edge and makes no second one.
+
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "graph/types.h"
+
+namespace kelbrant::graph::identity {
+
+// `tag` keeps the kinds of link apart.
+Uuid16 link_edge_uuid(std::string_view tag, const Uuid16& a, const Uuid16& b, ByteView payload);
+
+Uuid16 fact_edge_uuid(const Uuid16& source, const Uuid16& target, std::string_view relation);
+
+// The episodes of a fact that one more confirms: ascending, each once.
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& episode);
+
+}  // namespace kelbrant::graph::identity

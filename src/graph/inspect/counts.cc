@@ -1,0 +1,197 @@
+#include "graph/inspect/counts.h"
+
+#include <unordered_set>
+
+#include "base/function_ref.h"
+#include "storage/scan.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::graph {
+namespace {
+
+constexpr Cf kCountedFamilies[] = {
+    Cf::kGNode,           Cf::kGEdge,    Cf::kGOut,       Cf::kGIn,           Cf::kXLabel,
+    Cf::kXRange,          Cf::kVVec,     Cf::kVLog,       Cf::kVHnsw,         Cf::kTPost,
+    Cf::kTStat,           Cf::kDDocid,   Cf::kEnrichment, Cf::kSessionBuffer, Cf::kChallenges,
+    Cf::kStats,           Cf::kRefIndex, Cf::kDreamJobs,  Cf::kCoherence,     Cf::kPTrans,
+    Cf::kContextManifest, Cf::kPTransM,  Cf::kPCoact,     Cf::kFusionW,       Cf::kTrigSubs,
+    Cf::kOrdTree,
+};
+
+Result<uint64_t> count_rows(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix) {
+  uint64_t count = 0;
+  TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView, ByteView) { ++count; }));
+  return count;
+}
+
+// Counts one shard's rows in one view.
+class Census {
+ public:
+  // An empty `group_id` matches every group.
+  Census(const Store& store, uint32_t shard, std::string_view group_id = {})
+      : store_(store), txn_(store.begin()), shard_(shard), group_id_(group_id) {}
+
+  Result<uint64_t> all_rows(Cf family) {
+    return count_rows(txn_, store_[family], keys::shard_prefix(shard_));
+  }
+
+  // The rows whose records belong to the group.
+  template <typename Projection>
+  Result<uint64_t> records(Cf family) {
+    return rows_where(family,
+                      [&](ByteView, ByteView row) { return this->is_in_group<Projection>(row); });
+  }
+
+  // The same for nodes or edges, which it remembers for `vectors`.
+  template <typename Projection>
+  Result<uint64_t> elements(Cf family) {
+    return rows_where(family, [&](ByteView key, ByteView row) -> Result<bool> {
+      if (!TRY(is_in_group<Projection>(row))) return false;
+      const std::optional<Uuid16> element = keys::uuid_from_key(key);
+      if (element && !group_id_.empty()) elements_.insert(*element);
+      return true;
+    });
+  }
+
+  Result<uint64_t> vectors() {
+    if (group_id_.empty()) return all_rows(Cf::kVVec);
+    const size_t key_size = keys::vec_key(shard_, 0, {}).size();
+    return rows_where(Cf::kVVec, [&](ByteView key, ByteView) -> Result<bool> {
+      return key.size() == key_size && elements_.contains(*keys::trailing_uuid(key));
+    });
+  }
+
+  Result<uint64_t> dream_jobs() {
+    return rows_where(Cf::kDreamJobs, [&](ByteView key, ByteView row) -> Result<bool> {
+      if (!keys::uuid_from_key(key)) return false;
+      const auto job = TRY(wire::decode<pb::DreamJobScopeProjection>(row));
+      if (!job.scope) return false;
+      if (group_id_.empty()) return job.scope->target.arm() != pb::DreamScope::Target::kNone;
+      const std::string* group_id = job.scope->target.group_id();
+      return group_id && *group_id == group_id_;
+    });
+  }
+
+  Result<uint64_t> dream_jobs_and_coefficients() {
+    if (group_id_.empty()) return all_rows(Cf::kDreamJobs);
+    const uint64_t jobs = TRY(dream_jobs());
+    const Key key = keys::dream_coeffs_key(shard_, storage::group_digest(group_id_));
+    return TRY(txn_.find(store_[Cf::kDreamJobs], key)) ? jobs + 1 : jobs;
+  }
+
+ private:
+  template <typename Projection>
+  Result<bool> is_in_group(ByteView row) const {
+    const auto record = TRY(wire::decode<Projection>(row));
+    return group_id_.empty() || record.group_id == group_id_;
+  }
+
+  Result<uint64_t> rows_where(Cf family,
+                              FunctionRef<Result<bool>(ByteView key, ByteView row)> matches) {
+    uint64_t count = 0;
+    const auto test = [&](ByteView key, ByteView row) -> Result<> {
+      if (TRY(matches(key, row))) ++count;
+      return {};
+    };
+    TRY(storage::scan_prefix(txn_, store_[family], keys::shard_prefix(shard_), test));
+    return count;
+  }
+
+  const Store& store_;
+  rivize::Txn txn_;
+  const uint32_t shard_;
+  const std::string_view group_id_;
+  std::unordered_set<Uuid16> elements_;
+};
+
+}  // namespace
+
+Result<uint64_t> count_prefix(const Store& store, Cf family, ByteView prefix) {
+  rivize::Txn txn = store.begin();
+  return count_rows(txn, store[family], prefix);
+}
+
+Result<Counts> count_all_cf_rows(const Store& store, uint32_t shard) {
+  Census census(store, shard);
+  Counts counts;
+  for (const Cf family : kCountedFamilies) {
+    counts.emplace(family_name(family), TRY(census.all_rows(family)));
+  }
+  return counts;
+}
+
+Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard) {
+  return count_prefix(store, Cf::kTrigSubs, keys::trig_subs_prefix(shard));
+}
+
+Result<uint64_t> count_group_edges(const Store& store, uint32_t shard, std::string_view group_id) {
+  uint64_t edges = 0;
+  const auto count = [&](ByteView, ByteView row) -> Result<> {
+    if (TRY(wire::decode<pb::EdgeAccessProjection>(row)).group_id == group_id) ++edges;
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kGEdge], keys::shard_prefix(shard), count));
+  return edges;
+}
+
+Result<Counts> list_group_element_counts(const Store& store, uint32_t shard) {
+  Counts nodes;
+  const auto count = [&](ByteView, ByteView row) -> Result<> {
+    const std::string_view group_id = TRY(wire::decode<pb::NodeAccessProjection>(row)).group_id;
+    if (group_id.empty()) return {};
+    auto entry = nodes.find(group_id);
+    if (entry == nodes.end()) entry = nodes.emplace(group_id, 0).first;
+    ++entry->second;
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kGNode], keys::node_prefix(shard), count));
+  return nodes;
+}
+
+Result<Counts> wipe_group_counts(const Store& store, uint32_t shard, std::string_view group_id) {
+  Census census(store, shard, group_id);
+  Counts counts;
+  counts["g_node"] = TRY(census.elements<pb::NodeAccessProjection>(Cf::kGNode));
+  counts["g_edge"] = TRY(census.records<pb::EdgeAccessProjection>(Cf::kGEdge));
+  counts["v_vec"] = TRY(census.vectors());
+  counts["enrichment"] = TRY(census.records<pb::EnrichCheckpointHeaderProjection>(Cf::kEnrichment));
+  counts["trig_subs"] = TRY(census.records<pb::TriggerSubGroupProjection>(Cf::kTrigSubs));
+  counts["dream_jobs"] = TRY(census.dream_jobs());
+  return counts;
+}
+
+Result<Counts> wipe_data_counts(const Store& store, uint32_t shard, pb::WipeCategory category,
+                                std::string_view group_id) {
+  Census census(store, shard, group_id);
+  Counts counts;
+  switch (category) {
+    case pb::WipeCategory::kUnspecified:
+      break;
+    case pb::WipeCategory::kGraph:
+      return wipe_group_counts(store, shard, group_id);
+    case pb::WipeCategory::kEnrichment:
+      counts["enrichment"] = TRY(
+          group_id.empty() ? census.all_rows(Cf::kEnrichment)
+                           : census.records<pb::EnrichCheckpointHeaderProjection>(Cf::kEnrichment));
+      break;
+    case pb::WipeCategory::kDreams:
+      counts["dream_jobs"] = TRY(census.dream_jobs_and_coefficients());
+      break;
+    case pb::WipeCategory::kVectors:
+      if (!group_id.empty()) {
+        TRY(census.elements<pb::NodeAccessProjection>(Cf::kGNode));
+        TRY(census.elements<pb::EdgeAccessProjection>(Cf::kGEdge));
+      }
+      counts["v_vec"] = TRY(census.vectors());
+      break;
+    case pb::WipeCategory::kPostings:
+      counts["t_post"] = TRY(census.all_rows(Cf::kTPost));
+      counts["t_stat"] = TRY(census.all_rows(Cf::kTStat));
+      break;
+  }
+  return counts;
+}
+
+}  // namespace kelbrant::graph

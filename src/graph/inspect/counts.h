@@ -1,0 +1,38 @@
+// What a shard holds, and what a wipe would take from it, in numbers. Each call counts in one view
+// and scans whole families: this is for operators and schedulers, not for the path of a request.
+
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::graph {
+
+// By the name of a family or a group.
+using Counts = std::map<std::string, uint64_t, std::less<>>;
+
+Result<uint64_t> count_prefix(const Store& store, Cf family, ByteView prefix);
+
+// The rows of each family that holds what the shard remembers; its bookkeeping is left out.
+Result<Counts> count_all_cf_rows(const Store& store, uint32_t shard);
+
+Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard);
+Result<uint64_t> count_group_edges(const Store& store, uint32_t shard, std::string_view group_id);
+
+// The nodes of each group. Those that have no group are not counted.
+Result<Counts> list_group_element_counts(const Store& store, uint32_t shard);
+
+// The rows that wiping a group, or one category of its data, covers in each family. An empty
+// `group_id` stands for every group of the shard.
+Result<Counts> wipe_group_counts(const Store& store, uint32_t shard, std::string_view group_id);
+Result<Counts> wipe_data_counts(const Store& store, uint32_t shard, pb::WipeCategory category,
+                                std::string_view group_id);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,90 @@
+#include "graph/inspect/posting_lists.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_set>
+#include <utility>
+
+#include "graph/text/bm25.h"
+#include "storage/scan.h"
+
+namespace kelbrant::graph {
+namespace {
+
+namespace values = storage::values;
+
+// By field id.
+constexpr std::array<std::string_view, 5> kFieldNames = {"episode_content", "node_name_and_summary",
+                                                         "community_name", "edge_name_and_fact",
+                                                         "review_content"};
+
+std::vector<std::string> distinct(const std::vector<std::string>& terms) {
+  std::unordered_set<std::string_view> seen;
+  std::vector<std::string> firsts;
+  for (const std::string& term : terms) {
+    if (seen.insert(term).second) firsts.push_back(term);
+  }
+  return firsts;
+}
+
+// An absent row counts as 0.
+Result<uint64_t> number_in(std::optional<ByteView> row, std::string_view what) {
+  const auto number = row ? values::read_varint(*row) : values::Varint();
+  if (!number) return fail(GraphError::malformed(what));
+  return number->value;
+}
+
+Result<PostingListRow::Posting> read_posting(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             uint8_t field, const Uuid16& element, ByteView value) {
+  PostingListRow::Posting posting{.element = element};
+  posting.term_frequency = static_cast<uint32_t>(TRY(number_in(value, "t_post term-freq varint")));
+  const auto length =
+      TRY(txn.find(store[Cf::kTStat], keys::stat_doclen_key(shard, field, element)));
+  posting.doc_length = static_cast<uint32_t>(TRY(number_in(length, "t_stat doclen varint")));
+  if (const auto docid = TRY(txn.find(store[Cf::kDDocid], keys::docid_key(shard, element)))) {
+    posting.docid = TRY(parse_docid(*docid));
+  }
+  return posting;
+}
+
+Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                 uint8_t field, const std::string& term) {
+  PostingListRow list{.term = term, .field_name = kFieldNames[field], .field_id = field};
+  const auto frequency = TRY(txn.find(store[Cf::kTStat], keys::stat_df_key(shard, field, term)));
+  list.doc_frequency = TRY(number_in(frequency, "t_stat df varint"));
+
+  const auto totals = TRY(txn.find(store[Cf::kTStat], keys::stat_corpus_key(shard, field)));
+  const auto corpus = totals ? values::decode_corpus(*totals) : values::Corpus();
+  if (!corpus) return fail(GraphError::malformed("t_stat corpus"));
+  list.corpus = *corpus;
+
+  const auto add = [&](ByteView key, ByteView value) -> Result<> {
+    if (const std::optional<Uuid16> element = keys::trailing_uuid(key)) {
+      list.postings.push_back(TRY(read_posting(txn, store, shard, field, *element, value)));
+    }
+    return {};
+  };
+  TRY(storage::scan_prefix(txn, store[Cf::kTPost], keys::post_prefix(shard, field, term), add));
+  return list;
+}
+
+}  // namespace
+
+Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
+                                      std::string_view field_name, const Tokenizer& tokenizer) {
+  if (!field_name.empty() && std::ranges::count(kFieldNames, field_name) == 0) {
+    return fail(GraphError::malformed("unknown fulltext field name"));
+  }
+  PostingLists lists{.text = std::string(text), .terms = distinct(tokenizer.tokenize(text))};
+  rivize::Txn txn = store.begin();
+  for (const std::string& term : lists.terms) {
+    for (uint8_t field = 0; field < kFieldNames.size(); ++field) {
+      if (!field_name.empty() && field_name != kFieldNames[field]) continue;
+      PostingListRow row = TRY(read_list(txn, store, shard, field, term));
+      if (row.doc_frequency != 0 || !row.postings.empty()) lists.rows.push_back(std::move(row));
+    }
+  }
+  return lists;
+}
+
+}  // namespace kelbrant::graph

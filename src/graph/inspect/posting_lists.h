@@ -1,0 +1,51 @@
+// The full-text index laid open for an operator: what it holds for the terms of a text.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/text/tokenizer.h"
+#include "graph/types.h"
+#include "storage/values.h"
+
+namespace kelbrant::graph {
+
+// One term in one field.
+struct PostingListRow {
+  struct Posting {
+    Uuid16 element;
+    uint32_t term_frequency = 0;
+    uint32_t doc_length = 0;
+    std::optional<uint32_t> docid;
+
+    bool operator==(const Posting&) const = default;
+  };
+
+  std::string term;
+  std::string_view field_name;
+  std::vector<Posting> postings;
+  uint64_t doc_frequency = 0;
+  storage::values::Corpus corpus;
+  uint8_t field_id = 0;
+
+  bool operator==(const PostingListRow&) const = default;
+};
+
+struct PostingLists {
+  std::string text;
+  // As indexing would make them, each once.
+  std::vector<std::string> terms;
+  // By term and then by field; only those with a posting or a document frequency.
+  std::vector<PostingListRow> rows;
+};
+
+// From one view. An empty `field_name` stands for all fields.
+Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
+                                      std::string_view field_name, const Tokenizer& tokenizer);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,78 @@
+#include "graph/learning/access.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "base/function_ref.h"
+#include "graph/rows.h"
+#include "storage/scan.h"
+
+namespace kelbrant::graph {
+namespace {
+
+Result<> visit_accesses(const Store& store, uint32_t shard,
+                        FunctionRef<void(const ElementAccess&)> visit) {
+  const auto decode = [&](ByteView key, ByteView row) -> Result<> {
+    if (const std::optional<Uuid16> element = keys::stats_uuid_from_key(key)) {
+      const auto stats = TRY(wire::decode<pb::Stats>(row));
+      visit({*element, stats.access_count, stats.last_access_ms});
+    }
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  return storage::scan_prefix(txn, store[Cf::kStats], keys::stats_prefix(shard), decode);
+}
+
+bool ranks_before(const ElementAccess& a, const ElementAccess& b) {
+  return std::tie(b.access_count, b.last_access_ms, a.element) <
+         std::tie(a.access_count, a.last_access_ms, b.element);
+}
+
+}  // namespace
+
+Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           const Uuid16& element) {
+  return get_record<pb::Stats>(txn, store[Cf::kStats], keys::stats_key(shard, element));
+}
+
+Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
+                                  std::span<const ImportanceDelta> records) {
+  rivize::Txn txn = store.begin();
+  uint64_t written = 0;
+  for (const auto& [element, delta] : records) {
+    if (!(delta > 0)) continue;  // NaN too
+    pb::Stats stats = TRY(get_stats(txn, store, shard, element)).value_or(pb::Stats());
+    stats.importance_promotion = std::clamp(delta + stats.importance_promotion, 0.0f, 1.0f);
+    TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, element), wire::encode(stats)));
+    ++written;
+  }
+  if (written > 0) TRY(txn.commit());
+  return written;
+}
+
+Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
+                                                                 uint32_t shard) {
+  std::vector<std::pair<Uuid16, int64_t>> accessed;
+  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) {
+    if (access.last_access_ms > 0) accessed.emplace_back(access.element, access.last_access_ms);
+  }));
+  return accessed;
+}
+
+Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit) {
+  // A heap of the best so far, with the worst of them on top.
+  std::vector<ElementAccess> top;
+  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) {
+    if (access.access_count == 0) return;
+    top.push_back(access);
+    std::ranges::push_heap(top, ranks_before);
+    if (top.size() > limit) {
+      std::ranges::pop_heap(top, ranks_before);
+      top.pop_back();
+    }
+  }));
+  std::ranges::sort_heap(top, ranks_before);
+  return top;
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,47 @@
+// How often and how lately each element was used on this node, and how much more important that has
+// made it. The rows are the node's own: no log and no snapshot carries them.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           const Uuid16& element);
+
+struct ImportanceDelta {
+  Uuid16 element;
+  float delta = 0;
+};
+
+// Adds the positive deltas to the elements' promotions, which stop at 1. Applies all or none, and
+// returns how many rows it wrote.
+Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
+                                  std::span<const ImportanceDelta> records);
+
+// The elements that have been accessed, in the order of their uuids, each with the epoch
+// milliseconds of its last access.
+Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
+                                                                 uint32_t shard);
+
+struct ElementAccess {
+  Uuid16 element;
+  uint64_t access_count = 0;
+  int64_t last_access_ms = 0;
+
+  bool operator==(const ElementAccess&) const = default;
+};
+
+// The most accessed elements; among equals the more recent first, and then the smaller uuid.
+Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit);
+
+}  // namespace kelbrant::graph

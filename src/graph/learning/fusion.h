@@ -1,0 +1,37 @@
+// The weights with which a group's searches fuse their eight component scores. They are learned in
+// memory as logits, and stored after a softmax that leaves every component at least 0.05.
+//
+// An infinity or NaN counts as 0 wherever it appears. The results are stored and replicated, so the
+// order of the operations is fixed.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph::fusion {
+
+// bm25, cosine, bfs, pas, hebbian, salience, ppr, clue.
+using Vector = std::array<float, 8>;
+
+float weighted_sum(const Vector& weights, const Vector& components);
+
+// `signal` is 1 for a result that was relevant and -1 for one that was rejected.
+Vector sgd_step(const Vector& logits, const Vector& gradient, float signal, float learning_rate);
+
+Vector normalize(const Vector& logits);
+pb::FusionWeights materialized_weights(const Vector& logits);
+
+// Nothing for a cold group, which searches fuse by a fixed formula. A row from the time of six
+// components is adapted; one of any other width makes the group cold, with a warning the first time
+// that the process meets the width.
+Result<std::optional<Vector>> get_fusion_weights(rivize::Txn& txn, const Store& store,
+                                                 uint32_t shard, std::string_view group_id);
+
+}  // namespace kelbrant::graph::fusion

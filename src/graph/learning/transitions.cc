@@ -1,0 +1,79 @@
+#include "graph/learning/transitions.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/varint.h"
+#include "graph/rows.h"
+#include "storage/scan.h"
+#include "storage/values.h"
+
+namespace kelbrant::graph {
+
+Bytes encode_count(uint64_t count) { return storage::values::encode_varint(count); }
+
+uint64_t decode_count(ByteView value) {
+  uint64_t count = 0;
+  return load_varint(value.data(), value.data() + value.size(), count) ? count : 0;
+}
+
+Result<uint64_t> get_p_trans(rivize::Txn& txn, const Store& store, uint32_t shard,
+                             const Uuid16& from, const Uuid16& to) {
+  const auto row = TRY(txn.find(store[Cf::kPTrans], keys::p_trans_key(shard, from, to)));
+  return row ? decode_count(*row) : 0;
+}
+
+Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
+                               std::span<const TransitionDelta> records) {
+  rivize::Txn txn = store.begin();
+  uint64_t written = 0;
+  for (const auto& [from, to, delta] : records) {
+    if (delta == 0) continue;
+    const uint64_t count = TRY(get_p_trans(txn, store, shard, from, to));
+    const uint64_t room = std::numeric_limits<uint64_t>::max() - count;
+    TRY(txn.put(store[Cf::kPTrans], keys::p_trans_key(shard, from, to),
+                encode_count(count + std::min(delta, room))));
+    ++written;
+  }
+  if (written > 0) TRY(txn.commit());
+  return written;
+}
+
+Result<std::optional<pb::EffectsBatch>> build_p_trans_materialization_batch(const Store& store,
+                                                                            uint32_t shard) {
+  pb::EffectsBatch batch{.shard_id = shard};
+  const auto add = [&](ByteView key, ByteView value) {
+    const auto pair = keys::p_trans_from_to_from_key(key);
+    const uint64_t count = decode_count(value);
+    if (!pair || count == 0) return;
+    batch.effects.push_back(pb::Effect::put_p_trans_m(
+        {.from_uuid = pair->first.to_bytes(), .to_uuid = pair->second.to_bytes(), .count = count}));
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kPTrans], keys::p_trans_prefix(shard), add));
+  if (batch.effects.empty()) return std::nullopt;
+  return batch;
+}
+
+Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,
+                                                                   const Store& store,
+                                                                   uint32_t shard,
+                                                                   const Uuid16& from) {
+  std::vector<std::pair<Uuid16, uint64_t>> targets;
+  const auto list = [&](ByteView key, ByteView value) {
+    if (const auto pair = keys::p_trans_from_to_from_key(key)) {
+      targets.emplace_back(pair->second, decode_count(value));
+    }
+  };
+  TRY(storage::scan_prefix(txn, store[Cf::kPTransM], keys::p_trans_from_prefix(shard, from), list));
+  return targets;
+}
+
+Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
+                                                                const Store& store, uint32_t shard,
+                                                                const Uuid16& session) {
+  return get_record<pb::ContextManifest>(txn, store[Cf::kContextManifest],
+                                         keys::context_manifest_key(shard, session));
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,50 @@
+// How often one element was followed by another. Each node counts for itself (`p_trans`); from time
+// to time one node's counts are copied to all replicas (`p_trans_m`), and searches read the copy.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::graph {
+
+// A count is stored as one varint. A value that begins with none reads as 0.
+Bytes encode_count(uint64_t count);
+uint64_t decode_count(ByteView value);
+
+Result<uint64_t> get_p_trans(rivize::Txn& txn, const Store& store, uint32_t shard,
+                             const Uuid16& from, const Uuid16& to);
+
+struct TransitionDelta {
+  Uuid16 from;
+  Uuid16 to;
+  uint64_t delta = 0;
+};
+
+// Adds to this node's counts, all or none, and returns how many rows it wrote.
+Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
+                               std::span<const TransitionDelta> records);
+
+// The batch that sets the replicated counts to this node's; nothing if it has none.
+Result<std::optional<pb::EffectsBatch>> build_p_trans_materialization_batch(const Store& store,
+                                                                            uint32_t shard);
+
+// What followed `from` and how often, by the replicated counts, in the order of the uuids.
+Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,
+                                                                   const Store& store,
+                                                                   uint32_t shard,
+                                                                   const Uuid16& from);
+
+// The last results that a session was given, from which its next transitions start.
+Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
+                                                                const Store& store, uint32_t shard,
+                                                                const Uuid16& session);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,35 @@
+// Nodes and edges by their uuids, and nodes by label or by unique name. Records come back whatever
+// their access tags and times.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+// No node or edge is written that encodes to more.
+inline constexpr size_t kMaxRecordSize = 1 << 20;
+
+Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                               const Uuid16& node);
+Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                               const Uuid16& edge);
+
+// All nodes that carry the label, in the order of their uuids.
+Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                       uint16_t label);
+
+// The entity that holds a name in a group, given the name as it was indexed. A deleted node leaves
+// its entry behind; its name is then nobody's.
+Result<std::optional<Uuid16>> get_unique_entity(const Store& store, uint32_t shard,
+                                                std::string_view group_id, std::string_view name);
+
+}  // namespace kelbrant::graph

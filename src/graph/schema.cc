@@ -1,0 +1,103 @@
+#include "graph/schema.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "graph/builtins.h"
+#include "graph/rows.h"
+
+namespace kelbrant::graph {
+namespace {
+
+constexpr SchemaRegistry::Builtin kBuiltinLabels[] = {
+    {"Entity", labels::kEntity}, {"Episodic", labels::kEpisodic}, {"Community", labels::kCommunity},
+    {"Saga", labels::kSaga},     {"Review", labels::kReview},
+};
+
+constexpr SchemaRegistry::Builtin kBuiltinEtypes[] = {
+    {"RELATES_TO", etypes::kRelatesTo},     {"MENTIONS", etypes::kMentions},
+    {"HAS_MEMBER", etypes::kHasMember},     {"HAS_EPISODE", etypes::kHasEpisode},
+    {"NEXT_EPISODE", etypes::kNextEpisode},
+};
+
+constexpr uint32_t kLastBuiltinId = 5;
+
+Key schema_key(uint32_t shard) { return keys::meta_key(shard, storage::MetaTag::kSchemaMap); }
+
+// The older layout had one flat map, which held labels, the built-in ones among them.
+void migrate_stored(pb::SchemaMap& map) {
+  for (const auto& [name, id] : map.entries) {
+    if (id > kLastBuiltinId) map.labels.try_emplace(name, id);
+  }
+}
+
+}  // namespace
+
+std::optional<uint32_t> SchemaRegistry::Names::id(std::string_view name) const {
+  const auto found = std::ranges::find(builtin, name, &Builtin::name);
+  if (found != builtin.end()) return found->id;
+  if (const uint32_t* custom_id = custom.get(name)) return *custom_id;
+  return std::nullopt;
+}
+
+std::optional<std::string_view> SchemaRegistry::Names::name(uint32_t id) const {
+  const auto found = std::ranges::find(builtin, id, &Builtin::id);
+  if (found != builtin.end()) return found->name;
+  for (const auto& [custom_name, custom_id] : custom) {
+    if (custom_id == id) return custom_name;
+  }
+  return std::nullopt;
+}
+
+bool SchemaRegistry::Names::add(const Assignments& pairs) {
+  for (const auto& [new_name, new_id] : pairs) {
+    const std::optional<uint32_t> known_id = id(new_name);
+    if (known_id == new_id) continue;
+    if (known_id || name(new_id)) return false;
+    custom.emplace(new_name, new_id);
+  }
+  return true;
+}
+
+Result<SchemaRegistry> SchemaRegistry::load(rivize::Txn& txn, const Store& store, uint32_t shard) {
+  auto stored = TRY(get_record<pb::SchemaMap>(txn, store[Cf::kSMeta], schema_key(shard)));
+  return stored ? from_schema_map(std::move(*stored)) : seeded();
+}
+
+SchemaRegistry SchemaRegistry::from_schema_map(pb::SchemaMap map) {
+  migrate_stored(map);
+  return {{kBuiltinLabels, std::move(map.labels)}, {kBuiltinEtypes, std::move(map.etypes)}};
+}
+
+pb::SchemaMap SchemaRegistry::to_schema_map() const {
+  return {.labels = labels_.custom, .etypes = etypes_.custom};
+}
+
+Result<> SchemaRegistry::persist_interned(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                          const Assignments& labels, const Assignments& etypes) {
+  if (labels.empty() && etypes.empty()) return {};
+  SchemaRegistry registry = TRY(load(txn, store, shard));
+  if (!registry.labels_.add(labels) || !registry.etypes_.add(etypes)) {
+    return fail(GraphError::invalid_batch("schema assignment conflicts with the stored map"));
+  }
+  return txn.put(store[Cf::kSMeta], schema_key(shard), wire::encode(registry.to_schema_map()));
+}
+
+uint32_t SchemaRegistry::next_custom_id() const {
+  uint32_t largest = kLastBuiltinId;
+  for (const Names* names : {&labels_, &etypes_}) {
+    for (const auto& [name, id] : names->custom) largest = std::max(largest, id);
+  }
+  // Starting again from 0 would hand out the built-in ids.
+  return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
+}
+
+SchemaRegistry::Interned SchemaRegistry::intern(Names& names, std::string_view name) {
+  if (const std::optional<uint32_t> id = names.id(name)) return {*id, false};
+  const uint32_t id = next_custom_id();
+  names.custom.emplace(name, id);
+  return {id, true};
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,153 @@
+#include "graph/tree.h"
+
+#include <algorithm>
+#include <limits>
+#include <tuple>
+#include <unordered_set>
+#include <utility>
+
+#include <unicode/uchar.h>
+
+#include "base/blake3.h"
+#include "base/utf8.h"
+#include "graph/adjacency.h"
+#include "graph/records.h"
+#include "graph/text/unicode.h"
+#include "storage/scan.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using namespace std::string_view_literals;
+
+std::string_view trim_white_space(std::string_view text) {
+  size_t begin = text.size();
+  size_t end = text.size();
+  for (std::string_view rest = text; !rest.empty();) {
+    const size_t offset = text.size() - rest.size();
+    if (u_isUWhiteSpace(static_cast<UChar32>(take_code_point(rest)))) continue;
+    begin = std::min(begin, offset);
+    end = text.size() - rest.size();
+  }
+  return text.substr(begin, end - begin);
+}
+
+struct TreeReader {
+  Result<std::optional<pb::TreeNode>> build_subtree(const TreeChild& node, uint64_t depth) {
+    std::optional<pb::NodeRecord> record = TRY(get_node(txn, store, shard, node.uuid));
+    if (!record) return std::nullopt;
+    pb::TreeNode tree{.uuid = node.uuid.to_bytes(),
+                      .name = std::move(record->name),
+                      .group_id = std::move(record->group_id),
+                      .ordinal = node.ordinal};
+    if (!record->labels.empty()) tree.label = registry.label_name(record->labels[0]).value_or("");
+    if (depth == kMaxTreeDepth || !expanded.insert(node.uuid).second) return tree;
+
+    const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, node.uuid));
+    for (const TreeChild& child : children) {
+      if (auto subtree = TRY(build_subtree(child, depth + 1))) {
+        tree.children.push_back(std::move(*subtree));
+      }
+    }
+    return tree;
+  }
+
+  rivize::Txn& txn;
+  const Store& store;
+  const uint32_t shard;
+  const SchemaRegistry& registry;
+  std::unordered_set<Uuid16> expanded = {};
+};
+
+}  // namespace
+
+std::string normalize_name(std::string_view name) {
+  std::string normalized;
+  append_lowercase(normalized, trim_white_space(name));
+  return normalized;
+}
+
+Uuid16 tree_root_uuid(std::string_view group_id, std::string_view label,
+                      std::string_view root_name) {
+  constexpr uint8_t kSeparator = 0;
+  return Uuid16::from_digest(blake3(
+      Key::of("kelbrant.tree.root.v1"sv, group_id, kSeparator, label, kSeparator, root_name)));
+}
+
+Uuid16 is_part_of_edge_uuid(const Uuid16& parent, const Uuid16& child) {
+  return Uuid16::from_digest(blake3(Key::of("kelbrant.tree.is_part_of.v1"sv, parent, child)));
+}
+
+pb::Effect build_put_tree_ordinal(const Uuid16& parent, const Uuid16& child, uint32_t ordinal) {
+  return pb::Effect::put_tree_ordinal(
+      {.parent_uuid = parent.to_bytes(), .child_uuid = child.to_bytes(), .ordinal = ordinal});
+}
+
+Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             const Uuid16& parent) {
+  std::vector<TreeChild> children;
+  const auto list = [&](ByteView key, ByteView ordinal) -> Result<> {
+    const std::optional<Uuid16> child = keys::ord_tree_child_from_key(key);
+    if (!child) return fail(GraphError::malformed("ord_tree key"));
+    if (ordinal.size() == sizeof(uint32_t)) {
+      children.push_back({*child, load_be<uint32_t>(ordinal.data())});
+    }
+    return {};
+  };
+  TRY(storage::scan_prefix(txn, store[Cf::kOrdTree], keys::ord_tree_parent_prefix(shard, parent),
+                           list));
+  std::ranges::sort(children, {},
+                    [](const TreeChild& child) { return std::tie(child.ordinal, child.uuid); });
+  return children;
+}
+
+Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                   const Uuid16& parent) {
+  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
+  if (children.empty()) return 0;
+  const uint32_t largest = children.back().ordinal;
+  return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
+}
+
+Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
+                                                        uint32_t shard, const Uuid16& parent) {
+  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
+  std::vector<NamedTreeChild> named;
+  for (const TreeChild& child : children) {
+    if (const auto node = TRY(get_node(txn, store, shard, child.uuid))) {
+      named.push_back({child.uuid, child.ordinal, normalize_name(node->name)});
+    }
+  }
+  return named;
+}
+
+Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                              const Uuid16& parent,
+                                              std::string_view normalized_name) {
+  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
+  for (const TreeChild& child : children) {
+    const auto node = TRY(get_node(txn, store, shard, child.uuid));
+    if (node && normalize_name(node->name) == normalized_name) return child.uuid;
+  }
+  return std::nullopt;
+}
+
+Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
+                            const Uuid16& node, std::optional<uint16_t> is_part_of) {
+  if (!is_part_of) return 1;
+  // A cycle needs no watching: it runs into the limit like any long path.
+  Uuid16 current = node;
+  for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
+    const std::vector<Neighbor> parents = TRY(expand_in(txn, store, shard, current, is_part_of));
+    if (parents.empty()) return depth;
+    current = parents.front().other;
+  }
+  return kMaxTreeDepth + 1;
+}
+
+Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             const Uuid16& root, const SchemaRegistry& registry) {
+  return TreeReader{txn, store, shard, registry}.build_subtree({root, 0}, 0);
+}
+
+}  // namespace kelbrant::graph

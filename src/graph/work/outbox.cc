@@ -1,0 +1,104 @@
+#include "graph/work/outbox.h"
+
+#include "base/function_ref.h"
+#include "graph/rows.h"
+#include "storage/scan.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::MetaTag;
+using storage::Walk;
+
+Result<> visit_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
+                      std::optional<uint64_t> upto_seq,
+                      FunctionRef<Result<Walk>(uint64_t seq, ByteView row)> visit) {
+  rivize::Txn txn = store.begin();
+  rivize::Iterator rows =
+      storage::prefix_iterator(txn, store[Cf::kSOutbox], keys::outbox_prefix(shard));
+  for (rows.seek(keys::outbox_key(shard, from_seq)); rows.valid(); rows.next()) {
+    if (rows.key().size() < keys::kShardSize + sizeof(uint64_t)) {
+      return fail(GraphError::malformed("outbox key shorter than shard·seq"));
+    }
+    const auto seq = load_be<uint64_t>(&rows.key()[keys::kShardSize]);
+    if (upto_seq && seq >= *upto_seq) break;
+    if (TRY(visit(seq, rows.value())) == Walk::kStop) break;
+  }
+  return rows.status();
+}
+
+Result<bool> element_exists(const Store& store, Cf family, uint32_t shard, ByteView uuid_bytes) {
+  const std::optional<Uuid16> uuid = Uuid16::from_bytes(uuid_bytes);
+  if (!uuid) return fail(GraphError::malformed("uuid is not 16 bytes"));
+  rivize::Txn txn = store.begin();
+  return TRY(txn.find(store[family], keys::uuid_key(shard, *uuid))).has_value();
+}
+
+}  // namespace
+
+Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
+                                           std::optional<uint64_t> upto_seq) {
+  std::vector<OutboxRow> rows;
+  const auto list = [&](uint64_t seq, ByteView row) -> Result<Walk> {
+    pb::MirrorOut mirror = TRY(wire::decode<pb::MirrorOut>(row));
+    rows.push_back({seq, std::move(mirror)});
+    return Walk::kContinue;
+  };
+  TRY(visit_outbox(store, shard, from_seq, upto_seq, list));
+  return rows;
+}
+
+Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::MirrorOut& mirror) {
+  if (!mirror.effect) return false;
+  if (const pb::NodeRecord* node = mirror.effect->op.put_node()) {
+    return element_exists(store, Cf::kGNode, shard, node->uuid);
+  }
+  if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) {
+    return element_exists(store, Cf::kGEdge, shard, edge->edge_uuid);
+  }
+  return false;
+}
+
+Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {
+  const std::optional<Bytes> row = TRY(get_meta(store, shard, MetaTag::kDrainWatermark));
+  if (!row) return 0;
+  if (row->size() != sizeof(uint64_t)) {
+    return fail(GraphError::malformed("drain watermark is not 8 bytes"));
+  }
+  return load_le<uint64_t>(row->data());
+}
+
+Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark) {
+  Bytes row;
+  append_le(row, watermark);
+  rivize::Txn txn = store.begin();
+  TRY(txn.put(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kDrainWatermark), row));
+  return txn.commit();
+}
+
+Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Store& store,
+                                                                       uint32_t shard,
+                                                                       int64_t created_at_us,
+                                                                       uint64_t horizon) {
+  const uint64_t watermark = TRY(read_drain_watermark(store, shard));
+  if (watermark <= horizon) return std::nullopt;
+  const uint64_t upto_seq = watermark - horizon;
+
+  bool any_row = false;
+  const auto notice = [&](uint64_t, ByteView) -> Result<Walk> {
+    any_row = true;
+    return Walk::kStop;
+  };
+  TRY(visit_outbox(store, shard, 0, upto_seq, notice));
+  if (!any_row) return std::nullopt;
+  return pb::EffectsBatch{.shard_id = shard,
+                          .created_at_us = created_at_us,
+                          .effects = {pb::Effect::trim_outbox({.upto_seq = upto_seq})}};
+}
+
+Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, MetaTag tag) {
+  rivize::Txn txn = store.begin();
+  return get_optional(txn, store[Cf::kSMeta], keys::meta_key(shard, tag));
+}
+
+}  // namespace kelbrant::graph

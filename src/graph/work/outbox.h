@@ -1,0 +1,46 @@
+// A shard's outbox: the writes it owes to other shards, in the order of their sequence numbers. The
+// state machine appends and trims the rows. The drainer delivers them, and keeps its place in a
+// watermark that is this node's own and passes through no log.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::graph {
+
+struct OutboxRow {
+  uint64_t seq = 0;
+  pb::MirrorOut mirror;
+
+  bool operator==(const OutboxRow&) const = default;
+};
+
+// The rows from `from_seq` up to, and without, `upto_seq`.
+Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
+                                           std::optional<uint64_t> upto_seq = {});
+
+// Whether the node or edge that a mirror puts exists in this store, which is its target's. False
+// for any other effect.
+Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
+
+// Every row below the watermark has been delivered.
+Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard);
+Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark);
+
+// The batch that removes the delivered rows, but for those within `horizon` sequence numbers of the
+// watermark, which a repair may still need. Nothing if it would remove no row.
+Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Store& store,
+                                                                       uint32_t shard,
+                                                                       int64_t created_at_us,
+                                                                       uint64_t horizon);
+
+// One row of `s_meta`.
+Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, storage::MetaTag tag);
+
+}  // namespace kelbrant::graph

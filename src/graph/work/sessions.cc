@@ -1,0 +1,46 @@
+#include "graph/work/sessions.h"
+
+#include <limits>
+
+#include "storage/scan.h"
+
+namespace kelbrant::graph {
+namespace {
+
+Result<uint64_t> turn_seq(ByteView key) {
+  const std::optional<uint64_t> seq = keys::session_seq_from_key(key);
+  if (!seq) return fail(GraphError::malformed("session_buffer key is not 28 bytes"));
+  return *seq;
+}
+
+}  // namespace
+
+Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
+                                                                          uint32_t shard,
+                                                                          const Uuid16& session) {
+  std::vector<std::pair<uint64_t, pb::SessionMessage>> turns;
+  const auto list = [&](ByteView key, ByteView row) -> Result<> {
+    const uint64_t seq = TRY(turn_seq(key));
+    turns.emplace_back(seq, TRY(wire::decode<pb::SessionMessage>(row)));
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kSessionBuffer], keys::session_prefix(shard, session),
+                           list));
+  return turns;
+}
+
+Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                  const Uuid16& session) {
+  constexpr uint64_t kLastSeq = std::numeric_limits<uint64_t>::max();
+  rivize::Iterator turns = storage::prefix_iterator(txn, store[Cf::kSessionBuffer],
+                                                    keys::session_prefix(shard, session));
+  turns.seek_for_prev(keys::session_msg_key(shard, session, kLastSeq));
+  TRY(turns.status());
+  if (!turns.valid()) return 0;
+  const uint64_t seq = TRY(turn_seq(turns.key()));
+  INVARIANT(seq != kLastSeq, "session seq overflow: more than u64::MAX turns in one session");
+  return seq + 1;
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,24 @@
+// The turns of a session, word for word, numbered from 0 in the order they were added.
+
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+// Each with its number. Turns that have expired are among them: the caller has the clock.
+Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
+                                                                          uint32_t shard,
+                                                                          const Uuid16& session);
+
+// The number of the next turn. It costs one seek, however long the session is.
+Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                  const Uuid16& session);
+
+}  // namespace kelbrant::graph

@@ -23,41 +23,56 @@ WorkerPool::WorkerPool(std::string thread_name, size_t max_threads)
 void WorkerPool::submit(std::span<std::shared_ptr<Job>> jobs) {
   MutexLock lock(mutex_);
   for (std::shared_ptr<Job>& job : jobs) jobs_.push_back(std::move(job));
-  call_worker();
+  if (coming_ == 0) call_worker();
 }
 
 void WorkerPool::call_worker() {
-  if (one_is_coming_) return;
+  Worker* worker = nullptr;
   if (!idle_.empty()) {
-    Worker& worker = *idle_.back();
+    worker = idle_.back();
     idle_.pop_back();
-    worker.called = one_is_coming_ = true;
-    worker.call.notify_one();
-  } else if (workers_.size() < max_threads_) {
-    const auto worker = workers_.emplace(workers_.end());
-    auto thread = Thread::try_start(thread_name_, [this, worker] { work(worker); });
+    worker->called = true;
+    worker->call.notify_one();
+  } else {
+    if (workers_.size() == max_threads_) return;
+    const auto added = workers_.emplace(workers_.end());
+    auto thread = Thread::try_start(thread_name_, [this, added] { work(added); });
     if (!thread) return workers_.pop_back();
+    worker = &*added;
     worker->thread = std::move(*thread);
-    one_is_coming_ = true;
   }
+  worker->finished_at_call = finished_;
+  ++coming_;
 }
 
 void WorkerPool::work(Workers::iterator self) {
   Workers predecessor;  // joined once the lock is released
   MutexLock lock(mutex_);
   do {
-    one_is_coming_ = false;
-    while (!jobs_.empty() && !stopping_) {
-      std::shared_ptr<Job> job = std::move(jobs_.front());
-      jobs_.pop_front();
-      if (!jobs_.empty()) call_worker();
-      MutexUnlock unlock(mutex_);
-      std::exchange(job, nullptr)->run();
-    }
+    --coming_;
+    run_jobs(running_ > 0 && finished_ == self->finished_at_call ? 2 : 0);
   } while (await_call(*self));
   if (stopping_) return;
   predecessor.swap(retired_);
   retired_.splice(retired_.end(), workers_, self);
+}
+
+void WorkerPool::run_jobs(size_t helpers_wanted) {
+  while (!jobs_.empty()) {
+    std::shared_ptr<Job> job = std::move(jobs_.front());
+    jobs_.pop_front();
+    for (; helpers_wanted > 0; --helpers_wanted) {
+      if (coming_ < jobs_.size()) call_worker();
+    }
+    if (coming_ == 0 && !jobs_.empty()) call_worker();
+    ++running_;
+    {
+      MutexUnlock unlock(mutex_);
+      std::exchange(job, nullptr)->run();
+    }
+    --running_;
+    ++finished_;
+  }
 }
 
 // False if the worker is to leave.

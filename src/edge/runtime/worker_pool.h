@@ -1,13 +1,14 @@
 // Threads for work that may block. There are as many as are needed for no job to wait behind a
 // blocked one, up to a limit, and idle ones leave after a while.
 //
-// Waking a thread costs more than a short job. So only one thread is on its way at any time, and it
-// calls the next only if it leaves jobs behind: a batch of short jobs is done by one or two
-// threads, a batch of blocking ones spreads out at once.
+// Waking a thread costs more than a short job. So a thread is called only when none is on its way,
+// and a batch of short jobs is done by one or two. A thread that arrives to find that no job has
+// ended since it was called calls two more, so a batch of blocking jobs spreads out in a few steps.
 
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <list>
 #include <memory>
@@ -44,11 +45,13 @@ class WorkerPool {
     Thread thread;
     CondVar call;
     bool called = true;
+    uint64_t finished_at_call = 0;
   };
   using Workers = std::list<Worker>;
 
   void call_worker() REQUIRES(mutex_);
   void work(Workers::iterator self);
+  void run_jobs(size_t helpers_wanted) REQUIRES(mutex_);
   bool await_call(Worker& self) REQUIRES(mutex_);
 
   const std::string thread_name_;
@@ -59,7 +62,9 @@ class WorkerPool {
   Workers workers_ GUARDED_BY(mutex_);
   Workers retired_ GUARDED_BY(mutex_);            // joined by the next to retire
   std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the latest, whose caches are warm, last
-  bool one_is_coming_ GUARDED_BY(mutex_) = false;
+  size_t coming_ GUARDED_BY(mutex_) = 0;
+  size_t running_ GUARDED_BY(mutex_) = 0;
+  uint64_t finished_ GUARDED_BY(mutex_) = 0;
   bool stopping_ GUARDED_BY(mutex_) = false;
 };
 

@@ -1,0 +1,237 @@
+"""What needs outside programs, a network namespace or a minute; the rest is in edge_test."""
+
+import itertools
+import os
+import re
+import resource
+import socket
+import subprocess
+import time
+
+import grpc
+
+from harness import (PORT_ECHO, SERVICE, check, check_in_own_network, connect, expect, main, mint,
+                     port_echo, read, run)
+
+MIB = 1 << 20
+WEB_OK = bytes.fromhex("80 0000000F") + b"grpc-status:0\r\n"
+
+
+def framed(message):
+    return b"\0" + len(message).to_bytes(4, "big") + message
+
+
+def curl(*arguments, given=b""):
+    return run("curl", "-sS", "--noproxy", "*", *arguments, given=given)
+
+
+def post(server, method, message, *flags):
+    return curl(*flags, "-H", "content-type: application/grpc-web+proto", "--data-binary", "@-",
+                server.url + method, given=framed(message))
+
+
+def refusal(call, *arguments):
+    try:
+        call(*arguments)
+    except grpc.RpcError as error:
+        return error
+    raise AssertionError("the call succeeded")
+
+
+def raw_connection(server):
+    host, port = server.address.split(":")
+    return socket.create_connection((host, int(port)))
+
+
+def resident_bytes(server):
+    return int(re.search(rb"VmRSS:\s*(\d+)", read(f"/proc/{server.pid}/status"))[1]) << 10
+
+
+def await_open_handlers(channel, count):
+    while channel.unary_unary(SERVICE + "Stats")(b"").split(b"\n")[0] != b"open %d" % count:
+        time.sleep(0.05)
+
+
+@check
+def grpcio_uses_all_kinds_of_call():
+    parts = [b"a", b"", os.urandom(3 * MIB)]
+    for tls in False, True:
+        with port_echo(tls=tls) as server, connect(server) as channel:
+            echo = channel.unary_unary(SERVICE + "Echo")
+            expect([echo(part) for part in parts], parts)
+            expect(channel.stream_unary(SERVICE + "Count")(iter(parts)), b"%d" % (3 * MIB + 1))
+            expect(list(channel.unary_stream(SERVICE + "Repeat")(b"3 2 1")), [b"zz"] * 3)
+            expect(list(channel.stream_stream(SERVICE + "Chat")(iter(parts))), parts)
+            expect(echo(b"small", compression=grpc.Compression.Gzip), b"small")
+            invocation = [("ucan-invocation-bin", b"\xff\0")]
+            expect(channel.stream_unary(SERVICE + "Gated")(iter([]), metadata=invocation), b"\xff\0")
+            busy = refusal(channel.unary_unary(SERVICE + "Busy"), b"")
+            expect(busy.code(), grpc.StatusCode.RESOURCE_EXHAUSTED)
+            expect(dict(busy.trailing_metadata())["grpc-status-details-bin"].hex(), "1a0308fa01")
+
+
+@check
+def curl_speaks_grpc_web():
+    large = os.urandom(3 * MIB)  # for which curl awaits "100 Continue"
+    for tls in False, True:
+        with port_echo(tls=tls) as server:
+            for version in "--http1.1", "--http2", "--http2-prior-knowledge":
+                flags = [version, "--expect100-timeout", "600"] + ["--cacert", "node-ca.pem"] * tls
+                expect(post(server, "Echo", b"hi", *flags).hex(), "00000000026869" + WEB_OK.hex())
+                expect(post(server, "Echo", large, *flags), framed(large) + WEB_OK)
+                assert b"\r\ngrpc-status-details-bin:GgMI+gE\r\n" in post(server, "Busy", b"", *flags)
+                assert b"grpc-status:16\r\n" in post(server, "Gated", large, *flags)
+                assert b"grpc-status:8\r\n" in post(server, "Echo", large * 2, *flags)
+
+
+@check
+def a_preflight_allows_everything_and_is_not_counted():
+    with port_echo() as server:
+        for version in "--http1.1", "--http2-prior-knowledge":
+            head = curl(version, "-i", "-X", "OPTIONS", "-H", "Origin: https://a.example", "-H",
+                        "Access-Control-Request-Method: POST", server.url + "Echo").decode()
+            expect(head.split()[1], "200")
+            expect(dict(re.findall(r"access-control-(\S+): (.*)\r", head)),
+                   dict.fromkeys(["allow-origin", "allow-methods", "allow-headers",
+                                  "expose-headers"], "*"))
+        expect(post(server, "Stats", b""), framed(b"open 0") + WEB_OK)
+
+
+@check
+def cancelling_calls_leaves_a_neighbour_untouched():
+    with port_echo() as server, connect(server) as channel:
+        neighbour = channel.unary_stream(SERVICE + "Repeat")(b"2 1 600000")
+        next(neighbour)
+        for _ in range(4):
+            calls = [channel.unary_stream(SERVICE + "Repeat")(b"2 1 600000") for _ in range(250)]
+            for call in calls:
+                call.cancel()
+            for _ in range(500):
+                channel.unary_unary(SERVICE + "EchoPooled").future(b"x").cancel()
+        await_open_handlers(channel, 1)
+        assert neighbour.is_active()
+
+
+@check
+def an_unread_call_costs_little_and_stalls_nobody():
+    with port_echo() as server, connect(server) as channel:
+        echo = channel.unary_unary(SERVICE + "Echo")
+        echo(b"warm")
+        before = resident_bytes(server)
+        calls = [channel.stream_unary(SERVICE + "Wait").future(itertools.repeat(b"x" * size))
+                 for size in (1, 1000, 4 * MIB)]
+        for _ in range(30):
+            time.sleep(0.1)
+            expect(echo(b"hi", timeout=10), b"hi")
+        growth = resident_bytes(server) - before
+        assert growth < 8 * MIB, f"grew by {growth} bytes"
+        assert not any(call.done() for call in calls)
+
+
+def slow_down_loopback():
+    os.environ["PATH"] += ":/usr/sbin"
+    run(*"ip link set lo mtu 1500 up".split())
+    run(*"tc qdisc add dev lo root tbf rate 4mbit burst 32k latency 400ms".split())
+
+
+@check_in_own_network
+def a_download_survives_a_slow_link():
+    slow_down_loopback()
+    with port_echo() as server, connect(server) as channel:
+        expect(list(channel.unary_stream(SERVICE + "Repeat")(b"12 1048576 0")), [b"z" * MIB] * 12)
+
+
+@check_in_own_network
+def an_upload_survives_a_slow_link():
+    slow_down_loopback()
+    with port_echo() as server, connect(server) as channel:
+        count = channel.stream_unary(SERVICE + "Count")
+        expect(count(iter([b"z" * 4 * MIB] * 3)), b"%d" % (12 * MIB))
+
+
+@check
+def a_peer_that_answers_no_ping_is_closed():
+    with port_echo() as server, raw_connection(server) as peer:
+        peer.sendall(b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + bytes.fromhex("000000 04 00 00000000"))
+        start = time.monotonic()
+        while received := peer.recv(4096):
+            if received.startswith(bytes.fromhex("000008 06 00")):
+                pinged = time.monotonic() - start
+        closed = time.monotonic() - start
+        assert 5 <= pinged < 7 and 8 <= closed < 10, f"pinged at {pinged}, closed at {closed}"
+
+
+@check
+def an_idle_channel_stays_up():
+    pings = (("grpc.keepalive_time_ms", 5000), ("grpc.keepalive_permit_without_calls", 1),
+             ("grpc.http2.max_pings_without_data", 0))
+    with port_echo() as server, connect(server, *pings) as channel:
+        echo = channel.unary_unary(SERVICE + "Echo")
+        echo(b"")
+        states = []
+        channel.subscribe(states.append)
+        time.sleep(60)
+        expect(echo(b"hi"), b"hi")
+        expect(states, [grpc.ChannelConnectivity.READY])
+
+
+@check
+def accepted_sockets_are_kept_alive_by_tcp():
+    with port_echo() as server, raw_connection(server) as peer:
+        peer.sendall(b"OPTIONS / HTTP/1.1\r\n\r\n")
+        peer.recv(4096)
+        while not (timer := re.search(rb"keepalive,(\w+)", run("ss", "-tno", "src", server.address))):
+            time.sleep(0.1)
+        assert re.fullmatch(rb"1[0-5]sec", timer[1]), timer[1]
+
+
+@check
+def a_saved_tls_session_is_harmless_and_the_chain_is_whole():
+    request = (f"POST {SERVICE}Peer HTTP/1.1\r\ncontent-type: application/grpc-web\r\n"
+               "connection: close\r\ncontent-length: 5\r\n\r\n").encode() + framed(b"")
+    mint("client")
+    for flags, answer, issuer in ((["--ask-client-cert"], b"2 unverified", b"node-ca"),
+                                  (["--client-ca", "client-ca.pem"], b"2 verified", b"client-ca")):
+        with port_echo(*flags, tls=True) as server:
+            for version, session in itertools.product(("-tls1_2", "-tls1_3"),
+                                                      ("-sess_out", "-sess_in")):
+                said = run("openssl", "s_client", "-connect", server.address, version, "-ign_eof",
+                           "-cert", "client.pem", "-key", "client.key", "-cert_chain",
+                           "client-ca.pem", session, "session", given=request)
+                assert answer in said and b"alert" not in said, said
+                assert b"CA names\nCN = " + issuer + b"\nClient" in said.replace(
+                    b"Requested", b"Client"), said
+
+
+@check
+def reflection_lists_a_service_that_is_not_served():
+    with port_echo() as server, connect(server) as channel:
+        for version in "v1", "v1alpha":
+            path = f"/grpc.reflection.{version}.ServerReflection/ServerReflectionInfo"
+            (listing,) = channel.stream_stream(path)(iter([b"\x3a\0"]))
+            assert b"kelbrant.v1.MetaService" in listing
+        unserved = channel.unary_unary("/kelbrant.v1.MetaService/GetRoutingTable")
+        expect(refusal(unserved, b"").code(), grpc.StatusCode.UNIMPLEMENTED)
+
+
+@check
+def a_second_server_cannot_bind():
+    with port_echo() as server:
+        second = subprocess.run([PORT_ECHO, server.address], capture_output=True, text=True)
+        expect((second.returncode, second.stderr),
+               (1, f"failed to bind {server.address}: Address already in use\n"))
+
+
+@check
+def running_out_of_descriptors_does_not_end_serving():
+    with port_echo() as server:
+        resource.prlimit(server.pid, resource.RLIMIT_NOFILE, (256, 256))
+        crowd = [raw_connection(server) for _ in range(400)]
+        while len(os.listdir(f"/proc/{server.pid}/fd")) < 256:
+            time.sleep(0.05)
+        for connection in crowd:
+            connection.close()
+        expect(post(server, "Echo", b"hi"), framed(b"hi") + WEB_OK)
+
+
+main()

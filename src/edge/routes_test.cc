@@ -1,0 +1,199 @@
+// What services and gates are written against.
+
+#include "edge/routes.h"
+
+#include <future>
+#include <latch>
+#include <stop_token>
+
+#include "base/testing/test.h"
+#include "edge/testing/raw_http2.h"
+#include "edge/testing/test_port.h"
+#include "wire/pb/query.h"
+
+namespace kelbrant::edge {
+namespace {
+
+using testing::StartsWith;
+using Question = pb::GenerateRequest;
+using Answer = pb::GenerateResponse;
+
+constexpr wire::Method<Question, Answer, wire::Streaming::kNone> kAsk{"/test/Ask"};
+constexpr wire::Method<Question, Answer, wire::Streaming::kClient> kJoin{"/test/Join"};
+constexpr wire::Method<Question, Answer, wire::Streaming::kServer> kTell{"/test/Tell"};
+
+Bytes question(std::string text) { return framed(wire::encode(Question{.user = std::move(text)})); }
+Bytes answer(std::string text) { return framed(wire::encode(Answer{.text = std::move(text)})); }
+
+TEST(Routes, DecodeRequestsAndEncodeReplies) {
+  Routes routes;
+  routes.add(kAsk, [](Call&, Question asked) -> Result<Answer> {
+    if (asked.user == "refuse") return fail(not_found("no"));
+    return Answer{asked.user == "garble" ? "\xff" : asked.user + "!"};
+  });
+  routes.add(kJoin, [](Call&, Reader<Question>& parts) -> Result<Answer> {
+    Answer joined;
+    while (const auto part = TRY(parts.next())) joined.text += part->user;
+    return joined;
+  });
+  routes.add(kTell, [](Call&, Question asked, Writer<Answer> answers) -> Result<> {
+    TRY(answers.send({"first"}));
+    // Even a handler that ignores a failure cannot make it pass for success.
+    (void)answers.send({asked.user == "garble" ? "\xff" : "second"});
+    if (asked.user == "refuse") return fail(aborted("enough"));
+    return {};
+  });
+  const TestPort port({}, std::move(routes));
+
+  const struct {
+    std::string_view path;
+    Bytes request, reply;
+    std::string status;
+  } cases[] = {{kAsk.path, question("a"), answer("a!"), "0"},
+               {kAsk.path, question("refuse"), "", "5 no"},
+               {kAsk.path, question("garble"), "", "13 "},
+               {kAsk.path, framed("\xff"), "", "13 failed to decode"},
+               {kJoin.path, question("a") + question("b"), answer("ab"), "0"},
+               {kJoin.path, "", answer(""), "0"},
+               {kJoin.path, question("a") + framed("\xff"), "", "13 failed to decode"},
+               {kTell.path, question(""), answer("first") + answer("second"), "0"},
+               {kTell.path, question("refuse"), answer("first") + answer("second"), "10 enough"},
+               {kTell.path, question("garble"), answer("first"), "13 "}};
+  RawHttp2 client(port.address());
+  for (const auto& [path, request, reply, status] : cases) {
+    const RawHttp2::Stream call = client.call(path, request);
+    EXPECT_EQ(call.body, reply) << path << ' ' << status;
+    EXPECT_THAT(call.status(), StartsWith(status)) << path;
+  }
+}
+
+// A stream whose handler has returned, and whose writer the test holds.
+struct Subscription {
+  explicit Subscription(uint32_t reply_window = 1 << 30)
+      : port({}, routes()), client(port.address(), reply_window), stream(client.open(kTell.path)) {
+    client.send_all(stream, question(""));
+    writer = handed_over.get_future().get();
+  }
+
+  Routes routes() {
+    Routes routes;
+    routes.add(kTell,
+               [this](Call&, Question, Writer<Answer> answers) -> Result<> {
+                 handed_over.set_value(std::move(answers));
+                 return {};
+               },
+               {.may_block = false, .queued_replies = 256});
+    return routes;
+  }
+
+  std::promise<Writer<Answer>> handed_over;
+  TestPort port;
+  RawHttp2 client;
+  uint32_t stream;
+  std::optional<Writer<Answer>> writer;
+};
+
+TEST(Routes, AStreamStaysOpenUntilItsLastWriterIsGone) {
+  Subscription feed;
+  ASSERT_TRUE(feed.client.sync());
+  EXPECT_EQ(feed.client[feed.stream].fields[":status"], "200");
+  std::optional<Writer<Answer>> copy = feed.writer;
+  feed.writer.reset();
+  EXPECT_OK(copy->send({"late"}));
+  copy.reset();
+  EXPECT_EQ(feed.client.await_end(feed.stream).status(), "0");
+  EXPECT_EQ(feed.client[feed.stream].body, answer("late"));
+}
+
+TEST(Routes, AWriterDropsOrWaitsWhenTheCallerDoesNotReadAndCancellationWakesIt) {
+  Subscription feed(0);
+  const Answer large{Bytes(100'000, 'x')};
+  ASSERT_OK(feed.writer->send(large));
+  ASSERT_TRUE(feed.client.sync());  // this one has left the queue, and is stuck
+  for (int i = 0; i < 256; ++i) ASSERT_EQ(feed.writer->try_send(large), Offer::kTaken);
+  EXPECT_EQ(feed.writer->try_send(large), Offer::kFull);
+
+  std::latch stopped(1);
+  const std::stop_callback on_stop(feed.writer->call().stop_token(), [&] { stopped.count_down(); });
+  auto waiting = std::async(std::launch::async, [&] { return feed.writer->send(large); });
+  feed.client.socket().send(reset_frame(feed.stream));
+  EXPECT_THAT(error_text(waiting.get()), StartsWith("CANCELLED"));
+  stopped.wait();
+  EXPECT_EQ(feed.writer->try_send({}), Offer::kClosed);
+}
+
+TEST(Routes, AWriterMayOutliveTheServer) {
+  Subscription feed;
+  feed.port.stop();
+  EXPECT_TRUE(feed.writer->call().cancelled());
+  EXPECT_TRUE(feed.writer->call().stop_token().stop_requested());
+  feed.writer->send_headers();
+  EXPECT_EQ(feed.writer->try_send({}), Offer::kClosed);
+}
+
+TEST(Routes, HandlersThatBlockDoNotWaitForEachOther) {
+  constexpr int kCalls = 200;
+  std::latch all_here(kCalls);
+  Routes routes;
+  routes.add(kAsk, [&](Call&, Question) -> Result<Answer> {
+    all_here.arrive_and_wait();
+    return Answer{};
+  });
+  const TestPort port({}, std::move(routes));
+  RawHttp2 client(port.address());
+  for (int i = 0; i < kCalls; ++i) client.send_all(client.open(kAsk.path), question(""));
+  for (int i = 0; i < kCalls; ++i) EXPECT_EQ(client.await_end(2 * i + 1).status(), "0");
+}
+
+TEST(Gate, RefusesOneCallOrPassesOnWhatItAttached) {
+  const TestPort port;
+  const struct {
+    std::optional<std::string> value;
+    std::string status;
+    Bytes reply;
+  } cases[] = {{std::nullopt, "16 missing ucan-invocation-bin metadata", ""},
+               {"!!!", "16 invalid ucan-invocation-bin encoding", ""},
+               {"aGk=", "0", framed("hi")},
+               {"aGk", "0", framed("hi")},
+               {"aGk , !!!", "0", framed("hi")},
+               {"", "0", framed("")}};
+  RawHttp2 client(port.address());
+  for (const auto& [value, status, reply] : cases) {
+    HeaderMap headers = {{"other-bin", "!!!"}};
+    if (value) headers["ucan-invocation-bin"] = *value;
+    const RawHttp2::Stream call = client.call("Gated", framed("x"), headers);
+    EXPECT_EQ(call.status(), status);
+    EXPECT_EQ(call.body, reply);
+  }
+  EXPECT_EQ(port.metrics().total_requests, std::size(cases));
+}
+
+TEST(Gate, DecidesOffTheIoThreadBeforeMessagesAndRoutesAreLookedAt) {
+  struct SlowGate final : Gate {
+    bool guards(std::string_view path) const override { return path != test_path("Peer"); }
+    Result<> admit(Call&) const override {
+      go.wait();
+      return fail(permission_denied("no"));
+    }
+    mutable std::latch go{1};
+  };
+  const auto gate = std::make_shared<SlowGate>();
+  const TestPort port({.gate = gate});
+  RawHttp2 client(port.address());
+  const uint32_t unknown = client.open("Nothing");
+  const uint32_t malformed = client.open("Echo");
+  client.send_all(malformed, framed("x", 7));
+  const uint32_t large = client.open("Echo");
+  client.offer(large, framed(Bytes(1 << 20, 'x')));
+
+  EXPECT_EQ(client.call("Peer", framed("")).status(), "0");
+  EXPECT_TRUE(client.sync());
+  EXPECT_EQ(client[large].window, 0);
+  gate->go.count_down();
+  for (const uint32_t call : {unknown, malformed, large}) {
+    EXPECT_EQ(client.await_end(call).status(), "7 no");
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::edge

@@ -1,0 +1,195 @@
+#include "edge/transport/http2.h"
+
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "base/testing/test.h"
+#include "edge/testing/raw_http2.h"
+#include "edge/testing/test_port.h"
+
+namespace kelbrant::edge {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::StartsWith;
+
+// The raw client answers no pings.
+const ServerOptions kNoPings{.timeouts = {.ping_interval = 1h}};
+
+// Sends as much as the server lets it; returns how much that was.
+size_t push(RawHttp2& client, uint32_t stream, ByteView body) {
+  do {
+    body = client.offer(stream, body);
+  } while (client.sync() && !body.empty() && client[stream].window > 0);
+  return client[stream].sent;
+}
+
+TEST(Http2, AnswersMalformedBodies) {
+  const TestPort port(kNoPings);
+  const HeaderMap gzip = {{"grpc-encoding", "gzip"}};
+  const struct {
+    std::string_view method;
+    Bytes body;
+    HeaderMap headers;
+    std::string status;
+    Bytes reply;
+  } cases[] = {{"Echo", framed("a"), gzip, "0", framed("a")},
+               {"Echo", framed("a", 1), gzip, "12 "},
+               {"Echo", framed("a", 1), {}, "13 "},
+               {"Echo", framed("a", 1), {{"grpc-encoding", "identity"}}, "13 "},
+               {"Echo", framed("a", 0x80), {}, "13 "},
+               {"Echo", "", {}, "13 Missing request message."},
+               {"Echo", framed("a") + framed("b"), {}, "13 "},
+               {"Echo", framed("abc").substr(0, 7), {}, "13 "},
+               {"Count", framed("a") + Bytes(2, '\0'), {}, "13 "},
+               {"Chat",
+                framed("a") + hex_bytes("00 ffffffff"),
+                {},
+                "8 Received message larger than max (4294967295 vs. 4194304)",
+                framed("a")},
+               {"Echo", framed("a"), {{"a", Bytes(16'000, 'x')}}, "0", framed("a")},
+               {"Echo", framed("a"), {{"a", Bytes(16'384, 'x')}}, "8 "},
+               {"Echo?a=b", framed("a"), {{"grpc-timeout", "soon"}}, "0", framed("a")},
+               {"Echo", framed("a"), {{"grpc-timeout", "0n"}}, "4 "},
+               {"Wait", "", {{"grpc-timeout", "20m"}}, "4 "}};
+  RawHttp2 client(port.address());
+  for (const auto& [method, body, headers, status, reply] : cases) {
+    RawHttp2::Stream call = client.call(method, body, headers);
+    EXPECT_THAT(call.status(), StartsWith(status)) << method << testing::PrintToString(body);
+    EXPECT_EQ(call.body, reply);
+    EXPECT_EQ(call.fields["grpc-accept-encoding"], "identity");
+    EXPECT_FALSE(call.fields.contains("access-control-allow-origin"));
+  }
+  EXPECT_TRUE(eventually([&] { return port.open_handlers() == 0; }));
+}
+
+TEST(Http2, CarriesGrpcWebWithTheStatusInTheBody) {
+  const TestPort port(kNoPings);
+  RawHttp2::Stream call =
+      RawHttp2(port.address())
+          .call("Echo", framed("hi"), {{"content-type", "application/grpc-web"}});
+  EXPECT_EQ(call.body, hex_bytes("00 00000002 6869 80 0000000F") + "grpc-status:0\r\n");
+  EXPECT_EQ(call.fields["access-control-expose-headers"], "*");
+  EXPECT_EQ(call.status(), "(none)");
+}
+
+TEST(Http2, TakesItsPrefaceByteByByte) {
+  const TestPort port(kNoPings);
+  RawSocket client(port.address());
+  for (const char byte : kHttp2Preface) {
+    client.send({&byte, 1});
+    std::this_thread::sleep_for(1ms);
+  }
+  EXPECT_EQ(client.read(9).at(3), static_cast<char>(FrameType::kSettings));
+}
+
+TEST(Http2, UnreadCallsHoldOneWindowEachAndStallNobody) {
+  const TestPort port(kNoPings);
+  RawHttp2 client(port.address());
+  const Bytes large = framed(Bytes(4 << 20, 'x'));
+  Bytes many;
+  while (many.size() < 1 << 20) many += framed("small");
+  // Together more than the window of the connection.
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(push(client, client.open("Wait"), i % 2 == 0 ? large : many), 65535);
+  }
+  for (int i = 0; i < 300; ++i) client.offer(client.open("Echo"), large.substr(0, 100));
+  EXPECT_TRUE(client.call("Echo", large).body == large);
+}
+
+TEST(Http2, LendsRoomToLargeMessagesInTurn) {
+  const TestPort port(kNoPings);
+  RawHttp2 client(port.address());
+  const Bytes large = framed(Bytes(4 << 20, 'x'));
+  std::vector<uint32_t> calls;
+  size_t unread = 0;
+  for (int i = 0; i < 40; ++i) {
+    calls.push_back(client.open("Fail"));
+    unread += push(client, calls.back(), ByteView(large).substr(0, large.size() - 1));
+  }
+  EXPECT_LT(unread, 64 << 20);
+  for (const uint32_t call : calls) {
+    client.send_all(call, ByteView(large).substr(client[call].sent));
+    EXPECT_THAT(client.await_end(call).status(), StartsWith("3 expected a number"));
+  }
+}
+
+TEST(Http2, TakesNoMoreLargeRequestsFromACallerThatReadsNoReplies) {
+  const TestPort port(kNoPings);
+  RawHttp2 client(port.address(), 0);
+  const Bytes large = framed(Bytes(4 << 20, 'x'));
+  uint32_t call = 0;
+  for (int taken = 0; push(client, call = client.open("Echo"), large) == large.size(); ++taken) {
+    ASSERT_LT(taken, 33);
+    client.send_all(call, "");
+  }
+  client.socket().send(reset_frame(1) + reset_frame(3));
+  EXPECT_EQ(push(client, call, ByteView(large).substr(client[call].sent)), large.size());
+}
+
+TEST(Http2, AResetCallCountsUntilItsHandlerHasEnded) {
+  std::atomic<int> started = 0;
+  std::latch go(1);
+  Routes routes;
+  routes.add_raw("/Stubborn", CallKind::kClientStream, {}, [&](RawCall& call) {
+    ++started;
+    go.wait();
+    return call.write("");
+  });
+  const TestPort port(kNoPings, std::move(routes));
+  RawHttp2 client(port.address());
+  for (int i = 0; i < 1024; ++i) client.open("/Stubborn");
+  EXPECT_TRUE(eventually([&] { return started == 1024; }));
+  for (int i = 0; i < 1024; ++i) client.socket().send(reset_frame(2 * i + 1));
+  const uint32_t next = client.open("/Stubborn");
+  EXPECT_EQ(RawHttp2(port.address()).call("EchoPooled", framed("")).status(), "0");
+  EXPECT_EQ(client.call("EchoPooled", framed(""), {{"grpc-timeout", "200m"}}).status(),
+            "4 Deadline Exceeded");
+  EXPECT_EQ(started, 1024);
+  go.count_down();
+  EXPECT_EQ(client.await_end(next).status(), "0");
+}
+
+TEST(Http2, BearsManyResetsAndPingsButClosesOnAFloodOfResets) {
+  const TestPort port(kNoPings);
+  RawHttp2 client(port.address());
+  client.socket().send(reset_frame(1001));
+  for (int i = 0; i < 9000; ++i) {
+    client.socket().send(reset_frame(client.open("Echo")));
+  }
+  Bytes pings;
+  for (int i = 0; i < 3000; ++i) pings += http2_frame(FrameType::kPing, 0, 0, "12345678");
+  client.socket().send(pings);
+  EXPECT_EQ(client.call("Echo", framed("")).status(), "0");
+
+  Bytes flood;
+  for (int i = 0; i < 50'000; ++i) flood += reset_frame(1);
+  client.socket().send(flood);
+  EXPECT_FALSE(client.sync() && client.sync());
+}
+
+TEST(Http2, ABrokenOrEndedConnectionCancelsItsCalls) {
+  const TestPort port(kNoPings);
+  for (const bool broken : {true, false}) {
+    RawHttp2 client(port.address());
+    client.open("Wait");
+    ASSERT_TRUE(eventually([&] { return port.open_handlers() == 1; }));
+    if (broken) client.socket().send(http2_frame(FrameType::kData, 0, 0, "x"));
+    if (!broken) client.socket().end_output();
+    client.socket().read_to_end();
+    EXPECT_TRUE(eventually([&] { return port.open_handlers() == 0; }));
+  }
+}
+
+TEST(Http2, ClosesWhenAPingIsNotAnswered) {
+  const TestPort port({.timeouts = {.ping_interval = 50ms, .ping_answer = 50ms}});
+  RawHttp2 client(port.address());
+  int pings = 0;
+  while (const auto type = client.read_frame()) pings += type == FrameType::kPing;
+  EXPECT_EQ(pings, 1);
+}
+
+}  // namespace
+}  // namespace kelbrant::edge

@@ -35,7 +35,7 @@ struct TlsConfig {
 
 struct Timeouts {
   // For a new connection to finish its handshake and say what it speaks, for the head of an
-  // HTTP/1.1 request, and for the rest of one that has already been answered.
+  // HTTP/1.1 request, and for the rest of any request that has already been answered.
   std::chrono::milliseconds opening = std::chrono::seconds(20);
 
   std::chrono::milliseconds ping_interval = std::chrono::seconds(5);

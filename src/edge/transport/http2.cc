@@ -17,6 +17,7 @@ namespace {
 // Given back on receipt: it is the windows of the streams that limit what is unread.
 constexpr int32_t kConnectionWindow = 16 << 20;
 constexpr size_t kSmallestWindowUpdate = 16 << 10;
+constexpr size_t kDrainWindow = 1 << 20;
 
 // Honest clients cancel calls by the thousand. What protects the server is `Caller::working`.
 constexpr uint64_t kResetBurst = 10'000;
@@ -64,24 +65,34 @@ class Stream final : public Carrier {
       : connection_(connection),
         session_(session),
         id_(id),
-        exchange_(Exchange::open(connection.caller(), std::move(head), *this)) {}
+        exchange_(Exchange::open(connection.caller(), std::move(head), *this)),
+        patience_(connection.caller()->loop, [this] {
+          check(nghttp2_submit_rst_stream(session_, 0, id_, NGHTTP2_NO_ERROR));
+        }) {}
   Stream(const Stream&) = delete;
   ~Stream() { exchange_->detach(); }
 
   Exchange& exchange() { return *exchange_; }
+
+  void receive(ByteView body) {
+    patience_.is_set() ? open_window(kDrainWindow) : exchange_->receive(body);
+  }
 
   void end_request() {
     request_ended_ = true;
     exchange_->end_request();
   }
 
-  // Tells a caller that is still sending that the rest is not needed.
+  // What the caller still sends is thrown away. gRPC clients stop by themselves; curl would take
+  // an immediate reset for a failure, and never show the answer.
   void on_response_sent() {
-    if (!request_ended_) nghttp2_submit_rst_stream(session_, 0, id_, NGHTTP2_NO_ERROR);
+    if (request_ended_) return;
+    patience_.set(now() + connection_.timeouts().opening);
+    open_window(kDrainWindow);
   }
 
   void on_progress() override {
-    if (!request_ended_) open_window();
+    if (!request_ended_) open_window(exchange_->room());
     const Response& response = exchange_->response();
     if (response.begun() && !std::exchange(head_submitted_, true)) {
       const HeaderList head(response.head());
@@ -99,8 +110,7 @@ class Stream final : public Carrier {
     nghttp2_is_fatal(outcome) ? connection_.abort() : connection_.schedule();
   }
 
-  void open_window() {
-    const size_t room = exchange_->room();
+  void open_window(size_t room) {
     const size_t window = std::max(nghttp2_session_get_stream_local_window_size(session_, id_), 0);
     if (room > window &&
         (room - window >= kSmallestWindowUpdate || window < kSmallestWindowUpdate)) {
@@ -135,6 +145,7 @@ class Stream final : public Carrier {
   nghttp2_session* const session_;
   const int32_t id_;
   const std::shared_ptr<Exchange> exchange_;
+  Timer patience_;  // set while the rest of an answered request is awaited
   bool request_ended_ = false;
   bool head_submitted_ = false;
   bool deferred_ = false;
@@ -263,7 +274,7 @@ class Http2Session final : public Session {
 
   int on_data(uint8_t, int32_t id, const uint8_t* data, size_t size) {
     keep_alive_.on_request_bytes(size);
-    if (Stream* stream = find(id)) stream->exchange().receive(view_of(data, size));
+    if (Stream* stream = find(id)) stream->receive(view_of(data, size));
     return nghttp2_session_consume_connection(session_, size);
   }
 

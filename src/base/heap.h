@@ -1,0 +1,12 @@
+// How the process treats memory that it has freed.
+
+#pragma once
+
+namespace kelbrant {
+
+// For the `main` of a server, before it starts threads. Left alone, the C library hands each freed
+// megabyte back to the kernel, and a stream of large messages spends a third of its time faulting
+// the pages in again. After this call each of its arenas keeps up to 32 MiB for reuse.
+void keep_freed_memory();
+
+}  // namespace kelbrant

@@ -10,6 +10,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr size_t kAllBlocks = std::numeric_limits<size_t>::max();
+constexpr size_t kPrefetchedBytes = 1024;  // most scans are short
 
 // A closed cursor may wait in a pool for long, so it keeps only a buffer of ordinary size.
 void trim(Bytes& buffer) {
@@ -49,7 +50,9 @@ void RunCursor::seek(ByteView key, uint64_t seq) {
     for (size_t block = index_->lower_bound(key, seq); block < index_->block_count(); ++block) {
       if (!enter_block(block)) return;
       const size_t position = block_->lower_bound(key, seq);
-      if (position < block_->size()) return stand_on(position);
+      if (position == block_->size()) continue;
+      block_->prefetch_entries(position, kPrefetchedBytes);
+      return stand_on(position);
     }
   }
 }
@@ -84,8 +87,9 @@ void RunCursor::first_from(size_t table, size_t block) {
   valid_ = false;
   for (; table < run_.size() && enter_table(table); ++table, block = 0) {
     if (block >= index_->block_count()) continue;
-    if (enter_block(block)) stand_on(0);
-    return;
+    if (!enter_block(block)) return;
+    block_->prefetch_entries(0, kPrefetchedBytes);
+    return stand_on(0);
   }
 }
 

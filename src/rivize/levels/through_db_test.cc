@@ -41,7 +41,9 @@ class LevelsInDb : public testing::Test {
     return rows;
   }
 
-  std::vector<SstMeta> listed() { return must(Manifest::load(disk, "db")).column_families[0].tables; }
+  std::vector<SstMeta> listed() {
+    return must(Manifest::load(disk, "db")).column_families[0].tables;
+  }
   std::vector<std::string> klogs(const std::string& root = "db") {
     return names_in(disk, root + "/cf-a", ".klog");
   }
@@ -174,7 +176,9 @@ TEST_F(LevelsInDb, AFailedMergeHarmsNothingAndIsTriedAgain) {
 
 class ByFirstByte final : public PartitionFn {
   size_t boundary(ByteView) const override { return 1; }
-  std::optional<std::string> name_of(ByteView key) const override { return Bytes(key.substr(0, 1)); }
+  std::optional<std::string> name_of(ByteView key) const override {
+    return Bytes(key.substr(0, 1));
+  }
   std::optional<std::string> name() const override { return "first byte"; }
 };
 

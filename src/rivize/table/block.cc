@@ -70,12 +70,9 @@ Result<std::unique_ptr<Block>> Block::parse(ByteView body, bool has_restarts,
 }
 
 size_t Block::lower_bound(ByteView key, uint64_t seq) const {
-  // About as much as the heads and offsets of a block take; fetched together, the misses overlap.
-  for (size_t at = 64; at <= 512; at += 64) {
-    __builtin_prefetch(reinterpret_cast<const char*>(this) + at);
-  }
   const KeyHeads keys{prefix_, {heads(), comparator_.is_bytewise() ? size_ : 0}};
   return keys.search(key, size_, [&](size_t position) {
+    prefetch_entries(position, 192);
     Entry entry;
     read(position, entry);
     return comparator_.compare(entry.key, entry.seq, key, seq) < 0;

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -33,7 +34,19 @@ class Block final : public CacheItem {
   // The position of the first entry at or after (key, seq); `size()` if there is none.
   size_t lower_bound(ByteView key, uint64_t seq) const;
 
+  // A cached block is rarely in the processor's caches; asked for together, its misses overlap. The
+  // first is about as much as a search reads of the heads and offsets.
+  void prefetch_heads() const { prefetch(reinterpret_cast<const char*>(this), 512); }
+  void prefetch_entries(size_t position, size_t bytes) const {
+    const size_t offset = offsets()[position];
+    prefetch(entries() + offset, std::min<size_t>(bytes, entry_bytes_ - offset));
+  }
+
  private:
+  static void prefetch(const char* from, size_t bytes) {
+    for (size_t at = 0; at < bytes; at += 64) __builtin_prefetch(from + at);
+  }
+
   Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparator);
 
   const uint64_t* heads() const { return reinterpret_cast<const uint64_t*>(this + 1); }

@@ -87,12 +87,16 @@ void Bloom::add(uint64_t hash) {
 
 bool Bloom::may_contain(ByteView key, uint64_t hash) const {
   if (hash_ == Hash::kFnv) hash = fnv1a64(key, kFnvBasis);
+  // Each bit is a coin toss and a cache miss. Taken four at a time, the misses overlap and the
+  // branch is nearly always predicted.
   uint32_t probe = hash;
-  for (uint32_t i = 0; i < probes_; ++i, probe += hash >> 32) {
+  uint64_t all_set = 1;
+  for (uint32_t i = 1; i <= probes_; ++i, probe += hash >> 32) {
     const uint32_t bit = position(probe);
-    if (!((words_[bit / 64] >> (bit % 64)) & 1)) return false;
+    all_set &= words_[bit / 64] >> (bit % 64);
+    if (i % 4 == 0 && all_set == 0) break;
   }
-  return true;
+  return all_set != 0;
 }
 
 }  // namespace kelbrant::rivize

@@ -99,6 +99,7 @@ Result<const TableIndex*> Table::load_index(Pin& pin) const {
 Result<const Block*> Table::block(const TableIndex& index, size_t number, ReadWindow& window,
                                   BlockHold& hold) const {
   if (const Block* block = Cache::find(index.slot(number), hold.pin)) [[likely]] {
+    block->prefetch_heads();
     store_->block_hits_.increment();
     return block;
   }

@@ -6,7 +6,7 @@
 
 #include "rivize/engine/db_inner.h"
 #include "rivize/engine/recovery.h"
-#include "rivize/engine/striped.h"
+#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -142,7 +142,7 @@ void DB::close() {
     db.flusher.stop();
     (void)db.catalog.save();  // the one on the disk is as good, but for its counters
   }
-  db.store->close_files();
+  db.store->close();
   db.lock_file.reset();
 }
 

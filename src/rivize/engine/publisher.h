@@ -13,10 +13,10 @@
 #include "base/mutex.h"
 #include "rivize/engine/lane.h"
 #include "rivize/engine/signal.h"
-#include "rivize/engine/striped.h"
 #include "rivize/error.h"
 #include "rivize/log/log_file.h"
 #include "rivize/log/poison.h"
+#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/mutex.h"
-#include "rivize/engine/striped.h"
+#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 

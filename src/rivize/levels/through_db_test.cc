@@ -101,6 +101,25 @@ TEST_F(LevelsInDb, AnIteratorKeepsItsTablesWhileTheyAreMergedAway) {
   for (const std::string& name : old_files) EXPECT_THAT(klogs(), Not(Contains(name)));
 }
 
+TEST_F(LevelsInDb, AReaderThatOutlivesItsDatabaseDeletesNothing) {
+  config.l0_compaction_trigger = 2;
+  reopen();
+  put({{"k", "1"}});
+  must((*db)->settle());
+  std::optional<Iterator> reader = (*db)->begin().new_iterator((*db)["a"]);
+  put({{"k", "2"}});
+  must((*db)->settle());
+  db.reset();
+
+  // A new database in its place uses the name of the reader's merged table again.
+  must(disk.rename("db", "old"));
+  reopen();
+  put({{"k", "3"}});
+  must((*db)->settle());
+  reader.reset();
+  EXPECT_THAT(klogs(), testing::ElementsAre("1.klog"));
+}
+
 TEST_F(LevelsInDb, AnOldSnapshotReadsAKeyWhoseVersionsOutgrowATable) {
   options.unified_write_buffer = 4 << 10;
   reopen();

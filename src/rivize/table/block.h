@@ -12,6 +12,7 @@
 #include "rivize/comparator.h"
 #include "rivize/error.h"
 #include "rivize/record.h"
+#include "rivize/striped.h"
 #include "rivize/table/cache.h"
 
 namespace kelbrant::rivize {
@@ -44,7 +45,7 @@ class Block final : public CacheItem {
 
  private:
   static void prefetch(const char* from, size_t bytes) {
-    for (size_t at = 0; at < bytes; at += 64) __builtin_prefetch(from + at);
+    for (size_t at = 0; at < bytes; at += kCacheLine) __builtin_prefetch(from + at);
   }
 
   Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparator);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/mutex.h"
+#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -10,7 +11,7 @@ namespace {
 using Name = std::atomic<const CacheItem*>;
 
 // Where a pin names its item. Cells are reused but never freed, so they can be read without a lock.
-struct alignas(64) Cell {
+struct alignas(kCacheLine) Cell {
   Name name = nullptr;
   Cell* next = nullptr;  // among all cells
   Cell* next_free = nullptr;
@@ -87,7 +88,7 @@ void Pin::give_back(Name* name) {
 }
 
 // Items are destroyed outside the lock: that may close a file, or erase from another cache.
-class alignas(64) Cache::Shard {
+class alignas(kCacheLine) Cache::Shard {
  public:
   using Items = std::vector<std::unique_ptr<CacheItem>>;
 

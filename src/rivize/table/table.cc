@@ -38,15 +38,11 @@ Table::~Table() {
   store_->files_.erase(vlog_.descriptor);
   // A descriptor that was evicted but not yet closed would keep the disk space.
   store_->files_.collect();
-  if (!discarded_) return;
-  files_.remove();
-  const MutexLock lock(store_->mutex_);
-  store_->awaiting_removal_.erase(files_.klog);
+  if (discarded_) store_->remove_if_scheduled(files_);
 }
 
 void Table::discard() const {
-  const MutexLock lock(store_->mutex_);
-  store_->awaiting_removal_.insert(files_.klog);
+  store_->schedule_removal(files_);
   discarded_ = true;
 }
 
@@ -161,7 +157,7 @@ Result<const Table::OpenFile*> Table::open(Part& part, Pin& pin) const {
   if (const OpenFile* file = Cache::find(part.descriptor, pin)) return file;
   auto opened = files_.file_system.open(part.path, OpenMode::kRead);
   if (!opened && (opened.error().code() == EMFILE || opened.error().code() == ENFILE)) {
-    store_->close_files();
+    store_->files_.clear();
     opened = files_.file_system.open(part.path, OpenMode::kRead);
   }
   std::unique_ptr<File> file = TRY(std::move(opened));

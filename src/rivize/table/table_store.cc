@@ -4,8 +4,6 @@
 
 #include <fmt/core.h>
 
-#include "rivize/table/table_files.h"
-
 namespace kelbrant::rivize {
 namespace {
 
@@ -15,18 +13,6 @@ constexpr size_t kBlockCacheShards = 16;
 
 std::string Tier::family_dir(std::string_view family) const {
   return fmt::format("{}/{}{}", root, kFamilyDirPrefix, family);
-}
-
-void StripedCounter::increment() {
-  static std::atomic<size_t> threads = 0;
-  thread_local const size_t thread = threads++;
-  stripes_[thread % stripes_.size()].count.fetch_add(1, std::memory_order_relaxed);
-}
-
-uint64_t StripedCounter::sum() const {
-  uint64_t sum = 0;
-  for (const Stripe& stripe : stripes_) sum += stripe.count.load(std::memory_order_relaxed);
-  return sum;
 }
 
 Result<std::shared_ptr<TableStore>> TableStore::open(const Options& options) {
@@ -59,6 +45,23 @@ const Tier* TableStore::find_tier(std::string_view name) const {
 const Tier& TableStore::resolve(const std::optional<std::string>& tier) const {
   const Tier* const named = tier ? find_tier(*tier) : nullptr;
   return named != nullptr ? *named : home();
+}
+
+void TableStore::close() {
+  files_.clear();
+  const MutexLock lock(mutex_);
+  awaiting_removal_.clear();
+}
+
+void TableStore::schedule_removal(const TableFiles& files) {
+  const MutexLock lock(mutex_);
+  awaiting_removal_.insert(files.klog);
+}
+
+// Under the lock, so that no removal is still under way when `close` returns.
+void TableStore::remove_if_scheduled(const TableFiles& files) {
+  const MutexLock lock(mutex_);
+  if (awaiting_removal_.erase(files.klog) > 0) files.remove();
 }
 
 bool TableStore::awaits_removal(const std::string& klog_path) const {

@@ -3,8 +3,6 @@
 
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -18,7 +16,9 @@
 #include "base/mutex.h"
 #include "rivize/error.h"
 #include "rivize/options.h"
+#include "rivize/striped.h"
 #include "rivize/table/cache.h"
+#include "rivize/table/table_files.h"
 
 namespace kelbrant::rivize {
 
@@ -33,19 +33,6 @@ struct Tier {
 
 // The name by which rules refer to the database's own directory.
 inline constexpr std::string_view kHomeTier = "ssd";
-
-// Counts without making the counting threads share a cache line.
-class StripedCounter {
- public:
-  void increment();
-  uint64_t sum() const;
-
- private:
-  struct alignas(64) Stripe {
-    std::atomic<uint64_t> count = 0;
-  };
-  std::array<Stripe, 32> stripes_;
-};
 
 class TableStore {
  public:
@@ -66,14 +53,19 @@ class TableStore {
   uint64_t block_cache_hits() const { return block_hits_.sum(); }
   uint64_t block_cache_misses() const { return block_misses_.sum(); }
 
-  // Closes the descriptors of all tables. One that is read again is opened again.
-  void close_files() { files_.clear(); }
+  // For when the database gives up its directory. Closes all descriptors, though a table that is
+  // read again opens its own; and no file is deleted any more, as its name may be another's by
+  // then.
+  void close() EXCLUDES(mutex_);
 
   // Whether this file belongs to a discarded table that somebody still reads.
   bool awaits_removal(const std::string& klog_path) const EXCLUDES(mutex_);
 
  private:
   friend class Table;
+
+  void schedule_removal(const TableFiles& files) EXCLUDES(mutex_);
+  void remove_if_scheduled(const TableFiles& files) EXCLUDES(mutex_);
 
   std::vector<Tier> tiers_;
   const Clock& clock_;
@@ -86,7 +78,7 @@ class TableStore {
   StripedCounter block_misses_;
 
   mutable Mutex mutex_;
-  std::set<std::string> awaiting_removal_ GUARDED_BY(mutex_);
+  std::set<std::string> awaiting_removal_ GUARDED_BY(mutex_);  // paths of key files
 };
 
 }  // namespace kelbrant::rivize

@@ -368,7 +368,7 @@ TEST_F(TableTest, DescriptorsStayWithinTheirCacheAndGiveWayWhenNoneIsLeft) {
 
   disk.set_open_file_limit(2);
   EXPECT_EQ(must(scan(*current)), rows);
-  space.store->close_files();
+  space.store->close();
   EXPECT_EQ(disk.open_files(), 0u);
 }
 

@@ -2,8 +2,10 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <utility>
 
@@ -18,6 +20,25 @@ inline size_t stripe_of_this_thread() {
   thread_local const size_t stripe = threads++ % kStripeCount;
   return stripe;
 }
+
+class StripedCounter {
+ public:
+  void increment() {
+    stripes_[stripe_of_this_thread()].count.fetch_add(1, std::memory_order_relaxed);
+  }
+
+  uint64_t sum() const {
+    uint64_t sum = 0;
+    for (const Stripe& stripe : stripes_) sum += stripe.count.load(std::memory_order_relaxed);
+    return sum;
+  }
+
+ private:
+  struct alignas(kCacheLine) Stripe {
+    std::atomic<uint64_t> count = 0;
+  };
+  std::array<Stripe, kStripeCount> stripes_;
+};
 
 // The same object, counted apart: copies of the result do not touch the count of `shared`.
 template <typename T>

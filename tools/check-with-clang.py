@@ -15,6 +15,8 @@ from pathlib import Path
 # Debian's default, clang 14, finds no std::expected in the library of g++ 12.
 CLANG = [*filter(shutil.which, ["ccache"]), "clang++-19"]
 FLAGS = ["-fsyntax-only", "-Wthread-safety", "-Werror", "-Wno-unknown-warning-option"]
+# std::stable_sort of g++ 12 calls a function that its own library marks as deprecated.
+FLAGS += ["-Wno-deprecated-declarations"]
 
 
 def ninja(options, *targets):

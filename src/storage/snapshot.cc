@@ -22,53 +22,43 @@ rivize::Txn begin_unchecked(const Store& store) {
   return store.begin(rivize::IsolationLevel::kReadCommitted);
 }
 
-// What goes wrong during a scan. Only the iterator's errors arrive as the engine's own.
-struct ScanFailure {
-  ScanFailure(const rivize::VeskError& of_iterator) : error(SnapshotError::scan(of_iterator)) {}
-  ScanFailure(SnapshotError of_visitor) : error(std::move(of_visitor)) {}
-  operator SnapshotError() const { return error; }
-
-  SnapshotError error;
-};
-
-template <typename T = void>
-using Visited = kelbrant::Result<T, ScanFailure>;
+SnapshotResult<> scan_status(const rivize::Iterator& rows) {
+  if (const auto status = rows.status(); !status) return fail(SnapshotError::scan(status.error()));
+  return {};
+}
 
 SnapshotResult<> write_stream(const Store& store, uint32_t shard, SnapshotWriter::Sink sink) {
   rivize::Txn txn = store.begin();
   SnapshotWriter writer(sink);
   for (const Family& family : kFamilies) {
     if (family.origin != Family::kReplicated) continue;
-    TRY(scan_prefix(txn, store[family.id], keys::shard_prefix(shard),
-                    [&](ByteView key, ByteView value) -> Visited<> {
-                      const auto added = writer.add({family.id, key, value});
-                      if (!added) return fail(SnapshotError(added.error()));
-                      return {};
-                    }));
+    rivize::Iterator rows = prefix_iterator(txn, store[family.id], keys::shard_prefix(shard));
+    for (rows.seek_to_first(); rows.valid(); rows.next()) {
+      TRY(writer.add({family.id, rows.key(), rows.value()}));
+    }
+    TRY(scan_status(rows));
   }
   return writer.finish();
 }
 
 SnapshotResult<> delete_family(const Store& store, uint32_t shard, Cf id, size_t batch_rows) {
+  const Key prefix = keys::shard_prefix(shard);
   const Key installing = keys::meta_key(shard, MetaTag::kInstalling);
   // Each batch goes on where the last one stopped, instead of walking over its deletions.
-  Bytes resume_after;
-  for (bool more = true; std::exchange(more, false);) {
+  for (Bytes from = prefix.to_bytes();;) {
     rivize::Txn txn = begin_unchecked(store);
-    size_t rows = 0;
-    TRY(scan_prefix_after(txn, store[id], keys::shard_prefix(shard), resume_after,
-                          [&](ByteView key, ByteView) -> Visited<Walk> {
-                            if (id == Cf::kSMeta && installing == key) return Walk::kContinue;
-                            const auto removed = txn.remove(store[id], key);
-                            if (!removed) return fail(SnapshotError(removed.error()));
-                            if (++rows < batch_rows) return Walk::kContinue;
-                            resume_after = key;
-                            more = true;
-                            return Walk::kStop;
-                          }));
-    if (rows > 0) TRY(txn.commit());
+    rivize::Iterator rows = prefix_iterator(txn, store[id], prefix);
+    rows.seek(from);
+    for (size_t left = std::max<size_t>(batch_rows, 1); left > 0 && rows.valid(); rows.next()) {
+      if (id == Cf::kSMeta && installing == rows.key()) continue;
+      TRY(txn.remove(store[id], rows.key()));
+      --left;
+    }
+    TRY(scan_status(rows));
+    TRY(txn.commit());
+    if (!rows.valid()) return {};
+    from = rows.key();
   }
-  return {};
 }
 
 // The rows that say how far a shard has applied its log. An import removes them before anything
@@ -120,29 +110,27 @@ class AppliedPosition {
   std::array<Row, 3> rows_;
 };
 
-// Commits the stream's next rows; false once it has ended.
-SnapshotResult<bool> load_batch(const Store& store, SnapshotReader& reader,
-                                AppliedPosition& position) {
+SnapshotResult<> load_rows(const Store& store, SnapshotReader reader, AppliedPosition& position) {
   rivize::Txn txn = begin_unchecked(store);
-  bool more = true;
-  for (size_t rows = 0, bytes = 0; more && rows < kSnapshotBatchRows && bytes < kBatchBytes;) {
-    const std::optional<SnapshotRow> row = TRY(reader.next());
-    more = row.has_value();
-    if (!more || position.hold_back(*row)) continue;
+  size_t rows = 0;
+  size_t bytes = 0;
+  while (const std::optional<SnapshotRow> row = TRY(reader.next())) {
+    if (position.hold_back(*row)) continue;
     TRY(txn.put(store[row->family], row->key, row->value));
-    ++rows;
     bytes += row->key.size() + row->value.size();
+    if (++rows < kSnapshotBatchRows && bytes < kBatchBytes) continue;
+    TRY(txn.commit());
+    txn = begin_unchecked(store);
+    rows = bytes = 0;
   }
-  TRY(txn.commit());
-  return more;
+  return txn.commit();
 }
 
 SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source source) {
   AppliedPosition position(store, shard);
   TRY(position.withdraw());
   TRY(delete_shard(store, shard));
-  SnapshotReader reader(source);
-  for (bool more = true; more;) more = TRY(load_batch(store, reader, position));
+  TRY(load_rows(store, SnapshotReader(source), position));
   TRY(delete_excluded_derived(store, shard));
   return position.publish();
 }
@@ -187,16 +175,16 @@ SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, cons
 
 SnapshotResult<> delete_shard(const Store& store, uint32_t shard, size_t batch_rows) {
   for (const Family& family : kFamilies) {
-    if (family.origin == Family::kReplicated)
-      TRY(delete_family(store, shard, family.id, batch_rows));
+    if (family.origin != Family::kReplicated) continue;
+    TRY(delete_family(store, shard, family.id, batch_rows));
   }
   return {};
 }
 
 SnapshotResult<> delete_excluded_derived(const Store& store, uint32_t shard, size_t batch_rows) {
   for (const Family& family : kFamilies) {
-    if (family.origin != Family::kReplicated)
-      TRY(delete_family(store, shard, family.id, batch_rows));
+    if (family.origin == Family::kReplicated) continue;
+    TRY(delete_family(store, shard, family.id, batch_rows));
   }
   return {};
 }

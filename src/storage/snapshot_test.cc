@@ -113,6 +113,25 @@ TEST_F(SnapshotTest, TravelsThroughASyncedFileWithRowsOfAnySize) {
   EXPECT_TRUE(shard_rows(*target_, 1) == shard_rows(*source_, 1));
 }
 
+TEST_F(SnapshotTest, AnImportHoldsOnlySoManyRowsOrBytesUncommitted) {
+  const struct {
+    uint32_t rows, value_size, committed;
+  } cases[] = {{25'000, 1, 20'000}, {6, 1 << 20, 4}};
+  for (const auto& [rows, value_size, committed] : cases) {
+    Bytes plain;
+    for (uint32_t i = 0; i < rows; ++i) {
+      plain += hex_bytes("00 08000000") + Key::of(1u, i).to_bytes();
+      append_le(plain, value_size);
+      plain.append(value_size, 'v');
+    }
+    plain.pop_back();
+    ASSERT_FALSE(import_shard(*target_, 1, compressed(plain)));
+    ShardRows left = shard_rows(*target_, 1);
+    left.erase({Cf::kSMeta, kInstalling.to_bytes()});
+    EXPECT_EQ(left.size(), committed);
+  }
+}
+
 TEST_F(SnapshotTest, ImportsRowsAsTheyStandFromAnyNumberOfFrames) {
   ASSERT_OK(import_shard(*target_, 1,
                          compressed(hex_bytes("00 00000000 01000000 61  08 05000000 0000")) +

@@ -1,5 +1,6 @@
 // What it costs a commit to touch many families instead of one. No commit waits for a sync.
 
+#include <filesystem>
 #include <iterator>
 
 #include "base/random.h"
@@ -17,7 +18,8 @@ constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,  Cf::kGOut,       Cf::kGIn,
                             Cf::kTStat,  Cf::kDDocid, Cf::kEnrichment, Cf::kGEdgeIncidence};
 
 double commits_per_second(const std::string& dir, size_t families) {
-  constexpr uint64_t kCommits = 25'000;
+  constexpr uint64_t kCommits = 20'000;
+  std::filesystem::remove_all(dir);
   const auto store = open_store(dir);
   const Bytes value(100, 'v');
   Random random(1);
@@ -34,8 +36,10 @@ double commits_per_second(const std::string& dir, size_t families) {
 }
 
 const Workload kCommit("commit-40", [](const std::string& dir) {
-  return Outcome{"commits", commits_per_second(dir + "/many", std::size(kFamilies)),
-                 "in one family", commits_per_second(dir + "/one", 1), 0.9};
+  const auto [many, one] =
+      best_of_three([&] { return commits_per_second(dir, std::size(kFamilies)); },
+                    [&] { return commits_per_second(dir, 1); });
+  return Outcome{"commits", many, "in one family", one, 0.9};
 });
 
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include "storage/snapshot.h"
 
+#include <filesystem>
+
 #include <zstd.h>
 
 #include "base/random.h"
@@ -16,8 +18,9 @@ constexpr uint32_t kShard = 1;
 constexpr uint64_t kRows = 1'000'000;
 constexpr size_t kRowInStream = 1 + 4 + 20 + 4 + 100;
 
-// The rows are in table files, and none is cached.
+// A new store whose rows are in table files, and larger than its cache if there are a million.
 std::shared_ptr<storage::Store> filled_store(const std::string& dir, uint64_t rows) {
+  std::filesystem::remove_all(dir);
   auto store = open_store(dir);
   Random random(1);
   for (uint64_t row = 0; row < rows;) {
@@ -37,17 +40,18 @@ std::shared_ptr<storage::Store> filled_store(const std::string& dir, uint64_t ro
 
 const Workload kExport("export-1m", [](const std::string& dir) {
   const auto store = filled_store(dir, kRows);
-  Bytes stream;
-  const double rate =
-      per_second(kRows, [&] { stream = or_die(storage::export_shard(*store, kShard)); });
-
+  const Bytes stream = or_die(storage::export_shard(*store, kShard));
   Bytes plain(kRows * kRowInStream, 0);
   const size_t size = ZSTD_decompress(plain.data(), plain.size(), stream.data(), stream.size());
   INVARIANT(size == plain.size(), "the stream holds every row");
-  Bytes again(ZSTD_compressBound(plain.size()), 0);
-  const double zstd_rate = per_second(kRows, [&] {
-    ZSTD_compress(again.data(), again.size(), plain.data(), plain.size(), ZSTD_CLEVEL_DEFAULT);
-  });
+
+  Bytes packed(ZSTD_compressBound(plain.size()), 0);
+  const auto export_rows = [&] { or_die(storage::export_shard(*store, kShard)); };
+  const auto compress_rows = [&] {
+    ZSTD_compress(packed.data(), packed.size(), plain.data(), plain.size(), ZSTD_CLEVEL_DEFAULT);
+  };
+  const auto [rate, zstd_rate] = best_of_three([&] { return per_second(kRows, export_rows); },
+                                               [&] { return per_second(kRows, compress_rows); });
   return Outcome{"rows", rate, "by zstd alone", zstd_rate, 0.7};
 });
 
@@ -65,8 +69,9 @@ double wiped_per_second(const std::string& dir, uint64_t rows) {
 }
 
 const Workload kWipe("wipe-1m", [](const std::string& dir) {
-  return Outcome{"rows", wiped_per_second(dir + "/large", kRows), "of 100,000",
-                 wiped_per_second(dir + "/small", kRows / 10), 0.8};
+  const auto [large, small] = best_of_three([&] { return wiped_per_second(dir, kRows); },
+                                            [&] { return wiped_per_second(dir, kRows / 10); });
+  return Outcome{"rows", large, "of 100,000", small, 0.8};
 });
 
 }  // namespace

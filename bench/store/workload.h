@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -65,6 +66,17 @@ inline double per_second(uint64_t count, FunctionRef<void()> work) {
   work();
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
   return static_cast<double>(count) / elapsed.count();
+}
+
+// The best of three rates of each. They take turns, so that other load favours neither.
+inline std::pair<double, double> best_of_three(FunctionRef<double()> first,
+                                               FunctionRef<double()> second) {
+  std::pair<double, double> best;
+  for (int round = 0; round < 3; ++round) {
+    best.first = std::max(best.first, first());
+    best.second = std::max(best.second, second());
+  }
+  return best;
 }
 
 }  // namespace kelbrant::bench

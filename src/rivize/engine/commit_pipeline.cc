@@ -8,14 +8,21 @@
 
 namespace kelbrant::rivize {
 
+namespace {
+
 using Kind = VeskError::Kind;
+
+// A leader goes on while others are waiting, since its caches are warm; but it has a caller too.
+constexpr int kGroupsPerTurn = 4;
+
+}  // namespace
 
 // A commit in the queue. It lives on its thread's stack, so the leader lets go when it sets `done`.
 struct CommitPipeline::Ticket {
   const Commit& commit;
   Ticket* earlier = nullptr;
   Result<> outcome;
-  uint64_t awaited_seq = 0;
+  uint64_t round = 0;
   std::atomic<bool> done = false;
 };
 
@@ -39,7 +46,7 @@ Result<> CommitPipeline::commit(const Commit& commit) {
   Ticket ticket{.commit = commit};
   take_turn(ticket);
   // The loser of a conflict waits too, or its next attempt would begin before the winner again.
-  const Result<> visible = publisher_.await(ticket.awaited_seq);
+  const Result<> visible = publisher_.await(ticket.round);
   return ticket.outcome ? visible : ticket.outcome;
 }
 
@@ -61,11 +68,14 @@ void CommitPipeline::take_turn(Ticket& ticket) {
   while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
   }
   while (!ticket.done) {
-    if (leading_.exchange(true)) {
+    if (leading_ || leading_.exchange(true)) {
       turn_ended_.spin_then_await([&] { return ticket.done || !leading_; });
       continue;
     }
-    if (!ticket.done) serve_queue();
+    for (int served = 0; served < kGroupsPerTurn && queue_ != nullptr; ++served) {
+      if (served > 0) turn_ended_.raise();
+      serve_queue();
+    }
     leading_ = false;
     turn_ended_.raise();
   }
@@ -99,8 +109,8 @@ void CommitPipeline::serve_group(std::span<Ticket* const> group) {
 
   if (const Result<> written = write_staged()) {
     insert_accepted();
-    publisher_.submit(last_seq_, staged_);
-    for (Ticket* ticket : group) ticket->awaited_seq = last_seq_;
+    const uint64_t round = publisher_.submit(last_seq_, staged_);
+    for (Ticket* ticket : group) ticket->round = round;
   } else {
     for (Ticket* ticket : accepted_) ticket->outcome = written;
   }
@@ -174,9 +184,10 @@ void CommitPipeline::insert_accepted() {
     for (const FamilyRecord& write : ticket->commit.writes.all()) {
       RecordRef record = write.record;
       record.seq = ++last_seq_;
-      write.family->lane->insert(*write.family, record, write.hash);
+      write.family->lane->insert(*write.family, record, write.hash, puts_);
     }
   }
+  puts_.finish();
 }
 
 Result<> CommitPipeline::rotate_lane(Lane& lane) {

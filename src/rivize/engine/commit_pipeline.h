@@ -83,6 +83,7 @@ class CommitPipeline {
   std::vector<Ticket*> taken_ GUARDED_BY(mutex_);
   std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);  // of the group at hand
   std::vector<Lane*> staged_ GUARDED_BY(mutex_);      // the lanes that it writes to
+  PutBatch puts_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::rivize

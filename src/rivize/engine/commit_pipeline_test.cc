@@ -86,6 +86,40 @@ TEST_F(CommitTest, AFailedSyncFailsItsCommitsAndPoisonsAllLaterOnes) {
   EXPECT_EQ(rows_after_power_cut(), (Rows{{"before", "v"}}));
 }
 
+TEST_F(CommitTest, ACommitThatNeedsNoSyncDoesNotOvertakeOneThatDoes) {
+  TestDb db(per_family_options(disk));
+  ASSERT_OK(db->create_column_families({{"durable", {.sync_mode = SyncMode::kFull}}}));
+  Gate sync(disk, FaultFileSystem::on(FileOp::kSync, ".log"));
+  Thread first("first", [&] { EXPECT_OK(db.put("durable", "k", "1")); });
+  sync.await_arrival();
+  Thread second("second", [&] {
+    EXPECT_OK(db.put("a", "k", "2"));
+    EXPECT_EQ(db.get("durable", "k") + db.get("a", "k"), "12");
+  });
+  EXPECT_TRUE(eventually([&] { return must(disk.stat("db/cf-a/wal-0.log")).size != 0; }));
+  EXPECT_EQ(db.get("durable", "k"), kAbsent);
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+  sync.open();
+}
+
+TEST_F(CommitTest, ClosingUnderWritersKeepsExactlyWhatWasAcknowledged) {
+  TestDb db(synced(SyncMode::kFull));
+  std::atomic<size_t> acknowledged = 0;
+  {
+    std::vector<Thread> threads;
+    for (char thread = 'a'; thread < 'e'; ++thread) {
+      threads.emplace_back("writer", [&, thread] {
+        Result<> outcome;
+        while ((outcome = db.put("a", thread + std::to_string(acknowledged), "v"))) ++acknowledged;
+        EXPECT_EQ(error_text(outcome), "read-only: wal unavailable");
+      });
+    }
+    EXPECT_TRUE(eventually([&] { return acknowledged > 100; }));
+    db->close();
+  }
+  EXPECT_EQ(rows_after_power_cut().size(), acknowledged);
+}
+
 TEST_F(CommitTest, TheIntervalThreadSyncsAndReportsItsFailure) {
   TestDb db(synced(SyncMode::kInterval));
   ASSERT_OK(db.put("a", "k", "v"));

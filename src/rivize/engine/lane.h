@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -50,7 +51,8 @@ class Lane {
   Result<> write_staged() { return wal_.append(staged_); }
   void clear_staged();
 
-  void insert(ColumnFamily& family, const RecordRef& record, uint64_t hash);
+  // The record is in its memtable once the batch is finished.
+  void insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch);
 
   bool is_full() const { return buffered_bytes_ >= write_buffer_size_; }
   bool needs_flush() const { return !written_.empty() || wal_.has_earlier_files(); }

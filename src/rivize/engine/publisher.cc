@@ -4,7 +4,7 @@
 
 namespace kelbrant::rivize {
 
-void Publisher::submit(uint64_t last_seq, std::span<Lane* const> lanes) {
+uint64_t Publisher::submit(uint64_t last_seq, std::span<Lane* const> lanes) {
   MutexLock lock(mutex_);
   for (Lane* lane : lanes) {
     const Wal& wal = lane->wal();
@@ -12,38 +12,45 @@ void Publisher::submit(uint64_t last_seq, std::span<Lane* const> lanes) {
       unsynced_.push_back(wal.file());
     }
   }
-  if (unsynced_.empty() && visible_seq_ == submitted_seq_) visible_seq_ = last_seq;
+  const bool others_wait = begun_ != ended_ || visible_seq_ != submitted_seq_;
   submitted_seq_ = last_seq;
+  if (others_wait || !unsynced_.empty()) return begun_ + 1;
+  visible_seq_ = last_seq;
+  return 0;
 }
 
-Result<> Publisher::await(uint64_t seq) {
-  while (visible_seq_ < seq) {
-    if (const uint64_t failed_through = failed_through_) {
-      if (visible_seq_ >= seq) break;  // published just before the failure
-      return seq <= failed_through ? fail(group_commit_error()) : poison_.check();
+Result<> Publisher::await(uint64_t round) {
+  const auto can_begin = [&] { return ended_ == round - 1 && begun_ < round; };
+  while (ended_ < round) {
+    if (const uint64_t failed = failed_round_; failed != 0 && failed <= round) {
+      return failed == round ? fail(group_commit_error()) : poison_.check();
     }
-    if (syncing_.exchange(true)) {
-      sync_ended_.await([&] { return !syncing_ || visible_seq_ >= seq; });
-      continue;
-    }
-    if (visible_seq_ < seq && failed_through_ == 0) sync_and_publish();
-    syncing_ = false;
-    sync_ended_.raise();
+    if (can_begin()) run(round);
+    signal_of(round).await([&] { return ended_ >= round || failed_round_ != 0 || can_begin(); });
   }
   return {};
 }
 
-void Publisher::sync_and_publish() {
-  uint64_t target = 0;
+void Publisher::run(uint64_t round) {
+  uint64_t last_seq = 0;
+  std::vector<std::shared_ptr<LogFile>> files;
   {
     MutexLock lock(mutex_);
-    target = submitted_seq_;
-    being_synced_.swap(unsynced_);
+    if (begun_ >= round) return;  // another was faster
+    begun_ = round;
+    last_seq = submitted_seq_;
+    files.swap(unsynced_);
   }
-  const bool durable = std::ranges::all_of(
-      being_synced_, [](const auto& file) { return file->sync_for_commits().has_value(); });
-  being_synced_.clear();
-  (durable ? visible_seq_ : failed_through_) = target;
+  if (std::ranges::all_of(files, [](auto& file) { return file->sync_for_commits().has_value(); })) {
+    visible_seq_ = last_seq;
+    ended_ = round;
+    // The next round comes first, so that the disk works while this one's commits are woken.
+    signal_of(round + 1).raise_for_one();
+  } else {
+    failed_round_ = round;
+    signal_of(round + 1).raise();
+  }
+  signal_of(round).raise();
 }
 
 }  // namespace kelbrant::rivize

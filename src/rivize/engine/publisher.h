@@ -1,9 +1,11 @@
 // The second half of a commit: it is in the log and the memtables, and now waits to become visible.
 // The visible sequence moves only forwards and only over what is as durable as its log's mode
-// demands. Whoever waits while no sync is running runs one, for all that was written so far.
+// demands. Syncs go in numbered rounds, each for all that was written before it began, and are run
+// by whichever waiting commit finds none running.
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -26,15 +28,16 @@ class Publisher {
 
   const std::atomic<uint64_t>& visible_seq() const { return visible_seq_; }
 
-  // Everything up to `last_seq` is written, the newest of it to these lanes. Calls come in the
-  // order of their numbers.
-  void submit(uint64_t last_seq, std::span<Lane* const> lanes) EXCLUDES(mutex_);
+  // Everything up to `last_seq` is written, the newest of it to these lanes. Returns the round that
+  // will make it visible; 0 if it already is. Calls come in the order of their sequences.
+  uint64_t submit(uint64_t last_seq, std::span<Lane* const> lanes) EXCLUDES(mutex_);
 
-  // Returns once a submitted sequence is visible, or never will be. From any thread.
-  Result<> await(uint64_t seq) EXCLUDES(mutex_);
+  // Returns once the round has ended, or never will. From any thread.
+  Result<> await(uint64_t round) EXCLUDES(mutex_);
 
  private:
-  void sync_and_publish() EXCLUDES(mutex_);
+  void run(uint64_t round) EXCLUDES(mutex_);
+  Signal& signal_of(uint64_t round) { return round_signals_[round % 2]; }
 
   const Poison& poison_;
   alignas(kCacheLine) std::atomic<uint64_t> visible_seq_ = 0;
@@ -43,10 +46,12 @@ class Publisher {
   uint64_t submitted_seq_ GUARDED_BY(mutex_) = 0;
   std::vector<std::shared_ptr<LogFile>> unsynced_ GUARDED_BY(mutex_);
 
-  std::atomic<bool> syncing_ = false;
-  std::vector<std::shared_ptr<LogFile>> being_synced_;  // belongs to whoever set `syncing_`
-  std::atomic<uint64_t> failed_through_ = 0;            // what the failed sync was for; 0 if none
-  Signal sync_ended_;
+  std::atomic<uint64_t> begun_ = 0;  // rounds; written under the mutex
+  std::atomic<uint64_t> ended_ = 0;
+  std::atomic<uint64_t> failed_round_ = 0;  // it never ends; 0 if there is none
+
+  // Commits wait for the running round or for the next, and only the first kind is woken.
+  std::array<Signal, 2> round_signals_;
 };
 
 }  // namespace kelbrant::rivize

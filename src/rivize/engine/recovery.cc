@@ -139,11 +139,12 @@ class Recovery {
                           last_seq_ = std::max(last_seq_, record.seq);
                           apply(record);
                         }
+                        puts_.finish();
                       });
   }
 
-  static void insert(ColumnFamily& family, const RecordRef& record) {
-    family.lane->insert(family, record, hashed_key(family.comparator(), record.key).hash);
+  void insert(ColumnFamily& family, const RecordRef& record) {
+    family.lane->insert(family, record, hashed_key(family.comparator(), record.key).hash, puts_);
   }
 
   Result<> start(Lane& lane, ReplayedWal replayed) {
@@ -154,6 +155,7 @@ class Recovery {
   DbInner& db_;
   const Manifest& manifest_;
   std::vector<ColumnFamily*> families_;
+  PutBatch puts_;
   uint64_t last_seq_;
   bool found_family_logs_ = false;
 };

@@ -1,7 +1,5 @@
 #include "rivize/engine/signal.h"
 
-#include <climits>
-
 #include <linux/futex.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -14,9 +12,9 @@ void Signal::sleep_during(uint32_t epoch) {
   ::syscall(SYS_futex, &epoch_, FUTEX_WAIT_PRIVATE, epoch, nullptr);
 }
 
-void Signal::wake_all() {
+void Signal::wake(int threads) {
   ++epoch_;
-  ::syscall(SYS_futex, &epoch_, FUTEX_WAKE_PRIVATE, INT_MAX);
+  ::syscall(SYS_futex, &epoch_, FUTEX_WAKE_PRIVATE, threads);
 }
 
 }  // namespace kelbrant::rivize

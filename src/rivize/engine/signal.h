@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <climits>
 #include <cstdint>
 
 namespace kelbrant::rivize {
@@ -15,10 +16,10 @@ class Signal {
   template <typename Condition>
   void await(Condition condition) {
     while (!condition()) {
-      ++sleepers_;
+      // In this order: whoever clears the flag goes on to end the epoch.
       const uint32_t epoch = epoch_;
+      has_sleepers_ = true;
       if (!condition()) sleep_during(epoch);
-      --sleepers_;
     }
   }
 
@@ -34,7 +35,12 @@ class Signal {
 
   // To be called after every change that may fulfil a condition.
   void raise() {
-    if (sleepers_ != 0) wake_all();
+    if (has_sleepers_ && has_sleepers_.exchange(false)) wake(INT_MAX);
+  }
+
+  // The same where one thread is enough, and it will see to the others.
+  void raise_for_one() {
+    if (has_sleepers_) wake(1);
   }
 
  private:
@@ -49,10 +55,10 @@ class Signal {
   }
 
   void sleep_during(uint32_t epoch);
-  void wake_all();
+  void wake(int threads);
 
   std::atomic<uint32_t> epoch_ = 0;
-  std::atomic<uint32_t> sleepers_ = 0;
+  std::atomic<bool> has_sleepers_ = false;
 };
 
 }  // namespace kelbrant::rivize

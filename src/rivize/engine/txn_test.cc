@@ -62,6 +62,23 @@ TEST_F(TxnTest, SeesItsOwnWritesAndNobodyElseDoesUntilItCommits) {
   EXPECT_EQ(rows_of(txn.new_iterator(a)), (Rows{{"doomed", "old"}}));
 }
 
+TEST_F(TxnTest, ThousandsOfWritesAreFoundAndScannedAsTheyAreMade) {
+  Txn txn = db->begin();
+  for (int number = 0; number < 6000; ++number) {
+    ColumnFamily& family = db[number % 2 == 0 ? "a" : "b"];
+    const Bytes key = std::to_string(number / 2 % 2000);
+    const Bytes before = number < 4000 ? Bytes(kAbsent) : std::to_string(number - 4000);
+    ASSERT_EQ(value_of(txn, family, key), before);
+    ASSERT_OK(txn.put(family, key, std::to_string(number)));
+    ASSERT_EQ(rows_of(txn.new_iterator_bounded(family, Bound::included(key), Bound::included(key))),
+              (Rows{{key, std::to_string(number)}}));
+  }
+  const Rows written = rows_of(txn.new_iterator(a));
+  ASSERT_OK(txn.commit());
+  EXPECT_EQ(written.size(), 2000u);
+  EXPECT_EQ(db.rows("a"), written);
+}
+
 TEST_F(TxnTest, ADroppedTransactionLeavesNothingToTheNext) {
   ASSERT_OK(db->begin().put(a, "dropped", "v"));
   ASSERT_OK(db.put("a", "kept", "v"));

@@ -41,6 +41,13 @@ class KeyIndex {
     }
   }
 
+  void prefetch(uint64_t hash) const {
+    const Slots* const slots = slots_.load(std::memory_order_acquire);
+    if (slots == nullptr) return;
+    __builtin_prefetch(&slots->tags[tag_of(hash) & slots->mask]);
+    __builtin_prefetch(&slots->nodes[tag_of(hash) & slots->mask]);
+  }
+
   // The node's key is not there yet.
   void add(uint64_t hash, KeyNode* node);
 

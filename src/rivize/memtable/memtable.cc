@@ -1,6 +1,8 @@
 #include "rivize/memtable/memtable.h"
 
 #include <new>
+#include <span>
+#include <utility>
 
 namespace kelbrant::rivize {
 
@@ -27,6 +29,18 @@ struct Version {
 
 namespace {
 
+// How many keys a flush looks ahead.
+constexpr int kScoutLead = 8;
+
+// Returns the next node.
+const KeyNode* prefetch_around(const KeyNode* node) {
+  if (node == nullptr) return nullptr;
+  const char* const version = reinterpret_cast<const char*>(node->newest());
+  for (const size_t offset : {0, 64, 128}) __builtin_prefetch(version + offset);
+  __builtin_prefetch(node->next());
+  return node->next();
+}
+
 const Version* version_at(const KeyNode& node, uint64_t seq) {
   const Version* version = node.newest();
   while (version != nullptr && version->seq > seq) version = version->older;
@@ -38,7 +52,7 @@ const Version* version_at(const KeyNode& node, uint64_t seq) {
 Memtable::Memtable(Comparator comparator)
     : comparator_(comparator), index_(comparator), keys_(comparator) {}
 
-void Memtable::put(const RecordRef& record, uint64_t hash) {
+void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path* path) {
   KeyNode* const node = index_.find({record.key, hash});
   const Version* older = node == nullptr ? nullptr : node->newest();
   if (older != nullptr && older->seq > record.seq) return;
@@ -60,7 +74,7 @@ void Memtable::put(const RecordRef& record, uint64_t hash) {
   if (node != nullptr) {
     node->set_newest(version);
   } else {
-    index_.add(hash, keys_.insert(record.key, version));
+    index_.add(hash, keys_.insert(record.key, version, path));
   }
   if (record.seq > max_seq()) max_seq_.store(record.seq, std::memory_order_relaxed);
 }
@@ -74,13 +88,42 @@ std::optional<RecordRef> Memtable::get(const LookupKey& key, uint64_t seq) const
 
 Result<> Memtable::for_each(uint64_t oldest_snapshot,
                             FunctionRef<Result<>(const RecordRef&)> visit) const {
+  const KeyNode* scout = keys_.first();
+  for (int lead = 0; lead < kScoutLead; ++lead) scout = prefetch_around(scout);
   for (const KeyNode* node = keys_.first(); node != nullptr; node = node->next()) {
+    scout = prefetch_around(scout);
     for (const Version* version = node->newest(); version != nullptr; version = version->older) {
       TRY(visit(version->record(*node)));
       if (version->seq <= oldest_snapshot) break;
     }
   }
   return {};
+}
+
+void PutBatch::finish() {
+  if (size_ > 1) search_side_by_side();
+  for (const Put& put : std::span(puts_).first(std::exchange(size_, 0))) {
+    put.memtable->put(put.record, put.hash, put.path);
+  }
+}
+
+void PutBatch::search_side_by_side() {
+  std::array<SkipList::Search*, kCapacity> running;
+  size_t count = 0;
+  for (Put& put : std::span(puts_).first(size_)) {
+    const Memtable& memtable = *put.memtable;
+    if (memtable.index_.find({put.record.key, put.hash}) != nullptr) continue;
+    if (memtable.keys_.follows_last_insert(put.record.key)) continue;
+    SkipList::Search& search = searches_[count];
+    search.start(memtable.keys_, put.record.key);
+    put.path = &search.path();
+    running[count++] = &search;
+  }
+  while (count > 0) {
+    for (size_t at = 0; at < count; ++at) {
+      if (!running[at]->step()) running[at] = running[--count];
+    }
+  }
 }
 
 void MemtableCursor::seek(ByteView key, uint64_t seq) {

@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <optional>
@@ -28,7 +29,7 @@ class Memtable {
 
   // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
   // dropped: only replay brings those, and then nobody reads at an old sequence.
-  void put(const RecordRef& record, uint64_t hash);
+  void put(const RecordRef& record, uint64_t hash) { put(record, hash, nullptr); }
 
   // The key's newest version at or below the sequence.
   std::optional<RecordRef> get(const LookupKey& key, uint64_t seq) const;
@@ -41,12 +42,46 @@ class Memtable {
 
  private:
   friend class MemtableCursor;
+  friend class PutBatch;
+
+  void put(const RecordRef& record, uint64_t hash, const SkipList::Path* path);
 
   const Comparator comparator_;
   KeyIndex index_;
   SkipList keys_;
   Arena versions_;  // apart from the keys, so that a search stays within less memory
   std::atomic<uint64_t> max_seq_ = 0;
+};
+
+// Puts into any number of memtables, in the order given but some at a time. A put spends nearly all
+// its time waiting for one cache line after another, and several can wait side by side.
+class PutBatch {
+ public:
+  // The record's bytes stay in place until `finish`.
+  void add(Memtable& memtable, const RecordRef& record, uint64_t hash) {
+    memtable.index_.prefetch(hash);
+    puts_[size_++] = {&memtable, record, hash};
+    if (size_ == kCapacity) finish();
+  }
+
+  // Does the puts that are still waiting.
+  void finish();
+
+ private:
+  static constexpr size_t kCapacity = 16;
+
+  struct Put {
+    Memtable* memtable;
+    RecordRef record;
+    uint64_t hash;
+    const SkipList::Path* path = nullptr;
+  };
+
+  void search_side_by_side();
+
+  size_t size_ = 0;
+  std::array<Put, kCapacity> puts_;
+  std::array<SkipList::Search, kCapacity> searches_;
 };
 
 // Shows of each key only the version that a reader at one sequence sees, tombstones included. It

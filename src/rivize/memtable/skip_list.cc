@@ -4,6 +4,7 @@
 #include <bit>
 #include <memory>
 #include <new>
+#include <utility>
 
 namespace kelbrant::rivize {
 
@@ -12,16 +13,19 @@ SkipList::SkipList(Comparator comparator)
   last_insert_.fill(head_);
 }
 
-KeyNode* SkipList::insert(ByteView key, const Version* version) {
-  if (!follows_last_insert(key)) search(key, last_insert_);
+KeyNode* SkipList::insert(ByteView key, const Version* version, const Path* path) {
+  if (!follows_last_insert(key)) last_insert_ = path != nullptr ? *path : search(key).path();
   const int height = random_height();
   KeyNode* const node = new_node(key, version, height);
   // From the bottom up: a search that meets the node on some level goes on from it on those below.
   for (int level = 0; level < height; ++level) {
-    KeyNode*& before = last_insert_[level];
-    node->link(level).store(before->next(level), std::memory_order_relaxed);
+    KeyNode* before = std::exchange(last_insert_[level], node);
+    KeyNode* after = before->next(level);
+    while (after != nullptr && comparator_.less(after->key(), key)) {
+      before = std::exchange(after, after->next(level));
+    }
+    node->link(level).store(after, std::memory_order_relaxed);
     before->link(level).store(node, std::memory_order_release);
-    before = node;
   }
   if (height > height_.load(std::memory_order_relaxed)) {
     height_.store(height, std::memory_order_relaxed);
@@ -29,7 +33,6 @@ KeyNode* SkipList::insert(ByteView key, const Version* version) {
   return node;
 }
 
-// Keys that arrive in order, as those of a log or of one entity's rows do, need no search.
 bool SkipList::follows_last_insert(ByteView key) const {
   const KeyNode* const before = last_insert_[0];
   if (before != head_ && !comparator_.less(before->key(), key)) return false;
@@ -45,34 +48,17 @@ const KeyNode* SkipList::last() const {
   return node == head_ ? nullptr : node;
 }
 
-const KeyNode* SkipList::first_from(ByteView key) const {
-  Path path;
-  return search(key, path);
-}
-
 const KeyNode* SkipList::last_before(ByteView key) const {
-  Path path;
-  search(key, path);
-  return path[0] == head_ ? nullptr : path[0];
+  const KeyNode* const node = search(key).path()[0];
+  return node == head_ ? nullptr : node;
 }
 
-KeyNode* SkipList::search(ByteView key, Path& path) const {
-  KeyNode* node = head_;
-  KeyNode* limit = nullptr;  // known not to be before the key
-  for (int level = height_.load(std::memory_order_relaxed) - 1; level >= 0; --level) {
-    while (true) {
-      KeyNode* const next = node->next(level);
-      // Where the search goes if `next` is too far; the two cache misses then overlap.
-      if (level > 0) __builtin_prefetch(node->next(level - 1));
-      if (next == limit || !comparator_.less(next->key(), key)) {
-        limit = next;
-        break;
-      }
-      node = next;
-    }
-    path[level] = node;
+SkipList::Search SkipList::search(ByteView key) const {
+  Search search;
+  search.start(*this, key);
+  while (search.step()) {
   }
-  return limit;
+  return search;
 }
 
 KeyNode* SkipList::new_node(ByteView key, const Version* version, int height) {

@@ -42,28 +42,52 @@ class KeyNode {
 };
 
 class SkipList {
+  static constexpr int kMaxHeight = 12;
+
  public:
+  // For each level a node before some key: the last one, but for those inserted since.
+  using Path = std::array<KeyNode*, kMaxHeight>;
+
+  // A search that goes one node at a time, and asks for the next one's memory before it pauses.
+  class Search {
+   public:
+    void start(const SkipList& list, ByteView key);
+
+    // False once it has arrived.
+    bool step();
+
+    const Path& path() const { return path_; }
+    // The first node at or after the key, or null.
+    const KeyNode* found() const { return limit_; }
+
+   private:
+    Comparator comparator_;
+    ByteView key_;
+    int level_;
+    KeyNode* node_;   // before the key
+    KeyNode* next_;   // the one after `node_` on this level
+    KeyNode* limit_;  // known not to be before the key
+    Path path_;
+  };
+
   explicit SkipList(Comparator comparator);
 
-  // The key is not in the list yet.
-  KeyNode* insert(ByteView key, const Version* version);
+  // The key is not in the list yet. The path of an earlier search for it, if any, saves another.
+  KeyNode* insert(ByteView key, const Version* version, const Path* path);
+
+  // For the writer. Keys that arrive in order, as those of a log do, need no search.
+  bool follows_last_insert(ByteView key) const;
 
   // These return null if there is no such node.
   const KeyNode* first() const { return head_->next(); }
   const KeyNode* last() const;
-  const KeyNode* first_from(ByteView key) const;
+  const KeyNode* first_from(ByteView key) const { return search(key).found(); }
   const KeyNode* last_before(ByteView key) const;
 
  private:
-  static constexpr int kMaxHeight = 12;
-  using Path = std::array<KeyNode*, kMaxHeight>;
-
+  Search search(ByteView key) const;
   KeyNode* new_node(ByteView key, const Version* version, int height);
   int random_height();
-  bool follows_last_insert(ByteView key) const;
-
-  // Fills `path` with each level's last node before the key, and returns the first one from it on.
-  KeyNode* search(ByteView key, Path& path) const;
 
   const Comparator comparator_;
   Arena arena_;
@@ -71,7 +95,33 @@ class SkipList {
   std::atomic<int> height_ = 1;
 
   Random random_{0};
-  Path last_insert_;  // the path to just behind the node inserted last
+  Path last_insert_;  // leads to just behind the node inserted last
 };
+
+inline void SkipList::Search::start(const SkipList& list, ByteView key) {
+  comparator_ = list.comparator_;
+  key_ = key;
+  level_ = list.height_.load(std::memory_order_relaxed) - 1;
+  node_ = list.head_;
+  next_ = node_->next(level_);
+  limit_ = nullptr;
+  path_.fill(node_);
+}
+
+inline bool SkipList::Search::step() {
+  // Which way it goes is a toss of a coin, so it is computed and not branched on.
+  const bool onward = next_ != nullptr && comparator_.less(next_->key(), key_);
+  KeyNode* const choices[] = {node_, next_, limit_};
+  path_[level_] = node_ = choices[onward];
+  limit_ = choices[1 + onward];
+  level_ -= !onward;
+  if (level_ < 0) return false;
+  next_ = node_->next(level_);
+  if (next_ != nullptr) {
+    __builtin_prefetch(&next_->link(0));
+    __builtin_prefetch(next_ + 2);  // the key's second word
+  }
+  return true;
+}
 
 }  // namespace kelbrant::rivize

@@ -97,8 +97,6 @@ Result<> visit_lanes(
       visit(*first, std::move(*checkpoint), length);
     }
 
-    // A seek would clear the error of a cursor that has failed.
-    if (!rows.valid()) break;
     const std::optional<Key> next_lane = storage::prefix_end(lane);
     if (!next_lane) break;
     rows.seek(*next_lane);

@@ -1,0 +1,185 @@
+// A read that meets a damaged table fails. None of them answers with the rows it got before.
+
+#include <functional>
+
+#include <fmt/core.h>
+
+#include "graph/adjacency.h"
+#include "graph/inspect/counts.h"
+#include "graph/inspect/posting_lists.h"
+#include "graph/learning/access.h"
+#include "graph/learning/transitions.h"
+#include "graph/records.h"
+#include "graph/rows.h"
+#include "graph/testing/shard_fixture.h"
+#include "graph/tree.h"
+#include "graph/work/checkpoints.h"
+#include "graph/work/dream_jobs.h"
+#include "graph/work/outbox.h"
+#include "graph/work/pending.h"
+#include "graph/work/sessions.h"
+
+namespace kelbrant::graph {
+namespace {
+
+class Damage : public ShardTest {
+ protected:
+  static constexpr uint64_t kRows = 1000;
+
+  // The family's only table, while the store is closed.
+  std::unique_ptr<File> table_of(Cf family) {
+    const std::string dir = fmt::format("{}/cf-{}", store.path(), family_name(family));
+    std::vector<std::string> names = must(disk.list(dir));
+    std::erase_if(names, [](const std::string& name) { return !name.ends_with(".klog"); });
+    INVARIANT(names.size() == 1, "the family has one table");
+    return must(disk.open(dir + '/' + names[0], OpenMode::kUpdate));
+  }
+
+  // The middle of each of its data blocks, which end where the filter begins.
+  std::vector<uint64_t> data_blocks(Cf family) {
+    constexpr uint64_t kFilterOffsetFromEnd = 48;
+    constexpr uint64_t kFrameSize = 13;
+    store.close();
+    const auto table = table_of(family);
+    Bytes bytes(must(table->size()), 0);
+    must(table->read_exact_at(0, bytes));
+    std::vector<uint64_t> middles;
+    const auto end = load_le<uint64_t>(&bytes[bytes.size() - kFilterOffsetFromEnd]);
+    for (uint64_t at = 0; at < end;) {
+      const auto size = load_le<uint32_t>(&bytes[at + 1]);
+      middles.push_back(at + kFrameSize + size / 2);
+      at += kFrameSize + size;
+    }
+    return middles;
+  }
+
+  // A second flip mends the table.
+  void flip_and_reopen(Cf family, uint64_t offset) {
+    store.close();
+    const auto table = table_of(family);
+    char byte;
+    must(table->read_exact_at(offset, {&byte, 1}));
+    byte ^= 1;
+    must(table->write_at(offset, {&byte, 1}));
+    store.reopen();
+  }
+
+  // Rows for every scan, of several blocks in each family.
+  void fill_families() const {
+    rivize::Txn txn = store->begin();
+    const auto put = [&](Cf family, const Key& key, ByteView value = {}) {
+      must(txn.put((*store)[family], key, value));
+    };
+    for (uint64_t i = 0; i < kRows; ++i) {
+      const Uuid16 uuid = numbered_uuid(i);
+      must(put_edge_rows(txn, *store, kShard, edge_record(uuid, {hub, 1, hub})));
+      for (const Cf family :
+           {Cf::kGNode, Cf::kEnrichment, Cf::kDreamJobs, Cf::kStats, Cf::kTrigSubs}) {
+        put(family, keys::uuid_key(kShard, uuid));
+      }
+      for (const Cf family : {Cf::kOrdTree, Cf::kPTrans, Cf::kPTransM}) {
+        put(family, keys::pair_key(kShard, hub, uuid), "\1\1\1\1");
+      }
+      put(Cf::kXLabel, keys::label_key(kShard, 1, uuid));
+      put(Cf::kVVec, keys::vec_key(kShard, 0, uuid));
+      put(Cf::kTPost, keys::post_key(kShard, 0, "cat", uuid), "\1");
+      put(Cf::kSOutbox, keys::outbox_key(kShard, i));
+      put(Cf::kSessionBuffer, keys::session_msg_key(kShard, hub, i));
+      must(maintain_pending_in_txn(txn, *store, kShard, uuid,
+                                   {.session_uuid = numbered_uuid(i / 10).to_bytes()}));
+    }
+    must(txn.commit());
+  }
+
+  const Uuid16 hub = filled_uuid(0x55);
+};
+
+TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
+  constexpr uint64_t kEdges = 150;
+  for (uint64_t i = 0; i < kEdges; ++i) {
+    put_edge(edge_record(numbered_uuid(i), {hub, 1, numbered_uuid(i)}));
+  }
+  const std::vector<uint64_t> blocks = data_blocks(Cf::kGEdgeIncidence);
+  size_t failures = 0;
+  for (const uint64_t offset : blocks) {
+    flip_and_reopen(Cf::kGEdgeIncidence, offset);
+    if (const auto neighbors = in_txn(expand_out, hub, std::nullopt)) {
+      EXPECT_EQ(neighbors->size(), kEdges) << offset;
+    } else {
+      EXPECT_EQ(neighbors.error().engine_kind(), rivize::VeskError::Kind::kCorruption);
+      ++failures;
+    }
+    flip_and_reopen(Cf::kGEdgeIncidence, offset);
+  }
+  // Only the blocks with nothing but summaries and the targets' endpoint rows go unread.
+  EXPECT_GT(failures, blocks.size() / 2);
+}
+
+TEST_F(Damage, EveryScanReportsTheEnginesError) {
+  fill_families();
+  const auto rows = [&](Cf family, auto scan) {
+    rivize::Txn txn = store->begin();
+    return scan(txn, (*store)[family], keys::shard_prefix(kShard));
+  };
+  const auto page_through = [](rivize::Txn& txn, rivize::ColumnFamily& family,
+                               ByteView prefix) -> Result<> {
+    for (PrefixPager pager(prefix);;) {
+      if (!TRY(pager.next_chunk(txn, family, 64))) return {};
+    }
+  };
+  const auto own_txn = [&](auto read, const auto&... arguments) {
+    return read(*store, kShard, arguments...);
+  };
+
+  struct Case {
+    Cf family;
+    std::function<std::string()> error_of_read;
+    std::string_view expected = "corruption: ";
+  };
+#define READ(call) [&] { return error_text(call); }
+  constexpr std::string_view kIndexFault = "malformed data: enrich_pending scan faulted";
+  const Case cases[] = {
+      {Cf::kGNode, READ(rows(Cf::kGNode, collect_prefix))},
+      {Cf::kGNode, READ(rows(Cf::kGNode, page_through))},
+      {Cf::kGNode, READ(own_txn(list_group_element_counts))},
+      {Cf::kGEdge, READ(own_txn(count_group_edges, "g"))},
+      {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt))},
+      {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt))},
+      {Cf::kGIn, READ(in_txn(expand_in, hub, 1))},
+      {Cf::kXLabel, READ(in_txn(scan_label, 1))},
+      {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
+      {Cf::kOrdTree, READ(in_txn(next_tree_ordinal, hub))},
+      {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt))},
+      {Cf::kSessionBuffer, READ(own_txn(scan_session, hub))},
+      {Cf::kSessionBuffer, READ(in_txn(next_session_seq, hub))},
+      {Cf::kEnrichment, READ(own_txn(scan_enrichment))},
+      {Cf::kEnrichment, READ(in_txn(scan_enrichment_checkpoint_headers, "", std::nullopt, kRows))},
+      {Cf::kEnrichment, READ(own_txn(pending_frontier, ""))},
+      {Cf::kEnrichment, READ(own_txn(rebuild_pending)), "malformed data: enrichment scan faulted"},
+      {Cf::kEnrichPending, READ(own_txn(pending_frontier, "")), kIndexFault},
+      {Cf::kEnrichPending, READ(own_txn(pending_backlog, "", 64)), kIndexFault},
+      {Cf::kEnrichPending, READ(own_txn(rebuild_pending)), kIndexFault},
+      {Cf::kDreamJobs, READ(own_txn(scan_dream_jobs))},
+      {Cf::kPTrans, READ(own_txn(build_p_trans_materialization_batch))},
+      {Cf::kPTransM, READ(in_txn(p_trans_m_targets, hub))},
+      {Cf::kStats, READ(own_txn(scan_last_access))},
+      {Cf::kStats, READ(own_txn(top_access, 20))},
+      {Cf::kTrigSubs, READ(own_txn(count_subscriptions))},
+      {Cf::kTrigSubs, READ(own_txn(wipe_group_counts, "g"))},
+      {Cf::kVVec, READ(own_txn(wipe_data_counts, pb::WipeCategory::kVectors, "g"))},
+      {Cf::kTPost, READ(own_txn(inspect_postings, "cat", "", Tokenizer()))},
+  };
+#undef READ
+
+  for (const Case& read : cases) {
+    SCOPED_TRACE(testing::Message() << family_name(read.family) << ", case " << &read - cases);
+    const std::vector<uint64_t> blocks = data_blocks(read.family);
+    ASSERT_GT(blocks.size(), 1);
+    flip_and_reopen(read.family, blocks.back());
+    EXPECT_THAT(read.error_of_read(), testing::StartsWith(std::string(read.expected)));
+    flip_and_reopen(read.family, blocks.back());
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,0 +1,139 @@
+#include "graph/records.h"
+
+#include "graph/acl.h"
+#include "graph/read_mode.h"
+#include "graph/rows.h"
+#include "graph/testing/shard_fixture.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using testing::ElementsAre;
+using Records = ShardTest;
+
+TEST_F(Records, AreFoundByUuidInTheirOwnFamily) {
+  const Uuid16 node = filled_uuid(1), edge = filled_uuid(2);
+  put_node(node, {.name = "Ada"});
+  put_edge(edge_record(edge, {node, 1, node}));
+  EXPECT_EQ(must(in_txn(get_node, node)).value().name, "Ada");
+  EXPECT_EQ(must(in_txn(get_edge, edge)), edge_record(edge, {node, 1, node}));
+  EXPECT_EQ(must(in_txn(get_node, edge)), std::nullopt);
+  EXPECT_EQ(must(in_txn(get_edge, node)), std::nullopt);
+
+  store.put(Cf::kGNode, keys::node_key(kShard, node), kUndecodable);
+  EXPECT_EQ(error_kind(in_txn(get_node, node)), GraphError::Kind::kDecode);
+}
+
+TEST_F(Records, ALabelListsOnlyItsOwnNodes) {
+  store.put(Cf::kXLabel, keys::label_key(kShard, 255, filled_uuid(0xff)));
+  store.put(Cf::kXLabel, keys::label_key(kShard, 255, filled_uuid(1)));
+  store.put(Cf::kXLabel, keys::label_key(kShard, 256, filled_uuid(0)));
+  store.put(Cf::kXLabel, keys::label_key(kShard + 1, 255, filled_uuid(2)));
+  EXPECT_THAT(must(in_txn(scan_label, 255)), ElementsAre(filled_uuid(1), filled_uuid(0xff)));
+
+  store.put(Cf::kXLabel, keys::label_prefix(kShard, 255));
+  EXPECT_EQ(error_text(in_txn(scan_label, 255)), "malformed data: key shorter than a uuid");
+}
+
+TEST_F(Records, AUniqueNameBelongsToItsNodeWhileThatExists) {
+  const Uuid16 ada = filled_uuid(1);
+  const Key entry = keys::unique_entity_key(kShard, "g", "ada");
+  put_node(ada);
+  store.put(Cf::kXRange, entry, ada.view());
+  EXPECT_EQ(must(get_unique_entity(*store, kShard, "g", "ada")), ada);
+  EXPECT_EQ(must(get_unique_entity(*store, kShard, "ga", "da")), std::nullopt);
+
+  store.remove(Cf::kGNode, keys::node_key(kShard, ada));
+  EXPECT_EQ(must(get_unique_entity(*store, kShard, "g", "ada")), std::nullopt);
+
+  store.put(Cf::kXRange, entry, ada.view().substr(1));
+  EXPECT_EQ(error_text(get_unique_entity(*store, kShard, "g", "ada")),
+            "malformed data: uniqueness-index value is not 16 bytes");
+}
+
+class Rows : public ShardTest {
+ protected:
+  Rows() {
+    for (const char* key : {"a", "b1", "b3", "b5", "c"}) store.put(Cf::kMState, key, key);
+  }
+
+  static std::vector<Row> rows(std::initializer_list<const char*> keys) {
+    std::vector<Row> list;
+    for (const char* key : keys) list.push_back({key, key});
+    return list;
+  }
+
+  rivize::ColumnFamily& family = (*store)[Cf::kMState];
+};
+
+TEST_F(Rows, AChunkStaysUnderItsPrefix) {
+  const struct {
+    std::optional<ByteView> after;
+    uint64_t limit;
+    std::vector<Row> expected;
+  } cases[] = {
+      {std::nullopt, 2, rows({"b1", "b3"})},
+      {std::nullopt, 0, {}},
+      {"b1", 9, rows({"b3", "b5"})},
+      {"b2", 1, rows({"b3"})},
+      {"b5", 9, {}},
+      {"bz", 9, {}},
+      {"", 9, rows({"b1", "b3", "b5"})},
+      {"z", 9, {}},
+  };
+  rivize::Txn txn = store->begin();
+  for (const auto& [after, limit, expected] : cases) {
+    EXPECT_EQ(must(scan_prefix_chunk(txn, family, "b", after, limit)), expected)
+        << after.value_or("(start)");
+  }
+  EXPECT_EQ(must(collect_prefix(txn, family, "b")), rows({"b1", "b3", "b5"}));
+  EXPECT_EQ(must(get_optional(txn, family, "b1")), "b1");
+  EXPECT_EQ(must(get_optional(txn, family, "b")), std::nullopt);
+}
+
+TEST_F(Rows, APagerThatHasEndedStaysEnded) {
+  PrefixPager pager("b");
+  const auto next = [&] {
+    rivize::Txn txn = store->begin();
+    return must(pager.next_chunk(txn, family, 2));
+  };
+  EXPECT_EQ(next(), rows({"b1", "b3"}));
+  EXPECT_EQ(next(), rows({"b5"}));
+  EXPECT_EQ(next(), std::nullopt);
+  store.put(Cf::kMState, "b7");
+  EXPECT_EQ(next(), std::nullopt);
+}
+
+TEST(ReadMode, APolicyBoundsValidTimeButNotTransactionTime) {
+  using enum ReadMode::Kind;
+  constexpr int64_t kNow = 1000;
+  const struct {
+    std::optional<int64_t> as_of, as_of_max, tx_at;
+    ReadMode expected;
+  } cases[] = {
+      {{}, {}, {}, {kCurrent, kNow}}, {{}, kNow, {}, {kCurrent, kNow}},
+      {{}, 990, {}, {kAsOf, 990}},    {100, 50, {}, {kAsOf, 50}},
+      {50, 100, {}, {kAsOf, 50}},     {2000, {}, {}, {kAsOf, 2000}},
+      {10, 50, 70, {kTxAt, 70}},
+  };
+  for (const auto& [as_of, as_of_max, tx_at, expected] : cases) {
+    EXPECT_EQ(ReadMode::resolve(as_of, as_of_max, tx_at, kNow), expected);
+  }
+}
+
+TEST(Acl, AListAdmitsExactlyItsTags) {
+  const std::vector<AclTag> allowed = {{AclTag::Kind::kPackScope, 2}, {AclTag::Kind::kGroup, 1}};
+  const std::pair<const char*, bool> cases[] = {
+      {"00 0000000000000001", true},  {"02 0000000000000002", true},
+      {"01 0000000000000001", false}, {"03 0000000000000001", false},
+      {"00 00000000000001", false},   {"00 0000000000000001 00", false},
+  };
+  for (const auto& [stored, admitted] : cases) {
+    EXPECT_EQ(acl_admits_tag(allowed, hex_bytes(stored)), admitted) << stored;
+    EXPECT_TRUE(acl_admits_tag(std::nullopt, hex_bytes(stored))) << stored;
+    EXPECT_FALSE(acl_admits_tag(std::span<const AclTag>(), hex_bytes(stored))) << stored;
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,0 +1,201 @@
+#include "graph/work/pending.h"
+
+#include <atomic>
+#include <set>
+
+#include <fmt/core.h>
+
+#include "base/random.h"
+#include "base/thread.h"
+#include "graph/rows.h"
+#include "graph/testing/shard_fixture.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using pb::EnrichState;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// The `seq`th episode of a session.
+struct Episode {
+  uint8_t session = 0;
+  uint64_t seq = 0;
+  std::string group_id = "g";
+
+  Uuid16 uuid() const { return numbered_uuid(seq << 8 | session); }
+  Key index_key(uint32_t shard) const {
+    return keys::enrich_pending_key(shard, group_id, filled_uuid(session).view(), seq, uuid());
+  }
+};
+
+class Pending : public ShardTest {
+ protected:
+  // As the state machine does.
+  Result<> write(const Episode& episode, EnrichState state = {}, pb::EnrichMode mode = {}) const {
+    const pb::EnrichCheckpoint checkpoint{.state = state,
+                                          .session_uuid = filled_uuid(episode.session).to_bytes(),
+                                          .seq = episode.seq,
+                                          .group_id = episode.group_id,
+                                          .enrich_mode = mode};
+    rivize::Txn txn = store->begin();
+    TRY(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode.uuid()),
+                wire::encode(checkpoint)));
+    TRY(maintain_pending_in_txn(txn, *store, kShard, episode.uuid(), checkpoint));
+    return txn.commit();
+  }
+
+  void remove_checkpoint(const Episode& episode) const {
+    store.remove(Cf::kEnrichment, keys::enrichment_key(kShard, episode.uuid()));
+  }
+
+  // "group/session/seq" of each lane's first episode.
+  std::vector<std::string> frontier(std::string_view group_prefix = {}) const {
+    std::vector<std::string> firsts;
+    for (const PendingFrontier& first : must(pending_frontier(*store, kShard, group_prefix))) {
+      const auto session = static_cast<uint8_t>(first.session_uuid.at(0));
+      EXPECT_EQ(first.episode, (Episode{session, first.seq}.uuid()));
+      EXPECT_EQ(first.checkpoint.group_id, first.group_id);
+      firsts.push_back(fmt::format("{}/{}/{}", first.group_id, session, first.seq));
+    }
+    return firsts;
+  }
+
+  std::vector<uint64_t> backlog(uint64_t cap, std::string_view group_prefix = {}) const {
+    std::vector<uint64_t> lengths;
+    for (const PendingBacklog& lane : must(pending_backlog(*store, kShard, group_prefix, cap))) {
+      lengths.push_back(lane.pending);
+    }
+    return lengths;
+  }
+
+  std::set<Bytes> index() const {
+    rivize::Txn txn = store->begin();
+    std::set<Bytes> found;
+    for (Row& row : must(collect_prefix(txn, (*store)[Cf::kEnrichPending], ""))) {
+      found.insert(std::move(row.key));
+    }
+    return found;
+  }
+};
+
+TEST_F(Pending, TheFrontierFollowsTheCheckpoints) {
+  for (const uint64_t seq : {256, 3, 4}) ASSERT_OK(write({1, seq}));
+  ASSERT_OK(write({0xff, 0}));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/3", "g/255/0"));
+  ASSERT_OK(write({1, 3}, EnrichState::kEnriched));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/4", "g/255/0"));
+  ASSERT_OK(write({1, 4}, EnrichState::kFailed));
+  ASSERT_OK(write({0xff, 0}, EnrichState::kEnriched));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/256"));
+  ASSERT_OK(write({1, 4}));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/4"));
+}
+
+TEST_F(Pending, NeitherADisabledEpisodeNorARowWithoutCheckpointHoldsUpItsSession) {
+  ASSERT_OK(write({1, 0}, {}, pb::EnrichMode::kDisabled));
+  for (const Episode& episode : {Episode{1, 1}, {1, 2}, {2, 0}}) ASSERT_OK(write(episode));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/1", "g/2/0"));
+  EXPECT_THAT(backlog(9), ElementsAre(2, 1));
+
+  remove_checkpoint({1, 1});
+  EXPECT_THAT(frontier(), ElementsAre("g/1/2", "g/2/0"));
+  EXPECT_THAT(backlog(9), ElementsAre(1, 1));
+
+  remove_checkpoint({1, 2});
+  EXPECT_THAT(frontier(), ElementsAre("g/2/0"));
+}
+
+TEST_F(Pending, ABacklogIsCountedUpToItsCap) {
+  for (uint64_t seq = 0; seq < 100; ++seq) ASSERT_OK(write({1, seq}));
+  for (uint64_t seq = 0; seq < 3; ++seq) ASSERT_OK(write({2, seq}));
+  ASSERT_OK(write({3, 0}));
+  EXPECT_THAT(backlog(0), ElementsAre(1, 1, 1));
+  EXPECT_THAT(backlog(64), ElementsAre(64, 3, 1));
+  EXPECT_THAT(backlog(101), ElementsAre(100, 3, 1));
+  EXPECT_EQ(must(pending_backlog(*store, kShard, "", 2)).at(1),
+            (PendingBacklog{"g", filled_uuid(2).to_bytes(), 2}));
+}
+
+TEST_F(Pending, APrefixSelectsGroups) {
+  for (const Episode& episode : {Episode{1, 0, "tea"}, {2, 0, "team"}, {3, 0, "team-b"}}) {
+    ASSERT_OK(write(episode));
+  }
+  EXPECT_THAT(frontier("team"), testing::UnorderedElementsAre("team/2/0", "team-b/3/0"));
+  EXPECT_THAT(backlog(9, "team"), ElementsAre(1, 1));
+  EXPECT_THAT(frontier("x"), IsEmpty());
+}
+
+TEST_F(Pending, AKeyOfAnotherShapeFailsBothReaders) {
+  store.put(Cf::kEnrichPending, Episode().index_key(kShard).view().substr(0, 51));
+  constexpr std::string_view kError = "malformed data: enrich_pending key shape";
+  EXPECT_EQ(error_text(pending_frontier(*store, kShard)), kError);
+  EXPECT_EQ(error_text(pending_backlog(*store, kShard, "", 1)), kError);
+}
+
+TEST_F(Pending, ARebuildMendsTheIndexOfItsOwnShardOrChangesNothing) {
+  for (const uint64_t seq : {1, 3, 5}) ASSERT_OK(write({1, seq}));
+  ASSERT_OK(write({1, 0}, EnrichState::kEnriched));
+  ASSERT_OK(write({1, 2}, {}, pb::EnrichMode::kDisabled));
+  store.put(Cf::kEnrichPending, Episode().index_key(kShard + 1));
+  const std::set<Bytes> sound = index();
+
+  for (const uint64_t seq : {0, 2, 6})
+    store.put(Cf::kEnrichPending, Episode{1, seq}.index_key(kShard));
+  for (const uint64_t seq : {1, 5})
+    store.remove(Cf::kEnrichPending, Episode{1, seq}.index_key(kShard));
+  store.put(Cf::kEnrichPending, keys::shard_prefix(kShard));
+  const std::set<Bytes> wrong = index();
+
+  store.put(Cf::kEnrichment, keys::enrichment_key(kShard, filled_uuid(0xff)), kUndecodable);
+  EXPECT_EQ(error_kind(rebuild_pending(*store, kShard)), GraphError::Kind::kDecode);
+  EXPECT_EQ(index(), wrong);
+
+  store.remove(Cf::kEnrichment, keys::enrichment_key(kShard, filled_uuid(0xff)));
+  EXPECT_EQ(must(rebuild_pending(*store, kShard)), 3);
+  EXPECT_EQ(index(), sound);
+}
+
+TEST_F(Pending, RebuildsNeverMakeTheApplyThreadFail) {
+  const uint64_t seed = test_seed();
+  std::set<Bytes> expected;
+  std::atomic<bool> done = false;
+  std::atomic<uint64_t> commits = 0;
+  Thread apply("apply", [&] {
+    for (Random random(seed); !done; ++commits) {
+      const Episode episode{static_cast<uint8_t>(random.below(5)), random.below(20)};
+      const bool waits = random.one_in(2);
+      EXPECT_OK(write(episode, waits ? EnrichState() : EnrichState::kEnriched));
+      const Bytes key = episode.index_key(kShard).to_bytes();
+      waits ? void(expected.insert(key)) : void(expected.erase(key));
+    }
+  });
+  // On a busy machine the two need not meet within the first thousand.
+  for (int rebuilds = 0; rebuilds < 1000 || commits < 1000; ++rebuilds) {
+    EXPECT_OK(rebuild_pending(*store, kShard));
+  }
+  done = true;
+  apply.join();
+  EXPECT_EQ(index(), expected);
+}
+
+TEST_F(Pending, ARebuildThatLosesAConflictBeginsAgain) {
+  ASSERT_OK(write({1, 0}));
+  store.remove(Cf::kEnrichPending, Episode{1, 0}.index_key(kShard));
+  store.reopen();
+
+  // The rebuild has taken its view by the time it first reads a table.
+  std::atomic<bool> interfered = false;
+  disk.after_each([&](const FileOperation& operation) {
+    if (operation.kind != FileOp::kRead || current_thread_name() != "main") return;
+    if (!interfered.exchange(true)) must(write({1, 0}, EnrichState::kEnriched));
+  });
+  const auto waiting = rebuild_pending(*store, kShard);
+  disk.after_each({});
+  ASSERT_TRUE(interfered);
+  EXPECT_EQ(must(waiting), 0);
+  EXPECT_THAT(index(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,3 +1,3 @@
-kelbrant_bench(store_bench CALLS storage USES libzstd)
+kelbrant_bench(store_bench CALLS graph graph_testing USES libzstd)
 file(GLOB workloads CONFIGURE_DEPENDS store/*.cc)
 target_sources(store_bench PRIVATE ${workloads})

@@ -18,7 +18,9 @@
 #include <utility>
 
 #include "base/function_ref.h"
+#include "base/random.h"
 #include "base/result.h"
+#include "storage/ids.h"
 #include "storage/store.h"
 
 namespace kelbrant::bench {
@@ -58,6 +60,13 @@ inline std::shared_ptr<storage::Store> open_store(const std::string& dir,
       dir, {.budget = storage::MemoryBudget::from_ceiling(uint64_t{4} << 30, "benchmark"),
             .block_cache_bytes = block_cache_bytes,
             .no_fsync = false}));
+}
+
+inline storage::Uuid16 random_uuid(Random& random) {
+  storage::Uuid16 uuid;
+  store_be(&uuid.bytes[0], random.next());
+  store_be(&uuid.bytes[8], random.next());
+  return uuid;
 }
 
 // `count` divided by the seconds that `work` takes.

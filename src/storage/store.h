@@ -60,6 +60,9 @@ class Store {
   rivize::DbStats db_stats() const { return db_.stats(); }
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
+  // Moves all rows into tables and waits for the merges: a known state for tests and measurements.
+  Result<> settle() { return db_.settle(); }
+
  private:
   Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families)
       : db_(std::move(db)), families_(std::move(families)) {}

@@ -16,7 +16,7 @@ namespace {
 
 size_t io_thread_count(const ServerOptions& options) {
   if (options.io_threads > 0) return options.io_threads;
-  return std::max(std::thread::hardware_concurrency() / 2, 1u);
+  return std::max(std::thread::hardware_concurrency(), 1u);
 }
 
 class RunningServer final : public Server {

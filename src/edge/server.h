@@ -46,7 +46,7 @@ struct ServerOptions {
   std::optional<TlsConfig> tls;
   std::shared_ptr<const Gate> gate;     // without one every method is open
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
-  size_t io_threads = 0;                // 0: one for every two cores
+  size_t io_threads = 0;                // 0: one for each core
   Timeouts timeouts;
 };
 

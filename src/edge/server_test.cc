@@ -80,7 +80,7 @@ TEST(Server, ServesAllKindsOfCall) {
 
 TEST(Server, ServesAllKindsOfCallOverTlsBesideStalledHandshakes) {
   const TestIdentity node = TestIdentity::mint("ca");
-  const TestPort port({.tls = TlsConfig{node.chain_pem(), node.key_pem}, .timeouts = {1h}});
+  const TestPort port({.tls = TlsConfig{node.chain_pem(), node.key_pem}});
   std::list<RawSocket> stalled;
   for (int i = 0; i < 8; ++i) stalled.emplace_back(port.address()).send(hex_bytes("16 0301 0200"));
   use_all_kinds_of_call(tls_channel(port, node));

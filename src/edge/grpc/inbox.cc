@@ -10,8 +10,13 @@
 namespace kelbrant::edge {
 namespace {
 
-// Room for a message grows by this factor of what has arrived, whatever was announced.
-constexpr size_t kGrowth = 4;
+// Room for a message follows what has arrived, whatever was announced. Pages count only once they
+// are written, so the steps are large and few bytes are copied twice.
+size_t room_for(size_t arrived) {
+  constexpr size_t kGrowth = 16;
+  constexpr size_t kFirstStep = 64 << 10;
+  return arrived <= kFirstStep ? std::min(arrived * kGrowth, kFirstStep) : arrived * kGrowth;
+}
 
 }  // namespace
 
@@ -58,7 +63,7 @@ size_t Inbox::assemble(ByteView bytes) {
   if (const size_t size = message_.size() + content.size(); size > message_.capacity()) {
     // A fresh string, since one that grows in place would round up beyond the message.
     Bytes larger;
-    larger.reserve(std::min(announced_, size * kGrowth));
+    larger.reserve(std::min(announced_, room_for(size)));
     message_ = std::move(larger.append(message_));
   }
   message_.append(content);

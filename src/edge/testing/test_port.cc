@@ -9,12 +9,13 @@
 
 namespace kelbrant::edge {
 
-TestPort::TestPort(ServerOptions options, Routes routes) {
+TestPort::TestPort(ServerOptions options, Routes routes, Timeouts timeouts) {
   const std::shared_ptr<const Gate> own_gate = options.gate;
   add_port_test_service(routes, options);
   add_reflection(routes);
   if (own_gate) options.gate = own_gate;
   options.io_threads = 2;
+  options.timeouts = timeouts;
   metrics_ = options.metrics;
   Listener listener = must(Listener::bind("127.0.0.1:0"));
   address_ = listener.address();

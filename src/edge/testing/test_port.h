@@ -10,10 +10,15 @@
 
 namespace kelbrant::edge {
 
+// Raw clients answer no pings, and a loaded machine must not look like a stalled caller.
+inline constexpr Timeouts kEndlessPatience{.opening = std::chrono::hours(1),
+                                           .ping_interval = std::chrono::hours(1)};
+
 class TestPort {
  public:
   // The routes are served too. A gate among the options replaces that of the test methods.
-  explicit TestPort(ServerOptions options = {}, Routes routes = {});
+  explicit TestPort(ServerOptions options = {}, Routes routes = {},
+                    Timeouts timeouts = kEndlessPatience);
 
   const std::string& address() const { return address_; }
   RpcMetricsSnapshot metrics() const { return metrics_->snapshot(); }

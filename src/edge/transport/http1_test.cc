@@ -199,7 +199,7 @@ TEST(Http1, StopsReadingForACallThatDoesNotAndStillSeesTheCallerLeave) {
 }
 
 TEST(Http1, GivesUpOnCallersThatNeverFinishTheirOpening) {
-  const TestPort port({.timeouts = {.opening = 50ms}});
+  const TestPort port({}, {}, {.opening = 50ms});
   for (const std::string& start : {std::string(), std::string("PRI * "), std::string("POST /a"),
                                    head("Nothing", "Content-Length: 9\r\n")}) {
     RawSocket client(port.address());

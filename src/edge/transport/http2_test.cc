@@ -15,9 +15,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::StartsWith;
 
-// The raw client answers no pings.
-const ServerOptions kNoPings{.timeouts = {.ping_interval = 1h}};
-
 // Sends as much as the server lets it; returns how much that was.
 size_t push(RawHttp2& client, uint32_t stream, ByteView body) {
   do {
@@ -27,7 +24,7 @@ size_t push(RawHttp2& client, uint32_t stream, ByteView body) {
 }
 
 TEST(Http2, AnswersMalformedBodies) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   const HeaderMap gzip = {{"grpc-encoding", "gzip"}};
   const struct {
     std::string_view method;
@@ -66,7 +63,7 @@ TEST(Http2, AnswersMalformedBodies) {
 }
 
 TEST(Http2, CarriesGrpcWebWithTheStatusInTheBody) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawHttp2::Stream call =
       RawHttp2(port.address())
           .call("Echo", framed("hi"), {{"content-type", "application/grpc-web"}});
@@ -76,7 +73,7 @@ TEST(Http2, CarriesGrpcWebWithTheStatusInTheBody) {
 }
 
 TEST(Http2, TakesItsPrefaceByteByByte) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawSocket client(port.address());
   for (const char byte : kHttp2Preface) {
     client.send({&byte, 1});
@@ -86,7 +83,7 @@ TEST(Http2, TakesItsPrefaceByteByByte) {
 }
 
 TEST(Http2, UnreadCallsHoldOneWindowEachAndStallNobody) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawHttp2 client(port.address());
   const Bytes large = framed(Bytes(4 << 20, 'x'));
   Bytes many;
@@ -100,7 +97,7 @@ TEST(Http2, UnreadCallsHoldOneWindowEachAndStallNobody) {
 }
 
 TEST(Http2, LendsRoomToLargeMessagesInTurn) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawHttp2 client(port.address());
   const Bytes large = framed(Bytes(4 << 20, 'x'));
   std::vector<uint32_t> calls;
@@ -117,7 +114,7 @@ TEST(Http2, LendsRoomToLargeMessagesInTurn) {
 }
 
 TEST(Http2, TakesNoMoreLargeRequestsFromACallerThatReadsNoReplies) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawHttp2 client(port.address(), 0);
   const Bytes large = framed(Bytes(4 << 20, 'x'));
   uint32_t call = 0;
@@ -138,7 +135,7 @@ TEST(Http2, AResetCallCountsUntilItsHandlerHasEnded) {
     go.wait();
     return call.write("");
   });
-  const TestPort port(kNoPings, std::move(routes));
+  const TestPort port({}, std::move(routes));
   RawHttp2 client(port.address());
   for (int i = 0; i < 1024; ++i) client.open("/Stubborn");
   EXPECT_TRUE(eventually([&] { return started == 1024; }));
@@ -153,7 +150,7 @@ TEST(Http2, AResetCallCountsUntilItsHandlerHasEnded) {
 }
 
 TEST(Http2, BearsManyResetsAndPingsButClosesOnAFloodOfResets) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   RawHttp2 client(port.address());
   client.socket().send(reset_frame(1001));
   for (int i = 0; i < 9000; ++i) {
@@ -171,7 +168,7 @@ TEST(Http2, BearsManyResetsAndPingsButClosesOnAFloodOfResets) {
 }
 
 TEST(Http2, ABrokenOrEndedConnectionCancelsItsCalls) {
-  const TestPort port(kNoPings);
+  const TestPort port;
   for (const bool broken : {true, false}) {
     RawHttp2 client(port.address());
     client.open("Wait");
@@ -183,8 +180,19 @@ TEST(Http2, ABrokenOrEndedConnectionCancelsItsCalls) {
   }
 }
 
+TEST(Http2, ResetsAnAnsweredCallWhoseRequestNeverEnds) {
+  const TestPort port({}, {}, {.opening = 1s, .ping_interval = 1h});
+  RawHttp2 client(port.address());
+  const uint32_t call = client.open("Nothing");
+  EXPECT_EQ(client.await_end(call).status(), "12");
+  for (auto type = client.read_frame(); type != FrameType::kReset; type = client.read_frame()) {
+    ASSERT_TRUE(type);
+  }
+  EXPECT_EQ(client.call("Echo", framed("")).status(), "0");
+}
+
 TEST(Http2, ClosesWhenAPingIsNotAnswered) {
-  const TestPort port({.timeouts = {.ping_interval = 50ms, .ping_answer = 50ms}});
+  const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = 50ms});
   RawHttp2 client(port.address());
   int pings = 0;
   while (const auto type = client.read_frame()) pings += type == FrameType::kPing;

@@ -8,6 +8,10 @@ namespace kelbrant::exec {
 
 using namespace std::chrono_literals;
 
+TestGroup::~TestGroup() {
+  for (auto& [id, member] : members_) member.replica.reset();
+}
+
 FaultFileSystem& TestGroup::disk(raft::NodeId id) {
   auto& disk = members_[id].disk;
   if (!disk) disk = std::make_unique<FaultFileSystem>(seeds_.next());
@@ -22,13 +26,13 @@ void TestGroup::start(raft::NodeId id, const ReplicaOptions& options,
                       std::unique_ptr<FaultFileSystem> disk) {
   Member& member = members_[id];
   member.replica.reset();
-  if (disk) member.disk = std::move(disk);
+  if (disk) old_disks_.push_back(std::exchange(member.disk, std::move(disk)));
   member.replica = std::make_unique<Replica>(network_, id, this->disk(id), "/node", options);
 }
 
 void TestGroup::cut_power(raft::NodeId id, PowerLoss loss) {
   Member& member = members_.at(id);
-  const auto dead = std::exchange(member.disk, member.disk->cut_power(loss));
+  old_disks_.push_back(std::exchange(member.disk, member.disk->cut_power(loss)));
   member.replica.reset();
 }
 

@@ -17,6 +17,8 @@ namespace kelbrant::exec {
 // For one thread. What does not happen in time ends the test program.
 class TestGroup {
  public:
+  ~TestGroup();
+
   raft::MemoryNetwork& network() { return network_; }
   Replica& operator[](raft::NodeId id) { return *members_.at(id).replica; }
   FaultFileSystem& disk(raft::NodeId id);
@@ -53,6 +55,8 @@ class TestGroup {
   raft::MemoryNetwork network_;
   Random seeds_{test_seed()};
   std::map<raft::NodeId, Member> members_;
+  // No disk goes before all members have: one may be fetching an image from it.
+  std::vector<std::unique_ptr<FaultFileSystem>> old_disks_;
 };
 
 }  // namespace kelbrant::exec

@@ -81,6 +81,10 @@ core::Snapshot from_record(raftlog::Snapshot record) {
           .data = std::move(record.data)};
 }
 
+raftlog::OpenChanges to_record(const OpenChanges& changes) { return {changes.indexes}; }
+
+OpenChanges from_record(raftlog::OpenChanges record) { return {std::move(record.indexes)}; }
+
 raftlog::ConfChange to_record(const core::Change& change) {
   return {.change_type = same_number<raftlog::ChangeType>(change.kind), .node_id = change.node};
 }
@@ -187,6 +191,7 @@ Bytes encode(const core::HardState& state) { return wire::encode(to_record(state
 Bytes encode(const core::ConfState& conf) { return wire::encode(to_record(conf)); }
 Bytes encode(const core::SnapshotMeta& meta) { return wire::encode(to_record(meta)); }
 Bytes encode(const core::Snapshot& snapshot) { return wire::encode(to_record(snapshot)); }
+Bytes encode(const OpenChanges& changes) { return wire::encode(to_record(changes)); }
 
 template <typename T>
 Outcome<T> decode(ByteView bytes) {
@@ -201,5 +206,6 @@ template Outcome<core::HardState> decode(ByteView);
 template Outcome<core::ConfState> decode(ByteView);
 template Outcome<core::SnapshotMeta> decode(ByteView);
 template Outcome<core::Snapshot> decode(ByteView);
+template Outcome<OpenChanges> decode(ByteView);
 
 }  // namespace kelbrant::raft

@@ -4,6 +4,8 @@
 
 #pragma once
 
+#include <vector>
+
 #include "base/bytes.h"
 #include "raft/core/message.h"
 #include "raft/core/types.h"
@@ -11,12 +13,20 @@
 
 namespace kelbrant::raft {
 
+// The indexes of the membership entries that a member may still have to put in force, ascending.
+struct OpenChanges {
+  std::vector<core::Index> indexes;
+
+  bool operator==(const OpenChanges&) const = default;
+};
+
 Bytes encode(const core::Message& message);
 Bytes encode(const core::Entry& entry);
 Bytes encode(const core::HardState& state);
 Bytes encode(const core::ConfState& conf);
 Bytes encode(const core::SnapshotMeta& meta);
 Bytes encode(const core::Snapshot& snapshot);
+Bytes encode(const OpenChanges& changes);
 
 // For each of the types above.
 template <typename T>

@@ -38,6 +38,7 @@ TEST(Codec, AVoteForNodeZeroIsNotNoVote) {
 TEST(Codec, ConfigurationsAndSnapshots) {
   expect_frozen(ConfState{{0, 1}, {2}, {0, 3}, {3}, 9},
                 "0a020001 120102 1a020003 220103 2801 3009");
+  expect_frozen(OpenChanges{{1, 300}}, "0a03 01 ac02");
   const core::SnapshotMeta meta{{.voters = {1}, .index = 1}, 120, 2};
   expect_frozen(meta, "0a05 0a0101 3001 1078 1802");
   expect_frozen(core::Snapshot{meta, "id"}, "0a026964 120b 0a05 0a0101 3001 1078 1802");

@@ -5,7 +5,6 @@
 
 #include <fmt/core.h>
 
-#include "raft/codec.h"
 #include "storage/key.h"
 
 namespace kelbrant::raft {
@@ -17,7 +16,13 @@ using Kind = StorageError::Kind;
 constexpr Index kBeyondAll = std::numeric_limits<Index>::max();
 constexpr size_t kSweepRows = 2048;
 
-enum class Record : uint8_t { kHardState = 0, kConfState = 1, kSnapshotMeta = 2, kSnapshot = 3 };
+enum class Record : uint8_t {
+  kHardState = 0,
+  kConfState = 1,
+  kSnapshotMeta = 2,
+  kSnapshot = 3,
+  kOpenChanges = 4,
+};
 
 storage::Key rr_log_key(GroupId group, Index index) { return storage::Key::of(group, index); }
 storage::Key rr_meta_key(GroupId group, Record kind) { return storage::Key::of(group, kind); }
@@ -103,6 +108,7 @@ auto DodStorage::load() -> Result<> {
   };
   hard_state_ = TRY(record(Record::kHardState, core::HardState{}));
   conf_ = TRY(record(Record::kConfState, ConfState{}));
+  open_changes_ = TRY(record(Record::kOpenChanges, OpenChanges{}));
   const core::SnapshotMeta compacted = TRY(record(Record::kSnapshotMeta, core::SnapshotMeta{}));
   snapshot_ =
       TRY(read<core::Snapshot>(*store_, store_->meta(), rr_meta_key(group_, Record::kSnapshot)));
@@ -200,13 +206,34 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
     for (const Entry& entry : entries) TRY(write.put(entry));
     TRY(write.remove_entries(entries.back().index + 1, cache_.last_index()));
   }
+  OpenChanges open_changes = open_changes_with(entries);
+  if (open_changes != open_changes_) TRY(write.put(Record::kOpenChanges, open_changes));
   TRY(write.put(Record::kHardState, state));
   const bool promises = state.term != hard_state_.term || state.vote != hard_state_.vote;
   TRY(promises ? write.commit_and_sync() : write.commit());
 
   if (!entries.empty()) cache_.append(entries);
+  open_changes_ = std::move(open_changes);
   hard_state_ = state;
   return {};
+}
+
+OpenChanges DodStorage::open_changes_with(std::span<const Entry> entries) const {
+  const Index kept_below = entries.empty() ? cache_.last_index() + 1 : entries.front().index;
+  OpenChanges open;
+  for (const Index index : open_changes_.indexes) {
+    if (index >= first_open_change() && index < kept_below) open.indexes.push_back(index);
+  }
+  for (const Entry& entry : entries) {
+    if (entry.is_change()) open.indexes.push_back(entry.index);
+  }
+  return open;
+}
+
+Index DodStorage::first_open_change() const {
+  const Index settled = std::max(conf_.index, cache_.first_index() - 1);
+  const auto open = std::ranges::upper_bound(open_changes_.indexes, settled);
+  return open == open_changes_.indexes.end() ? kBeyondAll : *open;
 }
 
 core::HardState DodStorage::committed_to(Index index) const {

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "raft/codec.h"
 #include "raft/core/storage.h"
 #include "raft/log_cache.h"
 #include "raft/raft_store.h"
@@ -38,6 +39,9 @@ class DodStorage final : public core::Storage {
   const core::HardState& hard_state() const { return hard_state_; }
   const ConfState& conf_state() const { return conf_; }
   const std::optional<core::Snapshot>& stored_snapshot() const { return snapshot_; }
+
+  // No membership entry of the log before this index is still to be put in force.
+  Index first_open_change() const;
 
   // Whether `snapshot` has had none to give since the last call.
   bool take_snapshot_request() { return std::exchange(snapshot_requested_, false); }
@@ -72,6 +76,7 @@ class DodStorage final : public core::Storage {
   Result<> load_terms(Index last);
   Result<Term> stored_term(Index index);
   Result<> replace_log(const core::SnapshotMeta& meta, std::optional<core::Snapshot> snapshot);
+  OpenChanges open_changes_with(std::span<const Entry> entries) const;
   core::HardState committed_to(Index index) const;
   rivize::Iterator rows(Index low, Index high) const;
 
@@ -82,6 +87,7 @@ class DodStorage final : public core::Storage {
   core::HardState hard_state_;
   ConfState conf_;
   std::optional<core::Snapshot> snapshot_;  // if there is one, the log begins right behind it
+  OpenChanges open_changes_;                // only an append prunes them
   LogCache cache_;
 
   Index swept_ = 0;  // no row at or below it is left

@@ -339,6 +339,23 @@ TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
   EXPECT_EQ(notes_.text, "abcd");
 }
 
+// The member had lost its log, and died again right after the leader had refilled it.
+TEST_F(RaftNodeTest, AMarkerVouchesForNoMembershipChange) {
+  const auto add_learner = [](Index index, NodeId node) {
+    return change({index, 1}, core::EntryType::kConfChangeV2, {ChangeKind::kAddLearner, node});
+  };
+  const std::vector<Entry> log = {command({1, 1}, "a"), add_learner(2, 5), command({3, 1}, "b"),
+                                  add_learner(4, 6)};
+  ASSERT_OK(must(DodStorage::open(store_, 3))->append_and_hardstate(log, {.term = 1, .commit = 3}));
+  notes_.marker = {3, 1};
+  notes_.text = "ab";
+
+  ASSERT_OK(start({0, 1, 2}));
+  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 3; }));
+  EXPECT_THAT(must(node_->conf_state()).learners, ElementsAre(5));
+  EXPECT_EQ(notes_.text, "ab");
+}
+
 TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
   lead();
   ASSERT_OK(node_->propose_raw("a"));

@@ -195,6 +195,21 @@ TEST(Group, AMemberThatLostItsLogPassesOverWhatItsStoreHolds) {
   EXPECT_THAT(group.converge(), ElementsAre("a", "b", "c"));
 }
 
+TEST(Group, WhenAllHaveLostTheirLogsNoWriteIsAnsweredAndThenPassedOver) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.write("a");
+  group.converge();
+  for (const NodeId id : {0, 1, 2}) {
+    group.stop(id);
+    ASSERT_OK(group.disk(id).rename("/node/raft", "/node/lost"));
+  }
+  start_with_leader_zero(group);
+  EXPECT_EQ(error_text(group[0].write("b")), "raft: entry 2 is at or below the applied marker 2");
+  EXPECT_OK(group[0].write("c"));
+  EXPECT_THAT(group.converge(), ElementsAre("a", "c"));
+}
+
 TEST(Group, PowerCutsLoseNoAnsweredWriteAndApplyNoneTwice) {
   Mutex mutex;
   std::set<std::string> answered;

@@ -43,7 +43,6 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
     Stopwatch stopwatch(times.snapshot);
     INVARIANT(image, "a snapshot is installed only once its image is staged");
     TRY(storage_->apply_snapshot(*ready.snapshot));
-    status_->publish(status());
     pipeline_.restore(ready.snapshot->meta.index, std::move(*image));
   }
   dispatch(std::move(ready.committed_entries));

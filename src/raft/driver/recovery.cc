@@ -76,6 +76,8 @@ Result<Recovered> recover(const GroupParts& parts, DodStorage& storage) {
   if (TRY(storage.term(applied)) != marker.term) {
     applied = std::min(applied, storage.hard_state().commit);
   }
+  // And while such a log is refilled, the marker is ahead of changes that are not in force yet.
+  applied = std::min(applied, storage.first_open_change() - 1);
 
   if (marker.index > 0) TRY(parts.applier->on_applied_batch());
   return Recovered{applied, marker.index};

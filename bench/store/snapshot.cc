@@ -63,15 +63,20 @@ const Workload kImport("import-1m", [](const std::string& dir) {
   return Outcome{"rows", rate, "the reference's bulk puts", 436'000, 1};
 });
 
-double wiped_per_second(const std::string& dir, uint64_t rows) {
-  const auto store = filled_store(dir, rows);
-  return per_second(rows, [&] { or_die(storage::delete_shard(*store, kShard)); });
+// Of a million rows in shards of this size, so that both sides are timed for about as long.
+double wiped_per_second(const std::string& dir, uint64_t shard_rows) {
+  double seconds = 0;
+  for (uint64_t rows = 0; rows < kRows; rows += shard_rows) {
+    const auto store = filled_store(dir, shard_rows);
+    seconds += 1 / per_second(1, [&] { or_die(storage::delete_shard(*store, kShard)); });
+  }
+  return kRows / seconds;
 }
 
 const Workload kWipe("wipe-1m", [](const std::string& dir) {
   const auto [large, small] = best_of_three([&] { return wiped_per_second(dir, kRows); },
                                             [&] { return wiped_per_second(dir, kRows / 10); });
-  return Outcome{"rows", large, "of 100,000", small, 0.8};
+  return Outcome{"rows", large, "in shards of 100,000", small, 0.8};
 });
 
 }  // namespace

@@ -63,9 +63,12 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
 });
 
 constexpr uint64_t kSessions = 10'000;
+// Deep lanes put every first row and its checkpoint into a block of its own: more than the default
+// cache holds.
+constexpr uint64_t kCacheBytes = 1 << 30;
 
 std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episodes_per_session) {
-  const auto store = open_store(dir, 1 << 30);
+  const auto store = open_store(dir, kCacheBytes);
   Random episodes(2);
   for (uint64_t seq = 0; seq < episodes_per_session; ++seq) {
     rivize::Txn txn = store->begin();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 #include <set>
 #include <span>
 
@@ -56,7 +55,7 @@ Vector adapt_legacy(std::span<const float> stored) {
 class ReportedWidths {
  public:
   bool is_new(size_t width) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     return widths_.insert(width).second;
   }
 

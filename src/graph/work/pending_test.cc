@@ -117,6 +117,21 @@ TEST_F(Pending, ABacklogIsCountedUpToItsCap) {
             (PendingBacklog{"g", filled_uuid(2).to_bytes(), 2}));
 }
 
+TEST_F(Pending, TheFrontierDoesNotReadWhatWaitsBehindIt) {
+  for (uint64_t seq = 0; seq < 3000; ++seq) {
+    for (const uint8_t session : {1, 2}) ASSERT_OK(write({session, seq}));
+  }
+  store.reopen();
+  const auto blocks_read = [&] {
+    const rivize::DbStats stats = store->db_stats();
+    return stats.block_cache_hits + stats.block_cache_misses;
+  };
+  EXPECT_THAT(frontier(), ElementsAre("g/1/0", "g/2/0"));
+  const uint64_t for_frontier = blocks_read();
+  EXPECT_THAT(backlog(3000), ElementsAre(3000, 3000));
+  EXPECT_LT(5 * for_frontier, blocks_read() - for_frontier);
+}
+
 TEST_F(Pending, APrefixSelectsGroups) {
   for (const Episode& episode : {Episode{1, 0, "tea"}, {2, 0, "team"}, {3, 0, "team-b"}}) {
     ASSERT_OK(write(episode));

@@ -4,18 +4,13 @@
 #include <utility>
 
 #include "graph/text/postings.h"
-#include "storage/keys.h"
+#include "graph/types.h"
 #include "storage/values.h"
 #include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
 
-using storage::Cf;
-using storage::Key;
-using storage::Store;
-using storage::Uuid16;
-namespace keys = storage::keys;
 namespace values = storage::values;
 
 // Counts stop at 0.
@@ -114,6 +109,12 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
   return txn.put(store[Cf::kSMeta], counter_key, counter_value);
 }
 
+template <wire::Decodable Projection>
+Result<std::optional<AclTag>> acl_tag_in(ByteView row) {
+  const auto tag = AclTag::from_bytes(TRY(wire::decode<Projection>(row)).acl_tag);
+  return tag ? std::optional(*tag) : std::nullopt;
+}
+
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -140,13 +141,13 @@ Result<uint32_t> parse_docid(ByteView value) {
   return load_be<uint32_t>(value.data());
 }
 
-Result<std::optional<storage::AclTag>> acl_tag_of(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& element) {
+Result<std::optional<AclTag>> acl_tag_of(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                         const Uuid16& element) {
   if (const auto node = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, element)))) {
-    return acl_tag_in<pb::NodeAccessProjection>(*node);
+    return acl_tag_in<pb::NodeTagProjection>(*node);
   }
   if (const auto edge = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, element)))) {
-    return acl_tag_in<pb::EdgeAccessProjection>(*edge);
+    return acl_tag_in<pb::EdgeTagProjection>(*edge);
   }
   return std::nullopt;
 }

@@ -13,7 +13,6 @@
 #include "graph/text/tokenizer.h"
 #include "storage/ids.h"
 #include "storage/store.h"
-#include "wire/codec.h"
 
 namespace kelbrant::graph {
 
@@ -32,12 +31,5 @@ Result<uint32_t> parse_docid(ByteView value);
 // Of the node with this uuid or, if there is none, of the edge. Nothing for an improper tag.
 Result<std::optional<storage::AclTag>> acl_tag_of(rivize::Txn& txn, const storage::Store& store,
                                                   uint32_t shard, const storage::Uuid16& element);
-
-// The same of a row at hand, given the access projection of its record.
-template <wire::Decodable AccessProjection>
-Result<std::optional<storage::AclTag>> acl_tag_in(ByteView row) {
-  const auto tag = storage::AclTag::from_bytes(TRY(wire::decode<AccessProjection>(row)).acl_tag);
-  return tag ? std::optional(*tag) : std::nullopt;
-}
 
 }  // namespace kelbrant::graph

@@ -1,86 +1,128 @@
 #include "graph/text/scope_bitmaps.h"
 
 #include <algorithm>
+#include <array>
+#include <limits>
 #include <utility>
 
-#include "graph/ascending_lookup.h"
 #include "graph/text/bm25.h"
-#include "storage/keys.h"
+#include "graph/types.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
-namespace {
 
-using storage::AclTag;
-using storage::Cf;
-using storage::Uuid16;
-namespace keys = storage::keys;
+// Joins the docids with the nodes and then with the edges. All three lie in uuid order, so each is
+// one plain scan.
+class ScopeBuilder {
+ public:
+  ScopeBuilder(const Store& store, uint32_t shard)
+      : store_(store), shard_(shard), txn_(store.begin()) {}
 
-}  // namespace
+  Result<Bm25ScopeBitmaps> build() && {
+    TRY(read_docids());
+    TRY(read_tags<pb::NodeTagProjection>(Cf::kGNode));
+    TRY(read_tags<pb::EdgeTagProjection>(Cf::kGEdge));
+    fill_bitmaps();
+    return std::move(built_);
+  }
+
+ private:
+  static constexpr uint32_t kNoRecord = std::numeric_limits<uint32_t>::max();
+  static constexpr uint32_t kNoTag = kNoRecord - 1;
+
+  Result<> read_docids() {
+    rivize::Iterator rows =
+        storage::prefix_iterator(txn_, store_[Cf::kDDocid], keys::docid_forward_prefix(shard_));
+    for (rows.seek_to_first(); rows.valid(); rows.next()) {
+      const std::optional<Uuid16> uuid = keys::docid_uuid_from_key(rows.key());
+      if (!uuid) continue;
+      const uint32_t docid = TRY(parse_docid(rows.value()));
+      built_.elements_.push_back({*uuid, docid, kNoRecord});
+    }
+    if (!rows.status()) return fail(GraphError::malformed("d_docid forward scan"));
+    return {};
+  }
+
+  template <wire::Decodable Projection>
+  Result<> read_tags(Cf family) {
+    auto element = built_.elements_.begin();
+    const auto end = built_.elements_.end();
+    const auto join = [&](ByteView key, ByteView row) -> Result<storage::Walk> {
+      const std::optional<Uuid16> uuid = keys::uuid_from_key(key);
+      if (!uuid) return storage::Walk::kContinue;
+      while (element != end && element->uuid < *uuid) ++element;
+      if (element == end) return storage::Walk::kStop;
+      if (element->uuid == *uuid && element->scope == kNoRecord) {
+        element->scope = scope_of(TRY(wire::decode<Projection>(row)).acl_tag);
+      }
+      return storage::Walk::kContinue;
+    };
+    return storage::scan_prefix(txn_, store_[family], keys::shard_prefix(shard_), join);
+  }
+
+  uint32_t scope_of(ByteView stored_tag) {
+    const auto tag = AclTag::from_bytes(stored_tag);
+    if (!tag) return kNoTag;
+    auto& [recent_tag, scope] = recent_[tag->id % recent_.size()];
+    if (recent_tag != *tag) {
+      recent_tag = *tag;
+      scope = built_.scopes_.try_emplace(*tag, built_.scopes_.size()).first->second;
+    }
+    return scope;
+  }
+
+  // A bitmap grows cheaply only at its end, so the docids go through a table that orders them.
+  void fill_bitmaps() {
+    constexpr uint32_t kPageSize = 1 << 14;
+    std::vector<std::vector<uint32_t>> pages;
+    for (const auto& [uuid, docid, scope] : built_.elements_) {
+      if (scope >= kNoTag) continue;
+      if (pages.size() <= docid / kPageSize) pages.resize(docid / kPageSize + 1);
+      std::vector<uint32_t>& page = pages[docid / kPageSize];
+      page.resize(kPageSize, kNoTag);
+      page[docid % kPageSize] = scope;
+    }
+    built_.bitmaps_.resize(built_.scopes_.size());
+    for (size_t page = 0; page < pages.size(); ++page) {
+      for (size_t slot = 0; slot < pages[page].size(); ++slot) {
+        const uint32_t scope = pages[page][slot];
+        if (scope != kNoTag) built_.bitmaps_[scope].add(page * kPageSize + slot);
+      }
+    }
+  }
+
+  const Store& store_;
+  const uint32_t shard_;
+  rivize::Txn txn_;
+  Bm25ScopeBitmaps built_;
+  // Most records repeat a tag, and this finds it in a fraction of the hash map's time.
+  std::array<std::pair<std::optional<AclTag>, uint32_t>, 1024> recent_;
+};
 
 const Roaring* Bm25ScopeBitmaps::bitmap(AclTag tag) const {
-  const auto found = bitmaps_.find(tag);
-  return found == bitmaps_.end() ? nullptr : &found->second;
+  const auto found = scopes_.find(tag);
+  return found == scopes_.end() ? nullptr : &bitmaps_[found->second];
 }
 
 Roaring Bm25ScopeBitmaps::union_non_pack() const {
   std::vector<const Roaring*> parts;
-  for (const auto& [tag, bitmap] : bitmaps_) {
-    if (tag.kind != AclTag::Kind::kPackScope) parts.push_back(&bitmap);
+  for (const auto& [tag, scope] : scopes_) {
+    if (tag.kind != AclTag::Kind::kPackScope) parts.push_back(&bitmaps_[scope]);
   }
   return parts.empty() ? Roaring() : Roaring::fastunion(parts.size(), parts.data());
 }
 
 std::optional<uint32_t> Bm25ScopeBitmaps::docid(const Uuid16& element) const {
   const auto found = std::ranges::lower_bound(elements_, element, {}, &Element::uuid);
-  if (found == elements_.end() || found->uuid != element) return std::nullopt;
+  if (found == elements_.end() || found->uuid != element || found->scope >= bitmaps_.size()) {
+    return std::nullopt;
+  }
   return found->docid;
 }
 
-void Bm25ScopeBitmaps::Builder::insert(AclTag tag, const Uuid16& element, uint32_t docid) {
-  INVARIANT(scopes_.elements_.empty() || scopes_.elements_.back().uuid < element,
-            "scope bitmaps take elements in ascending order");
-  scopes_.elements_.push_back({element, docid});
-
-  if (pages_.size() <= docid / kPageSize) pages_.resize(docid / kPageSize + 1);
-  std::vector<Roaring*>& page = pages_[docid / kPageSize];
-  page.resize(kPageSize);
-  page[docid % kPageSize] = &scopes_.bitmaps_[tag];
-}
-
-Bm25ScopeBitmaps Bm25ScopeBitmaps::Builder::finish() && {
-  for (size_t page = 0; page < pages_.size(); ++page) {
-    for (size_t slot = 0; slot < pages_[page].size(); ++slot) {
-      if (Roaring* bitmap = pages_[page][slot]) bitmap->add(page * kPageSize + slot);
-    }
-  }
-  return std::move(scopes_);
-}
-
-Result<Bm25ScopeBitmaps> build_bm25_scope_bitmaps(const storage::Store& store, uint32_t shard) {
-  rivize::Txn txn = store.begin();
-  AscendingLookup nodes(txn, store[Cf::kGNode], keys::shard_prefix(shard));
-  AscendingLookup edges(txn, store[Cf::kGEdge], keys::shard_prefix(shard));
-  const auto tag_of = [&](ByteView key) -> Result<std::optional<AclTag>> {
-    if (const auto node = TRY(nodes.find(key))) return acl_tag_in<pb::NodeAccessProjection>(*node);
-    if (const auto edge = TRY(edges.find(key))) return acl_tag_in<pb::EdgeAccessProjection>(*edge);
-    return std::nullopt;
-  };
-
-  Bm25ScopeBitmaps::Builder builder;
-  rivize::Iterator rows =
-      storage::prefix_iterator(txn, store[Cf::kDDocid], keys::docid_forward_prefix(shard));
-  for (rows.seek_to_first(); rows.valid(); rows.next()) {
-    const std::optional<Uuid16> element = keys::docid_uuid_from_key(rows.key());
-    if (!element) continue;
-    const uint32_t docid = TRY(parse_docid(rows.value()));
-    if (const auto tag = TRY(tag_of(keys::uuid_key(shard, *element)))) {
-      builder.insert(*tag, *element, docid);
-    }
-  }
-  if (!rows.status()) return fail(GraphError::malformed("d_docid forward scan"));
-  return std::move(builder).finish();
+Result<Bm25ScopeBitmaps> build_bm25_scope_bitmaps(const Store& store, uint32_t shard) {
+  return ScopeBuilder(store, shard).build();
 }
 
 }  // namespace kelbrant::graph

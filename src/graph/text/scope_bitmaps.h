@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -18,41 +19,27 @@ namespace kelbrant::graph {
 
 class Bm25ScopeBitmaps {
  public:
-  class Builder;
-
-  // Null if no element was filed under the tag.
+  // Null if no element has the tag.
   const Roaring* bitmap(storage::AclTag tag) const;
 
   // Of every group and content tag.
   Roaring union_non_pack() const;
 
+  // Nothing for an element that is in no bitmap.
   std::optional<uint32_t> docid(const storage::Uuid16& element) const;
 
  private:
+  friend class ScopeBuilder;
+
   struct Element {
     storage::Uuid16 uuid;
     uint32_t docid;
+    uint32_t scope;  // a place in `bitmaps_`, or beyond them
   };
 
-  std::unordered_map<storage::AclTag, Roaring> bitmaps_;
-  std::vector<Element> elements_;  // sorted by uuid
-};
-
-// Docids arrive in no order, and a bitmap grows cheaply only at its end: the builder notes each
-// one's bitmap in a table, and fills them all in one ascending pass.
-class Bm25ScopeBitmaps::Builder {
- public:
-  // Elements come in ascending order. A docid that comes again moves to the later tag.
-  void insert(storage::AclTag tag, const storage::Uuid16& element, uint32_t docid);
-
-  Bm25ScopeBitmaps finish() &&;
-
- private:
-  static constexpr uint32_t kPageSize = 1 << 14;
-
-  Bm25ScopeBitmaps scopes_;
-  // By docid. A page stays empty until one of its docids comes.
-  std::vector<std::vector<Roaring*>> pages_;
+  std::deque<Element> elements_;  // sorted by uuid; a vector would copy them as it grows
+  std::unordered_map<storage::AclTag, uint32_t> scopes_;
+  std::vector<Roaring> bitmaps_;
 };
 
 // Of the shard as it is now. An element without a record or a proper tag is in no bitmap.

@@ -27,7 +27,10 @@ rate() {
 # compare TITLE GOAL SCHEME METHOD BODY 'H2LOAD OPTIONS'
 compare() {
   local ours stock our_tls=() stock_tls=()
-  if [[ $3 == https ]]; then our_tls=(--cert cert.pem --key key.pem) stock_tls=(cert.pem key.pem); fi
+  if [[ $3 == https ]]; then
+    our_tls=(--cert cert.pem --key key.pem)
+    stock_tls=(cert.pem key.pem)
+  fi
   ours=$(rate "${@:3}" "$bench/port_echo" 127.0.0.1:0 "${our_tls[@]}")
   stock=$(rate "${@:3}" "$bench/stock_echo" 127.0.0.1:0 "${stock_tls[@]}")
   awk "BEGIN { printf \"%-34s %9d %9d %7.2f %5s\n\", \"$1\", $ours, $stock, $ours / $stock, $2 }"

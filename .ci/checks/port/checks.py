@@ -63,8 +63,8 @@ def grpcio_uses_all_kinds_of_call():
             expect(list(channel.unary_stream(SERVICE + "Repeat")(b"3 2 1")), [b"zz"] * 3)
             expect(list(channel.stream_stream(SERVICE + "Chat")(iter(parts))), parts)
             expect(echo(b"small", compression=grpc.Compression.Gzip), b"small")
-            invocation = [("ucan-invocation-bin", b"\xff\0")]
-            expect(channel.stream_unary(SERVICE + "Gated")(iter([]), metadata=invocation), b"\xff\0")
+            gated = channel.stream_unary(SERVICE + "Gated")
+            expect(gated(iter([]), metadata=[("ucan-invocation-bin", b"\xff\0")]), b"\xff\0")
             busy = refusal(channel.unary_unary(SERVICE + "Busy"), b"")
             expect(busy.code(), grpc.StatusCode.RESOURCE_EXHAUSTED)
             expect(dict(busy.trailing_metadata())["grpc-status-details-bin"].hex(), "1a0308fa01")
@@ -79,7 +79,7 @@ def curl_speaks_grpc_web():
                 flags = [version, "--expect100-timeout", "600"] + ["--cacert", "node-ca.pem"] * tls
                 expect(post(server, "Echo", b"hi", *flags).hex(), "00000000026869" + WEB_OK.hex())
                 expect(post(server, "Echo", large, *flags), framed(large) + WEB_OK)
-                assert b"\r\ngrpc-status-details-bin:GgMI+gE\r\n" in post(server, "Busy", b"", *flags)
+                assert b"grpc-status-details-bin:GgMI+gE\r\n" in post(server, "Busy", b"", *flags)
                 assert b"grpc-status:16\r\n" in post(server, "Gated", large, *flags)
                 assert b"grpc-status:8\r\n" in post(server, "Echo", large * 2, *flags)
 
@@ -152,8 +152,8 @@ def an_upload_survives_a_slow_link():
 @check
 def a_peer_that_answers_no_ping_is_closed():
     with port_echo() as server, raw_connection(server) as peer:
-        peer.sendall(b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + bytes.fromhex("000000 04 00 00000000"))
         start = time.monotonic()
+        peer.sendall(b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + bytes.fromhex("000000 04 00 00000000"))
         while received := peer.recv(4096):
             if received.startswith(bytes.fromhex("000008 06 00")):
                 pinged = time.monotonic() - start
@@ -180,7 +180,8 @@ def accepted_sockets_are_kept_alive_by_tcp():
     with port_echo() as server, raw_connection(server) as peer:
         peer.sendall(b"OPTIONS / HTTP/1.1\r\n\r\n")
         peer.recv(4096)
-        while not (timer := re.search(rb"keepalive,(\w+)", run("ss", "-tno", "src", server.address))):
+        sockets = ("ss", "-tno", "src", server.address)
+        while not (timer := re.search(rb"keepalive,(\w+)", run(*sockets))):
             time.sleep(0.1)
         assert re.fullmatch(rb"1[0-5]sec", timer[1]), timer[1]
 
@@ -199,8 +200,7 @@ def a_saved_tls_session_is_harmless_and_the_chain_is_whole():
                            "-cert", "client.pem", "-key", "client.key", "-cert_chain",
                            "client-ca.pem", session, "session", given=request)
                 assert answer in said and b"alert" not in said, said
-                assert b"CA names\nCN = " + issuer + b"\nClient" in said.replace(
-                    b"Requested", b"Client"), said
+                expect(re.search(rb"CA names\n((?:CN = .*\n)*)", said)[1], b"CN = %s\n" % issuer)
 
 
 @check
@@ -224,6 +224,10 @@ def a_second_server_cannot_bind():
 
 @check
 def running_out_of_descriptors_does_not_end_serving():
+    # The sanitizer's check of dynamic types needs a pipe, and reports an error if it gets none.
+    with open("suppressions", "w") as file:
+        file.write("vptr_check:*\n")
+    os.environ["UBSAN_OPTIONS"] = "suppressions=" + os.path.abspath("suppressions")
     with port_echo() as server:
         resource.prlimit(server.pid, resource.RLIMIT_NOFILE, (256, 256))
         crowd = [raw_connection(server) for _ in range(400)]

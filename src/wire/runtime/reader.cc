@@ -23,7 +23,23 @@ void replace(std::string& target, std::string_view bytes) noexcept {
   std::construct_at(&target, bytes);
 }
 
+// A number at any address in the input. The attributes make reading it defined.
+template <typename T>
+struct [[gnu::packed, gnu::may_alias]] Unaligned {
+  T value;
+  operator T() const { return value; }
+};
+
 }  // namespace
+
+// The compiler makes one memcpy of this. Resizing and then copying would write the list twice.
+template <std::floating_point T>
+void Reader::append_packed(std::vector<T>& list, std::string_view run) {
+  const auto* const first = reinterpret_cast<const Unaligned<T>*>(run.data());
+  list.insert(list.end(), first, first + run.size() / sizeof(T));
+}
+template void Reader::append_packed(std::vector<float>&, std::string_view);
+template void Reader::append_packed(std::vector<double>&, std::string_view);
 
 const char* Reader::value(Blob, std::string& target, const char* at, const char* end) {
   std::string_view bytes;

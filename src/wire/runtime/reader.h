@@ -163,11 +163,8 @@ class Reader {
     if (!(end = value(Blob{}, run, at, end))) return nullptr;
     at = run.data();
     if constexpr (std::floating_point<T>) {
-      if (const size_t count = run.size() / sizeof(T)) {
-        list.resize(list.size() + count);
-        std::memcpy(&list[list.size() - count], at, count * sizeof(T));
-        at += count * sizeof(T);
-      }
+      append_packed(list, run);
+      at = end - run.size() % sizeof(T);
     } else if (list.empty()) {
       list.reserve(count_varints(run));
     }
@@ -212,6 +209,10 @@ class Reader {
   Step unusual_key(const char* at, const char* end);
   Step long_varint(const char* at, const char* end);
   const char* skip_group(uint32_t number, const char* at, const char* end);
+
+  // Takes the elements that are whole.
+  template <std::floating_point T>
+  static void append_packed(std::vector<T>& list, std::string_view run);
 
   // How many length-delimited fields with this key follow each other; `at` is after the first key.
   static size_t count_run(uint32_t key, const char* at, const char* end);

@@ -2,9 +2,10 @@
 #
 #   kelbrant_room(CALLS rivize wire USES libzstd TESTS_USE protobuf)
 #
-#   CALLS      the rooms whose headers it may include; `make lint` holds it to them
-#   USES       libraries: pkg-config modules, or CMake targets (with `::`) or flags (with `-`)
-#   TESTS_USE  the same, for its tests alone
+#   CALLS       the rooms whose headers it may include; `make lint` holds it to them
+#   USES        libraries: pkg-config modules, or CMake targets (with `::`) or flags (with `-`)
+#   TESTS_CALL  further rooms, for its tests alone
+#   TESTS_USE   further libraries, for its tests alone
 #
 # Files are found by name, in the folder and in subfolders that are not rooms themselves. For the
 # room graph/text:
@@ -45,7 +46,7 @@ function(kelbrant_library name sources)
 endfunction()
 
 function(kelbrant_room)
-  cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "CALLS;USES;TESTS_USE")
+  cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "CALLS;USES;TESTS_CALL;TESTS_USE")
   file(RELATIVE_PATH room ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" room ${room})
   list(TRANSFORM arg_CALLS REPLACE "/" "_")
@@ -73,8 +74,10 @@ function(kelbrant_room)
 
   if(tests)
     kelbrant_libraries(test_libraries ${arg_TESTS_USE})
+    list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")
+    list(TRANSFORM arg_TESTS_CALL APPEND _testing)
     add_executable(${room}_test ${tests})
-    target_link_libraries(${room}_test PRIVATE ${room}_testing ${test_libraries})
+    target_link_libraries(${room}_test PRIVATE ${room}_testing ${arg_TESTS_CALL} ${test_libraries})
     gtest_discover_tests(${room}_test TEST_PREFIX ${room}. NO_PRETTY_VALUES
                          DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
   endif()

@@ -2,7 +2,8 @@
 """Holds every room of src/ to the CALLS of its CMakeLists.txt.
 
 A file may include the headers of its own room, of the rooms it calls, and of those they call in
-turn. The exception is edge: whoever speaks to the network says so in its own CALLS.
+turn. The exception is edge: whoever speaks to the network says so in its own CALLS. A test
+may also include those of its room's TESTS_CALL.
 
   tools/check-rooms.py [PATH...]
 """
@@ -17,12 +18,12 @@ NEVER_INHERITED = {"edge"}
 INCLUDE = re.compile(r'\s*#\s*include\s*["<]([^">]+)[">]')
 
 
-def read_calls():
-    """The CALLS of each room, by the room's path under src/."""
+def read_calls(keyword):
+    """The rooms that each room lists after the keyword, by the room's path under src/."""
     calls = {}
     for cmake_file in SRC.rglob("CMakeLists.txt"):
         text = re.sub(r"#.*", "", cmake_file.read_text())
-        listed = re.search(r"kelbrant_room\([^)]*?\bCALLS\b(.*?)(\bUSES\b|\bTESTS_USE\b|\))", text, re.S)
+        listed = re.search(rf"kelbrant_room\([^)]*?\b{keyword}\b([^A-Z)]*)", text)
         calls[cmake_file.parent.relative_to(SRC).as_posix()] = listed[1].split() if listed else []
     return calls
 
@@ -51,13 +52,15 @@ def faults_of_calls(calls):
             yield f"src/{room}/CMakeLists.txt: the calls of {room} lead back to it"
 
 
-def faults_of_file(file, calls):
+def faults_of_file(file, calls, test_calls):
     name = file.relative_to(SRC).as_posix()
     room = room_of(name, calls)
     if room is None:
         yield f"src/{name}: lies in no room"
         return
     allowed = {None, room, *calls[room], *(reachable(room, calls) - NEVER_INHERITED)}
+    if name.endswith("_test.cc"):
+        allowed.update(test_calls[room])
     for number, line in enumerate(file.read_text().splitlines(), 1):
         if not (include := INCLUDE.match(line)):
             continue
@@ -70,11 +73,11 @@ def faults_of_file(file, calls):
 
 def main():
     chosen = [Path(path).resolve() for path in sys.argv[1:]] or [SRC]
-    calls = read_calls()
+    calls, test_calls = read_calls("CALLS"), read_calls("TESTS_CALL")
     faults = list(faults_of_calls(calls))
     for file in sorted([*SRC.rglob("*.h"), *SRC.rglob("*.cc")]):
         if any(file.is_relative_to(path) for path in chosen):
-            faults += faults_of_file(file, calls)
+            faults += faults_of_file(file, calls, test_calls)
     if faults:
         sys.exit("\n".join(faults))
 

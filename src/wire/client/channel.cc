@@ -65,7 +65,8 @@ namespace {
 using grpc::internal::RpcMethod;
 using std::chrono::milliseconds;
 
-// grpc++ would wait up to two minutes between attempts, long after a restarted peer is back.
+// grpc++ would wait up to two minutes between attempts, long after a restarted peer is back, and
+// half a minute before it notices that the peer's name has a new address.
 constexpr milliseconds kFirstReconnectDelay(100);
 constexpr milliseconds kLongestReconnectDelay(1000);
 
@@ -87,6 +88,7 @@ grpc::ChannelArguments arguments_for(const ChannelOptions& options) {
   set(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, options.connect_timeout);  // despite its name
   set(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, kFirstReconnectDelay);
   set(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, kLongestReconnectDelay);
+  set(GRPC_ARG_DNS_MIN_TIME_BETWEEN_RESOLUTIONS_MS, kLongestReconnectDelay);
   if (options.keep_alive) {
     set(GRPC_ARG_KEEPALIVE_TIME_MS, options.keep_alive->interval);
     set(GRPC_ARG_KEEPALIVE_TIMEOUT_MS, options.keep_alive->timeout);
@@ -154,10 +156,12 @@ class Call {
   // Of a call that is answered with one message.
   CallResult<> outcome(const grpc::Status& status, const Receiver& reply) const {
     TRY(outcome(status));
-    if (!reply.decoded)
+    if (!reply.decoded) {
       return fail(Status{StatusCode::kInternal, "the call ended without a reply"});
-    if (!*reply.decoded)
+    }
+    if (!*reply.decoded) {
       return fail(Status{StatusCode::kInternal, reply.decoded->error().message()});
+    }
     return {};
   }
 
@@ -270,7 +274,11 @@ class WritingCall final : public untyped::RequestStream {
 Channel::Channel(const std::string& address, const ChannelOptions& options)
     // The prefix keeps an address from choosing another transport, as "unix:/path" would.
     : channel_(grpc::CreateCustomChannel("dns:///" + address, credentials_for(options.tls),
-                                         arguments_for(options))) {}
+                                         arguments_for(options))) {
+  // grpc++ watches its sockets only while some thread waits on a queue, and otherwise every five
+  // seconds. Between calls it would miss pings and their answers, and reconnect at a crawl.
+  completions();
+}
 
 CallResult<> Channel::unary(std::string_view path, untyped::Outgoing request,
                             untyped::Incoming reply, const CallOptions& options) const {

@@ -131,7 +131,8 @@ class RequestStream {
 
 class Channel {
  public:
-  // "host:port". An address or TLS material that is unusable shows as the failure of each call.
+  // "host:port", with no scheme. An address or TLS material that is unusable shows as the failure
+  // of each call.
   explicit Channel(const std::string& address, const ChannelOptions& options = {});
 
   template <typename Request, typename Reply>
@@ -144,7 +145,8 @@ class Channel {
   }
 
   // Returns at once. `done` gets the `CallResult<Reply>`, exactly once, on the one thread that
-  // completes all such calls of the process: it must not wait for anything.
+  // completes all such calls of the process and keeps idle connections alive: it must not wait for
+  // anything.
   template <typename Request, typename Reply, typename Done>
   void call_async(Method<Request, Reply, Streaming::kNone> method,
                   const std::type_identity_t<Request>& request, const CallOptions& options,

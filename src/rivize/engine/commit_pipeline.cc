@@ -64,12 +64,16 @@ Result<> CommitPipeline::admit(const Commit& commit) {
 }
 
 void CommitPipeline::take_turn(Ticket& ticket) {
+  // A commit that will wait for the disk anyway leaves the processor to those that work.
+  const bool spins =
+      ticket.commit.writes.all().front().family->lane->sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
   while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
   }
   while (!ticket.done) {
     if (leading_ || leading_.exchange(true)) {
-      turn_ended_.spin_then_await([&] { return ticket.done || !leading_; });
+      const auto turn_ended = [&] { return ticket.done || !leading_; };
+      spins ? turn_ended_.spin_then_await(turn_ended) : turn_ended_.await(turn_ended);
       continue;
     }
     for (int served = 0; served < kGroupsPerTurn && queue_ != nullptr; ++served) {

@@ -60,7 +60,10 @@ class Lane {
   // Starts a new log file and new memtables. After a failure the memtables stay.
   Result<Generation> rotate(CurrentView& view);
 
-  // These two are for any thread. Commits wait while too many generations await their flush.
+  // The rest is for any thread.
+  SyncMode sync_mode() const { return wal_.mode(); }
+
+  // Commits wait while too many generations await their flush.
   bool is_backlogged() const { return unflushed_ >= max_unflushed_; }
   void note_flushed() { --unflushed_; }
 

@@ -210,7 +210,9 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
   if (open_changes != open_changes_) TRY(write.put(Record::kOpenChanges, open_changes));
   TRY(write.put(Record::kHardState, state));
   const bool promises = state.term != hard_state_.term || state.vote != hard_state_.vote;
-  TRY(promises ? write.commit_and_sync() : write.commit());
+  // Replaced entries that came back below the applied marker would count as committed.
+  const bool replaces = !entries.empty() && entries.front().index <= cache_.last_index();
+  TRY(promises || replaces ? write.commit_and_sync() : write.commit());
 
   if (!entries.empty()) cache_.append(entries);
   open_changes_ = std::move(open_changes);

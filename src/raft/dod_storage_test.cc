@@ -149,6 +149,11 @@ TEST_F(DodStorageTest, IntervalModeStillSyncsWhatNoLeaderCanRepair) {
   cut_power(SyncMode::kInterval);
   EXPECT_EQ(log_->hard_state().vote, 2);
 
+  ASSERT_OK(log_->append_and_hardstate({}, {.term = 2}));
+  ASSERT_OK(log_->append_and_hardstate(make_entries(2, 3, 2), {.term = 2}));
+  cut_power(SyncMode::kInterval);
+  EXPECT_EQ(must(log_->term(2)), 2) << "a replaced entry came back";
+
   ASSERT_OK(log_->set_conf_state({.voters = {1, 2}, .index = 3}));
   cut_power(SyncMode::kInterval);
   EXPECT_EQ(log_->conf_state().index, 3);

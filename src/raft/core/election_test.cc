@@ -232,6 +232,48 @@ TEST(Election, AResignedMemberVotesAndReplicatesButNeverLeads) {
   EXPECT_EQ(group.leader(), 1);
 }
 
+// Member 1 needs the vote of member 0, whose log is newer.
+TEST(Election, AResignedMemberPassesOnTheEntriesThatMakeItRefuseItsVote) {
+  Config config = kQuickConfig;
+  config.max_append_bytes = 0;
+  for (size_t size : {2, 3}) {
+    Group group(size, size, config);
+    group.isolate(1);
+    Index last = 0;
+    for (int i = 0; i < 20; ++i) last = group.write(0);
+    group.node(0).resign();
+    group.isolate(2);
+    group.run(3 * kElectionTicks);
+    ASSERT_EQ(group.leader(), 1) << "of " << size;
+    EXPECT_EQ(group.node(1).applied(), last + 1);
+  }
+}
+
+TEST(Election, AResignedMemberOffersEnoughToMakeTheCandidatesLogNewer) {
+  Config config = kQuickConfig;
+  config.max_append_bytes = 0;
+  for (auto [commit, offered] : {std::pair{1, 4}, {0, 0}}) {
+    Solo member({1, 1, 1, 3, 3}, commit, config);
+    member.node.resign();
+    auto sent = member.answer({.type = kPreVote, .term = 4, .index = 2, .log_term = 2});
+    EXPECT_EQ(sent.at(0).entries.size(), offered) << "with commit index " << commit;
+  }
+}
+
+TEST(Election, OfferedEntriesReplaceOnlyAnOlderLog) {
+  for (Term term : {2, 4}) {
+    Solo candidate({1, 3}, 1);
+    candidate.answer({.type = kHeartbeat, .term = 4});
+    candidate.node.campaign();
+    candidate.answer({.type = kPreVoteReply,
+                      .index = 1,
+                      .log_term = 1,
+                      .reject = true,
+                      .entries = entries_from(2, {term, term})});
+    EXPECT_EQ(candidate.stored_terms().back(), std::max<Term>(term, 3));
+  }
+}
+
 TEST(Transfer, WaitsForTheTargetToHaveTheWholeLog) {
   Group group(3);
   group.isolate(2);

@@ -1,6 +1,7 @@
 #include "raft/core/member.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 #include "raft/core/follower.h"
@@ -28,6 +29,10 @@ bool is_hypothetical(const Message& message) {
 MessageType reply_to_vote_request(const Message& request) {
   return request.type == kPreVote ? kPreVoteReply : kVoteReply;
 }
+
+// Of two logs, the one with the greater end is the newer.
+std::pair<Term, Index> end_of(const Log& log) { return {log.last_term(), log.last_index()}; }
+std::pair<Term, Index> end_of(const Message& request) { return {request.log_term, request.index}; }
 
 }  // namespace
 
@@ -61,6 +66,9 @@ Result<> Member::step(Message message) {
     return fail(RaftError(RaftError::Kind::kInvalidMessage, "meant for another member"));
   }
   if (is_vote_request(message) || is_vote_reply(message)) learn_commit(message);
+  if (message.type == kPreVoteReply && !message.entries.empty() && message.term <= term_) {
+    return take_offered_entries(std::move(message));
+  }
 
   if (message.term < term_) {
     answer_outdated(message);
@@ -154,8 +162,7 @@ bool Member::has_live_leader() const {
 // Whether the configuration lists this member or the candidate is not asked: it may be out of date.
 bool Member::would_vote_for(const Message& request) const {
   bool free = request.term > term_ || (vote_ ? vote_ == request.from : !leader_id_);
-  bool up_to_date =
-      std::pair(request.log_term, request.index) >= std::pair(log_.last_term(), log_.last_index());
+  bool up_to_date = end_of(request) >= end_of(log_);
   return free && up_to_date && (request.index > 0 || request.voters == conf_.voters);
 }
 
@@ -166,8 +173,43 @@ void Member::answer_vote_request(const Message& request) {
     if (role_ == Role::kPreCandidate) become(Role::kFollower);
     quiet_ticks_ = 0;
   }
-  send_with_commit(request.from, granted ? request.term : term_,
-                   {.type = reply_to_vote_request(request), .reject = !granted});
+  Message reply{.type = reply_to_vote_request(request), .reject = !granted};
+  if (resigned_ && request.type == kPreVote) offer_entries(request, reply);
+  send_with_commit(request.from, granted ? request.term : term_, std::move(reply));
+}
+
+// A resigned member with the newest log would neither lead nor let anybody lead who needs its vote.
+// So it passes on what the candidate lacks; but no first entry that is not known to be committed,
+// which would let a newcomer campaign by its own list of peers.
+void Member::offer_entries(const Message& request, Message& refusal) const {
+  if (end_of(request) >= end_of(log_) || log_.committed() == 0) return;
+  Index previous = log_.last_possible_match(request.index, request.log_term);
+  Index last = log_.last_index();
+  uint64_t max_bytes = config_.max_append_bytes;
+  if (!log_.matches(previous, request.log_term)) {
+    // The logs part somewhere behind its commit index, and only a later term makes its log newer.
+    previous = request.commit;
+    last = std::min(last, log_.last_possible_match(last, request.log_term) + 1);
+    max_bytes = std::numeric_limits<uint64_t>::max();
+  }
+  if (previous >= last || log_.is_forgotten(previous)) return;
+  if (auto entries = log_.entries(previous + 1, last + 1, max_bytes)) {
+    refusal.index = previous;
+    refusal.log_term = *log_.term(previous);
+    refusal.entries = std::move(*entries);
+  }
+}
+
+// A newer log holds whatever was, or still can be, committed with this member's copy: elections
+// rest on the same fact. So it may take that log's place, whoever sends it.
+Result<> Member::take_offered_entries(Message refusal) {
+  std::pair offered(refusal.entries.back().term, refusal.entries.back().index);
+  if (role_ != Role::kPreCandidate || offered <= end_of(log_)) return {};
+  TRY(accept_append(log_, std::move(refusal)));
+  if (offered != end_of(log_)) return {};
+  become(Role::kFollower);
+  campaign();
+  return {};
 }
 
 // Quorums of neighbouring configurations overlap, those further apart need not. So a candidate's

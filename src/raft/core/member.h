@@ -51,6 +51,8 @@ class Member {
   bool has_live_leader() const;
   bool would_vote_for(const Message& request) const;
   void answer_vote_request(const Message& request);
+  void offer_entries(const Message& request, Message& refusal) const;
+  Result<> take_offered_entries(Message refusal);
 
   bool may_campaign() const;
   void start_pre_vote();

@@ -47,7 +47,9 @@ Result<> check_well_formed(const Message& message) {
       (message.term == 0 && message.type != MessageType::kPreVoteReply)) {
     return malformed("impossible term");
   }
-  if (message.type == MessageType::kAppend) return check_append(message);
+  if (message.type == MessageType::kAppend || !message.entries.empty()) {
+    TRY(check_append(message));
+  }
   if (message.type == MessageType::kSnapshot) return check_snapshot(message);
   return {};
 }

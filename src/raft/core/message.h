@@ -16,9 +16,9 @@ namespace kelbrant::raft::core {
 // The numbers travel between nodes. Beside each type: the fields it uses.
 enum class MessageType : uint8_t {
   kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
-  kPreVoteReply = 2,     // reject; commit, commit_term
+  kPreVoteReply = 2,     // as kVoteReply; from a resigned member also as kAppend
   kVote = 3,             // as kPreVote; transfer
-  kVoteReply = 4,        // as kPreVoteReply
+  kVoteReply = 4,        // reject; commit, commit_term
   kAppend = 5,           // index, log_term: the entry before `entries`; commit
   kAppendReply = 6,      // index, log_term: held up to here; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot

@@ -22,6 +22,7 @@ void expect_sound(const Scenario& scenario) {
   EXPECT_GT(tally.changes, 0);
   EXPECT_GT(tally.reads, 0);
   EXPECT_GT(tally.snapshots, 0);
+  EXPECT_GT(tally.limps, 0);
   EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3);
 }
 

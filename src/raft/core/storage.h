@@ -1,5 +1,6 @@
 // How the library reads what a member has made durable. It never writes: the caller does, as each
-// `Ready` asks, and may compact the log up to the applied index between any two calls.
+// `Ready` asks, and may compact the log up to the applied index between any two calls. Entries are
+// read for a `Ready`, and by a resigned member in `step`.
 
 #pragma once
 

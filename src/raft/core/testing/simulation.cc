@@ -43,6 +43,7 @@ class Simulation {
       change_weather();
       for (int step = 0; step < kStepsPerPhase && sound(); ++step) take_step();
     }
+    if (sound()) limp();
     if (sound()) recover();
     tally_.commits += cluster_.checker().committed();
     for (NodeId id = 0; id < cluster_.size(); ++id) {
@@ -262,6 +263,54 @@ class Simulation {
     if (cluster_[id].idle()) cluster_[id].compact();
   }
 
+  // The network is mended, but the dead stay dead and the resigned resigned.
+  void limp() {
+    cluster_.heal();
+    if (random_.one_in(2)) kill(cluster_.leader().value_or(anyone()));
+    if (random_.one_in(2)) resign(cluster_.leader().value_or(anyone()));
+    cluster_.settle();
+    for (int tick = 0; tick < kTicksToRecover && sound(); ++tick) {
+      cluster_.run(1);
+      if (!sound() || !has_to_lead()) return;
+      auto leader = cluster_.leader();
+      if (!leader || !cluster_.propose(*leader)) continue;
+      Index written = cluster_.node(*leader).last_index();
+      cluster_.settle();
+      if (cluster_.node(*leader).applied() >= written) {
+        ++tally_.limps;
+        return;
+      }
+    }
+    cluster_.checker().require(false, 0, "a living majority stands still");
+  }
+
+  // A change is in force when it is applied, so the living need a quorum in every configuration
+  // that one of them may still go by, and a voter of them all who has not resigned.
+  bool has_to_lead() {
+    std::vector<ConfState> confs{cluster_.checker().newest_conf()};
+    if (confs[0].index == 0) return false;
+    Index least_committed = cluster_.checker().committed();
+    for (NodeId id : members_of(confs[0])) {
+      if (!cluster_[id].up()) continue;
+      confs.push_back(cluster_.node(id).conf_state());
+      least_committed = std::min(least_committed, cluster_.node(id).committed());
+    }
+    // A resigned member passes on no snapshot, and nothing to a voter who cannot campaign yet.
+    for (NodeId id = 0; id < cluster_.size(); ++id) {
+      Index compacted = must(cluster_[id].disk().first_index()) - 1;
+      if (resigned_[id] && std::max(compacted, confs[0].index) > least_committed) return false;
+    }
+    auto has_quorum = [&](const ConfState& conf) {
+      return quorum_value(conf, [&](NodeId id) -> uint64_t { return cluster_[id].up(); }) > 0;
+    };
+    auto may_stand = [&](NodeId id) {
+      return cluster_[id].up() && !resigned_[id] &&
+             std::ranges::all_of(confs, [&](const ConfState& conf) { return conf.is_voter(id); });
+    };
+    return std::ranges::all_of(confs, has_quorum) &&
+           std::ranges::any_of(confs[0].voters, may_stand);
+  }
+
   // Nobody writes until all have caught up, so that nothing but heartbeats can repair a loss.
   void recover() {
     cluster_.heal();
@@ -271,7 +320,7 @@ class Simulation {
     for (int tick = 0; tick < kTicksToRecover && sound(); ++tick) {
       cluster_.run(1);
       auto leader = cluster_.leader();
-      if (leader && caught_up_with(*leader) && serves_clients(*leader)) return;
+      if (sound() && leader && caught_up_with(*leader) && serves_clients(*leader)) return;
     }
     cluster_.checker().require(false, cluster_.leader().value_or(0), "the group stands still");
   }
@@ -289,6 +338,7 @@ class Simulation {
     if (!cluster_.propose(leader)) return false;
     cluster_.settle();
     auto serves_read = [&](NodeId id) {
+      if (!sound()) return false;  // a violation stops the members in mid-pass
       uint64_t served = cluster_[id].reads_served();
       cluster_[id].read(cluster_.fresh_context());
       cluster_.settle();

@@ -1,7 +1,7 @@
 // One random life of a group, which its seed repeats exactly: messages are lost, repeated and
 // reordered, the network splits, members are killed between any two steps, clocks drift, and
-// meanwhile clients write, read, change the membership, transfer and compact. Then all is mended,
-// and every member has to catch up.
+// meanwhile clients write, read, change the membership, transfer and compact. Then the network is
+// mended, and a living majority has to find a leader; then all is, and everybody has to catch up.
 
 #pragma once
 
@@ -25,6 +25,7 @@ struct Tally {
   uint64_t reads = 0;
   uint64_t snapshots = 0;
   uint64_t lost_tails = 0;
+  uint64_t limps = 0;  // leaders found before the dead came back
 };
 
 // Adds to the tally, and returns the first promise that was broken; empty if none was.

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <deque>
 #include <string>
+#include <thread>
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
@@ -210,6 +211,36 @@ TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
   EXPECT_EQ(must(read.wait()), 28);
   EXPECT_EQ(must(compacted.wait()), 28);
   EXPECT_EQ(notes_.text, expected);
+}
+
+TEST_F(RaftNodeTest, SaysWhereItStandsAndWhatIsSlow) {
+  testing::internal::CaptureStderr();
+  lead();
+  const Instant heartbeat_line_due = std::chrono::steady_clock::now() + 5s;
+  disk_.before_each([](const FileOperation& operation) {
+    if (operation.kind == FileOp::kSync) std::this_thread::sleep_for(500ms);
+  });
+  Awaited<Applied> held = hold();
+  disk_.before_each(nullptr);
+  std::this_thread::sleep_until(heartbeat_line_due);
+  // It is a tick that lets this read expire, and a tick that prints the line.
+  EXPECT_FALSE(node_->read_index(1ms));
+  notes_.release();
+  stop();
+
+  const std::string printed = testing::internal::GetCapturedStderr();
+  for (const char* line : {
+           "driver.run ENTER",
+           "HEARTBEAT: role=Leader leader_id=0 term=1 voters=.0. applied=1 committed=2 "
+           "ready_passes=[0-9]+ persisted_entries=2",
+           "SLOW on_ready pass: total=[0-9]+ms send=0ms snapshot=0ms append=[0-9]{3,}ms "
+           "hardstate=0ms .apply is async and not in this pass; backlog=0 batches, dispatched=2 "
+           "confirmed=1.",
+           "apply: batch of 1 entries took [0-9]{4,}ms .up_to=2. — slow state-machine apply .off "
+           "the driver thread; heartbeats unaffected.",
+       }) {
+    EXPECT_THAT(printed, testing::ContainsRegex(fmt::format("raft group 3 node 0 {}\n", line)));
+  }
 }
 
 TEST_F(RaftNodeTest, OneSyncAWriteAndNoneForTheCommitIndex) {

@@ -111,7 +111,8 @@ class RealFileSystem final : public FileSystem {
     TRY(check(::stat(path.c_str(), &status)));
     return FileInfo{.is_directory = S_ISDIR(status.st_mode),
                     .size = static_cast<uint64_t>(status.st_size),
-                    .modified_ns = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+                    .modified_ns = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec,
+                    .identity = {status.st_dev, status.st_ino}};
   }
 
   IoResult<std::vector<std::string>> list(const std::string& dir) override {

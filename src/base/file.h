@@ -82,10 +82,19 @@ enum class OpenMode {
   kReplace,  // for reading and writing, created if missing, emptied
 };
 
+// Tells whether two paths lead to the same file or directory, through whatever links and mounts.
+struct FileIdentity {
+  uint64_t device = 0;
+  uint64_t inode = 0;
+
+  bool operator==(const FileIdentity&) const = default;
+};
+
 struct FileInfo {
   bool is_directory = false;
   uint64_t size = 0;
   int64_t modified_ns = 0;  // since the UNIX epoch
+  FileIdentity identity;
 };
 
 // May be used from any thread, and outlives the files it opened.

@@ -347,7 +347,10 @@ IoResult<FileInfo> FaultFileSystem::stat(const std::string& path) {
   return perform(FileOp::kStat, path, [&]() -> IoResult<FileInfo> {
     mutex_.assume_held();
     const NodePtr node = TRY(locate_existing(root_, path)).node;
-    return FileInfo{node->is_directory, node->content.size(), node->modified_ns};
+    return FileInfo{node->is_directory,
+                    node->content.size(),
+                    node->modified_ns,
+                    {.inode = reinterpret_cast<uintptr_t>(node.get())}};
   });
 }
 

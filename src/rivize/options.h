@@ -14,7 +14,8 @@
 
 namespace kelbrant::rivize {
 
-// A named directory outside the database to which old partitions can move.
+// A named directory outside the database to which old partitions can move. It serves one database
+// only: two would overwrite each other's tables.
 struct TierDef {
   std::string name;
   std::string path;

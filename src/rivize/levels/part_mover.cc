@@ -1,7 +1,6 @@
 #include "rivize/levels/part_mover.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 #include <unordered_map>
 
@@ -19,12 +18,16 @@ constexpr size_t kCopyBufferSize = 1 << 20;
 // The tables of one partition, in key order.
 using Part = std::vector<TableRef>;
 
-// Two names can stand for one directory; a table there must not be taken for its own stray copy.
-bool is_same_place(const Tier& a, const Tier& b) {
-  const auto normal = [](const Tier& tier) {
-    return std::filesystem::path(tier.root + '/').lexically_normal();
-  };
-  return a.file_system == b.file_system && normal(a) == normal(b);
+// The tier of each listed table, by its id.
+using Places = std::unordered_map<uint64_t, const Tier*>;
+
+// Two tiers can lead to one directory, by their spelling or through a link or mount. A table there
+// must not be copied over itself, or be taken for its own stray copy.
+Result<bool> is_same_place(const Tier& a, const Tier& b, std::string_view family) {
+  if (&a == &b) return true;
+  const FileInfo first = TRY(a.file_system->stat(a.family_dir(family)));
+  const FileInfo second = TRY(b.file_system->stat(b.family_dir(family)));
+  return first.identity == second.identity;
 }
 
 std::map<std::string, Part> bottom_parts(const Levels& levels) {
@@ -67,7 +70,6 @@ Result<> copy_file(FileSystem& from, const std::string& from_path, FileSystem& t
 // Gives the added tables the content of the removed ones; false if the host stopped it.
 Result<bool> copy_tables(const LevelEdit& edit, const Tier& tier, const std::string& dir,
                          LevelHost& host) {
-  TRY(tier.file_system->create_dirs(dir));
   for (size_t i = 0; i < edit.added.size(); ++i) {
     if (host.stopping()) return false;
     const TableFiles& from = edit.removed[i]->files();
@@ -89,7 +91,10 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
     return fail(VeskError(VeskError::Kind::kInvalidArgs,
                           fmt::format("unknown tier {}", quoted_text(tier_name))));
   }
-  if (is_same_place(*tier, store.resolve(part.front()->meta().tier))) return false;
+  const std::string dir = tier->family_dir(space.family);
+  TRY(tier->file_system->create_dirs(dir));
+  const Tier& origin = store.resolve(part.front()->meta().tier);
+  if (TRY(is_same_place(*tier, origin, space.family))) return false;
 
   LevelEdit edit{.removed = part};
   for (const TableRef& table : part) {
@@ -99,8 +104,7 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
     // The table has been there before, and a reader of that time would delete the new copy.
     if (store.awaits_removal(edit.added.back()->files().klog)) return false;
   }
-  if (auto copied = copy_tables(edit, *tier, tier->family_dir(space.family), host);
-      !copied || !*copied) {
+  if (auto copied = copy_tables(edit, *tier, dir, host); !copied || !*copied) {
     for (const TableRef& copy : edit.added) copy->discard();
     return copied;
   }
@@ -112,24 +116,21 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
 // was renamed or is not mounted, this may be the only one.
 bool is_stray_copy(const Tier& found_on, const Tier& recorded, std::string_view family,
                    uint64_t id) {
-  if (is_same_place(found_on, recorded)) return false;
+  if (is_same_place(found_on, recorded, family).value_or(true)) return false;
   const TableFiles original(*recorded.file_system, recorded.family_dir(family), id);
   return original.file_system.stat(original.klog).has_value();
 }
 
-void sweep_family(const TableStore& store, const CfManifest& family, const Tier& tier) {
-  std::unordered_map<uint64_t, const Tier*> places;
-  for (const SstMeta& table : family.tables) places[table.id] = &store.resolve(table.tier);
-
-  const std::string dir = tier.family_dir(family.name);
+void sweep_family(const TableStore& store, const Places& places, std::string_view family,
+                  const Tier& tier) {
+  const std::string dir = tier.family_dir(family);
   for (const std::string& name : tier.file_system->list(dir).value_or(std::vector<std::string>())) {
     const std::optional<uint64_t> id = table_id_of(name);
     if (!id) continue;
     // An unlisted file on another tier may be somebody else's.
     const auto place = places.find(*id);
-    const bool orphan = place == places.end()
-                            ? &tier == &store.home()
-                            : is_stray_copy(tier, *place->second, family.name, *id);
+    const bool orphan = place == places.end() ? &tier == &store.home()
+                                              : is_stray_copy(tier, *place->second, family, *id);
     if (orphan) (void)tier.file_system->remove(dir + '/' + name);
   }
 }
@@ -152,8 +153,13 @@ Result<uint64_t> move_parts(const TableSpace& space, LevelHost& host) {
 Result<> sweep_orphans(const TableStore& store, const Manifest& manifest) {
   // Else a power cut could bring back an older MANIFEST, which lists what is deleted here.
   TRY(store.home().file_system->sync_dir(store.home().root));
+  // Of all families together, as two of them can share a directory: "a" and "a/", say.
+  Places places;
   for (const CfManifest& family : manifest.column_families) {
-    for (const Tier& tier : store.tiers()) sweep_family(store, family, tier);
+    for (const SstMeta& table : family.tables) places[table.id] = &store.resolve(table.tier);
+  }
+  for (const CfManifest& family : manifest.column_families) {
+    for (const Tier& tier : store.tiers()) sweep_family(store, places, family.name, tier);
   }
   return {};
 }

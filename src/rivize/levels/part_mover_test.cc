@@ -1,5 +1,7 @@
 #include "rivize/levels/part_mover.h"
 
+#include <filesystem>
+
 #include "rivize/levels/compaction.h"
 #include "rivize/testing/table_fixture.h"
 
@@ -104,6 +106,30 @@ TEST_F(PartMoverTest, ATableIsNeverTakenForACopyOfItself) {
   options.tiers = {{"renamed", "mnt/cold"}};
   ASSERT_OK(sweep_orphans(*must(TableStore::open(options)), manifest));
   EXPECT_EQ(must(scan(*current)), rows);
+}
+
+TEST_F(PartMoverTest, ATierThatIsALinkToTheDatabaseLosesNoTable) {
+  const TempDir dir;
+  std::filesystem::create_directories(dir / "db/cf-a");
+  std::filesystem::create_directory_symlink("db", dir / "link");
+  options = {.path = dir / "db", .tiers = {{"cold", dir / "link"}}, .clock = &clock};
+  current.reset();
+  reopen();
+  add_table(rows);
+  must(compact(space, *this, 1));
+  clock.advance(1h);
+
+  EXPECT_EQ(must(move({{"a", "cold"}})), 0u);
+  ASSERT_OK(sweep_orphans(*space.store, must(Manifest::load(disk, "db"))));
+  reopen();
+  EXPECT_EQ(must(scan(*current)), rows);
+}
+
+TEST_F(PartMoverTest, AFamilyDoesNotSweepAwayTheTablesOfOneThatSharesItsDirectory) {
+  Manifest manifest = must(Manifest::load(disk, "db"));
+  manifest.column_families.push_back({"a/"});
+  ASSERT_OK(sweep_orphans(*space.store, manifest));
+  EXPECT_THAT(files_in("db/cf-a"), ElementsAre("2.klog", "2.vlog", "3.klog"));
 }
 
 TEST_F(PartMoverTest, AfterAPowerCutTheSweepLeavesOneWholeCopy) {

@@ -61,6 +61,7 @@ Result<> merge_down(const TableSpace& space, LevelHost& host, const Levels& leve
 }
 
 bool has_outlived(const Table& table, std::chrono::microseconds ttl, int64_t now_ns) {
+  if (ttl.count() <= 0) return false;
   const IoResult<FileInfo> file = table.files().file_system.stat(table.files().klog);
   return file && is_older_than(file->modified_ns, ttl, now_ns);
 }
@@ -79,11 +80,10 @@ Result<> drop_oldest(const TableSpace& space, LevelHost& host) {
   LevelEdit edit;
   for (const TableRef& table : tables) {
     const bool too_many = config.fifo_max_bytes != 0 && bytes > config.fifo_max_bytes;
-    if (too_many ||
-        (config.fifo_ttl.count() > 0 && has_outlived(*table, config.fifo_ttl, now_ns))) {
-      edit.removed.push_back(table);
-      bytes -= table->meta().bytes();
-    }
+    // No table goes before an older one, whose deleted and overwritten values would come back.
+    if (!too_many && !has_outlived(*table, config.fifo_ttl, now_ns)) break;
+    edit.removed.push_back(table);
+    bytes -= table->meta().bytes();
   }
   return edit.removed.empty() ? Result<>() : host.replace(edit);
 }
@@ -97,10 +97,10 @@ bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels) {
 
 Result<> compact(const TableSpace& space, LevelHost& host, size_t threads) {
   if (space.config.compaction_style == CompactionStyle::kFifo) return drop_oldest(space, host);
-  while (!host.stopping()) {
+  for (bool first = true; !host.stopping(); first = false) {
     const std::shared_ptr<const Levels> levels = host.levels();
     const std::optional<size_t> level = overfull_level(space.config, *levels);
-    if (!level) break;
+    if (!level || (*level == 0 && !first)) break;
     TRY(merge_down(space, host, *levels, *level, threads));
   }
   return {};

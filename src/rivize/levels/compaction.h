@@ -17,6 +17,9 @@ bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels);
 
 // Does all that is due, splitting a large merge by key range over up to `threads` threads. A merge
 // that fails deletes its outputs and changes nothing. Replaced tables are discarded.
+//
+// Returns early once flushes have made level 0 due anew. They ask for another call anyway, and
+// under a steady load no other family would ever get its turn.
 Result<> compact(const TableSpace& space, LevelHost& host, size_t threads);
 
 }  // namespace kelbrant::rivize

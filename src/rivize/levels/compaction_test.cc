@@ -176,6 +176,32 @@ TEST_F(CompactionTest, ATableFlushedDuringAMergeStays) {
   EXPECT_EQ(must(scan(*current)), (TestRows{{"a", 3}, {"a", 2}}));
 }
 
+TEST_F(CompactionTest, AFamilyThatIsFlushedAllTheTimeLetsOthersHaveTheirTurn) {
+  add_table({{"a", 1}});
+  uint64_t flushes = 0;
+  disk.before_each([&](const FileOperation& operation) {
+    if (operation.kind == FileOp::kRemove && operation.path.ends_with(".klog") && flushes < 20) {
+      add_table({{"a", ++flushes + 1}});
+    }
+  });
+  ASSERT_OK(run());
+  disk.before_each(nullptr);
+  EXPECT_THAT(layout(), ElementsAre("0:a-a", "1:a-a"));
+}
+
+TEST_F(CompactionTest, AMergeOpensEachOfManySmallTablesOnce) {
+  options.table_cache_capacity = 8;
+  options.file_cache_capacity = 8;
+  config.write_buffer_size = 20'000;
+  config.level_fanout = 1000;
+  for (size_t table = 0; table < 200; ++table) add_table(numbered_rows(table, 1, 1), 1);
+  add_table(numbered_rows(0, 200, 2));
+  const uint64_t opens = disk.operations(FileOp::kOpen);
+  ASSERT_OK(run(2));
+  EXPECT_LT(disk.operations(FileOp::kOpen) - opens, 250u);
+  EXPECT_EQ(must(scan(*current)), numbered_rows(0, 200, 2));
+}
+
 // Merges whose outputs fill level 1 but do not overfill it.
 class InterruptedMergeTest : public CompactionTest {
  protected:
@@ -261,6 +287,23 @@ TEST_F(CompactionTest, FifoDropsTheOldestTablesBySizeAndByAge) {
   ASSERT_OK(run());
   EXPECT_THAT(files_in("db/cf-a"), ElementsAre("4.klog", "5.klog"));
   EXPECT_EQ(must(Manifest::load(disk, "db")).column_families[0].tables.size(), 2u);
+}
+
+TEST_F(CompactionTest, FifoKeepsATombstoneAsLongAsTheValueItHides) {
+  config.compaction_style = CompactionStyle::kFifo;
+  config.fifo_ttl = 10s;
+  // Flushes run in parallel, so the file of the newer memtable can be the older one.
+  const TableRef newer = must(write_table({TestRow::deleted("k", 2)}));
+  clock.advance(5s);
+  add_table({{"k", 1, "v"}});
+  must(install({.added = {newer}}));
+
+  clock.advance(6s);
+  ASSERT_OK(run());
+  EXPECT_EQ(must(look_up(*current, "k")), TestRow::deleted("k", 2));
+  clock.advance(5s);
+  ASSERT_OK(run());
+  EXPECT_EQ(current->table_count(), 0u);
 }
 
 }  // namespace

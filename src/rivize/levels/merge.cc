@@ -162,11 +162,32 @@ class RangeMerge {
   Result<> status_;
 };
 
+struct Sample {
+  Bytes key;
+  uint64_t bytes;  // of its table, since the sample before
+};
+
+// About one for every `step` bytes. A merge of many tables so opens none of them for this.
+Result<> add_samples(const Table& table, uint64_t step, std::vector<Sample>& samples) {
+  const uint64_t bytes = table.meta().bytes();
+  if (bytes / step < 2) {
+    samples.push_back({table.meta().largest, bytes});
+    return {};
+  }
+  Pin pin;
+  const TableIndex& index = *TRY(table.index(pin));
+  const size_t count = std::min<uint64_t>(index.block_count(), bytes / step);
+  for (size_t i = 1; i <= count; ++i) {
+    samples.push_back({Bytes(index.separator(i * index.block_count() / count - 1)), bytes / count});
+  }
+  return {};
+}
+
 // Keys that cut the inputs into at most `threads` ranges of about equal size, none of them smaller
 // than an output table.
 Result<std::vector<Bytes>> split_keys(const TableSpace& space, const MergePlan& plan,
                                       size_t threads) {
-  constexpr size_t kSamplesPerTable = 32;
+  constexpr uint64_t kSamplesPerRange = 8;
   uint64_t bytes = 0;
   for (const Run run : plan.inputs) bytes += total_bytes(run);
   const uint64_t ranges =
@@ -174,21 +195,11 @@ Result<std::vector<Bytes>> split_keys(const TableSpace& space, const MergePlan& 
   std::vector<Bytes> keys;
   if (ranges < 2) return keys;
 
-  struct Sample {
-    Bytes key;
-    uint64_t bytes;  // of its table, since the sample before
-  };
+  // Each run can misplace a cut by one step.
+  const uint64_t step = bytes / ranges / kSamplesPerRange / plan.inputs.size() + 1;
   std::vector<Sample> samples;
   for (const Run run : plan.inputs) {
-    for (const TableRef& table : run) {
-      Pin pin;
-      const TableIndex& index = *TRY(table->index(pin));
-      const size_t count = std::min(index.block_count(), kSamplesPerTable);
-      for (size_t i = 1; i <= count; ++i) {
-        samples.push_back({Bytes(index.separator(i * index.block_count() / count - 1)),
-                           table->meta().bytes() / count});
-      }
-    }
+    for (const TableRef& table : run) TRY(add_samples(*table, step, samples));
   }
   std::ranges::stable_sort(samples, [&](const Sample& a, const Sample& b) {
     return space.comparator.less(a.key, b.key);
@@ -216,7 +227,11 @@ std::optional<uint64_t> newest_creation(const MergePlan& plan) {
 void run_all(std::vector<RangeMerge>& ranges) {
   std::vector<Thread> helpers;
   for (RangeMerge& range : std::span(ranges).subspan(1)) {
-    helpers.emplace_back("vesk-merge", [&range] { range.run(); }, "spawn compaction worker");
+    if (auto helper = Thread::try_start("vesk-merge", [&range] { range.run(); })) {
+      helpers.push_back(std::move(*helper));
+    } else {
+      range.run();
+    }
   }
   ranges.front().run();
 }

@@ -13,8 +13,11 @@ Result<ByteView> without_restarts(ByteView body) {
   if (body.size() < sizeof(uint32_t)) return corrupt_table();
   const uint64_t count = load_le<uint32_t>(body.data() + body.size() - sizeof(uint32_t));
   const uint64_t trailer = (count + 1) * sizeof(uint32_t);
-  if (trailer > body.size()) return corrupt_table();
-  return body.substr(0, body.size() - trailer);
+  if (count == 0 || trailer > body.size()) return corrupt_table();
+  // The first point is always 0. If not, these are entries, and the footer's flag is damaged.
+  const ByteView entries = body.substr(0, body.size() - trailer);
+  if (load_le<uint32_t>(entries.data() + entries.size()) != 0) return corrupt_table();
+  return entries;
 }
 
 struct Survey {

@@ -1,7 +1,6 @@
 #include "rivize/table/table.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "rivize/table/block.h"
 #include "rivize/table/table_index.h"
@@ -155,12 +154,7 @@ Result<ByteView> Table::read(Part& part, Extent extent, uint64_t ahead, ReadWind
 
 Result<const Table::OpenFile*> Table::open(Part& part, Pin& pin) const {
   if (const OpenFile* file = Cache::find(part.descriptor, pin)) return file;
-  auto opened = files_.file_system.open(part.path, OpenMode::kRead);
-  if (!opened && (opened.error().code() == EMFILE || opened.error().code() == ENFILE)) {
-    store_->files_.clear();
-    opened = files_.file_system.open(part.path, OpenMode::kRead);
-  }
-  std::unique_ptr<File> file = TRY(std::move(opened));
+  auto file = TRY(store_->open_file(files_.file_system, part.path, OpenMode::kRead));
   const uint64_t size = TRY(file->size());
   return store_->files_.insert(part.descriptor, std::make_unique<OpenFile>(std::move(file), size),
                                pin);

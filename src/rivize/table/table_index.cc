@@ -19,14 +19,17 @@ class TableIndex::Loader {
     index_.flags_ = footer.flags;
     data_limit_ = footer.index.offset;
 
-    if ((footer.flags & Footer::kHasBloom) && footer.bloom.size != 0) {
+    const bool has_bloom = (footer.flags & Footer::kHasBloom) && footer.bloom.size != 0;
+    if (has_bloom) {
       if (!footer.bloom.ends_by(footer.index.offset)) return corrupt_table();
       index_.bloom_ = TRY(Bloom::decode(TRY(read_block(footer.bloom))));
       data_limit_ = footer.bloom.offset;
     }
     TRY(footer.flags & Footer::kBtreeIndex ? walk_node(footer.index, 0) : read_flat(footer.index));
-    // The footer has no checksum; a damaged one must not make the table look empty.
+    // The footer has no checksum. A damaged one must not make the table look empty, nor pass off
+    // another block as the filter, which would hide keys.
     if (index_.blocks_.empty() != (footer.entries == 0)) return corrupt_table();
+    if (has_bloom && footer.bloom.offset != data_end_) return corrupt_table();
     return {};
   }
 

@@ -1,6 +1,7 @@
 #include "rivize/table/table_store.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include <fmt/core.h>
 
@@ -45,6 +46,14 @@ const Tier* TableStore::find_tier(std::string_view name) const {
 const Tier& TableStore::resolve(const std::optional<std::string>& tier) const {
   const Tier* const named = tier ? find_tier(*tier) : nullptr;
   return named != nullptr ? *named : home();
+}
+
+IoResult<std::unique_ptr<File>> TableStore::open_file(FileSystem& file_system,
+                                                      const std::string& path, OpenMode mode) {
+  auto file = file_system.open(path, mode);
+  if (file || (file.error().code() != EMFILE && file.error().code() != ENFILE)) return file;
+  files_.clear();
+  return file_system.open(path, mode);
 }
 
 void TableStore::close() {

@@ -53,6 +53,10 @@ class TableStore {
   uint64_t block_cache_hits() const { return block_hits_.sum(); }
   uint64_t block_cache_misses() const { return block_misses_.sum(); }
 
+  // If the process is out of descriptors, the cached ones are closed to make room.
+  IoResult<std::unique_ptr<File>> open_file(FileSystem& file_system, const std::string& path,
+                                            OpenMode mode);
+
   // For when the database gives up its directory. Closes all descriptors, though a table that is
   // read again opens its own; and no file is deleted any more, as its name may be another's by
   // then.

@@ -245,6 +245,14 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
     }
     return table.finish({.index = node, .flags = Footer::kBtreeIndex});
   };
+  const auto with_unindexed_block = [](ByteView entries) {
+    Table table;
+    const Extent data = table.add_block(entries);
+    table.add_block(entries);
+    const Extent bloom = table.add_block(Table::numbers({0, 0}));
+    const Extent index = table.add_block(Table::numbers({0, 1, 1, 'k', 1, 0, data.size}));
+    return table.finish({index, bloom, 2, 1, Footer::kHasBloom});
+  };
   const auto spilled = [](uint64_t size, uint64_t offset) {
     Bytes entry = Table::numbers({kSpilledFlag, 1, size, 1, 'k'});
     append_le(entry, offset);
@@ -281,8 +289,12 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
            [](Extent data) { return Table::numbers({kInnerNode, 0, 1, 0, data.size, 19}); })},
       {"tree deeper than a stack", with_tree(100'000, 1)},
       {"tree of shared nodes", with_tree(12, 100)},
+      {"block that the index lacks", with_unindexed_block(row)},
       {"empty block", with_data("")},
       {"more restart points than bytes", with_data(row + "\xff\xff\xff\xff", Footer::kHasRestarts)},
+      {"entry taken for restart points",
+       with_data(row + Table::numbers({0, 1, 7, 1, 'l', 9, 9, 9, 2, 0, 0, 0}),
+                 Footer::kHasRestarts)},
       {"key beyond the block", with_data(Table::numbers({0, kHuge, 1, 1, 'k'})), malformed},
       {"sizes that wrap around", with_data(Table::numbers({0, 1, ~uint64_t{0}, 1, 'k'})),
        malformed},
@@ -370,6 +382,17 @@ TEST_F(TableTest, DescriptorsStayWithinTheirCacheAndGiveWayWhenNoneIsLeft) {
   EXPECT_EQ(must(scan(*current)), rows);
   space.store->close();
   EXPECT_EQ(disk.open_files(), 0u);
+}
+
+TEST_F(TableTest, CachedDescriptorsGiveWayToANewTable) {
+  for (const TestRow& row : numbered_rows(0, 4, 1)) add_table({row}, 1);
+  for (const uint64_t free : {0, 1}) {  // for the key file, and for the value log
+    disk.set_open_file_limit(FaultFileSystem::kUnlimited);
+    reopen();
+    must(scan(*current));
+    disk.set_open_file_limit(disk.open_files() + free);
+    EXPECT_OK(write_table(numbered_rows(0, 1, 2, 600)));
+  }
 }
 
 TEST_F(TableTest, ReadersGetTheirRowsWhileAllCachesEvict) {

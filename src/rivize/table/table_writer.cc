@@ -24,8 +24,8 @@ constexpr uint64_t kDefaultSpillThreshold = 512;
 // A new file, written from start to end in large pieces.
 class Appender {
  public:
-  Result<> create(FileSystem& file_system, const std::string& path) {
-    file_ = TRY(file_system.open(path, OpenMode::kReplace));
+  Result<> create(TableStore& store, const std::string& path) {
+    file_ = TRY(store.open_file(*store.home().file_system, path, OpenMode::kReplace));
     return {};
   }
 
@@ -113,7 +113,7 @@ class TableWriter::Impl {
     if (!finished_) files_.remove();
   }
 
-  Result<> create() { return klog_.create(files_.file_system, files_.klog); }
+  Result<> create() { return klog_.create(*space_.store, files_.klog); }
 
   Result<> add(const RecordRef& record) {
     const CompressionRule* const rule = matching_rule(config_.compression_rules, record.key);
@@ -181,7 +181,7 @@ class TableWriter::Impl {
 
   // Returns the value's offset in the value log.
   Result<uint64_t> spill(ByteView value, Compression compression) {
-    if (!vlog_.is_open()) TRY(vlog_.create(files_.file_system, files_.vlog));
+    if (!vlog_.is_open()) TRY(vlog_.create(*space_.store, files_.vlog));
     const uint64_t offset = vlog_.size();
     TRY(append_value_record(vlog_.buffer(), compression, value, scratch_));
     TRY(vlog_.drain());

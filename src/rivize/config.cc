@@ -9,7 +9,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "rivize/byte_reader.h"
+#include "rivize/common/byte_reader.h"
 #include "rivize/table/compression.h"
 
 namespace kelbrant::rivize {

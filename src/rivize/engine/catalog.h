@@ -20,8 +20,8 @@
 #include "rivize/error.h"
 #include "rivize/levels/levels.h"
 #include "rivize/log/poison.h"
-#include "rivize/manifest.h"
 #include "rivize/options.h"
+#include "rivize/table/manifest.h"
 
 namespace kelbrant::rivize {
 

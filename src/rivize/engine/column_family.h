@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "base/hash.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/memtable/memtable.h"
 #include "rivize/table/table_space.h"
 

@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
+#include "rivize/common/striped.h"
 #include "rivize/engine/db_inner.h"
 #include "rivize/engine/recovery.h"
-#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -8,11 +8,11 @@
 #include <optional>
 #include <vector>
 
+#include "rivize/common/merge_cursor.h"
 #include "rivize/engine/view.h"
 #include "rivize/iterator.h"
 #include "rivize/levels/run_cursor.h"
 #include "rivize/memtable/memtable.h"
-#include "rivize/merge_cursor.h"
 
 namespace kelbrant::rivize {
 

@@ -9,8 +9,8 @@
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
-#include "rivize/comparator.h"
-#include "rivize/record.h"
+#include "rivize/common/comparator.h"
+#include "rivize/common/record.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {

@@ -13,12 +13,12 @@
 #include <vector>
 
 #include "base/mutex.h"
+#include "rivize/common/striped.h"
 #include "rivize/engine/lane.h"
 #include "rivize/engine/signal.h"
 #include "rivize/error.h"
 #include "rivize/log/log_file.h"
 #include "rivize/log/poison.h"
-#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 

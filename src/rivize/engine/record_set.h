@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
+#include "rivize/common/record.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/memtable/arena.h"
-#include "rivize/record.h"
 
 namespace kelbrant::rivize {
 

@@ -10,7 +10,7 @@
 
 #include "base/text.h"
 #include "rivize/levels/part_mover.h"
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -4,7 +4,7 @@
 #include "base/testing/fault_file_system.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/log/frame.h"
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/mutex.h"
-#include "rivize/striped.h"
+#include "rivize/common/striped.h"
 
 namespace kelbrant::rivize {
 

@@ -14,10 +14,10 @@
 #include "base/clock.h"
 #include "base/function_ref.h"
 #include "base/mutex.h"
+#include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/levels/levels.h"
 #include "rivize/memtable/memtable.h"
-#include "rivize/striped.h"
 
 namespace kelbrant::rivize {
 

@@ -12,10 +12,10 @@
 #include <span>
 #include <vector>
 
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/error.h"
 #include "rivize/iterator.h"
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 #include "rivize/table/table.h"
 #include "rivize/table/table_space.h"
 

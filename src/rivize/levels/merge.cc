@@ -10,9 +10,9 @@
 
 #include "base/text.h"
 #include "base/thread.h"
+#include "rivize/common/merge_cursor.h"
+#include "rivize/common/prefix_rules.h"
 #include "rivize/levels/run_cursor.h"
-#include "rivize/merge_cursor.h"
-#include "rivize/prefix_rules.h"
 #include "rivize/table/table_index.h"
 #include "rivize/table/table_writer.h"
 

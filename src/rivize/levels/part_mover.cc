@@ -7,8 +7,8 @@
 #include <fmt/core.h>
 
 #include "base/text.h"
+#include "rivize/common/prefix_rules.h"
 #include "rivize/levels/age.h"
-#include "rivize/prefix_rules.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "rivize/error.h"
 #include "rivize/levels/level_host.h"
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 #include "rivize/table/table_space.h"
 
 namespace kelbrant::rivize {

@@ -7,10 +7,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "rivize/cursor.h"
+#include "rivize/common/cursor.h"
+#include "rivize/common/merge_cursor.h"
 #include "rivize/iterator.h"
 #include "rivize/levels/levels.h"
-#include "rivize/merge_cursor.h"
 
 namespace kelbrant::rivize {
 

@@ -8,7 +8,7 @@
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
 #include "base/thread.h"
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {

@@ -11,8 +11,8 @@
 #include "base/bytes.h"
 #include "base/file.h"
 #include "base/function_ref.h"
+#include "rivize/common/record.h"
 #include "rivize/error.h"
-#include "rivize/record.h"
 
 namespace kelbrant::rivize {
 

@@ -9,7 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/hash.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/memtable/arena.h"
 #include "rivize/memtable/skip_list.h"
 #include "rivize/table/table.h"

@@ -13,13 +13,13 @@
 #include <optional>
 
 #include "base/function_ref.h"
-#include "rivize/comparator.h"
-#include "rivize/cursor.h"
+#include "rivize/common/comparator.h"
+#include "rivize/common/cursor.h"
+#include "rivize/common/record.h"
 #include "rivize/error.h"
 #include "rivize/memtable/arena.h"
 #include "rivize/memtable/key_index.h"
 #include "rivize/memtable/skip_list.h"
-#include "rivize/record.h"
 
 namespace kelbrant::rivize {
 

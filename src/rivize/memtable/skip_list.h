@@ -10,7 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/random.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/memtable/arena.h"
 
 namespace kelbrant::rivize {

@@ -9,10 +9,10 @@
 #include <memory>
 
 #include "base/bytes.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
+#include "rivize/common/record.h"
+#include "rivize/common/striped.h"
 #include "rivize/error.h"
-#include "rivize/record.h"
-#include "rivize/striped.h"
 #include "rivize/table/cache.h"
 
 namespace kelbrant::rivize {

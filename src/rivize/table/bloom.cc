@@ -7,7 +7,7 @@
 #include <fmt/core.h>
 
 #include "base/hash.h"
-#include "rivize/byte_reader.h"
+#include "rivize/common/byte_reader.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/mutex.h"
-#include "rivize/striped.h"
+#include "rivize/common/striped.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "base/hash.h"
 #include "base/testing/test.h"
-#include "rivize/record.h"
+#include "rivize/common/record.h"
 #include "rivize/table/bloom.h"
 
 namespace kelbrant::rivize {

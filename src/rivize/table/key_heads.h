@@ -10,7 +10,7 @@
 #include <span>
 
 #include "base/bytes.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 
 namespace kelbrant::rivize {
 

@@ -12,12 +12,12 @@
 
 #include "base/bytes.h"
 #include "base/mutex.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
+#include "rivize/common/record.h"
 #include "rivize/error.h"
-#include "rivize/manifest.h"
-#include "rivize/record.h"
 #include "rivize/table/cache.h"
 #include "rivize/table/format.h"
+#include "rivize/table/manifest.h"
 #include "rivize/table/table_files.h"
 #include "rivize/table/table_space.h"
 

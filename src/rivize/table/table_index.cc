@@ -1,6 +1,6 @@
 #include "rivize/table/table_index.h"
 
-#include "rivize/byte_reader.h"
+#include "rivize/common/byte_reader.h"
 #include "rivize/table/key_heads.h"
 
 namespace kelbrant::rivize {

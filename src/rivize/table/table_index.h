@@ -11,7 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/error.h"
 #include "rivize/table/block.h"
 #include "rivize/table/bloom.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 #include "rivize/config.h"
 #include "rivize/table/table_store.h"
 

@@ -14,9 +14,9 @@
 #include "base/clock.h"
 #include "base/file.h"
 #include "base/mutex.h"
+#include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/options.h"
-#include "rivize/striped.h"
 #include "rivize/table/cache.h"
 #include "rivize/table/table_files.h"
 

@@ -7,7 +7,7 @@
 #include "base/hash.h"
 #include "base/random.h"
 #include "base/thread.h"
-#include "rivize/byte_reader.h"
+#include "rivize/common/byte_reader.h"
 #include "rivize/levels/run_cursor.h"
 #include "rivize/table/table_index.h"
 #include "rivize/table/table_writer.h"

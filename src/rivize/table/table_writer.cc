@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/hash.h"
-#include "rivize/byte_reader.h"
-#include "rivize/prefix_rules.h"
+#include "rivize/common/byte_reader.h"
+#include "rivize/common/prefix_rules.h"
 #include "rivize/table/bloom.h"
 #include "rivize/table/format.h"
 #include "rivize/table/key_heads.h"

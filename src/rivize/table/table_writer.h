@@ -8,8 +8,8 @@
 #include <optional>
 #include <string>
 
+#include "rivize/common/record.h"
 #include "rivize/error.h"
-#include "rivize/record.h"
 #include "rivize/table/table.h"
 #include "rivize/table/table_space.h"
 

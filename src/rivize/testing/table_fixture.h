@@ -14,7 +14,7 @@
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
-#include "rivize/cursor.h"
+#include "rivize/common/cursor.h"
 #include "rivize/levels/level_host.h"
 #include "rivize/levels/levels.h"
 #include "rivize/options.h"

@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "rivize/comparator.h"
-#include "rivize/cursor.h"
+#include "rivize/common/comparator.h"
+#include "rivize/common/cursor.h"
 
 namespace kelbrant::rivize {
 

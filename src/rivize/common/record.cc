@@ -1,4 +1,4 @@
-#include "rivize/record.h"
+#include "rivize/common/record.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -1,4 +1,4 @@
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 
 #include "base/hash.h"
 #include "base/testing/fault_file_system.h"

@@ -1,4 +1,4 @@
-#include "rivize/manifest.h"
+#include "rivize/table/manifest.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 
 #include "base/hash.h"
 #include "base/utf8.h"
-#include "rivize/byte_reader.h"
+#include "rivize/common/byte_reader.h"
 #include "rivize/table/table_files.h"
 
 namespace kelbrant::rivize {

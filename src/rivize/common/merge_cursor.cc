@@ -1,4 +1,4 @@
-#include "rivize/merge_cursor.h"
+#include "rivize/common/merge_cursor.h"
 
 namespace kelbrant::rivize {
 

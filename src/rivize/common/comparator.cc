@@ -1,4 +1,4 @@
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -8,8 +8,8 @@
 #include <optional>
 
 #include "base/bytes.h"
+#include "rivize/common/record.h"
 #include "rivize/error.h"
-#include "rivize/record.h"
 
 namespace kelbrant::rivize {
 

@@ -1,4 +1,4 @@
-#include "rivize/comparator.h"
+#include "rivize/common/comparator.h"
 
 #include "base/random.h"
 #include "base/testing/test.h"

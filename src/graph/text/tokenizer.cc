@@ -40,8 +40,10 @@ std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
   std::vector<std::string> terms;
   std::string word;
   while (!text.empty()) {
-    const Segment segment = take_segment(text);
+    Segment segment = take_segment(text);
     if (!segment.is_word) continue;
+    // A vowel sign makes a word of whatever it follows, but in a key a zero byte ends the term.
+    if (segment.text.starts_with('\0')) segment.text.remove_prefix(1);
     word.clear();
     append_lowercase(word, segment.text);
     const std::string_view term = stem(word);

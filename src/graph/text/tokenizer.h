@@ -18,7 +18,7 @@ using TermFreqs = wire::Map<std::string, uint32_t>;
 
 class Tokenizer {
  public:
-  // In the order of the text, repeats included.
+  // In the order of the text, repeats included. No term is empty or has a zero byte.
   std::vector<std::string> tokenize(std::string_view text) const;
 
   TermFreqs term_freqs(std::string_view text) const;

@@ -6,6 +6,7 @@
 namespace kelbrant::graph {
 namespace {
 
+using namespace std::string_view_literals;
 using Terms = std::vector<std::string>;
 
 TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
@@ -21,6 +22,7 @@ TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
       {"ΟΔΟΣ İ ½", {"οδος", "i\u0307", "½"}},
       {"日本語テスト", {"日", "本", "語", "テスト"}},
       {"left\xffright", {"left", "right"}},
+      {"x\0\u093e\0y"sv, {"x", "\u093e", "y"}},
   };
   for (const auto& [text, terms] : cases) EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;
 }

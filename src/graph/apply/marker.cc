@@ -1,6 +1,7 @@
 #include "graph/apply/marker.h"
 
 #include "graph/applied.h"
+#include "graph/meta.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -15,9 +16,7 @@ AppliedMarker AppliedMarker::of_entry(uint64_t index, uint64_t term) {
 Result<> write_applied_marker(rivize::Txn& txn, const Store& store, uint32_t shard,
                               const AppliedMarker& marker) {
   rivize::ColumnFamily& meta = store[Cf::kSMeta];
-  Bytes index;
-  append_le(index, marker.index);
-  TRY(txn.put(meta, meta_key(shard, MetaTag::kAppliedIndex), index));
+  TRY(write_meta_number(txn, store, shard, MetaTag::kAppliedIndex, marker.index));
   TRY(txn.put(meta, meta_key(shard, MetaTag::kAppliedLogId), marker.log_id));
   if (marker.membership) {
     TRY(txn.put(meta, meta_key(shard, MetaTag::kMembership), *marker.membership));

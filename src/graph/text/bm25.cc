@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "graph/meta.h"
 #include "graph/text/postings.h"
 #include "graph/types.h"
 #include "storage/values.h"
@@ -12,6 +13,7 @@ namespace kelbrant::graph {
 namespace {
 
 namespace values = storage::values;
+using storage::MetaTag;
 
 // Counts stop at 0.
 uint64_t bumped(uint64_t count, int64_t delta) {
@@ -89,24 +91,16 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
   const Key forward_key = keys::docid_key(shard, element);
   if (TRY(txn.find(store[Cf::kDDocid], forward_key))) return {};
 
-  const Key counter_key = keys::meta_key(shard, storage::MetaTag::kNextDocid);
-  const std::optional<ByteView> counter = TRY(txn.find(store[Cf::kSMeta], counter_key));
-  if (counter && counter->size() != sizeof(uint64_t)) {
-    return fail(GraphError::malformed("docid counter is not 8 bytes"));
-  }
-  const uint64_t next = counter ? load_le<uint64_t>(counter->data()) : 0;
+  const uint64_t next =
+      TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
   if (!std::in_range<uint32_t>(next)) {
     return fail(GraphError::malformed("docid space exhausted (u32)"));
   }
 
   const auto docid = static_cast<uint32_t>(next);
-  Bytes forward_value;
-  append_be(forward_value, docid);
-  Bytes counter_value;
-  append_le(counter_value, next + 1);
-  TRY(txn.put(store[Cf::kDDocid], forward_key, forward_value));
+  TRY(txn.put(store[Cf::kDDocid], forward_key, Key::of(docid)));
   TRY(txn.put(store[Cf::kDDocid], keys::docid_reverse_key(shard, docid), element.view()));
-  return txn.put(store[Cf::kSMeta], counter_key, counter_value);
+  return write_meta_number(txn, store, shard, MetaTag::kNextDocid, next + 1);
 }
 
 template <wire::Decodable Projection>

@@ -1,7 +1,7 @@
 #include "graph/work/outbox.h"
 
 #include "base/function_ref.h"
-#include "graph/rows.h"
+#include "graph/meta.h"
 #include "storage/scan.h"
 
 namespace kelbrant::graph {
@@ -60,19 +60,13 @@ Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::Mirror
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {
-  const std::optional<Bytes> row = TRY(get_meta(store, shard, MetaTag::kDrainWatermark));
-  if (!row) return 0;
-  if (row->size() != sizeof(uint64_t)) {
-    return fail(GraphError::malformed("drain watermark is not 8 bytes"));
-  }
-  return load_le<uint64_t>(row->data());
+  rivize::Txn txn = store.begin();
+  return read_meta_number(txn, store, shard, MetaTag::kDrainWatermark, "drain watermark");
 }
 
 Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark) {
-  Bytes row;
-  append_le(row, watermark);
   rivize::Txn txn = store.begin();
-  TRY(txn.put(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kDrainWatermark), row));
+  TRY(write_meta_number(txn, store, shard, MetaTag::kDrainWatermark, watermark));
   return txn.commit();
 }
 
@@ -94,11 +88,6 @@ Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Sto
   return pb::EffectsBatch{.shard_id = shard,
                           .created_at_us = created_at_us,
                           .effects = {pb::Effect::trim_outbox({.upto_seq = upto_seq})}};
-}
-
-Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, MetaTag tag) {
-  rivize::Txn txn = store.begin();
-  return get_optional(txn, store[Cf::kSMeta], keys::meta_key(shard, tag));
 }
 
 }  // namespace kelbrant::graph

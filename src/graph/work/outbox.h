@@ -40,7 +40,4 @@ Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Sto
                                                                        int64_t created_at_us,
                                                                        uint64_t horizon);
 
-// One row of `s_meta`.
-Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, storage::MetaTag tag);
-
 }  // namespace kelbrant::graph

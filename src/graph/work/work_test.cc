@@ -1,4 +1,5 @@
 #include "graph/applied.h"
+#include "graph/meta.h"
 #include "graph/testing/shard_fixture.h"
 #include "graph/work/checkpoints.h"
 #include "graph/work/dream_jobs.h"

@@ -12,6 +12,7 @@
 #include "graph/records.h"
 #include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
+#include "graph/text/scope_bitmaps.h"
 #include "graph/tree.h"
 #include "graph/work/checkpoints.h"
 #include "graph/work/dream_jobs.h"
@@ -83,6 +84,7 @@ class Damage : public ShardTest {
       put(Cf::kXLabel, keys::label_key(kShard, 1, uuid));
       put(Cf::kVVec, keys::vec_key(kShard, 0, uuid));
       put(Cf::kTPost, keys::post_key(kShard, 0, "cat", uuid), "\1");
+      put(Cf::kDDocid, keys::docid_key(kShard, uuid), "\1\1\1\1");
       put(Cf::kSOutbox, keys::outbox_key(kShard, i));
       put(Cf::kSessionBuffer, keys::session_msg_key(kShard, hub, i));
       must(maintain_pending_in_txn(txn, *store, kShard, uuid,
@@ -168,6 +170,9 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kTrigSubs, READ(own_txn(wipe_group_counts, "g"))},
       {Cf::kVVec, READ(own_txn(wipe_data_counts, pb::WipeCategory::kVectors, "g"))},
       {Cf::kTPost, READ(own_txn(inspect_postings, "cat", "", Tokenizer()))},
+      {Cf::kGEdge, READ(own_txn(build_bm25_scope_bitmaps))},
+      {Cf::kDDocid, READ(own_txn(build_bm25_scope_bitmaps)),
+       "malformed data: d_docid forward scan"},
   };
 #undef READ
 

@@ -33,6 +33,10 @@ class Iterator {
   Iterator& operator=(Iterator&&) noexcept;
   ~Iterator();
 
+  // For a walk that needs only keys: from the next move on every value is empty, and none is
+  // fetched from a value log.
+  void skip_values();
+
   // To the first key at or after the target, or the last one at or before it.
   void seek(ByteView target);
   void seek_for_prev(ByteView target);

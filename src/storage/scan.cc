@@ -26,6 +26,12 @@ rivize::Iterator prefix_iterator(rivize::Txn& txn, rivize::ColumnFamily& family,
   return up_to_end_of(prefix, txn, family, Bound::included(prefix));
 }
 
+rivize::Iterator key_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix) {
+  rivize::Iterator rows = prefix_iterator(txn, family, prefix);
+  rows.skip_values();
+  return rows;
+}
+
 rivize::Iterator detail::prefix_iterator_after(rivize::Txn& txn, rivize::ColumnFamily& family,
                                                ByteView prefix, ByteView after) {
   return up_to_end_of(prefix, txn, family,

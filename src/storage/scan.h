@@ -29,9 +29,12 @@ enum class Walk : bool { kStop, kContinue };
 // skip, go backwards or keep pace with another; the caller checks `status`.
 rivize::Iterator prefix_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix);
 
+// The same with every value empty, so that large ones stay on the disk.
+rivize::Iterator key_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix);
+
 namespace detail {
 
-// The same, over those of the rows that come after the key `after`.
+// Over those of the prefix's rows that come after the key `after`.
 rivize::Iterator prefix_iterator_after(rivize::Txn& txn, rivize::ColumnFamily& family,
                                        ByteView prefix, ByteView after);
 

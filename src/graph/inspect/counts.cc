@@ -20,7 +20,8 @@ constexpr Cf kCountedFamilies[] = {
 
 Result<uint64_t> count_rows(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix) {
   uint64_t count = 0;
-  TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView, ByteView) { ++count; }));
+  TRY(storage::scan(storage::key_iterator(txn, family, prefix),
+                    [&](ByteView, ByteView) { ++count; }));
   return count;
 }
 
@@ -56,9 +57,13 @@ class Census {
   Result<uint64_t> vectors() {
     if (group_id_.empty()) return all_rows(Cf::kVVec);
     const size_t key_size = keys::vec_key(shard_, 0, {}).size();
-    return rows_where(Cf::kVVec, [&](ByteView key, ByteView) -> Result<bool> {
-      return key.size() == key_size && elements_.contains(*keys::trailing_uuid(key));
-    });
+    uint64_t count = 0;
+    const auto test = [&](ByteView key, ByteView) {
+      count += key.size() == key_size && elements_.contains(*keys::trailing_uuid(key));
+    };
+    const Key prefix = keys::shard_prefix(shard_);
+    TRY(storage::scan(storage::key_iterator(txn_, store_[Cf::kVVec], prefix), test));
+    return count;
   }
 
   Result<uint64_t> dream_jobs() {

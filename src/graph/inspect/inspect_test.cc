@@ -52,6 +52,15 @@ TEST_F(Counting, RowsAreCountedForOneShardWithoutItsBookkeeping) {
   EXPECT_EQ(must(count_all_cf_rows(*store, kShard - 1)), expected);
 }
 
+TEST_F(Counting, VectorsAreCountedWithoutBeingRead) {
+  put_node(filled_uuid(1), {.group_id = "a"});
+  store.put(Cf::kVVec, keys::vec_key(kShard, 0, filled_uuid(1)), Bytes(3000, 'v'));
+  store.reopen();
+  disk.fail_always(FaultFileSystem::on(FileOp::kRead, ".vlog"));
+  EXPECT_EQ(must(count_all_cf_rows(*store, kShard)).at("v_vec"), 1);
+  EXPECT_EQ(must(wipe_group_counts(*store, kShard, "a")).at("v_vec"), 1);
+}
+
 TEST_F(Counting, GroupsAreComparedWhole) {
   fill_groups();
   EXPECT_EQ(must(list_group_element_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));

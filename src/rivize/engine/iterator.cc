@@ -15,6 +15,7 @@ void Iterator::Impl::open(ReadSources sources, Bound lower, Bound upper) {
   lower_ = {lower.kind, lower_key_.assign(lower.key)};
   upper_ = {upper.kind, upper_key_.assign(upper.key)};
   has_all_tables_ = false;
+  skips_values_ = false;
 
   // Own writes come first and claim the read sequence, so they win over every committed version.
   if (const auto& own = sources_.own_writes) {
@@ -125,7 +126,7 @@ void Iterator::Impl::settle_forward(bool pass_current_key) {
     pass_current_key = true;
     if (!is_live(entry)) continue;
 
-    const Result<ByteView> value = merge_.top().value();
+    const Result<ByteView> value = top_value();
     if (!value) return stop(fail(value.error()));
     value_ = *value;
     valid_ = !error_;
@@ -153,7 +154,7 @@ Result<bool> Iterator::Impl::take_key_backward() {
   do {
     if (const Entry& entry = merge_.top().entry(); entry.seq <= sources_.read_seq) {
       live = is_live(entry);
-      if (live) value_copy_.assign(TRY(merge_.top().value()));
+      if (live) value_copy_.assign(TRY(top_value()));
       if (!comparator_.is_hashable()) key_.assign(entry.key);  // as this version spells it
     }
     merge_.advance();
@@ -177,6 +178,7 @@ Iterator& Iterator::operator=(Iterator&& other) noexcept {
   return *this;
 }
 
+void Iterator::skip_values() { impl_->skips_values_ = true; }
 void Iterator::seek(ByteView target) { impl_->seek(target); }
 void Iterator::seek_for_prev(ByteView target) { impl_->seek_for_prev(target); }
 void Iterator::seek_to_first() { impl_->seek_to_first(); }

@@ -44,6 +44,7 @@ class Iterator::Impl {
   bool is_below_lower(ByteView key) const;
   bool is_above_upper(ByteView key) const;
   bool is_live(const Entry& entry) const;
+  Result<ByteView> top_value() { return skips_values_ ? ByteView() : merge_.top().value(); }
 
   // These go on from where the merge stands to the nearest key that is shown.
   void settle_forward(bool pass_current_key);
@@ -58,6 +59,7 @@ class Iterator::Impl {
   Bytes lower_key_;
   Bytes upper_key_;
   bool has_all_tables_ = false;
+  bool skips_values_ = false;
 
   std::vector<MemtableCursor> memtable_cursors_;
   LevelCursors table_cursors_;

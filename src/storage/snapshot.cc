@@ -23,12 +23,17 @@ rivize::Txn begin_unchecked(const Store& store) {
 }
 
 SnapshotResult<> scan_status(const rivize::Iterator& rows) {
-  if (const auto status = rows.status(); !status) return fail(SnapshotError::scan(status.error()));
+  const rivize::Result<> status = rows.status();
+  if (!status) return fail(SnapshotError::scan(status.error().message()));
   return {};
 }
 
 SnapshotResult<> write_stream(const Store& store, uint32_t shard, SnapshotWriter::Sink sink) {
   rivize::Txn txn = store.begin();
+  // An import ends by removing the mark, so the receiver would take these rows for all of them.
+  if (TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling)))) {
+    return fail(SnapshotError::scan("the shard is only partly installed"));
+  }
   SnapshotWriter writer(sink);
   for (const Family& family : kFamilies) {
     if (family.origin != Family::kReplicated) continue;
@@ -47,7 +52,7 @@ SnapshotResult<> delete_family(const Store& store, uint32_t shard, Cf id, size_t
   // Each batch goes on where the last one stopped, instead of walking over its deletions.
   for (Bytes from = prefix.to_bytes();;) {
     rivize::Txn txn = begin_unchecked(store);
-    rivize::Iterator rows = prefix_iterator(txn, store[id], prefix);
+    rivize::Iterator rows = key_iterator(txn, store[id], prefix);
     rows.seek(from);
     for (size_t left = std::max<size_t>(batch_rows, 1); left > 0 && rows.valid(); rows.next()) {
       if (id == Cf::kSMeta && installing == rows.key()) continue;

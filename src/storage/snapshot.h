@@ -15,7 +15,8 @@
 
 namespace kelbrant::storage {
 
-// The shard as it is when the call begins; writers may go on meanwhile.
+// The shard as it is when the call begins; writers may go on meanwhile. A shard whose import has
+// not been completed is refused.
 SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
 
 // The same into a file, which is synced; answers its length. After a failure the file is the

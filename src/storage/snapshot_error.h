@@ -28,8 +28,8 @@ class SnapshotError {
   SnapshotError(const rivize::VeskError& error) : SnapshotError(Kind::kVesk, error.message()) {}
   SnapshotError(const IoError& error) : SnapshotError(Kind::kIo, error.message()) {}
 
-  static SnapshotError scan(const rivize::VeskError& error) {
-    return {Kind::kScan, "snapshot scan failed: " + error.message()};
+  static SnapshotError scan(std::string_view reason) {
+    return {Kind::kScan, fmt::format("snapshot scan failed: {}", reason)};
   }
   // `part` is "key" or "value".
   static SnapshotError truncated(std::string_view part) {

@@ -172,6 +172,30 @@ TEST_F(SnapshotTest, ABadStreamFailsAndLeavesTheShardMarked) {
   }
 }
 
+TEST_F(SnapshotTest, AHalfInstalledShardIsNotPassedOn) {
+  put_everywhere(source_, "row");
+  const Bytes stream = must(export_shard(*source_, 1));
+  ASSERT_FALSE(import_shard(*target_, 1, stream.substr(0, stream.size() - 1)));
+  EXPECT_EQ(error_text(export_shard(*target_, 1)),
+            "snapshot scan failed: the shard is only partly installed");
+  EXPECT_OK(export_shard(*target_, 2));
+
+  ASSERT_OK(import_shard(*target_, 1, stream));
+  EXPECT_EQ(must(export_shard(*target_, 1)), stream);
+}
+
+TEST_F(SnapshotTest, AnImportDoesNotReadTheValuesThatItReplaces) {
+  for (const Cf family : {Cf::kVVec, Cf::kVHnsw}) {
+    target_.put(family, Key::of(1u), random_bytes(random_, 3000));
+  }
+  target_.reopen();
+  target_disk_.fail_always(FaultFileSystem::on(FileOp::kRead, ".vlog"));
+  ASSERT_FALSE(export_shard(*target_, 1));
+
+  ASSERT_OK(import_shard(*target_, 1, must(export_shard(*source_, 1))));
+  EXPECT_EQ(shard_rows(*target_, 1), ShardRows{});
+}
+
 TEST_F(SnapshotTest, NoBeginningOfAStreamPassesForTheWhole) {
   put_everywhere(source_, "row");
   const Bytes stream = must(export_shard(*source_, 1));

@@ -11,14 +11,15 @@
 namespace kelbrant::rivize {
 namespace {
 
-constexpr uint64_t kTableMagic = 0x5645534B53535431;  // "VESKSST1"
+constexpr uint64_t kTableMagic = 0x5645534B53535431;                    // "VESKSST1"
+constexpr uint64_t kMaxRawSize = std::numeric_limits<uint32_t>::max();  // of a block or value
 
 std::unexpected<VeskError> corruption(std::string text) {
   return fail(VeskError(VeskError::Kind::kCorruption, std::move(text)));
 }
 
 Result<Stored> pack(Compression compression, ByteView raw, Bytes& buffer) {
-  if (raw.size() > std::numeric_limits<uint32_t>::max()) {
+  if (raw.size() > kMaxRawSize) {
     return fail(VeskError(VeskError::Kind::kTooLarge, "a block or value of 4 GiB or more"));
   }
   return compress(compression, raw, buffer);
@@ -79,6 +80,7 @@ ValueHeader ValueHeader::decode(ByteView bytes, uint64_t value_size) {
 
 Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value) const {
   if (!is_known(compression) || crc32(stored) != checksum) return corrupt_table();
+  if (compression != Compression::kNone && value_size > kMaxRawSize) return corrupt_table();
   if (!TRY(decompress({compression, stored}, value_size, value))) return corrupt_table();
   return {};
 }

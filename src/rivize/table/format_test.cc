@@ -65,6 +65,14 @@ TEST(Frame, EachIdStandsForItsCodecsPlainFormat) {
   }
 }
 
+TEST(SpilledValue, AForgedSizeReservesNoMemory) {
+  const Bytes stored(32 << 20, 'x');  // zstd could make a tebibyte of this many
+  const ValueHeader header{crc32(stored), Compression::kZstd, stored.size()};
+  Bytes value;
+  EXPECT_EQ(error_text(header.unpack(stored, uint64_t{1} << 40, value)),
+            "corruption: sst: corruption detected");
+}
+
 TEST(Frame, NamesItsDamage) {
   const Bytes sound = frame_of(0, "abc");
   const std::pair<Bytes, std::string_view> cases[] = {

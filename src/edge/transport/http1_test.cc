@@ -155,6 +155,18 @@ TEST(Http1, SendsEachStreamedMessageAtOnce) {
   EXPECT_EQ(read_chunk(client), kOk);
 }
 
+TEST(Http1, ReadsOnToTheLastChunkBehindAMessageThatFillsItsWindow) {
+  const TestPort port;
+  RawSocket client(port.address());
+  const Bytes message = framed(Bytes(65'530, 'x'));
+  client.send(head("Echo", "Transfer-Encoding: chunked\r\n") + chunk(message));
+  for (const char byte : std::string_view("0\r\n\r\n")) {
+    std::this_thread::sleep_for(5ms);
+    client.send({&byte, 1});
+  }
+  EXPECT_TRUE(Answer(client).body == message + kOk);
+}
+
 TEST(Http1, AsksForABodyOnlyIfItWillBeRead) {
   const TestPort port;
   RawSocket client(port.address());

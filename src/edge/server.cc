@@ -23,7 +23,7 @@ class RunningServer final : public Server {
  public:
   RunningServer(Socket listening, Routes routes, const ServerOptions& options,
                 std::unique_ptr<TlsContext> tls)
-      : tls_(std::move(tls)), dispatcher_(std::move(routes), options.gate, options.metrics) {
+      : tls_(std::move(tls)), dispatcher_(std::move(routes), options) {
     for (size_t i = 0; i < io_thread_count(options); ++i) {
       threads_.push_back(std::make_unique<IoThread>(fmt::format("kelbrant-io-{}", i), dispatcher_,
                                                     tls_.get(), options.timeouts));

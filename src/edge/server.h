@@ -42,12 +42,23 @@ struct Timeouts {
   std::chrono::milliseconds ping_answer = std::chrono::seconds(3);
 };
 
+// A handler that may block has a thread, and so has a gate. A connection gets as many as it has
+// calls until the port is crowded. From then on it gets only its share, out of a reserve, so that
+// those who have taken many cannot keep the others out.
+struct ThreadLimits {
+  size_t crowded_streams = 8192;  // streaming handlers; those beyond their share are refused
+  size_t crowded_calls = 2048;    // gates and unary handlers; those beyond their share wait
+  size_t share = 8;               // of each of the two kinds
+  size_t reserve = 2048;          // likewise
+};
+
 struct ServerOptions {
   std::optional<TlsConfig> tls;
   std::shared_ptr<const Gate> gate;     // without one every method is open
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
   size_t io_threads = 0;                // 0: one for each core
   Timeouts timeouts;
+  ThreadLimits threads;
 };
 
 class Server {

@@ -33,6 +33,11 @@ struct Caller {
 
   // A call counts here until its gate or handler has ended, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};
+
+  // The same by kind of thread, see `ThreadLimits`.
+  Quota call_threads{loop, dispatcher.thread_share()};
+  size_t stream_threads = 0;
+
   Quota read_ahead{loop, kReadAheadBytes};
   Quota large_messages{loop, kLargeMessageBytes};
   Quota unsent_replies{loop, kMaxUnsentReplyBytes};

@@ -3,19 +3,14 @@
 #include <utility>
 
 namespace kelbrant::edge {
-namespace {
 
-constexpr size_t kMaxStreamThreads = 8192;
-constexpr size_t kMaxThreads = kMaxStreamThreads + 2048;
-
-}  // namespace
-
-Dispatcher::Dispatcher(Routes routes, std::shared_ptr<const Gate> gate,
-                       std::shared_ptr<RpcMetrics> metrics)
+Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
     : routes_(std::move(routes)),
-      gate_(std::move(gate)),
-      metrics_(std::move(metrics)),
-      workers_("kelbrant-call", kMaxThreads) {
+      gate_(options.gate),
+      metrics_(options.metrics),
+      limits_(options.threads),
+      workers_("kelbrant-call",
+               limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {
   for (const auto& [path, route] : routes_.table()) {
     targets_[path] = {&route, metrics_ && is_recordable(path) ? &metrics_->served(path) : nullptr};
   }
@@ -39,8 +34,9 @@ void Dispatcher::record(const Target& target, std::string_view path,
   }
 }
 
-bool Dispatcher::try_open_stream() {
-  if (streams_++ < kMaxStreamThreads) return true;
+bool Dispatcher::try_open_stream(size_t held) {
+  const size_t limit = limits_.crowded_streams + (held < limits_.share ? limits_.reserve : 0);
+  if (streams_++ < limit) return true;
   --streams_;
   return false;
 }

@@ -14,6 +14,7 @@
 #include "edge/routes.h"
 #include "edge/runtime/event_loop.h"
 #include "edge/runtime/worker_pool.h"
+#include "edge/server.h"
 
 namespace kelbrant::edge {
 
@@ -24,7 +25,7 @@ class Dispatcher {
     MethodMetrics* metrics = nullptr;  // null if the path has no row of its own yet
   };
 
-  Dispatcher(Routes routes, std::shared_ptr<const Gate> gate, std::shared_ptr<RpcMetrics> metrics);
+  Dispatcher(Routes routes, const ServerOptions& options);
 
   // A path that is not served gets a route without a handler.
   Target find(std::string_view path) const;
@@ -34,10 +35,17 @@ class Dispatcher {
 
   void record(const Target& target, std::string_view path, std::chrono::nanoseconds elapsed) const;
 
+  size_t thread_share() const { return limits_.share; }
+
   // A streaming handler has a thread for as long as its caller likes, so their number is limited:
-  // some threads always remain for gates and unary calls.
-  bool try_open_stream();
+  // some threads always remain for gates and unary calls. `held`: those of the same connection.
+  bool try_open_stream(size_t held);
   void close_stream() { --streams_; }
+
+  // Gates and unary handlers.
+  bool calls_crowded() const { return calls_ >= limits_.crowded_calls; }
+  void open_call() { ++calls_; }
+  void close_call() { --calls_; }
 
   WorkerPool& workers() { return workers_; }
   void stop_workers() { workers_.stop(); }
@@ -47,8 +55,10 @@ class Dispatcher {
   const Route unserved_{.kind = CallKind::kUnary};
   const std::shared_ptr<const Gate> gate_;
   const std::shared_ptr<RpcMetrics> metrics_;
+  const ThreadLimits limits_;
   std::unordered_map<std::string_view, Target> targets_;
   std::atomic<size_t> streams_ = 0;
+  std::atomic<size_t> calls_ = 0;
   WorkerPool workers_;
 };
 

@@ -36,7 +36,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       target_(caller_->dispatcher.find(request_.path)),
       call_(caller_->loop, *this, request_, caller_->peer, *target_.route, inbox_rules()),
       window_(*caller_, *this),
-      working_(caller_->working, *this),
+      thread_(*caller_, *this),
       unsent_(caller_->unsent_replies, *this),
       deadline_(caller_->loop, [this] { expire(); }) {}
 
@@ -80,7 +80,7 @@ void Exchange::detach() {
   deadline_.clear();
   window_.close();
   unsent_.release();
-  working_.withdraw();
+  if (!thread_.granted()) thread_.release();
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
 }
@@ -112,23 +112,13 @@ void Exchange::act() {
 // Takes the call to its next stage if it can go there. True if that has brought news at once.
 bool Exchange::advance(const LiveCall::News& news) {
   if (news.working) return false;
-  working_.resize(0);
-  if (news.finished) {
-    working_.withdraw();
-    return false;
-  }
-  if (stage_ == Stage::kNew && gate_ != nullptr) return start_gate();
+  if (thread_.granted() || news.finished) thread_.release();
+  if (news.finished) return false;
+  if (stage_ == Stage::kNew && gate_ != nullptr)
+    return hand_over(Stage::kAtGate, ThreadClaim::Kind::kCall);
   if (stage_ == Stage::kHandled) return false;
   stage_ = Stage::kAdmitted;
   return start_handler(news.intake);
-}
-
-bool Exchange::start_gate() {
-  if (working_.acquire(1)) {
-    stage_ = Stage::kAtGate;
-    hand_over();
-  }
-  return false;
 }
 
 bool Exchange::start_handler(const LiveCall::Intake& intake) {
@@ -147,23 +137,22 @@ bool Exchange::start_handler(const LiveCall::Intake& intake) {
     run();
     return true;
   }
-  if (!working_.acquire(1)) return false;
-  if (holds_stream_thread() && !caller_->dispatcher.try_open_stream()) {
+  const bool unary = route.kind == CallKind::kUnary;
+  return hand_over(Stage::kHandled, unary ? ThreadClaim::Kind::kCall : ThreadClaim::Kind::kStream);
+}
+
+bool Exchange::hand_over(Stage stage, ThreadClaim::Kind kind) {
+  const ThreadClaim::Answer answer = thread_.ask(kind);
+  if (answer == ThreadClaim::Answer::kRefused) {
     call_.finish(resource_exhausted("Too many open streams."));
     return true;
   }
-  stage_ = Stage::kHandled;
-  hand_over();
+  if (answer == ThreadClaim::Answer::kGranted) {
+    stage_ = stage;
+    call_.begin_work();
+    caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
+  }
   return false;
-}
-
-bool Exchange::holds_stream_thread() const {
-  return target_.route->options.may_block && target_.route->kind != CallKind::kUnary;
-}
-
-void Exchange::hand_over() {
-  call_.begin_work();
-  caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
 }
 
 // The stage stands still while the call is being worked on.
@@ -171,9 +160,7 @@ void Exchange::run() {
   if (stage_ == Stage::kAtGate) {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
   }
-  Result<> outcome = call_.cancelled() ? Result<>() : target_.route->handler(call_);
-  if (holds_stream_thread()) caller_->dispatcher.close_stream();
-  call_.end_handler(std::move(outcome));
+  call_.end_handler(call_.cancelled() ? Result<>() : target_.route->handler(call_));
 }
 
 void Exchange::respond(const LiveCall::News& news, Outbox& replies) {

@@ -16,6 +16,7 @@
 #include "edge/grpc/live_call.h"
 #include "edge/grpc/request_window.h"
 #include "edge/grpc/response.h"
+#include "edge/grpc/thread_claim.h"
 #include "edge/runtime/event_loop.h"
 #include "edge/runtime/worker_pool.h"
 
@@ -60,14 +61,12 @@ class Exchange final : public Actor, private Job {
   enum class Stage { kNew, kAtGate, kAdmitted, kHandled };
 
   Inbox::Rules inbox_rules() const;
-  bool holds_stream_thread() const;
   void schedule();
   void start_deadline();
   void expire();
   bool advance(const LiveCall::News& news);
-  bool start_gate();
   bool start_handler(const LiveCall::Intake& intake);
-  void hand_over();
+  bool hand_over(Stage stage, ThreadClaim::Kind kind);
   void run() override;
   void respond(const LiveCall::News& news, Outbox& replies);
 
@@ -80,7 +79,7 @@ class Exchange final : public Actor, private Job {
   const Gate* gate_ = nullptr;
   LiveCall call_;
   RequestWindow window_;
-  Claim working_;
+  ThreadClaim thread_;
   Claim unsent_;
   Timer deadline_;
   Stage stage_ = Stage::kNew;

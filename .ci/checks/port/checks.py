@@ -10,7 +10,7 @@ import time
 
 import grpc
 
-from harness import (PORT_ECHO, SERVICE, check, check_in_own_network, connect, expect, main, mint,
+from harness import (PORT_ECHO, SERVICE, check, check_on_slow_link, connect, expect, main, mint,
                      port_echo, read, run)
 
 MIB = 1 << 20
@@ -128,22 +128,14 @@ def an_unread_call_costs_little_and_stalls_nobody():
         assert not any(call.done() for call in calls)
 
 
-def slow_down_loopback():
-    os.environ["PATH"] += ":/usr/sbin"
-    run(*"ip link set lo mtu 1500 up".split())
-    run(*"tc qdisc add dev lo root tbf rate 4mbit burst 32k latency 400ms".split())
-
-
-@check_in_own_network
+@check_on_slow_link
 def a_download_survives_a_slow_link():
-    slow_down_loopback()
     with port_echo() as server, connect(server) as channel:
         expect(list(channel.unary_stream(SERVICE + "Repeat")(b"12 1048576 0")), [b"z" * MIB] * 12)
 
 
-@check_in_own_network
+@check_on_slow_link
 def an_upload_survives_a_slow_link():
-    slow_down_loopback()
     with port_echo() as server, connect(server) as channel:
         count = channel.stream_unary(SERVICE + "Count")
         expect(count(iter([b"z" * 4 * MIB] * 3)), b"%d" % (12 * MIB))
@@ -173,6 +165,16 @@ def an_idle_channel_stays_up():
         time.sleep(60)
         expect(echo(b"hi"), b"hi")
         expect(states, [grpc.ChannelConnectivity.READY])
+
+
+@check
+def a_client_that_slept_through_a_ping_is_served():
+    # Closed after 8 s, which a blocking client notices by itself only after 10.
+    with port_echo() as server, connect(server) as channel:
+        echo = channel.unary_unary(SERVICE + "Echo")
+        echo(b"")
+        time.sleep(9)
+        expect(echo(b"hi"), b"hi")
 
 
 @check

@@ -15,14 +15,22 @@ SERVICE = "/kelbrant.v1.PortTest/"
 TIME_LIMIT = 110
 CHECKS = {}
 
+# Runs the words after it in a network of its own, whose loopback carries 500 KB/s.
+SLOW_LINK = ["unshare", "--map-root-user", "--net", "sh", "-ec", """
+    PATH=$PATH:/usr/sbin
+    ip link set lo mtu 1500 up
+    tc qdisc add dev lo root tbf rate 4mbit burst 32k latency 400ms
+    exec "$@"
+    """, "sh"]
+
 
 def check(function):
     CHECKS[function.__name__] = (function, [])
     return function
 
 
-def check_in_own_network(function):
-    CHECKS[function.__name__] = (function, ["unshare", "--map-root-user", "--net"])
+def check_on_slow_link(function):
+    CHECKS[function.__name__] = (function, SLOW_LINK)
     return function
 
 
@@ -80,8 +88,9 @@ def run_checks(names):
     running = {}
     for name in names:
         prefix = CHECKS[name][1]
-        if prefix and subprocess.run([*prefix, "true"], capture_output=True).returncode != 0:
-            print(f"SKIPPED {name}: this machine allows no network namespace")
+        trial = subprocess.run([*prefix, "true"], capture_output=True, text=True)
+        if trial.returncode != 0:
+            print(f"SKIPPED {name}: this machine cannot make a slow link: {trial.stderr.strip()}")
             continue
         command = [*prefix, sys.executable, "-B", sys.argv[0], PORT_ECHO, "--here", name]
         running[name] = subprocess.Popen(command, process_group=0)

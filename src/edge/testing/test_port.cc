@@ -14,7 +14,7 @@ TestPort::TestPort(ServerOptions options, Routes routes, Timeouts timeouts) {
   add_port_test_service(routes, options);
   add_reflection(routes);
   if (own_gate) options.gate = own_gate;
-  options.io_threads = 2;
+  if (options.io_threads == 0) options.io_threads = 2;
   options.timeouts = timeouts;
   metrics_ = options.metrics;
   Listener listener = must(Listener::bind("127.0.0.1:0"));

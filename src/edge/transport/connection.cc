@@ -11,11 +11,15 @@ namespace {
 
 using Event = SocketWatch::Event;
 
-// Short, because a ping or a small reply cannot overtake what has been produced.
-constexpr size_t kWriteSize = 128 << 10;
+// Short, because a ping or a small reply cannot overtake what has been produced. With the
+// framing it stays within two of the kernel's 64 KiB packets: a few bytes more would cost a third.
+constexpr size_t kWriteSize = 112 << 10;
 
-// After this much the other connections of the thread have their turn.
+// After this much output, or this long over input, the other connections of the thread have their
+// turn. A read that is full of settings or of compressed headers can be the work of a second.
 constexpr size_t kTurnBytes = 512 << 10;
+constexpr std::chrono::milliseconds kTurnTime(2);
+constexpr size_t kInputSlice = 16 << 10;
 
 constexpr std::chrono::milliseconds kLookoutInterval(250);
 
@@ -26,7 +30,8 @@ Connection::Connection(IoThread& thread, Socket socket)
       socket_(std::move(socket)),
       caller_(std::make_shared<Caller>(thread.loop_, thread.dispatcher_, *thread.jobs_)),
       patience_(thread.loop_, [this] { abort(); }),
-      lookout_(thread.loop_, [this] { socket_.peer_has_left() ? abort() : schedule(); }) {}
+      lookout_(thread.loop_, [this] { socket_.peer_has_left() ? abort() : schedule(); }),
+      next_turn_(thread.loop_, [this] { resume(); }) {}
 
 void Connection::start() {
   auto watch = SocketWatch::create(thread_.loop_, socket_, [this](Event event) {
@@ -44,6 +49,11 @@ void Connection::schedule() {
   if (!std::exchange(scheduled_, true)) thread_.loop_.wake(shared_from_this());
 }
 
+void Connection::hang_up() {
+  hanging_up_ = true;
+  schedule();
+}
+
 void Connection::abort() {
   if (state_ != State::kClosed) state_ = State::kAborted;
   schedule();
@@ -59,13 +69,32 @@ void Connection::act() {
 void Connection::read() {
   const std::optional<size_t> size = socket_.receive(thread_.received_);
   if (!size) return abort();
-  if (*size == 0 || state_ > State::kServing || input_ended_) return;
   const ByteView bytes(thread_.received_.data(), *size);
-  tls_ ? decrypt(bytes) : deliver(bytes);
+  postponed_.push(bytes.substr(digest(bytes)));
+}
+
+void Connection::resume() {
+  postponed_.pop(digest(postponed_.view()));
+  schedule();
+}
+
+// Returns how many of the bytes were dealt with in this turn.
+size_t Connection::digest(ByteView bytes) {
+  const Instant end_of_turn = now() + kTurnTime;
+  for (size_t at = 0; at < bytes.size(); at += kInputSlice) {
+    if (state_ > State::kServing || hanging_up_) break;
+    if (at > 0 && now() > end_of_turn) {
+      next_turn_.set(end_of_turn);
+      return at;
+    }
+    const ByteView slice = bytes.substr(at, kInputSlice);
+    tls_ ? decrypt(slice) : deliver(slice);
+  }
+  return bytes.size();
 }
 
 void Connection::decrypt(ByteView bytes) {
-  input_ended_ = !tls_->decrypt(bytes, thread_.decrypted_, [this](ByteView plain) {
+  hanging_up_ = !tls_->decrypt(bytes, thread_.decrypted_, [this](ByteView plain) {
     if (state_ == State::kOpening && first_bytes_.empty()) caller_->peer = tls_->peer();
     deliver(plain);
   });
@@ -100,7 +129,7 @@ void Connection::write() {
       watch_->await(Event::kWritable);
     }
   }
-  if (state_ <= State::kServing && (input_ended_ || (session_ && session_->finished()))) {
+  if (state_ <= State::kServing && (hanging_up_ || (session_ && session_->finished()))) {
     wind_down();
   }
   if (state_ == State::kFlushing && unsent_.empty()) {
@@ -149,6 +178,7 @@ void Connection::wind_down() {
 }
 
 void Connection::await_input() {
+  if (!postponed_.empty()) return;
   if (!session_ || session_->wants_input()) {
     watch_->await(Event::kReadable);
   } else if (!lookout_.is_set()) {
@@ -160,6 +190,7 @@ void Connection::close() {
   state_ = State::kClosed;
   patience_.clear();
   lookout_.clear();
+  next_turn_.clear();
   session_.reset();
   watch_.reset();
   thread_.connections_.erase(std::static_pointer_cast<Connection>(shared_from_this()));

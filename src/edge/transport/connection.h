@@ -40,6 +40,9 @@ class Connection final : public Actor {
   // hand is done.
   void schedule();
 
+  // Stops listening, sends what the session can say at once, and then ends it and the connection.
+  void hang_up();
+
   // Closes the connection, without another byte, once the work at hand is done.
   void abort();
 
@@ -63,6 +66,8 @@ class Connection final : public Actor {
   };
 
   void read();
+  size_t digest(ByteView bytes);
+  void resume();
   void decrypt(ByteView bytes);
   void deliver(ByteView bytes);
   void write();
@@ -79,12 +84,14 @@ class Connection final : public Actor {
   std::unique_ptr<SocketWatch> watch_;
   std::unique_ptr<TlsStream> tls_;
   std::unique_ptr<Session> session_;
-  Timer patience_;  // ends every state but serving
-  Timer lookout_;   // notices a peer that leaves while nothing is being read
+  Timer patience_;   // ends every state but serving
+  Timer lookout_;    // notices a peer that leaves while nothing is being read
+  Timer next_turn_;  // set while some input is postponed
   State state_ = State::kOpening;
   bool scheduled_ = false;
-  bool input_ended_ = false;
+  bool hanging_up_ = false;
   Bytes first_bytes_;
+  ByteQueue postponed_;
   ByteQueue unsent_;
   uint64_t bytes_sent_ = 0;
   uint64_t bytes_sent_at_pause_ = 0;

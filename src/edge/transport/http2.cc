@@ -156,7 +156,9 @@ class Http2Session final : public Session {
   explicit Http2Session(Connection& connection)
       : connection_(connection),
         session_(new_session(this)),
-        keep_alive_(connection, [this] { nghttp2_submit_ping(session_, 0, nullptr); }) {
+        keep_alive_(
+            connection, [this] { nghttp2_submit_ping(session_, 0, nullptr); },
+            [this] { give_up(); }) {
     const nghttp2_settings_entry settings[] = {
         {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, kMaxCallsPerConnection},
         {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, kCallWindow}};
@@ -228,6 +230,13 @@ class Http2Session final : public Session {
     nghttp2_option_del(options);
     nghttp2_session_callbacks_del(on);
     return session;
+  }
+
+  // A stock client that blocks does not look at its connection between calls, and so misses pings.
+  // GOAWAY tells it that its next call was never seen here: it repeats that on a new connection.
+  void give_up() {
+    nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
+    connection_.hang_up();
   }
 
   Stream* find(int32_t id) {

@@ -1,7 +1,9 @@
 #include "edge/transport/http2.h"
 
+#include <algorithm>
 #include <atomic>
 #include <latch>
+#include <list>
 #include <thread>
 #include <vector>
 
@@ -194,9 +196,75 @@ TEST(Http2, ResetsAnAnsweredCallWhoseRequestNeverEnds) {
 TEST(Http2, ClosesWhenAPingIsNotAnswered) {
   const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = 50ms});
   RawHttp2 client(port.address());
-  int pings = 0;
-  while (const auto type = client.read_frame()) pings += type == FrameType::kPing;
-  EXPECT_EQ(pings, 1);
+  std::vector<FrameType> frames;
+  while (const auto type = client.read_frame()) frames.push_back(*type);
+  EXPECT_EQ(std::ranges::count(frames, FrameType::kPing), 1);
+  EXPECT_EQ(frames.back(), FrameType::kGoAway);
+}
+
+TEST(Http2, ACrowdedPortKeepsAShareOfItsThreadsForEveryConnection) {
+  std::atomic<int> started = 0;
+  std::latch go(1);
+  Routes routes;
+  routes.add_raw("/Slow", CallKind::kUnary, {}, [&](RawCall& call) {
+    ++started;
+    go.wait();
+    return call.write("");
+  });
+  const TestPort port(
+      {.threads = {.crowded_streams = 6, .crowded_calls = 6, .share = 2, .reserve = 4}},
+      std::move(routes));
+  std::list<RawHttp2> hogs;
+  for (int hog = 0; hog < 2; ++hog) {
+    RawHttp2& client = hogs.emplace_back(port.address());
+    for (int i = 0; i < 20; ++i) client.send_all(client.open("/Slow"), framed(""));
+    for (int i = 0; i < 20; ++i) client.open("Wait");
+    EXPECT_EQ(client.await_end(79).status(), "8 Too many open streams.");
+  }
+  EXPECT_TRUE(eventually([&] { return started == 6 + 2 && port.open_handlers() == 6 + 2; }));
+
+  RawHttp2 neighbour(port.address());
+  const HeaderMap pass = {{"ucan-invocation-bin", "aGk"}, {"grpc-timeout", "20S"}};
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(neighbour.call("Gated", "", pass).status(), "0");
+
+  go.count_down();
+  for (RawHttp2& client : hogs) {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(client.await_end(2 * i + 1).status(), "0");
+  }
+}
+
+TEST(Http2, InputThatIsCostlyToReadLeavesTurnsForTheNeighbours) {
+  struct CostlyGate final : Gate {
+    bool guards(std::string_view path) const override {
+      seen.emplace_back(path);
+      if (seen.size() == 1) while_busy();
+      std::this_thread::sleep_for(1ms);
+      return false;
+    }
+    Result<> admit(Call&) const override { return {}; }
+    std::function<void()> while_busy;
+    mutable std::vector<std::string> seen;
+  };
+  const auto gate = std::make_shared<CostlyGate>();
+  std::latch busy(1), sent(1);
+  gate->while_busy = [&] {
+    busy.count_down();
+    sent.wait();
+  };
+  TestPort port({.gate = gate, .io_threads = 1});
+  RawHttp2 costly(port.address()), neighbour(port.address());
+  ASSERT_TRUE(costly.sync() && neighbour.sync());
+
+  neighbour.open("/First");
+  busy.wait();
+  uint32_t last = 0;
+  for (int i = 0; i < 14; ++i) last = costly.open("/Costly", {{"a", Bytes(4000, 'x')}});
+  const uint32_t quick = neighbour.open("/Quick");
+  sent.count_down();
+  costly.await_end(last);
+  neighbour.await_end(quick);
+  port.stop();
+  EXPECT_EQ(gate->seen.back(), "/Costly");
 }
 
 }  // namespace

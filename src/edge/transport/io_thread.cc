@@ -8,6 +8,7 @@ namespace kelbrant::edge {
 namespace {
 
 constexpr size_t kReadSize = 256 << 10;
+constexpr size_t kDecryptedSize = 32 << 10;
 
 }  // namespace
 
@@ -17,7 +18,7 @@ IoThread::IoThread(std::string name, Dispatcher& dispatcher, const TlsContext* t
       tls_(tls),
       timeouts_(timeouts),
       received_(kReadSize, '\0'),
-      decrypted_(tls != nullptr ? kReadSize : 0, '\0'),
+      decrypted_(tls != nullptr ? kDecryptedSize : 0, '\0'),
       loop_(std::move(name)) {
   jobs_ = std::make_shared<JobBatch>(loop_, dispatcher.workers());
 }

@@ -10,9 +10,11 @@ constexpr uint64_t kBulk = 16 << 10;
 
 }  // namespace
 
-KeepAlive::KeepAlive(Connection& connection, std::function<void()> send_ping)
+KeepAlive::KeepAlive(Connection& connection, std::function<void()> send_ping,
+                     std::function<void()> give_up)
     : connection_(connection),
       send_ping_(std::move(send_ping)),
+      give_up_(std::move(give_up)),
       timer_(connection.caller()->loop, [this] { on_time(); }) {
   timer_.set(now() + connection_.timeouts().ping_interval);
 }
@@ -29,7 +31,7 @@ void KeepAlive::on_time() {
     send_ping_();
     connection_.schedule();
   } else if (bulk_moved() < moved_before_ + kBulk) {
-    return connection_.abort();
+    return give_up_();
   }
   moved_before_ = bulk_moved();
   timer_.set(now() + connection_.timeouts().ping_answer);

@@ -1,4 +1,4 @@
-// Pings the peer of an HTTP/2 connection, and closes the connection if the answer does not come.
+// Pings the peer of an HTTP/2 connection, and gives up on it if the answer does not come.
 //
 // On a slow link a ping, or its answer, stands in line behind messages. So the wait goes on for as
 // long as bulk that is ahead of either keeps moving.
@@ -16,7 +16,7 @@ namespace kelbrant::edge {
 
 class KeepAlive {
  public:
-  KeepAlive(Connection& connection, std::function<void()> send_ping);
+  KeepAlive(Connection& connection, std::function<void()> send_ping, std::function<void()> give_up);
 
   void on_answer();
   void on_request_bytes(size_t count) { received_ += count; }
@@ -27,6 +27,7 @@ class KeepAlive {
 
   Connection& connection_;
   const std::function<void()> send_ping_;
+  const std::function<void()> give_up_;
   Timer timer_;
   std::optional<Instant> pinged_at_;
   uint64_t ping_position_ = 0;  // in the connection's output

@@ -46,9 +46,6 @@ void JobBatch::add(std::shared_ptr<Job> job) {
   jobs_.push_back(std::move(job));
 }
 
-void JobBatch::act() {
-  workers_.submit(jobs_);
-  jobs_.clear();
-}
+void JobBatch::act() { workers_.submit(std::exchange(jobs_, {})); }
 
 }  // namespace kelbrant::edge

@@ -20,10 +20,23 @@ WorkerPool::WorkerPool(std::string thread_name, size_t max_threads)
   INVARIANT(!workers_.empty(), "a worker thread can be started");
 }
 
-void WorkerPool::submit(std::span<std::shared_ptr<Job>> jobs) {
+void WorkerPool::submit(std::vector<std::shared_ptr<Job>> jobs) {
   MutexLock lock(mutex_);
-  for (std::shared_ptr<Job>& job : jobs) jobs_.push_back(std::move(job));
+  waiting_ += jobs.size();
+  batches_.push_back({std::move(jobs)});
   if (coming_ == 0) call_worker();
+}
+
+std::shared_ptr<Job> WorkerPool::next_job() {
+  Batch& batch = batches_.front();
+  std::shared_ptr<Job> job = std::move(batch.jobs[batch.started++]);
+  --waiting_;
+  if (batch.started == batch.jobs.size()) {
+    batches_.pop_front();
+  } else {
+    batches_.splice(batches_.end(), batches_, batches_.begin());
+  }
+  return job;
 }
 
 void WorkerPool::call_worker() {
@@ -58,13 +71,12 @@ void WorkerPool::work(Workers::iterator self) {
 }
 
 void WorkerPool::run_jobs(size_t helpers_wanted) {
-  while (!jobs_.empty()) {
-    std::shared_ptr<Job> job = std::move(jobs_.front());
-    jobs_.pop_front();
+  while (waiting_ > 0) {
+    std::shared_ptr<Job> job = next_job();
     for (; helpers_wanted > 0; --helpers_wanted) {
-      if (coming_ < jobs_.size()) call_worker();
+      if (coming_ < waiting_) call_worker();
     }
-    if (coming_ == 0 && !jobs_.empty()) call_worker();
+    if (coming_ == 0 && waiting_ > 0) call_worker();
     ++running_;
     {
       MutexUnlock unlock(mutex_);
@@ -95,7 +107,8 @@ void WorkerPool::stop() {
   {
     MutexLock lock(mutex_);
     stopping_ = true;
-    jobs_.clear();
+    batches_.clear();
+    waiting_ = 0;
     for (Worker* worker : idle_) worker->call.notify_one();
     leaving.swap(workers_);
     leaving.splice(leaving.end(), retired_);

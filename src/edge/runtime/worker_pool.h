@@ -9,10 +9,8 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <list>
 #include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -34,8 +32,9 @@ class WorkerPool {
   WorkerPool(std::string thread_name, size_t max_threads);
   ~WorkerPool() { stop(); }
 
-  // Moves the jobs out of the span. They start in this order.
-  void submit(std::span<std::shared_ptr<Job>> jobs);
+  // At least one job. They start in this order, taking turns with those of other batches: a call
+  // does not wait until threads have been started for the thousands that came before it.
+  void submit(std::vector<std::shared_ptr<Job>> jobs);
 
   // Waits for the running jobs and drops the others. Nothing may be submitted afterwards.
   void stop();
@@ -49,6 +48,12 @@ class WorkerPool {
   };
   using Workers = std::list<Worker>;
 
+  struct Batch {
+    std::vector<std::shared_ptr<Job>> jobs;
+    size_t started = 0;
+  };
+
+  std::shared_ptr<Job> next_job() REQUIRES(mutex_);
   void call_worker() REQUIRES(mutex_);
   void work(Workers::iterator self);
   void run_jobs(size_t helpers_wanted) REQUIRES(mutex_);
@@ -58,7 +63,8 @@ class WorkerPool {
   const size_t max_threads_;
 
   Mutex mutex_;
-  std::deque<std::shared_ptr<Job>> jobs_ GUARDED_BY(mutex_);
+  std::list<Batch> batches_ GUARDED_BY(mutex_);
+  size_t waiting_ GUARDED_BY(mutex_) = 0;  // jobs in the batches
   Workers workers_ GUARDED_BY(mutex_);
   Workers retired_ GUARDED_BY(mutex_);            // joined by the next to retire
   std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the latest, whose caches are warm, last

@@ -152,14 +152,16 @@ class FaultFileSystem::OpenFile final : public File {
       MutexLock lock(disk_.mutex_);
       return std::pair(node_->version, node_->content);
     }();
-    return disk_.perform(FileOp::kSync, path_, [&]() -> IoResult<> {
+    const auto save = [&]() -> IoResult<> {
       if (closed_) return error(EBADF);
       if (covered.first > node_->synced_version) {
+        covered.second.revert_unchanged(node_->given_up, node_->synced_content);
         node_->synced_version = covered.first;
         node_->synced_content = std::move(covered.second);
       }
       return {};
-    });
+    };
+    return disk_.perform(FileOp::kSync, path_, save, [&] { node_->given_up = node_->content; });
   }
 
   void start_writeback(uint64_t, uint64_t) override {}

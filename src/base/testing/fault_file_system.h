@@ -11,7 +11,9 @@
 //
 // A new disk has only its root; relative paths start there. It keeps the promises of `base/file.h`
 // and no more: syncing a file does not save its name, a sync covers only what was written before it
-// was called, and one that fails saves nothing. Any thread may call anything at any time.
+// was called, and one that fails saves nothing. As on Linux, the pages it gave up on can still be
+// read, but no later sync saves them until they are written again. Any thread may call anything at
+// any time.
 
 #pragma once
 

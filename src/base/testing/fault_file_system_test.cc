@@ -213,6 +213,21 @@ TEST_F(FaultDisk, AKillLosesNothingAndSyncsNothing) {
   EXPECT_EQ(summary(*after->copy_after_power_cut()), "f=new ");
 }
 
+TEST_F(FaultDisk, WhatAFailedSyncGaveUpIsSavedOnlyIfWrittenAgain) {
+  const auto file = open("/f");
+  must(disk_.sync_dir("/"));
+  must(file->write_at(0, "new"));
+  disk_.fail_nth(1);
+  EXPECT_EQ(code_of(file->sync()), EIO);
+  must(file->sync());
+  EXPECT_EQ(content(disk_, "/f"), "new");
+  EXPECT_EQ(content(*disk_.copy_after_power_cut(), "/f"), Bytes(3, '\0'));
+
+  must(file->write_at(0, "new"));
+  must(file->sync());
+  EXPECT_EQ(content(*disk_.copy_after_power_cut(), "/f"), "new");
+}
+
 TEST_F(FaultDisk, ASlowSyncCoversOnlyWhatCameBeforeIt) {
   const auto file = open("/f");
   must(file->write_at(0, "early"));

@@ -107,6 +107,14 @@ void PagedBytes::resize(uint64_t size) {
   size_ = size;
 }
 
+void PagedBytes::revert_unchanged(const PagedBytes& given_up, const PagedBytes& synced) {
+  for (size_t i = 0; i < std::min(pages_.size(), given_up.pages_.size()); ++i) {
+    if (pages_[i] && pages_[i] == given_up.pages_[i]) {
+      pages_[i] = i < synced.pages_.size() ? synced.pages_[i] : nullptr;
+    }
+  }
+}
+
 PagedBytes PagedBytes::mix(const PagedBytes& synced, const PagedBytes& current, Random& random) {
   PagedBytes mixed = current;
   mixed.resize(std::max(synced.size_, current.size_));

@@ -25,6 +25,9 @@ class PagedBytes {
   void write(uint64_t offset, ByteView bytes);
   void resize(uint64_t size);
 
+  // Takes from `synced` each page that has not been written since `given_up` was copied.
+  void revert_unchanged(const PagedBytes& given_up, const PagedBytes& synced);
+
   // A length between the two, and each page from one or the other.
   static PagedBytes mix(const PagedBytes& synced, const PagedBytes& current, Random& random);
 
@@ -59,6 +62,7 @@ struct MemoryNode {
   // Of a file.
   PagedBytes content;
   PagedBytes synced_content;
+  PagedBytes given_up;  // the content when a sync last failed
   int lock_holders = 0;
   bool locked_exclusively = false;
 

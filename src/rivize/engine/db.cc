@@ -16,12 +16,19 @@ using NewFamilies = std::vector<std::unique_ptr<ColumnFamily>>;
 
 constexpr size_t kLongestFamilyName = 128;
 
+// The name becomes part of a path, and must not lead to another family's directory or out of the
+// database's.
+bool is_family_name(std::string_view name) {
+  return !name.empty() && name.size() <= kLongestFamilyName && !name.contains('/') &&
+         !name.contains('\0');
+}
+
 // Names are compared by id: two with the same id would be one family in the unified log.
 Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> definitions) {
   const std::vector<ColumnFamily*> existing = db.catalog.families();
   NewFamilies planned;
   for (auto& [name, config] : definitions) {
-    if (name.empty() || name.size() > kLongestFamilyName) {
+    if (!is_family_name(name)) {
       return fail(VeskError(Kind::kInvalidArgs, "invalid column family name"));
     }
     auto family = TRY(db.make_family(name, std::move(config), existing.size() + planned.size()));
@@ -41,12 +48,8 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
 
 // What a failed call leaves of these is no family, and is taken over by the next attempt.
 Result<> create_files(DbInner& db, const NewFamilies& families) {
-  FileSystem& file_system = *db.options.file_system;
   for (const auto& family : families) {
-    const std::string dir = family->space.dir();
-    // One sync serves all the directories, but for those whose name has a slash in it.
-    if (family->name().contains('/')) TRY(file_system.create_dirs(dir));
-    TRY(file_system.create_dir(dir));
+    TRY(db.options.file_system->create_dir(family->space.dir()));
     if (!db.unified_lane) TRY(family->lane->wal().start({}));
   }
   return db.logs.sync_dir(db.options.path);

@@ -79,6 +79,8 @@ TEST_F(DbTest, CreatesAllFamiliesOrNone) {
   const std::pair<ColumnFamilyDef, std::string> cases[] = {
       {{"", {}}, "invalid arguments: invalid column family name"},
       {{std::string(129, 'n'), {}}, "invalid arguments: invalid column family name"},
+      {{"a/", {}}, "invalid arguments: invalid column family name"},
+      {{std::string("a\0", 2), {}}, "invalid arguments: invalid column family name"},
       {{"x", {.comparator = "Memcmp"}}, "invalid arguments: unknown comparator Memcmp"},
       {{"x", {.partition_rules = {{"p", "1"}, {"p", "2"}}}},
        R"(invalid arguments: duplicate partition prefix "p" (rules "1" and "2"))"},

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <string>
 #include <tuple>
 
@@ -159,26 +160,47 @@ TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
   expect_recovers(options, *disk.copy_after_power_cut(PowerLoss::kEverything), acknowledged);
 }
 
-// What a killed process left unsynced must be durable before anything is built on it, and a log
-// with a hole in it must end at the same place at every later open.
-TEST(Crash, KillsAndPowerCutsFollowEachOther) {
+// Each life ends after any of its file operations, those of its recovery included, and often meets
+// a failure before that. Whatever a writable open shows is durable from then on, though a killed
+// process or a failed sync left it only in the page cache; and what it does not show stays away.
+TEST(Crash, FailuresKillsAndPowerCutsFollowEachOther) {
   Random random(test_seed());
   auto disk = std::make_unique<FaultFileSystem>(random.next());
+  uint64_t promised = 0;
   uint64_t durable = 0;
-  for (int life = 0; life < 300 && !HasFailure(); ++life) {
+  uint64_t attempted = 0;
+  uint64_t found = 0;
+  for (int life = 0; life < 500 && !HasFailure(); ++life) {
     const SyncMode mode = random.one_in(2) ? SyncMode::kFull : SyncMode::kNone;
     const Options options = restless(unified_options(*disk), mode);
+    const bool cuts_power = random.one_in(2);
     std::unique_ptr<FaultFileSystem> next;
-    {
-      TestDb db = must(open_restless(options));
-      uint64_t number = durable = expect_history(db, options, durable);
-      for (uint64_t commits = random.below(6); commits > 0; --commits) {
-        ASSERT_OK(commit_number(db, ++number));
-        if (mode == SyncMode::kFull) durable = number;
+    std::once_flag ended;
+    const auto end_life = [&] {
+      std::call_once(ended, [&] {
+        next = cuts_power ? disk->cut_power(PowerLoss::kSomeOfEach) : disk->kill();
+      });
+    };
+    disk->after_each([&, last = random.between(1, 300)](const FileOperation& operation) {
+      if (operation.number == last) end_life();
+    });
+    if (random.one_in(4)) disk->fail_nth(random.between(1, 200));
+
+    if (Result<TestDb> db = open_restless(options)) {
+      uint64_t number = promised = durable = attempted = found;
+      for (uint64_t commits = random.below(8); commits > 0; --commits) {
+        if (random.one_in(10)) disk->fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
+        attempted = number + 1;
+        if (commit_number(*db, attempted)) promised = ++number;
+        if (mode == SyncMode::kFull) durable = promised;
       }
-      next = random.one_in(2) ? disk->kill() : disk->cut_power(PowerLoss::kSomeOfEach);
+      if (!random.one_in(5)) end_life();
     }
+    end_life();
     disk = std::move(next);
+    if (cuts_power) promised = durable;
+    found = expect_recovers(options, *disk->copy_after_kill(), promised);
+    EXPECT_LE(found, attempted);
   }
 }
 

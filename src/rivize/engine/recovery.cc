@@ -15,6 +15,9 @@
 namespace kelbrant::rivize {
 namespace {
 
+// No database gets this far, and counting on from above it could wrap around and hide every row.
+constexpr uint64_t kHighestSeq = kMaxSeq / 2;
+
 std::unexpected<VeskError> invalid(std::string text) {
   return fail(VeskError(VeskError::Kind::kInvalidArgs, std::move(text)));
 }
@@ -71,6 +74,9 @@ class Recovery {
   Result<> run(bool migrating) {
     TRY(restore_families());
     TRY(db_.unified_lane ? replay_unified() : replay_per_family());
+    if (last_seq_ > kHighestSeq) {
+      return fail(VeskError(VeskError::Kind::kCorruption, "sequence number out of range"));
+    }
     db_.pipeline.resume_after(last_seq_);
     if (db_.options.read_only) return {};
 

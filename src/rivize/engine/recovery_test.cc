@@ -69,6 +69,43 @@ TEST_F(RecoveryTest, NumbersGoOnAboveThoseInTheTables) {
   EXPECT_EQ(TestDb(unified_options(disk)).get("a", "k"), "flushed");
 }
 
+TEST_F(RecoveryTest, RefusesNumbersThatWouldWrapAround) {
+  TestDb(per_family_options(disk))->close();
+  write_file("db/cf-a/wal-1.log", frame_of({"k", "v", kMaxSeq}));
+  EXPECT_EQ(error_text(DB::open(per_family_options(disk))),
+            "corruption: sequence number out of range");
+
+  write_file("db/cf-a/wal-1.log", "");
+  write_file("db/cf-a/wal-18446744073709551615.log", "");
+  EXPECT_EQ(error_text(DB::open(per_family_options(disk))), "corruption: log number out of range");
+}
+
+TEST_F(RecoveryTest, CommitsInALogAreNotThrownAwayForWantOfAManifest) {
+  for (const auto layout : {unified_options, per_family_options}) {
+    FaultFileSystem original(test_seed());
+    TestDb db(layout(original, "db"));
+    ASSERT_OK(db.put("a", "k", "the only copy"));
+    const auto left = original.kill();
+    ASSERT_OK(left->remove("db/MANIFEST"));
+    EXPECT_EQ(error_text(DB::open(layout(*left, "db"))),
+              "invalid database: db holds logs but no MANIFEST");
+  }
+}
+
+TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
+  TestDb first(unified_options(disk));
+  ASSERT_OK(first.put("a", "1", "v"));
+  disk.fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
+  EXPECT_EQ(error_text(first->sync_wal()), "io error: io error");
+  first->close();
+
+  TestDb second(unified_options(disk));
+  ASSERT_OK(second.put("a", "2", "v"));
+  ASSERT_OK(second->sync_wal());
+  const auto after_cut = disk.copy_after_power_cut();
+  EXPECT_EQ(TestDb(unified_options(*after_cut)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
+}
+
 TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
   TestDb(unified_options(disk))->close();
   for (const auto& failure : {FaultFileSystem::on(FileOp::kList, "db"),

@@ -65,9 +65,10 @@ void FrameBuilder::finish() {
   store_le(&out_[start_ + 4], crc32(payload));
 }
 
-Result<> read_frames(const File& file, FrameVisitor visit) {
+Result<uint64_t> read_frames(const File& file, FrameVisitor visit) {
   FileReader reader(file, TRY(file.size()));
   std::vector<RecordRef> records;
+  uint64_t end = 0;
   while (reader.remaining() >= kHeaderSize) {
     const ByteView header = TRY(reader.take(kHeaderSize));
     const auto size = load_le<uint32_t>(header.data());
@@ -77,8 +78,9 @@ Result<> read_frames(const File& file, FrameVisitor visit) {
     const ByteView payload = TRY(reader.take(size));
     if (crc32(payload) != checksum || !decode_payload(payload, records)) break;
     visit(records);
+    end += kHeaderSize + size;
   }
-  return {};
+  return end;
 }
 
 }  // namespace kelbrant::rivize

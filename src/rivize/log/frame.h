@@ -36,7 +36,7 @@ class FrameBuilder {
 using FrameVisitor = FunctionRef<void(std::span<const RecordRef>)>;
 
 // Visits the frames of a file in order, up to the first that is cut off, empty or damaged: that is
-// where a crash ended the log, and no error.
-Result<> read_frames(const File& file, FrameVisitor visit);
+// where a crash ended the log, and no error. Returns how many bytes they take.
+Result<uint64_t> read_frames(const File& file, FrameVisitor visit);
 
 }  // namespace kelbrant::rivize

@@ -1,5 +1,7 @@
 #include "rivize/log/wal.h"
 
+#include <algorithm>
+#include <limits>
 #include <set>
 #include <utility>
 
@@ -13,6 +15,9 @@ namespace {
 // Older versions spread a log file over four stripes; these follow the name of the first.
 constexpr std::string_view kStripeSuffixes[] = {"", ".s1", ".s2", ".s3"};
 
+// Counting on from above it could wrap around, and empty a file that is still needed.
+constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
+
 std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
   constexpr std::string_view kEnding = ".log";
   if (!file_name.starts_with(prefix) || !file_name.ends_with(kEnding)) return std::nullopt;
@@ -21,12 +26,30 @@ std::optional<uint64_t> number_in(std::string_view file_name, std::string_view p
   return parse_decimal(file_name);
 }
 
-Result<> replay_stripe(FileSystem& file_system, const std::string& path, bool make_durable,
-                       FrameVisitor visit) {
+// Returns how many bytes its frames take.
+Result<uint64_t> replay_stripe(FileSystem& file_system, const std::string& path, bool make_durable,
+                               FrameVisitor visit) {
   const IoResult<std::unique_ptr<File>> file = file_system.open(path, OpenMode::kRead);
-  if (!file) return file.error().is_not_found() ? Result<>() : fail(file.error());
-  TRY(read_frames(**file, visit));
+  if (!file && file.error().is_not_found()) return 0;
+  if (!file) return fail(file.error());
+  const uint64_t size = TRY(read_frames(**file, visit));
   if (make_durable) TRY((*file)->sync_data());
+  return size;
+}
+
+// After a failed sync the kernel keeps the pages but takes them for saved, so they can be replayed
+// and yet no sync brings them to the disk. Writing the same bytes over them does.
+Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t size) {
+  constexpr uint64_t kStep = 1 << 20;
+  const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kUpdate));
+  Bytes piece;
+  for (uint64_t offset = 0; offset < size; offset += piece.size()) {
+    piece.resize(std::min(size - offset, kStep));
+    TRY(file->read_exact_at(offset, piece));
+    TRY(file->write_at(offset, piece));
+  }
+  TRY(file->sync_data());
+  TRY(file->close());
   return {};
 }
 
@@ -44,13 +67,24 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
     if (const auto number = number_in(file_name, name.prefix)) numbers.insert(*number);
   }
   ReplayedWal replayed;
+  std::string newest_path;  // of those that hold frames
+  uint64_t newest_size = 0;
   for (const uint64_t number : numbers) {
+    if (number > kHighestNumber) {
+      return fail(VeskError(VeskError::Kind::kCorruption, "log number out of range"));
+    }
     const std::string& path = replayed.paths.emplace_back(name.path(number));
     for (const std::string_view suffix : kStripeSuffixes) {
-      TRY(replay_stripe(file_system, path + std::string(suffix), make_durable, visit));
+      const std::string stripe = path + std::string(suffix);
+      if (const uint64_t size = TRY(replay_stripe(file_system, stripe, make_durable, visit))) {
+        newest_path = stripe;
+        newest_size = size;
+      }
     }
     replayed.next_number = number + 1;
   }
+  // The others were durable before that one took a frame.
+  if (make_durable && newest_size != 0) TRY(write_again(file_system, newest_path, newest_size));
   return replayed;
 }
 

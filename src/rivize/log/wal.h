@@ -37,8 +37,8 @@ struct ReplayedWal {
   uint64_t next_number = 0;
 };
 
-// Visits every frame of a log. With `make_durable` the files are synced too, which must happen
-// before anything is appended after them: a killed process may have left them in the page cache.
+// Visits every frame of a log. With `make_durable` they are saved too, which must happen before
+// anything is appended after them: a kill or a failed sync may have left them in the page cache.
 Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
                                FrameVisitor visit);
 

@@ -102,17 +102,28 @@ void read_section(ByteReader& in, std::vector<CfManifest>& families, Optional<T>
   }
 }
 
-Result<bool> holds_tables(FileSystem& file_system, const std::string& dir) {
+// Rows can only be written to a family that a MANIFEST lists. Where there are some, it has been
+// lost, and an open as an empty database would overwrite or delete them.
+Result<> check_holds_no_rows(FileSystem& file_system, const std::string& root,
+                             const std::string& dir) {
+  const auto refuse = [&](std::string_view what) {
+    return fail(VeskError(VeskError::Kind::kInvalidDb,
+                          fmt::format("{} holds {} but no MANIFEST", root, what)));
+  };
   const auto names = file_system.list(dir);
-  if (!names && names.error().is_not_found()) return false;
+  if (!names && names.error().is_not_found()) return {};
+  bool holds_logs = false;
   for (const std::string& name : TRY(names)) {
     const std::string path = dir + '/' + name;
-    if (!name.starts_with(kFamilyDirPrefix) || !TRY(file_system.stat(path)).is_directory) continue;
-    for (const std::string& file : TRY(file_system.list(path))) {
-      if (table_id_of(file)) return true;
+    if (dir != root && table_id_of(name)) return refuse("tables");
+    if (name.starts_with(kFamilyDirPrefix) && TRY(file_system.stat(path)).is_directory) {
+      TRY(check_holds_no_rows(file_system, root, path));
+    } else if (name.starts_with(dir == root ? "unified-wal-" : "wal-")) {
+      holds_logs |= TRY(file_system.stat(path)).size != 0;
     }
   }
-  return false;
+  if (holds_logs) return refuse("logs");
+  return {};
 }
 
 }  // namespace
@@ -167,10 +178,7 @@ Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir)
   const IoResult<Bytes> bytes = file_system.read_file(dir + "/MANIFEST", kMaxFileSize);
   if (bytes) return decode(*bytes);
   if (!bytes.error().is_not_found()) return fail(bytes.error());
-  if (TRY(holds_tables(file_system, dir))) {
-    return fail(VeskError(VeskError::Kind::kInvalidDb,
-                          fmt::format("{} holds tables but no MANIFEST", dir)));
-  }
+  TRY(check_holds_no_rows(file_system, dir, dir));
   return Manifest{};
 }
 

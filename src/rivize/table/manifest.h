@@ -58,7 +58,7 @@ struct Manifest {
   static Result<Manifest> decode(ByteView bytes);
 
   // The MANIFEST of the database in `dir`; an empty one if there is no such file. `InvalidDb` if
-  // there are tables without it, which a new database would overwrite.
+  // there are tables or logged commits without it, which a new database would overwrite.
   static Result<Manifest> load(FileSystem& file_system, const std::string& dir);
 
   // Durable on success. After a failure the file is the old or the new one. One save at a time.

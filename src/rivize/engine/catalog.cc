@@ -2,11 +2,13 @@
 
 #include <utility>
 
+#include "rivize/common/descriptors.h"
+
 namespace kelbrant::rivize {
 
-Catalog::Catalog(const Options& options, Poison& poison, CurrentView& view,
+Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
                  const std::atomic<uint64_t>& visible_seq)
-    : options_(options), poison_(poison), view_(view), visible_seq_(visible_seq) {}
+    : options_(options), store_(store), poison_(poison), view_(view), visible_seq_(visible_seq) {}
 
 void Catalog::restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels) {
   MutexLock lock(manifest_mutex_);
@@ -75,9 +77,15 @@ Manifest Catalog::manifest_of(const View& view) const {
 }
 
 Result<> Catalog::write(const Manifest& manifest) {
-  const Result<> saved = manifest.save(*options_.file_system, options_.path);
-  if (!saved) poison_.set("manifest persist", saved.error().message());
-  return saved;
+  IoResult<> saved = manifest.save(*options_.file_system, options_.path);
+  if (!saved && is_out_of_descriptors(saved.error())) {
+    store_.close_cached_files();
+    saved = manifest.save(*options_.file_system, options_.path);
+  }
+  if (saved) return {};
+  const VeskError error = saved.error();
+  poison_.set("manifest persist", error.message());
+  return fail(error);
 }
 
 void Catalog::enter(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels) {

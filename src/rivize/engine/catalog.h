@@ -22,6 +22,7 @@
 #include "rivize/log/poison.h"
 #include "rivize/options.h"
 #include "rivize/table/manifest.h"
+#include "rivize/table/table_store.h"
 
 namespace kelbrant::rivize {
 
@@ -37,7 +38,7 @@ inline WalLayout requested_layout(const Options& options) {
 
 class Catalog {
  public:
-  Catalog(const Options& options, Poison& poison, CurrentView& view,
+  Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
           const std::atomic<uint64_t>& visible_seq);
 
   // While opening: a family that the MANIFEST lists. Slots are given in order.
@@ -65,6 +66,7 @@ class Catalog {
       REQUIRES(manifest_mutex_);
 
   const Options& options_;
+  TableStore& store_;
   Poison& poison_;
   CurrentView& view_;
   const std::atomic<uint64_t>& visible_seq_;

@@ -26,9 +26,10 @@ struct CommitPipeline::Ticket {
   std::atomic<bool> done = false;
 };
 
-CommitPipeline::CommitPipeline(bool unified, Poison& poison, Signal& room, CurrentView& view,
-                               Publisher& publisher, Flusher& flusher)
+CommitPipeline::CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room,
+                               CurrentView& view, Publisher& publisher, Flusher& flusher)
     : unified_(unified),
+      store_(store),
       poison_(poison),
       room_(room),
       view_(view),
@@ -196,7 +197,13 @@ void CommitPipeline::insert_accepted() {
 
 Result<> CommitPipeline::rotate_lane(Lane& lane) {
   TRY(poison_.check());
-  if (lane.wal().file() && lane.needs_flush()) flusher_.submit(TRY(lane.rotate(view_)));
+  if (!lane.wal().file() || !lane.needs_flush()) return {};
+  Result<Generation> frozen = lane.rotate(view_);
+  if (!frozen) {
+    store_.close_cached_files();  // they may be what the next attempt needs
+    return fail(frozen.error());
+  }
+  flusher_.submit(std::move(*frozen));
   return {};
 }
 

@@ -20,6 +20,7 @@
 #include "rivize/engine/view.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"
+#include "rivize/table/table_store.h"
 
 namespace kelbrant::rivize {
 
@@ -34,7 +35,7 @@ struct Commit {
 class CommitPipeline {
  public:
   // `room` is raised when a lane's backlog shrinks, and by the poison.
-  CommitPipeline(bool unified, Poison& poison, Signal& room, CurrentView& view,
+  CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room, CurrentView& view,
                  Publisher& publisher, Flusher& flusher);
 
   // Before the first commit: the highest sequence that recovery found.
@@ -68,6 +69,7 @@ class CommitPipeline {
   Result<> rotate_lane(Lane& lane) REQUIRES(mutex_);
 
   const bool unified_;
+  TableStore& store_;
   Poison& poison_;
   Signal& room_;
   CurrentView& view_;

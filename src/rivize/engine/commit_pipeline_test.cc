@@ -176,6 +176,31 @@ TEST_F(CommitTest, CommitsGoOnWhileNoNewLogCanBeOpened) {
   EXPECT_EQ(rows_after_power_cut().size(), 4u);
 }
 
+TEST_F(CommitTest, TheDescriptorsOfTablesGiveWayToLogAndManifest) {
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 1;
+  options.block_cache_bytes = 0;
+  TestDb db(options);
+  for (const char* family : {"a", "b", "c"}) ASSERT_OK(db.put(family, "k", "v"));
+  ASSERT_OK(db->settle());
+  const auto let_tables_take_all_descriptors = [&] {
+    disk.set_open_file_limit(FaultFileSystem::kUnlimited);
+    for (const char* family : {"a", "b", "c"}) EXPECT_EQ(db.get(family, "k"), "v");
+    disk.set_open_file_limit(disk.open_files());
+  };
+
+  let_tables_take_all_descriptors();
+  ASSERT_OK(db.put("a", "1", "v"));
+  ASSERT_OK(db->settle());
+
+  Gate manifest(disk, FaultFileSystem::on(FileOp::kOpen, "MANIFEST.tmp"));
+  ASSERT_OK(db.put("a", "2", "v"));
+  manifest.await_arrival();
+  let_tables_take_all_descriptors();
+  manifest.open();
+  EXPECT_OK(db->settle());
+}
+
 TEST_F(CommitTest, ARotationThatLeavesTheDiskInDoubtPoisons) {
   const std::pair<FileOp, std::string> cases[] = {
       {FileOp::kSyncDir, "directory fsync failed: "},

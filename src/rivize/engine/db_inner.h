@@ -51,10 +51,10 @@ struct DbInner {
   CurrentView view;
   Publisher publisher{poison};
   Snapshots snapshots{publisher.visible_seq()};
-  Catalog catalog{options, poison, view, publisher.visible_seq()};
+  Catalog catalog{options, *store, poison, view, publisher.visible_seq()};
   Compactor compactor{options, poison, catalog, snapshots};
   Flusher flusher{options, logs, catalog, snapshots, compactor, room};
-  CommitPipeline pipeline{options.unified_memtable, poison, room, view, publisher, flusher};
+  CommitPipeline pipeline{options.unified_memtable, *store, poison, room, view, publisher, flusher};
 };
 
 }  // namespace kelbrant::rivize

@@ -1,8 +1,9 @@
 #include "rivize/log/log_file.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <utility>
+
+#include "rivize/common/descriptors.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -18,9 +19,7 @@ Result<> LogContext::sync_dir(const std::string& dir) {
   const IoResult<> synced = file_system.sync_dir(dir);
   if (synced) return {};
   const IoError& error = synced.error();
-  if (error.code() != EMFILE && error.code() != ENFILE) {
-    poison.set("directory fsync", error.message());
-  }
+  if (!is_out_of_descriptors(error)) poison.set("directory fsync", error.message());
   return fail(error);
 }
 

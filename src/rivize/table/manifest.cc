@@ -182,9 +182,8 @@ Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir)
   return Manifest{};
 }
 
-Result<> Manifest::save(FileSystem& file_system, const std::string& dir) const {
-  TRY(file_system.replace_file(dir + "/MANIFEST", dir + "/MANIFEST.tmp", encode()));
-  return {};
+IoResult<> Manifest::save(FileSystem& file_system, const std::string& dir) const {
+  return file_system.replace_file(dir + "/MANIFEST", dir + "/MANIFEST.tmp", encode());
 }
 
 }  // namespace kelbrant::rivize

@@ -62,7 +62,7 @@ struct Manifest {
   static Result<Manifest> load(FileSystem& file_system, const std::string& dir);
 
   // Durable on success. After a failure the file is the old or the new one. One save at a time.
-  Result<> save(FileSystem& file_system, const std::string& dir) const;
+  IoResult<> save(FileSystem& file_system, const std::string& dir) const;
 
   bool operator==(const Manifest&) const = default;
 };

@@ -1,9 +1,10 @@
 #include "rivize/table/table_store.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include <fmt/core.h>
+
+#include "rivize/common/descriptors.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -51,8 +52,8 @@ const Tier& TableStore::resolve(const std::optional<std::string>& tier) const {
 IoResult<std::unique_ptr<File>> TableStore::open_file(FileSystem& file_system,
                                                       const std::string& path, OpenMode mode) {
   auto file = file_system.open(path, mode);
-  if (file || (file.error().code() != EMFILE && file.error().code() != ENFILE)) return file;
-  files_.clear();
+  if (file || !is_out_of_descriptors(file.error())) return file;
+  close_cached_files();
   return file_system.open(path, mode);
 }
 

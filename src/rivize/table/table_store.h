@@ -56,6 +56,7 @@ class TableStore {
   // If the process is out of descriptors, the cached ones are closed to make room.
   IoResult<std::unique_ptr<File>> open_file(FileSystem& file_system, const std::string& path,
                                             OpenMode mode);
+  void close_cached_files() { files_.clear(); }
 
   // For when the database gives up its directory. Closes all descriptors, though a table that is
   // read again opens its own; and no file is deleted any more, as its name may be another's by

@@ -5,9 +5,11 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "base/bytes.h"
 #include "rivize/error.h"
@@ -40,6 +42,12 @@ class Txn {
   // The same without a copy, and with absence as an answer. The view holds until the next call on
   // this transaction.
   Result<std::optional<ByteView>> find(ColumnFamily& family, ByteView key);
+
+  // Announces reads of these keys. In a large family a read mostly waits for memory, and here the
+  // waits of all overlap. It changes no answer and touches no file. More than `kPrefetchedKeys` at
+  // a time would leave the processor's caches again before they are read, and are ignored.
+  static constexpr size_t kPrefetchedKeys = 32;
+  void prefetch(ColumnFamily& family, std::span<const ByteView> keys);
 
   // With a `ttl` other than 0 the key reads as deleted once that time has passed.
   Result<> put(ColumnFamily& family, ByteView key, ByteView value,

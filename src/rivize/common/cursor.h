@@ -23,6 +23,13 @@ class Cursor {
   virtual void seek_to_first() = 0;
   virtual void seek_to_last() = 0;
 
+  // `seek` as a series of calls, one for each step. A step asks for the memory that the next will
+  // read, so cursors that take turns wait for theirs at the same time.
+  enum class SeekStep : uint8_t { kFindBlock, kFindEntries, kArrive };
+  virtual void seek_step(SeekStep step, ByteView key, uint64_t seq) {
+    if (step == SeekStep::kArrive) seek(key, seq);
+  }
+
   // These and the accessors of the entry need a valid cursor.
   virtual void next() = 0;
   virtual void prev() = 0;

@@ -30,7 +30,10 @@ void MergeCursor::position(bool forward, Move move) {
 }
 
 void MergeCursor::seek(ByteView key, uint64_t seq) {
-  position(true, [&](Cursor& cursor) { cursor.seek(key, seq); });
+  using enum Cursor::SeekStep;
+  for (Cursor* cursor : sources_) cursor->seek_step(kFindBlock, key, seq);
+  for (Cursor* cursor : sources_) cursor->seek_step(kFindEntries, key, seq);
+  position(true, [&](Cursor& cursor) { cursor.seek_step(kArrive, key, seq); });
 }
 
 void MergeCursor::seek_to_first() {

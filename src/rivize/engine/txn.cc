@@ -1,5 +1,6 @@
 #include "rivize/txn.h"
 
+#include <algorithm>
 #include <array>
 #include <limits>
 #include <utility>
@@ -56,6 +57,12 @@ class Txn::Impl {
     if (!db_->view.is(view_.get())) outdated = std::exchange(view_, db_->view.get());
     newest_value_ ^= 1;
     return (*view_)[family.slot].find(key, read_seq(), clock(), values_[newest_value_]);
+  }
+
+  void prefetch(const ColumnFamily& family, std::span<const ByteView> keys) {
+    check_owner(family);
+    const std::shared_ptr<const View> view = db_->view.get();
+    (*view)[family.slot].levels->prefetch(keys.first(std::min(keys.size(), kPrefetchedKeys)));
   }
 
   Result<> write(ColumnFamily& family, RecordRef record) {
@@ -172,6 +179,10 @@ Result<Bytes> Txn::get(ColumnFamily& family, ByteView key) {
 
 Result<std::optional<ByteView>> Txn::find(ColumnFamily& family, ByteView key) {
   return impl_->find(family, key);
+}
+
+void Txn::prefetch(ColumnFamily& family, std::span<const ByteView> keys) {
+  impl_->prefetch(family, keys);
 }
 
 Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,

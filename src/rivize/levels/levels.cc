@@ -1,7 +1,10 @@
 #include "rivize/levels/levels.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_set>
+
+#include "base/hash.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -66,6 +69,7 @@ Levels::Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels)
   }
   for (const Run run : runs_) {
     for (const TableRef& table : run) max_seq_ = std::max(max_seq_, table->meta().max_seq);
+    bytes_ += total_bytes(run);
   }
 }
 
@@ -106,6 +110,28 @@ Result<uint64_t> Levels::newest_seq(const LookupKey& key, uint64_t above) const 
   return version ? version->seq : 0;
 }
 
+void Levels::prefetch(std::span<const ByteView> keys) const {
+  // So little is likely to be there already.
+  constexpr uint64_t kProcessorCacheBytes = 1 << 20;
+  if (bytes_ < kProcessorCacheBytes || !comparator_.is_bytewise()) return;
+
+  std::vector<Table::Prefetch> reads;
+  reads.reserve(keys.size() * runs_.size());
+  for (const ByteView key : keys) {
+    const LookupKey lookup{key, xxh3(key)};
+    const Bound at_key = Bound::included(key);
+    for (const Run run : runs_) {
+      for (const TableRef& table : narrow(run, comparator_, at_key, at_key)) {
+        reads.emplace_back(*table, lookup);
+      }
+    }
+  }
+  while (!reads.empty()) {
+    for (Table::Prefetch& read : reads) read.step();
+    std::erase_if(reads, std::mem_fn(&Table::Prefetch::done));
+  }
+}
+
 std::span<const TableRef> Levels::level(size_t number) const {
   if (number >= levels_.size()) return {};
   return levels_[number];
@@ -115,12 +141,6 @@ uint64_t Levels::table_count() const {
   uint64_t count = 0;
   for (const Run run : runs_) count += run.size();
   return count;
-}
-
-uint64_t Levels::bytes() const {
-  uint64_t bytes = 0;
-  for (const Run run : runs_) bytes += total_bytes(run);
-  return bytes;
 }
 
 std::vector<SstMeta> Levels::records() const {

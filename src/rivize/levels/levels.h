@@ -54,6 +54,9 @@ class Levels {
   // The sequence of the key's newest version, of whatever kind, if it is above `above`; else 0.
   Result<uint64_t> newest_seq(const LookupKey& key, uint64_t above) const;
 
+  // Brings what `get` will read for these keys from the block cache into the processor's.
+  void prefetch(std::span<const ByteView> keys) const;
+
   // At least 1. Only level 0 can be the last and empty.
   size_t depth() const { return levels_.size(); }
   // Empty beyond the depth.
@@ -64,7 +67,7 @@ class Levels {
   Comparator comparator() const { return comparator_; }
   uint64_t max_seq() const { return max_seq_; }
   uint64_t table_count() const;
-  uint64_t bytes() const;
+  uint64_t bytes() const { return bytes_; }
 
   // For the MANIFEST.
   std::vector<SstMeta> records() const;
@@ -77,6 +80,7 @@ class Levels {
   std::vector<std::vector<TableRef>> levels_;
   std::vector<Run> runs_;
   uint64_t max_seq_ = 0;
+  uint64_t bytes_ = 0;
 };
 
 uint64_t total_bytes(std::span<const TableRef> tables);

@@ -43,18 +43,55 @@ void RunCursor::close() {
 }
 
 void RunCursor::seek(ByteView key, uint64_t seq) {
+  find_block(key, seq);
+  find_entries(key);
+  arrive(key, seq);
+}
+
+void RunCursor::seek_step(SeekStep step, ByteView key, uint64_t seq) {
+  switch (step) {
+    case SeekStep::kFindBlock:
+      return find_block(key, seq);
+    case SeekStep::kFindEntries:
+      return find_entries(key);
+    case SeekStep::kArrive:
+      return arrive(key, seq);
+  }
+}
+
+void RunCursor::find_block(ByteView key, uint64_t seq) {
   valid_ = false;
+  sought_block_.reset();
+  skipping_ = block_ != nullptr;
   const size_t first = run_.size() - narrow(run_, comparator_, Bound::included(key), {}).size();
   // In older databases the versions of one key can go on in the next table.
   for (size_t table = first; table < run_.size() && enter_table(table); ++table) {
-    for (size_t block = index_->lower_bound(key, seq); block < index_->block_count(); ++block) {
-      if (!enter_block(block)) return;
-      const size_t position = block_->lower_bound(key, seq);
-      if (position == block_->size()) continue;
-      block_->prefetch_entries(position, kPrefetchedBytes);
-      return stand_on(position);
-    }
+    const size_t block = index_->lower_bound(key, seq);
+    if (block == index_->block_count()) continue;
+    sought_block_ = block;
+    if (block_ != nullptr && block == block_number_) return;
+    index_->prefetch(block);
+    // Whoever seeks from one block to the next will want the one after it too.
+    if (block_ != nullptr && block == block_number_ + 1) index_->prefetch(block + 1);
+    return;
   }
+}
+
+void RunCursor::find_entries(ByteView key) {
+  if (sought_block_ && !enter_block(*sought_block_)) sought_block_.reset();
+  if (sought_block_) candidates_ = block_->candidates(key);
+}
+
+void RunCursor::arrive(ByteView key, uint64_t seq) {
+  if (!sought_block_) return;
+  const size_t position = block_->lower_bound(key, seq, candidates_);
+  if (position < block_->size()) {
+    if (!skipping_) block_->prefetch_entries(position, kPrefetchedBytes);
+    return stand_on(position);
+  }
+  // Newer versions of the key may still follow, where a table was cut between them.
+  first_from(table_number_, block_number_ + 1);
+  while (valid_ && comparator_.compare(entry_.key, entry_.seq, key, seq) < 0) next();
 }
 
 void RunCursor::seek_for_prev(ByteView key, uint64_t seq) {
@@ -87,6 +124,7 @@ void RunCursor::first_from(size_t table, size_t block) {
   valid_ = false;
   for (; table < run_.size() && enter_table(table); ++table, block = 0) {
     if (block >= index_->block_count()) continue;
+    index_->prefetch(block);
     if (!enter_block(block)) return;
     block_->prefetch_entries(0, kPrefetchedBytes);
     return stand_on(0);

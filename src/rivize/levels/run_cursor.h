@@ -5,12 +5,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "rivize/common/cursor.h"
 #include "rivize/common/merge_cursor.h"
 #include "rivize/iterator.h"
 #include "rivize/levels/levels.h"
+#include "rivize/table/key_heads.h"
 
 namespace kelbrant::rivize {
 
@@ -26,6 +28,7 @@ class RunCursor final : public Cursor {
   void close();
 
   void seek(ByteView key, uint64_t seq) override;
+  void seek_step(SeekStep step, ByteView key, uint64_t seq) override;
   void seek_for_prev(ByteView key, uint64_t seq) override;
   void seek_to_first() override;
   void seek_to_last() override;
@@ -34,6 +37,11 @@ class RunCursor final : public Cursor {
 
  private:
   Result<ByteView> read_spilled_value() override;
+
+  // The steps of a seek.
+  void find_block(ByteView key, uint64_t seq);
+  void find_entries(ByteView key);
+  void arrive(ByteView key, uint64_t seq);
 
   // These return false when a read failed.
   bool enter_table(size_t number);
@@ -54,6 +62,11 @@ class RunCursor final : public Cursor {
   size_t block_number_ = 0;
   const Block* block_ = nullptr;
   size_t position_ = 0;
+
+  // Between the steps of a seek.
+  std::optional<size_t> sought_block_;  // none if the run ends before the target, or a read failed
+  Candidates candidates_;
+  bool skipping_ = false;
 
   Pin index_pin_;
   BlockHold block_hold_;

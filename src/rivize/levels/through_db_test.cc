@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 
 #include <fmt/core.h>
 
+#include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
 #include "base/thread.h"
@@ -54,6 +56,62 @@ class LevelsInDb : public testing::Test {
   ColumnFamilyConfig config;
   std::optional<TestDb> db;
 };
+
+// Groups of any size, whose keys differ only far behind the bytes that a search looks at first.
+TEST_F(LevelsInDb, SeeksFindTheStartMiddleAndEndOfGroupsInOverlappingTables) {
+  const auto key = [](int group, uint64_t member) {
+    return fmt::format("{:02}/a long stretch that all share/{:03}", group, member);
+  };
+  Random random(test_seed());
+  std::set<Bytes> keys;
+  for (int table = 0; table < 3; ++table) {
+    reopen();
+    for (int group = 0; group < 40; ++group) {
+      for (uint64_t left = random.below(random.one_in(4) ? 200 : 6); left > 0; --left) {
+        must(db->put("a", *keys.insert(key(group, 1 + random.below(298))).first, "v"));
+      }
+    }
+  }
+  reopen();
+
+  Txn txn = (*db)->begin();
+  Iterator rows = txn.new_iterator((*db)["a"]);
+  for (const int stride : {1, 7, 39}) {
+    for (int turn = 0; turn < 40; ++turn) {
+      for (const uint64_t member : {uint64_t{0}, random.below(300), uint64_t{299}}) {
+        const Bytes target = key(turn * stride % 40, member);
+        const auto expected = keys.lower_bound(target);
+        rows.seek(target);
+        ASSERT_EQ(rows.valid() ? rows.key() : "none", expected != keys.end() ? *expected : "none");
+        ASSERT_EQ(value_of(txn, (*db)["a"], target), keys.contains(target) ? "v" : kAbsent);
+      }
+    }
+  }
+}
+
+TEST_F(LevelsInDb, AnnouncedReadsTouchNoFileAndChangeNoAnswer) {
+  config.vlog_threshold = 1000;
+  options.block_cache_bytes = 256 << 10;
+  reopen();
+  const Rows rows = rows_with('v', 9000);
+  put(rows);
+  reopen();
+
+  Random random(test_seed());
+  Txn txn = (*db)->begin();
+  for (int round = 0; round < 50; ++round) {
+    std::vector<size_t> drawn(random.below(2 * Txn::kPrefetchedKeys));
+    std::vector<ByteView> keys = {"", "k0000 and more", "z"};
+    for (size_t& row : drawn) keys.push_back(rows[row = random.below(rows.size())].first);
+
+    const uint64_t operations = disk.operations();
+    txn.prefetch((*db)["a"], keys);
+    ASSERT_EQ(disk.operations(), operations);
+    for (const size_t row : drawn) {
+      ASSERT_EQ(value_of(txn, (*db)["a"], rows[row].first), rows[row].second);
+    }
+  }
+}
 
 TEST_F(LevelsInDb, ADamagedBlockEndsAScanWithAnError) {
   reopen();

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "rivize/table/format.h"
-#include "rivize/table/key_heads.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -53,7 +52,7 @@ Result<std::unique_ptr<Block>> Block::parse(ByteView body, bool has_restarts,
   if (has_restarts) body = TRY(without_restarts(body));
   const auto [count, prefix_size] = TRY(survey(body));
 
-  const size_t bytes = sizeof(Block) + count * (sizeof(uint64_t) + sizeof(uint32_t)) + body.size();
+  const size_t bytes = entries_offset(count) + body.size();
   std::unique_ptr<Block> block(::new (::operator new(bytes))
                                    Block(bytes, count, body.size(), comparator));
   auto* const heads = const_cast<uint64_t*>(block->heads());
@@ -72,10 +71,17 @@ Result<std::unique_ptr<Block>> Block::parse(ByteView body, bool has_restarts,
   return block;
 }
 
-size_t Block::lower_bound(ByteView key, uint64_t seq) const {
+Candidates Block::candidates(ByteView key) const {
   const KeyHeads keys{prefix_, {heads(), comparator_.is_bytewise() ? size_ : 0}};
-  return keys.search(key, size_, [&](size_t position) {
-    prefetch_entries(position, 192);
+  const Candidates found = keys.candidates(key, size_);
+  if (found.low < size_) prefetch_entries(found.low, 128);
+  if (found.low < found.high) prefetch_entries(found.high - 1, 192);
+  return found;
+}
+
+size_t Block::lower_bound(ByteView key, uint64_t seq, Candidates candidates) const {
+  return candidates.search([&](size_t position) {
+    prefetch_entries(position, 128);
     Entry entry;
     read(position, entry);
     return comparator_.compare(entry.key, entry.seq, key, seq) < 0;

@@ -10,10 +10,11 @@
 
 #include "base/bytes.h"
 #include "rivize/common/comparator.h"
+#include "rivize/common/prefetch.h"
 #include "rivize/common/record.h"
-#include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/table/cache.h"
+#include "rivize/table/key_heads.h"
 
 namespace kelbrant::rivize {
 
@@ -32,20 +33,27 @@ class Block final : public CacheItem {
     decode_entry(entries() + offsets()[position], entries() + entry_bytes_, entry);
   }
 
-  // The position of the first entry at or after (key, seq); `size()` if there is none.
-  size_t lower_bound(ByteView key, uint64_t seq) const;
+  // A cached block is rarely in the processor's caches, so a search has three steps, each of which
+  // asks for the memory that the next one reads. Whoever has other work does it in between.
 
-  // A cached block is rarely in the processor's caches; asked for together, its misses overlap. The
-  // first is about as much as a search reads of the heads and offsets.
-  void prefetch_heads() const { prefetch(reinterpret_cast<const char*>(this), 512); }
+  // Reads nothing, so the block may already be gone. `size` is a guess.
+  static void prefetch_heads(const void* block, size_t size) {
+    constexpr size_t kFirstKey = 32;
+    constexpr size_t kMost = 1024;
+    prefetch_bytes(block, std::min(entries_offset(size) + kFirstKey, kMost));
+  }
+  Candidates candidates(ByteView key) const;
+  // The position of the first entry at or after (key, seq); `size()` if there is none.
+  size_t lower_bound(ByteView key, uint64_t seq, Candidates candidates) const;
+
   void prefetch_entries(size_t position, size_t bytes) const {
     const size_t offset = offsets()[position];
-    prefetch(entries() + offset, std::min<size_t>(bytes, entry_bytes_ - offset));
+    prefetch_bytes(entries() + offset, std::min<size_t>(bytes, entry_bytes_ - offset));
   }
 
  private:
-  static void prefetch(const char* from, size_t bytes) {
-    for (size_t at = 0; at < bytes; at += kCacheLine) __builtin_prefetch(from + at);
+  static size_t entries_offset(size_t size) {
+    return sizeof(Block) + size * (sizeof(uint64_t) + sizeof(uint32_t));
   }
 
   Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparator);

@@ -8,6 +8,7 @@
 
 #include "base/hash.h"
 #include "rivize/common/byte_reader.h"
+#include "rivize/common/prefetch.h"
 
 namespace kelbrant::rivize {
 namespace {
@@ -82,6 +83,13 @@ void Bloom::add(uint64_t hash) {
   for (uint32_t i = 0; i < probes_; ++i, probe += hash >> 32) {
     const uint32_t bit = position(probe);
     words_[bit / 64] |= uint64_t{1} << (bit % 64);
+  }
+}
+
+void Bloom::prefetch(uint64_t hash) const {
+  uint32_t probe = hash;
+  for (uint32_t i = 0; i < std::min(probes_, 4u); ++i, probe += hash >> 32) {
+    prefetch_bytes(&words_[position(probe) / 64], sizeof(uint64_t));
   }
 }
 

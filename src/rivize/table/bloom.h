@@ -26,6 +26,9 @@ class Bloom {
   void add(uint64_t hash);
   bool may_contain(ByteView key, uint64_t hash) const;
 
+  // Asks for the memory that `may_contain` reads first.
+  void prefetch(uint64_t hash) const;
+
  private:
   enum class Hash : uint8_t { kFnv = 0, kXxh3 = 1 };
 

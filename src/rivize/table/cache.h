@@ -97,6 +97,12 @@ class Cache {
     return nullptr;
   }
 
+  // Where the slot's item is just now, or null. Unpinned, it may be prefetched but not read.
+  template <typename Item>
+  static const void* address(const CacheSlot<Item>& slot) {
+    return slot.item_.load(std::memory_order_relaxed);
+  }
+
   // Fills the slot, unless another thread was faster, and returns its item, pinned.
   template <typename Item>
   const Item* insert(CacheSlot<Item>& slot, std::unique_ptr<Item> item, Pin& pin) {

@@ -28,36 +28,47 @@ inline uint64_t key_head(ByteView key, size_t prefix_size) {
   return head;
 }
 
+// The positions from `low` up to `high`, which only whole keys can tell from a target. Those before
+// them are before the target, and those from `high` on are after it.
+struct Candidates {
+  size_t low = 0;
+  size_t high = 0;
+
+  size_t middle() const { return low + (high - low) / 2; }
+
+  // The first position that is not `before` the target. Keys with equal heads form a group, such as
+  // the edges of a node, and a seek mostly wants its start or its end: so those are tried first.
+  template <typename Before>
+  size_t search(Before before) const {
+    if (low == high || before(high - 1)) return high;
+    if (low == high - 1 || !before(low)) return low;
+    Candidates rest{low + 1, high - 1};
+    while (rest.low < rest.high) {
+      if (const size_t probe = rest.middle(); before(probe)) {
+        rest.low = probe + 1;
+      } else {
+        rest.high = probe;
+      }
+    }
+    return rest.low;
+  }
+};
+
 struct KeyHeads {
   ByteView prefix;
   std::span<const uint64_t> heads;  // empty unless the keys are in byte order
 
-  // The first of `count` positions that is not `before` a target with this key.
-  template <typename Before>
-  size_t search(ByteView key, size_t count, Before before) const {
-    size_t low = 0;
-    size_t high = count;
-    if (!heads.empty()) {
-      if (const int order = compare_bytes(key.substr(0, prefix.size()), prefix); order != 0) {
-        return order < 0 ? 0 : count;
-      }
-      const uint64_t head = key_head(key, prefix.size());
-      low = first_at_least(head);
-      if (low == count || heads[low] != head) return low;
-      high = low + 1;
-      if (high < count && heads[high] == head) {
-        high = std::upper_bound(heads.begin() + high, heads.end(), head) - heads.begin();
-      }
+  // Among `count` keys.
+  Candidates candidates(ByteView key, size_t count) const {
+    if (heads.empty()) return {0, count};
+    if (const int order = compare_bytes(key.substr(0, prefix.size()), prefix); order != 0) {
+      return order < 0 ? Candidates{0, 0} : Candidates{count, count};
     }
-    while (low < high) {
-      const size_t middle = low + (high - low) / 2;
-      if (before(middle)) {
-        low = middle + 1;
-      } else {
-        high = middle;
-      }
-    }
-    return low;
+    const uint64_t head = key_head(key, prefix.size());
+    const size_t low = first_at_least(head);
+    if (low == count || heads[low] != head) return {low, low};
+    if (low + 1 == count || heads[low + 1] != head) return {low, low + 1};
+    return {low, heads.back() == head ? count : first_at_least(head + 1)};
   }
 
  private:

@@ -1,6 +1,7 @@
 #include "rivize/table/table.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "rivize/table/block.h"
 #include "rivize/table/table_index.h"
@@ -54,11 +55,12 @@ Result<std::optional<KeyVersion>> Table::get(const LookupKey& key, uint64_t snap
   }
   const size_t number = index.lower_bound(key.key, snapshot);
   if (number == index.block_count()) return std::nullopt;
+  index.prefetch(number);
 
   BlockHold hold;
   ReadWindow klog_window;
   const Block& block = *TRY(this->block(index, number, klog_window, hold));
-  const size_t position = block.lower_bound(key.key, snapshot);
+  const size_t position = block.lower_bound(key.key, snapshot, block.candidates(key.key));
   if (position == block.size()) return std::nullopt;
   Entry entry;
   block.read(position, entry);
@@ -73,6 +75,28 @@ Result<std::optional<KeyVersion>> Table::get(const LookupKey& key, uint64_t snap
     }
   }
   return KeyVersion{entry.seq, entry.expiry, entry.tombstone};
+}
+
+void Table::Prefetch::step() {
+  const Next now = std::exchange(next_, Next::kNothing);
+  Pin index_pin;
+  const TableIndex* const index = Cache::find(table_->index_, index_pin);
+  if (index == nullptr) return;
+
+  if (now == Next::kFilter) {
+    index->bloom().prefetch(key_.hash);
+    next_ = Next::kHeads;
+  } else if (now == Next::kHeads) {
+    if (!index->bloom().may_contain(key_.key, key_.hash)) return;
+    block_ = index->lower_bound(key_.key, kMaxSeq);
+    index->prefetch(block_);
+    next_ = Next::kEntries;
+  } else if (block_ < index->block_count()) {
+    Pin block_pin;
+    if (const Block* block = Cache::find(index->slot(block_), block_pin)) {
+      block->candidates(key_.key);
+    }
+  }
 }
 
 Result<const TableIndex*> Table::index(Pin& pin) const {
@@ -94,7 +118,6 @@ Result<const TableIndex*> Table::load_index(Pin& pin) const {
 Result<const Block*> Table::block(const TableIndex& index, size_t number, ReadWindow& window,
                                   BlockHold& hold) const {
   if (const Block* block = Cache::find(index.slot(number), hold.pin)) [[likely]] {
-    block->prefetch_heads();
     store_->block_hits_.increment();
     return block;
   }

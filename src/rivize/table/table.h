@@ -68,6 +68,24 @@ class Table {
   Result<std::optional<KeyVersion>> get(const LookupKey& key, uint64_t snapshot, uint64_t above,
                                         Bytes* value) const;
 
+  // Goes the way of `get` as far as that is cached, and reads nothing that an earlier step has not
+  // asked for, except in the index. Between steps it pins nothing.
+  class Prefetch {
+   public:
+    Prefetch(const Table& table, const LookupKey& key) : table_(&table), key_(key) {}
+
+    void step();
+    bool done() const { return next_ == Next::kNothing; }
+
+   private:
+    enum class Next : uint8_t { kFilter, kHeads, kEntries, kNothing };
+
+    const Table* table_;
+    LookupKey key_;
+    Next next_ = Next::kFilter;
+    size_t block_ = 0;
+  };
+
   // The rest is for cursors. What it returns holds as long as the pin or hold, and the table.
 
   Result<const TableIndex*> index(Pin& pin) const;

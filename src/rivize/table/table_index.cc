@@ -1,5 +1,7 @@
 #include "rivize/table/table_index.h"
 
+#include <algorithm>
+
 #include "rivize/common/byte_reader.h"
 #include "rivize/table/key_heads.h"
 
@@ -30,6 +32,7 @@ class TableIndex::Loader {
     // another block as the filter, which would hide keys.
     if (index_.blocks_.empty() != (footer.entries == 0)) return corrupt_table();
     if (has_bloom && footer.bloom.offset != data_end_) return corrupt_table();
+    index_.entries_per_block_ = footer.entries / std::max<size_t>(index_.blocks_.size(), 1);
     return {};
   }
 
@@ -129,7 +132,7 @@ Result<std::unique_ptr<TableIndex>> TableIndex::load(const File& klog, uint64_t 
 }
 
 size_t TableIndex::lower_bound(ByteView key, uint64_t seq) const {
-  return KeyHeads{prefix_, heads_}.search(key, block_count(), [&](size_t block) {
+  return KeyHeads{prefix_, heads_}.candidates(key, block_count()).search([&](size_t block) {
     return comparator_.compare(separator(block), blocks_[block].seq, key, seq) < 0;
   });
 }

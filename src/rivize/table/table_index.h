@@ -44,6 +44,14 @@ class TableIndex final : public CacheItem {
   // The first block that can hold an entry at or after (key, seq); `block_count()` if none can.
   size_t lower_bound(ByteView key, uint64_t seq) const;
 
+  // The first step of a search in the block, if there is such a block and it is cached.
+  void prefetch(size_t block) const {
+    if (block >= slots_.size()) return;
+    if (const void* cached = Cache::address(slots_[block])) {
+      Block::prefetch_heads(cached, entries_per_block_);
+    }
+  }
+
  private:
   class Loader;
 
@@ -56,6 +64,7 @@ class TableIndex final : public CacheItem {
 
   const Comparator comparator_;
   uint8_t flags_ = 0;
+  size_t entries_per_block_ = 0;
   Bloom bloom_;
   ByteView prefix_;  // of all separators
   std::vector<uint64_t> heads_;

@@ -71,35 +71,77 @@ Result<uint64_t> try_rebuild(const Store& store, uint32_t shard) {
   return waiting.size();
 }
 
-// Shows the first episode of each lane that passes the prefix, and the lane's length up to `cap`.
-Result<> visit_lanes(
-    const Store& store, uint32_t shard, std::string_view group_prefix, uint64_t cap,
-    FunctionRef<void(keys::PendingEpisode, pb::EnrichCheckpoint&&, uint64_t length)> visit) {
+struct Lane {
+  Key prefix;
+  keys::PendingEpisode first;
+  uint64_t length = 1;
+};
+
+Result<keys::PendingEpisode> episode_at(const rivize::Iterator& rows) {
+  const std::optional<keys::PendingEpisode> episode = keys::enrich_pending_parts(rows.key());
+  if (!episode) return fail(GraphError::malformed("enrich_pending key shape"));
+  return *episode;
+}
+
+// The lane from the current row on, counted up to `cap`.
+Result<Lane> read_lane(rivize::Iterator& rows, uint64_t cap) {
+  const keys::PendingEpisode first = TRY(episode_at(rows));
+  Lane lane{Key::of(rows.key().substr(0, keys::kEnrichPendingLaneSize)), first};
+  for (; lane.length < cap; ++lane.length) {
+    rows.next();
+    if (!rows.valid() || !rows.key().starts_with(lane.prefix.view())) break;
+  }
+  return lane;
+}
+
+// The checkpoint of the lane's first row that has one. The lane is cut to begin there.
+Result<std::optional<pb::EnrichCheckpoint>> first_checkpoint(rivize::Txn& txn, const Store& store,
+                                                             uint32_t shard, uint64_t cap,
+                                                             Lane& lane) {
+  auto checkpoint = read_checkpoint(txn, store, shard, lane.first.episode);
+  if (!checkpoint || *checkpoint) return checkpoint;
+
+  rivize::Iterator rows = storage::prefix_iterator(txn, store[Cf::kEnrichPending], lane.prefix);
+  for (rows.seek_to_first(); rows.valid(); rows.next()) {
+    checkpoint = TRY(read_checkpoint(txn, store, shard, TRY(episode_at(rows)).episode));
+    if (!*checkpoint) continue;
+    lane = TRY(read_lane(rows, cap));
+    break;
+  }
+  TRY(index_status(rows));
+  return checkpoint;
+}
+
+void prefetch_checkpoints(rivize::Txn& txn, const Store& store, uint32_t shard,
+                          const std::vector<Lane>& lanes) {
+  std::vector<Key> keys;
+  keys.reserve(lanes.size());
+  for (const Lane& lane : lanes) keys.push_back(keys::enrichment_key(shard, lane.first.episode));
+  txn.prefetch(store[Cf::kEnrichment], std::vector<ByteView>(keys.begin(), keys.end()));
+}
+
+// Shows each lane that passes the prefix, with its first checkpoint. The checkpoints lie all over
+// their family, so they are read for a batch of lanes at a time.
+Result<> visit_lanes(const Store& store, uint32_t shard, std::string_view group_prefix,
+                     uint64_t cap, FunctionRef<void(const Lane&, pb::EnrichCheckpoint&&)> visit) {
   rivize::Txn txn = store.begin();
   rivize::Iterator rows = index_rows(txn, store, shard);
   rows.seek_to_first();
-  while (rows.valid()) {
-    const std::optional<keys::PendingEpisode> first = keys::enrich_pending_parts(rows.key());
-    if (!first) return fail(GraphError::malformed("enrich_pending key shape"));
-    auto checkpoint = TRY(read_checkpoint(txn, store, shard, first->episode));
-    if (!checkpoint) {
-      rows.next();
-      continue;
+  std::vector<Lane> lanes;
+  for (bool more = rows.valid(); more; lanes.clear()) {
+    while (more && lanes.size() < rivize::Txn::kPrefetchedKeys) {
+      lanes.push_back(TRY(read_lane(rows, cap)));
+      const std::optional<Key> next_lane = storage::prefix_end(lanes.back().prefix);
+      if (next_lane) rows.seek(*next_lane);
+      more = next_lane && rows.valid();
     }
-
-    const Key lane = Key::of(rows.key().substr(0, keys::kEnrichPendingLaneSize));
-    if (checkpoint->group_id.starts_with(group_prefix)) {
-      uint64_t length = 1;
-      for (; length < cap; ++length) {
-        rows.next();
-        if (!rows.valid() || !rows.key().starts_with(lane.view())) break;
+    prefetch_checkpoints(txn, store, shard, lanes);
+    for (Lane& lane : lanes) {
+      auto checkpoint = TRY(first_checkpoint(txn, store, shard, cap, lane));
+      if (checkpoint && checkpoint->group_id.starts_with(group_prefix)) {
+        visit(lane, std::move(*checkpoint));
       }
-      visit(*first, std::move(*checkpoint), length);
     }
-
-    const std::optional<Key> next_lane = storage::prefix_end(lane);
-    if (!next_lane) break;
-    rows.seek(*next_lane);
   }
   return index_status(rows);
 }
@@ -127,9 +169,9 @@ Result<std::vector<PendingFrontier>> pending_frontier(const Store& store, uint32
                                                       std::string_view group_prefix) {
   std::vector<PendingFrontier> frontier;
   TRY(visit_lanes(store, shard, group_prefix, 1,
-                  [&](keys::PendingEpisode first, pb::EnrichCheckpoint&& checkpoint, uint64_t) {
+                  [&](const Lane& lane, pb::EnrichCheckpoint&& checkpoint) {
                     frontier.push_back({checkpoint.group_id, checkpoint.session_uuid,
-                                        std::move(checkpoint), first.episode, first.seq});
+                                        std::move(checkpoint), lane.first.episode, lane.first.seq});
                   }));
   return frontier;
 }
@@ -137,11 +179,11 @@ Result<std::vector<PendingFrontier>> pending_frontier(const Store& store, uint32
 Result<std::vector<PendingBacklog>> pending_backlog(const Store& store, uint32_t shard,
                                                     std::string_view group_prefix, uint64_t cap) {
   std::vector<PendingBacklog> backlog;
-  TRY(visit_lanes(store, shard, group_prefix, cap,
-                  [&](keys::PendingEpisode, pb::EnrichCheckpoint&& checkpoint, uint64_t length) {
-                    backlog.push_back({std::move(checkpoint.group_id),
-                                       std::move(checkpoint.session_uuid), length});
-                  }));
+  TRY(visit_lanes(
+      store, shard, group_prefix, cap, [&](const Lane& lane, pb::EnrichCheckpoint&& checkpoint) {
+        backlog.push_back(
+            {std::move(checkpoint.group_id), std::move(checkpoint.session_uuid), lane.length});
+      }));
   return backlog;
 }
 

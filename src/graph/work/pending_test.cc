@@ -106,6 +106,23 @@ TEST_F(Pending, NeitherADisabledEpisodeNorARowWithoutCheckpointHoldsUpItsSession
   EXPECT_THAT(frontier(), ElementsAre("g/2/0"));
 }
 
+TEST_F(Pending, ManyLanesKeepTheirOrderAroundMissingCheckpoints) {
+  std::vector<std::string> firsts;
+  std::vector<uint64_t> lengths;
+  for (uint8_t session = 0; session < 100; ++session) {
+    const uint64_t gone = session % 3;
+    for (const uint64_t seq : {0, 1}) {
+      ASSERT_OK(write({session, seq}));
+      if (seq < gone) remove_checkpoint({session, seq});
+    }
+    if (gone == 2) continue;
+    firsts.push_back(fmt::format("g/{}/{}", session, gone));
+    lengths.push_back(2 - gone);
+  }
+  EXPECT_EQ(frontier(), firsts);
+  EXPECT_EQ(backlog(9), lengths);
+}
+
 TEST_F(Pending, ABacklogIsCountedUpToItsCap) {
   for (uint64_t seq = 0; seq < 100; ++seq) ASSERT_OK(write({1, seq}));
   for (uint64_t seq = 0; seq < 3; ++seq) ASSERT_OK(write({2, seq}));

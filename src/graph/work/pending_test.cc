@@ -33,6 +33,11 @@ class Pending : public ShardTest {
  protected:
   // As the state machine does.
   Result<> write(const Episode& episode, EnrichState state = {}, pb::EnrichMode mode = {}) const {
+    return TRY(uncommitted_write(episode, state, mode)).commit();
+  }
+
+  Result<rivize::Txn> uncommitted_write(const Episode& episode, EnrichState state,
+                                        pb::EnrichMode mode = {}) const {
     const pb::EnrichCheckpoint checkpoint{.state = state,
                                           .session_uuid = filled_uuid(episode.session).to_bytes(),
                                           .seq = episode.seq,
@@ -42,7 +47,7 @@ class Pending : public ShardTest {
     TRY(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode.uuid()),
                 wire::encode(checkpoint)));
     TRY(maintain_pending_in_txn(txn, *store, kShard, episode.uuid(), checkpoint));
-    return txn.commit();
+    return txn;
   }
 
   void remove_checkpoint(const Episode& episode) const {
@@ -209,6 +214,15 @@ TEST_F(Pending, RebuildsNeverMakeTheApplyThreadFail) {
   done = true;
   apply.join();
   EXPECT_EQ(index(), expected);
+}
+
+// Left to chance, the short transaction nearly always commits first.
+TEST_F(Pending, AWriteThatSpansAWholeRebuildCommits) {
+  ASSERT_OK(write({1, 0}));
+  rivize::Txn apply = must(uncommitted_write({1, 0}, EnrichState::kEnriched));
+  EXPECT_EQ(must(rebuild_pending(*store, kShard)), 1);
+  EXPECT_OK(apply.commit());
+  EXPECT_THAT(index(), IsEmpty());
 }
 
 TEST_F(Pending, ARebuildThatLosesAConflictBeginsAgain) {

@@ -186,7 +186,7 @@ auto DodStorage::term(Index index) -> Result<Term> {
 
 auto DodStorage::snapshot(Index request_index) -> Result<core::Snapshot> {
   if (snapshot_ && snapshot_->meta.index >= request_index) return *snapshot_;
-  snapshot_requested_ = true;
+  request_snapshot();
   return fail(StorageError(Kind::kTemporarilyUnavailable));
 }
 

@@ -43,7 +43,8 @@ class DodStorage final : public core::Storage {
   // No membership entry of the log before this index is still to be put in force.
   Index first_open_change() const;
 
-  // Whether `snapshot` has had none to give since the last call.
+  // Notes that another member needs a new snapshot, as `snapshot` does when it has none to give.
+  void request_snapshot() { snapshot_requested_ = true; }
   bool take_snapshot_request() { return std::exchange(snapshot_requested_, false); }
 
   // The entries, which may be none, replace all from their first index on.

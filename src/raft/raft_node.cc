@@ -1,6 +1,7 @@
 #include "raft/raft_node.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include <fmt/core.h>
@@ -26,6 +27,12 @@ RaftNode::RaftNode(const GroupParts& parts)
       group_id_(parts.group),
       is_meta_group_(parts.applier->is_meta_group()),
       inbox_(parts.mailbox.inbox()) {}
+
+RaftNode::~RaftNode() {
+  stop_and_join();
+  // A callback held the last reference, so the joining is left to a thread that can wait.
+  if (group_of_this_thread == status_.get()) std::thread([driver = std::move(driver_)] {}).detach();
+}
 
 Result<std::shared_ptr<RaftNode>> RaftNode::spawn(GroupParts parts) {
   std::shared_ptr<RaftNode> node(new RaftNode(parts));
@@ -81,6 +88,7 @@ Result<ConfState> RaftNode::conf_state() const { return ask<msg::GetConfState, C
 
 void RaftNode::stop_and_join() {
   inbox_.post(msg::Stop{});
+  if (group_of_this_thread == status_.get()) return;
   std::call_once(joined_, [this] { driver_.join(); });
 }
 

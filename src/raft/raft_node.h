@@ -55,7 +55,7 @@ class RaftNode {
   // Brings the log and the state machine into step, then starts the threads.
   static Result<std::shared_ptr<RaftNode>> spawn(GroupParts parts);
 
-  ~RaftNode() { stop_and_join(); }
+  ~RaftNode();
 
   NodeId node_id() const { return node_id_; }
   GroupId group_id() const { return group_id_; }
@@ -92,7 +92,8 @@ class RaftNode {
   Result<Status> status() const;
   Result<ConfState> conf_state() const;
 
-  // Returns when the group's threads have ended and it has let go of its stores.
+  // Returns when the group's threads have ended and it has let go of its stores. In a callback on
+  // one of those threads, which cannot wait for themselves, it only tells them to stop.
   void stop_and_join();
 
  private:

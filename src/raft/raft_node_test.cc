@@ -28,12 +28,20 @@ struct Notebook {
   std::string calls;  // 'a' for apply, 'b' for the end of a batch, 'r' for a restore
   std::atomic<bool> held = false;
   std::atomic<bool> waiting = false;
+  bool restore_fails = false;
 
   void release() {
     held = false;
     held.notify_all();
   }
 };
+
+Bytes notebook_image(LogId marker, const std::string& text) {
+  Bytes image;
+  append_le(image, marker.index);
+  append_le(image, marker.term);
+  return image + text;
+}
 
 class NotebookApplier final : public SmallApplier {
  public:
@@ -62,15 +70,12 @@ class NotebookApplier final : public SmallApplier {
     return {};
   }
 
-  Outcome<Bytes> snapshot() override {
-    Bytes image;
-    append_le(image, notes_.marker.index);
-    append_le(image, notes_.marker.term);
-    return image + notes_.text;
-  }
+  Outcome<Bytes> snapshot() override { return notebook_image(notes_.marker, notes_.text); }
 
   Outcome<> restore(ByteView image) override {
     notes_.calls += 'r';
+    notes_.marker = {};
+    if (notes_.restore_fails) return fail(Failure{"cannot restore"});
     notes_.marker = {load_le<Index>(image.data()), load_le<Term>(image.data() + 8)};
     notes_.text = image.substr(16);
     return {};
@@ -79,6 +84,28 @@ class NotebookApplier final : public SmallApplier {
  private:
   Notebook& notes_;
 };
+
+// Node 1 as far as reads go: it names index 1 for each.
+class ReadsAtOne final : public MessageSink {
+ public:
+  explicit ReadsAtOne(Inbox reader) : reader_(std::move(reader)) {}
+
+  void send(core::Message message) override {
+    if (message.type != core::MessageType::kReadIndex) return;
+    reader_.step({.type = core::MessageType::kReadIndexReply,
+                  .from = 1,
+                  .term = message.term,
+                  .index = 1,
+                  .context = message.context});
+  }
+
+ private:
+  const Inbox reader_;
+};
+
+Entry command(LogId id, Bytes data) {
+  return {.term = id.term, .index = id.index, .data = std::make_shared<const Bytes>(data)};
+}
 
 class RaftNodeTest : public testing::Test {
  protected:
@@ -96,6 +123,7 @@ class RaftNodeTest : public testing::Test {
                      .applier = std::make_unique<NotebookApplier>(notes_, disk_),
                      .config = {.election_min_ticks = 100'000, .election_max_ticks = 100'001},
                      .max_message_bytes = 1000};
+    parts.sink = std::make_shared<ReadsAtOne>(parts.mailbox.inbox());
     node_ = TRY(RaftNode::spawn(std::move(parts)));
     return {};
   }
@@ -141,6 +169,31 @@ class RaftNodeTest : public testing::Test {
                          .entries = std::move(entries)});
   }
 
+  SnapshotDescriptor stage(LogId last, const std::string& text) {
+    const std::string id = SnapshotStore::id_for(3, last);
+    FetchWriter writer = must(FetchWriter::create(*snapshots_, id));
+    must(writer.append(notebook_image(last, text)));
+    return {id, 3, last, must(writer.finish())};
+  }
+
+  void receive_snapshot(LogId last, Bytes descriptor) {
+    const core::Snapshot snapshot{{{.voters = {1}}, last.index, last.term}, std::move(descriptor)};
+    node_->inbox().step({.type = core::MessageType::kSnapshot,
+                         .from = 1,
+                         .term = last.term,
+                         .snapshot = std::make_shared<const core::Snapshot>(snapshot)});
+  }
+
+  // A follower that is still applying entry 1 when a snapshot at entry 5 replaces its log.
+  void overtake_by_snapshot() {
+    must(start({1}));
+    notes_.held = true;
+    receive({}, {command({1, 1}, "a")}, 1);
+    ASSERT_TRUE(eventually([&] { return notes_.waiting.load(); }));
+    receive_snapshot({5, 1}, wire::encode(stage({5, 1}, "abcde").to_proto(1)));
+    await_commit(5);
+  }
+
   FaultFileSystem disk_{test_seed()};
   std::shared_ptr<RaftStore> store_ =
       must(RaftStore::open("/raft", disk_, rivize::SyncMode::kFull));
@@ -148,10 +201,6 @@ class RaftNodeTest : public testing::Test {
   Notebook notes_;
   std::shared_ptr<RaftNode> node_;
 };
-
-Entry command(LogId id, Bytes data) {
-  return {.term = id.term, .index = id.index, .data = std::make_shared<const Bytes>(data)};
-}
 
 Entry change(LogId id, core::EntryType type, DodConfChange one) {
   return {.type = type,
@@ -456,13 +505,53 @@ TEST_F(RaftNodeTest, FetchesNothingForADescriptorThatDoesNotFitItsSnapshot) {
   };
   for (const auto& [data, text] : cases) {
     testing::internal::CaptureStderr();
-    const core::Snapshot snapshot{{{.voters = {1}}, 120, 2}, data};
-    node_->inbox().step({.type = core::MessageType::kSnapshot,
-                         .from = 1,
-                         .term = 2,
-                         .snapshot = std::make_shared<const core::Snapshot>(snapshot)});
+    receive_snapshot({120, 2}, data);
     EXPECT_EQ(status().last_log, 0);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(text));
+  }
+}
+
+TEST_F(RaftNodeTest, NoReadIsAnsweredOverAStateThatIsBeingReplaced) {
+  notes_.restore_fails = true;
+  overtake_by_snapshot();
+  Awaited<Index> read;
+  node_->inbox().post(msg::ReadIndex{Instant::max(), read.reply()});
+  notes_.release();
+  ASSERT_TRUE(eventually([&] { return !node_->compact(); }));
+  EXPECT_FALSE(read.arrives_within(50ms));
+
+  stop();
+  notes_.restore_fails = false;
+  ASSERT_OK(start());
+  EXPECT_EQ(notes_.text, "abcde");
+}
+
+TEST_F(RaftNodeTest, AnImageIsNotCollectedBeforeItIsRecorded) {
+  overtake_by_snapshot();
+  stage({9, 1}, "left by a fetch that came to nothing");
+  receive({5, 1}, {command({6, 1}, "f")}, 6);
+  Awaited<Index> compacted;
+  node_->inbox().post(msg::Compact{compacted.reply()});
+  ASSERT_OK(node_->status());
+
+  // The driver is busy from before the restore until the next image has its name.
+  const auto has_image = [&] { return snapshots_->begin_read("3-6-1").has_value(); };
+  node_->inbox().post(msg::GetStatus{[&](auto) {
+    notes_.release();
+    EXPECT_TRUE(eventually(has_image));
+  }});
+  EXPECT_EQ(must(compacted.wait()), 6);
+  EXPECT_TRUE(has_image());
+}
+
+TEST_F(RaftNodeTest, TheLastHandleMayGoWithACallback) {
+  for (const bool on_apply_thread : {false, true}) {
+    lead();
+    const Inbox inbox = node_->inbox();
+    auto last_handle = [node = std::move(node_)](auto) {};
+    on_apply_thread ? inbox.post(msg::Propose{"a", std::move(last_handle)})
+                    : inbox.post(msg::GetStatus{std::move(last_handle)});
+    ASSERT_TRUE(eventually([&] { return store_.use_count() == 1 && snapshots_.use_count() == 1; }));
   }
 }
 

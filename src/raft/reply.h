@@ -22,7 +22,7 @@ class Reply {
   Reply() = default;
 
   // The callback runs on one of the group's threads, or on the caller's if the group has stopped.
-  // It may make further requests, but must not wait for anything nor destroy the group.
+  // It may make further requests, or hold the last handle of the group, but must not wait.
   template <std::invocable<Result<T>> Callback>
   Reply(Callback callback) : callback_(std::move(callback)) {}
 

@@ -4,8 +4,10 @@
 #include <thread>
 
 #include "base/testing/child_process.h"
+#include "base/testing/scoped_env.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/test_group.h"
+#include "raft/codec.h"
 #include "storage/key.h"
 #include "storage/snapshot.h"
 
@@ -138,6 +140,16 @@ TEST(GroupSnapshot, ALogThatWasStartedAnewGetsAnImageWhenAMemberNeedsOne) {
   group.change(ChangeKind::kAddLearner, 1);
   group.write("b");
   EXPECT_THAT(group.converge(), ElementsAre("a", "b"));
+}
+
+TEST(GroupSnapshot, ACommandThatFitsNoMessageReachesALaterMemberInAnImage) {
+  const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
+  TestGroup group;
+  group.network().set_filter([](Message& sent) { return raft::encode(sent).size() <= 1 << 20; });
+  for (const NodeId id : {0, 1}) group.start(id, kLoneVoter);
+  group.write(std::string(1 << 20, 'x'));
+  group.change(ChangeKind::kAddLearner, 1);
+  EXPECT_EQ(group.converge().size(), 1);
 }
 
 TEST(GroupSnapshot, ALeaderGoesOnReplicatingWhileItsImageIsWritten) {

@@ -43,7 +43,7 @@ std::optional<ApplyPipeline::DueChange> ApplyPipeline::integrate_confirmation(
 void ApplyPipeline::restore(Index index, Lease image) {
   backlog_.clear();
   abandon_change();
-  dispatched_ = index;
+  dispatched_ = restoring_to_ = index;
   thread_.send(cmd::Restore{index, std::move(image)});
 }
 

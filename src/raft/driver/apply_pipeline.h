@@ -50,6 +50,9 @@ class ApplyPipeline {
   Index dispatched() const { return dispatched_; }
   size_t backlog() const { return backlog_.size(); }
 
+  // Of the last snapshot received; the state machine is of no use to readers until it is applied.
+  Index restoring_to() const { return restoring_to_; }
+
   // While it does, the configuration in force is not yet that of `dispatched()`.
   bool awaits_change() const { return change_.has_value(); }
 
@@ -67,6 +70,7 @@ class ApplyPipeline {
   std::deque<std::vector<Entry>> backlog_;  // only the last entry of a batch may be a change
   std::optional<DueChange> change_;
   Index dispatched_;
+  Index restoring_to_ = 0;
   size_t unconfirmed_ = 0;
   bool disconnected_ = false;
 };

@@ -36,6 +36,7 @@ void ApplyThread::send(ApplierCmd command) {
 }
 
 void ApplyThread::run() {
+  group_of_this_thread = &status_;
   while (std::optional<ApplierCmd> command = next_command()) {
     std::visit([this](auto& which) { execute(which); }, *command);
   }

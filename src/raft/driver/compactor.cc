@@ -14,11 +14,11 @@ void Compactor::request(Index at_least, Reply<Index> reply) {
 }
 
 void Compactor::begin(Index index, const ConfState& conf) {
-  running_ = {conf, std::exchange(waiting_, {})};
   const auto term = storage_.term(index);
+  running_ = {{index, term.value_or(0)}, conf, std::exchange(waiting_, {})};
   if (!term) return answer(fail(term.error()));
-  if (index == 0 || is_recorded({index, *term})) return answer(index);
-  thread_.send(cmd::Snapshot{{index, *term}});
+  if (index == 0 || is_recorded(running_->last)) return answer(index);
+  thread_.send(cmd::Snapshot{running_->last});
 }
 
 // A second image of the same entry need not have the same bytes. It would replace the first before
@@ -55,7 +55,9 @@ void Compactor::answer(const Result<Index>& result) {
 
 void Compactor::collect_images() {
   const core::SnapshotMeta& stored = storage_.stored_snapshot()->meta;
-  const std::string keep[] = {SnapshotStore::id_for(member_.group, {stored.index, stored.term})};
+  std::vector keep = {SnapshotStore::id_for(member_.group, {stored.index, stored.term})};
+  // It may be staged already, with its confirmation still in the mailbox.
+  if (running_) keep.push_back(SnapshotStore::id_for(member_.group, running_->last));
   if (const auto collected = snapshots_.gc(member_.group, keep); !collected) {
     member_.log(": snapshot staging gc failed ({}); stale images retained, not fatal",
                 collected.error().message());

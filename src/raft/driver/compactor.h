@@ -40,6 +40,7 @@ class Compactor {
 
  private:
   struct Running {
+    LogId last;
     ConfState conf;
     std::vector<Reply<Index>> replies;
   };

@@ -48,6 +48,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
 }
 
 void RaftDriver::run() {
+  group_of_this_thread = status_.get();
   member_.log(" driver.run ENTER");
   if (const Result<> served = serve(); !served) {
     member_.log(": driver stopped: {}", served.error().message());
@@ -101,7 +102,7 @@ Result<> RaftDriver::tick(Instant now) {
 void RaftDriver::settle() {
   dispatch({});
   notice_lost_leadership();
-  reads_.resolve(node_.applied());
+  resolve_reads();
 
   if (storage_->take_snapshot_request() && compactor_.is_idle()) {
     compactor_.request(node_.committed(), [member = member_](Result<Index> taken) {
@@ -122,6 +123,11 @@ void RaftDriver::dispatch(std::vector<Entry> committed) {
   status_->publish(status());
   pipeline_.enqueue_committed(std::move(committed));
   pipeline_.try_dispatch();
+}
+
+// An import empties the state machine first, so even a read of what was applied before must wait.
+void RaftDriver::resolve_reads() {
+  if (node_.applied() >= pipeline_.restoring_to()) reads_.resolve(node_.applied());
 }
 
 // Goes by the term, as the leadership may have been lost and won again since the last look.
@@ -194,7 +200,8 @@ void RaftDriver::handle(msg::ApplyFailed&) {
 
 void RaftDriver::handle(msg::Propose& request) {
   notice_lost_leadership();
-  if (led_term_ && !fits_a_message(request.command)) {
+  // No follower could take it, and nothing behind it would ever commit.
+  if (led_term_ && !fits_a_message(request.command) && !is_alone()) {
     return request.reply.send(fail(DodError::rejected(fmt::format(
         "command of {} bytes exceeds the raft message limit", request.command.size()))));
   }
@@ -205,12 +212,14 @@ void RaftDriver::handle(msg::Propose& request) {
   pipeline_.proposals().add(context, std::move(request.reply));
 }
 
-// No follower could take a larger command, and nothing behind it would ever commit.
 bool RaftDriver::fits_a_message(ByteView command) const {
-  if (command.size() + Entry::kOverhead + kMessageOverhead <= max_message_bytes_) return true;
+  return command.size() + Entry::kOverhead + kMessageOverhead <= max_message_bytes_;
+}
+
+bool RaftDriver::is_alone() const {
   const ConfState& conf = node_.conf_state();
-  const bool alone = conf.voters.size() == 1 && conf.learners.empty() && !conf.joint();
-  return alone && node_.applied() >= node_.pending_change_index();
+  return conf.voters.size() == 1 && conf.learners.empty() && !conf.joint() &&
+         node_.applied() >= node_.pending_change_index();
 }
 
 void RaftDriver::handle(msg::ConfChange& request) {

@@ -66,10 +66,13 @@ class RaftDriver {
   // In ready_pass.cc. The image is that of a snapshot which the library has just been given.
   Result<> ready_pass(std::optional<Lease> image = std::nullopt);
   void send(std::vector<core::Message>& messages, PassTimes& times);
-  void dispatch(std::vector<Entry> committed);
+  bool needs_an_image(const core::Message& message) const;
 
+  void dispatch(std::vector<Entry> committed);
+  void resolve_reads();
   void notice_lost_leadership();
   bool fits_a_message(ByteView command) const;
+  bool is_alone() const;
   core::Context next_context() { return make_context(member_.node, next_seq_++); }
   Status status() const;
   std::string describe_role() const;

@@ -7,9 +7,13 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "raft/status.h"
 #include "raft/types.h"
 
 namespace kelbrant::raft {
+
+// On a driver or an apply thread, the status that it shares with its group's handle.
+inline thread_local const SharedStatus* group_of_this_thread = nullptr;
 
 struct Member {
   GroupId group = 0;

@@ -47,7 +47,7 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   }
   dispatch(std::move(ready.committed_entries));
   for (const core::ReadState& state : ready.read_states) reads_.set_index(state);
-  reads_.resolve(node_.applied());
+  resolve_reads();
 
   if (ready.must_sync) {
     Stopwatch stopwatch(ready.entries.empty() ? times.hardstate : times.append);
@@ -73,7 +73,20 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
 void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
   if (messages.empty()) return;
   Stopwatch stopwatch(times.send);
-  for (core::Message& message : messages) sink_->send(std::move(message));
+  for (core::Message& message : messages) {
+    if (needs_an_image(message)) {
+      storage_->request_snapshot();
+    } else {
+      sink_->send(std::move(message));
+    }
+  }
+}
+
+// A member that was alone may have taken a command that fits no message.
+bool RaftDriver::needs_an_image(const core::Message& message) const {
+  if (message.type != core::MessageType::kAppend || message.entries.empty()) return false;
+  const Entry& first = message.entries.front();
+  return !fits_a_message(first.command()) && first.index <= node_.committed();
 }
 
 }  // namespace kelbrant::raft

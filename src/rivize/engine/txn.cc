@@ -50,7 +50,9 @@ class Txn::Impl {
       if (own->tombstone) return std::nullopt;
       return own->value;
     }
-    if (isolation_ == IsolationLevel::kSerializable) reads_.put({&family, key.hash, {user_key}});
+    if (isolation_ == IsolationLevel::kSerializable && reads_.find(family, key) == nullptr) {
+      reads_.put({&family, key.hash, {user_key}});
+    }
 
     // The key may be the answer of the call before, so that is left intact until this one ends.
     std::shared_ptr<const View> outdated;

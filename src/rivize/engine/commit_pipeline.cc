@@ -24,6 +24,10 @@ struct CommitPipeline::Ticket {
   Result<> outcome;
   uint64_t round = 0;
   std::atomic<bool> done = false;
+
+  // Set by `search_ahead`. The view keeps the place's memtable, and so its address, in use.
+  std::shared_ptr<const View> view;
+  std::optional<Memtable::Place> place;
 };
 
 CommitPipeline::CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room,
@@ -45,6 +49,7 @@ void CommitPipeline::resume_after(uint64_t seq) {
 Result<> CommitPipeline::commit(const Commit& commit) {
   TRY(admit(commit));
   Ticket ticket{.commit = commit};
+  if (leading_ && commit.writes.all().size() == 1) search_ahead(ticket);
   take_turn(ticket);
   // The loser of a conflict waits too, or its next attempt would begin before the winner again.
   const Result<> visible = publisher_.await(ticket.round);
@@ -64,8 +69,17 @@ Result<> CommitPipeline::admit(const Commit& commit) {
   return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
 }
 
+// Most of what a lone record costs the leader is the search for its place in the memtable. Its own
+// thread would only be waiting, so it does that.
+void CommitPipeline::search_ahead(Ticket& ticket) {
+  const FamilyRecord& write = ticket.commit.writes.all().front();
+  ticket.view = view_.get();
+  ticket.place = (*ticket.view)[write.family->slot].memtables.front()->place_for(write.key());
+}
+
 void CommitPipeline::take_turn(Ticket& ticket) {
-  // A commit that will wait for the disk anyway leaves the processor to those that work.
+  // A commit that will wait for the disk anyway leaves the processor to those that work, and is in
+  // no hurry to be woken: while the leader did that, others would queue up and fall asleep too.
   const bool spins =
       ticket.commit.writes.all().front().family->lane->sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
@@ -78,7 +92,7 @@ void CommitPipeline::take_turn(Ticket& ticket) {
       continue;
     }
     for (int served = 0; served < kGroupsPerTurn && queue_ != nullptr; ++served) {
-      if (served > 0) turn_ended_.raise();
+      if (served > 0 && spins) turn_ended_.raise();
       serve_queue();
     }
     leading_ = false;
@@ -189,7 +203,7 @@ void CommitPipeline::insert_accepted() {
     for (const FamilyRecord& write : ticket->commit.writes.all()) {
       RecordRef record = write.record;
       record.seq = ++last_seq_;
-      write.family->lane->insert(*write.family, record, write.hash, puts_);
+      write.family->lane->insert(*write.family, record, write.hash, puts_, ticket->place);
     }
   }
   puts_.finish();

@@ -57,6 +57,7 @@ class CommitPipeline {
   struct Ticket;
 
   Result<> admit(const Commit& commit);
+  void search_ahead(Ticket& ticket);
   void take_turn(Ticket& ticket) EXCLUDES(mutex_);
   void serve_queue() EXCLUDES(mutex_);
 

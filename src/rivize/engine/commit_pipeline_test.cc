@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <string>
@@ -60,6 +61,32 @@ TEST_F(CommitTest, ManyThreadsShareEachSync) {
   EXPECT_GE(db->wal_sync_count(), kCommitsEach);
   EXPECT_LT(db->wal_sync_count(), kThreads * kCommitsEach / 4);
   EXPECT_EQ(rows_after_power_cut().size(), kThreads * kCommitsEach);
+}
+
+// A commit that finds another leading searches the memtable ahead, and others insert around that
+// place, or rotate the memtable away, before its turn comes.
+TEST_F(CommitTest, ASearchMadeWhileWaitingStillLeadsToTheRightPlace) {
+  constexpr int kThreads = 4;
+  constexpr int kKeys = 2000;
+  const auto key_of = [](int number) { return std::to_string(10'000 + number * 7 % kKeys); };
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 4 << 10;
+  TestDb db(options);
+  disk.before_each([](const FileOperation&) { std::this_thread::yield(); });
+  {
+    std::vector<Thread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back("writer", [&, thread] {
+        for (int number = thread; number < kKeys; number += kThreads) {
+          EXPECT_OK(db.put("a", key_of(number), "v"));
+        }
+      });
+    }
+  }
+  Rows expected;
+  for (int number = 0; number < kKeys; ++number) expected.emplace_back(key_of(number), "v");
+  std::ranges::sort(expected);
+  EXPECT_TRUE(db.rows("a") == expected);
 }
 
 TEST_F(CommitTest, AFailedSyncFailsItsCommitsAndPoisonsAllLaterOnes) {

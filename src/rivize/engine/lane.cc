@@ -47,11 +47,12 @@ void Lane::stage(std::span<const FamilyRecord> writes, uint64_t first_seq) {
 
 void Lane::clear_staged() { clear_for_reuse(staged_, kKeptStagingBytes); }
 
-void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch) {
+void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch,
+                  const std::optional<Memtable::Place>& place) {
   if (family.active->empty() && std::ranges::count(written_, &family) == 0) {
     written_.push_back(&family);
   }
-  batch.add(*family.active, record, hash);
+  batch.add(*family.active, record, hash, place);
   buffered_bytes_ +=
       (unified_ ? kFamilyIdSize : 0) + record.key.size() + record.value.size() + kRecordCharge;
 }

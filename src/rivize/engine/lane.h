@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -52,7 +53,8 @@ class Lane {
   void clear_staged();
 
   // The record is in its memtable once the batch is finished.
-  void insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch);
+  void insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch,
+              const std::optional<Memtable::Place>& place = {});
 
   bool is_full() const { return buffered_bytes_ >= write_buffer_size_; }
   bool needs_flush() const { return !written_.empty() || wal_.has_earlier_files(); }

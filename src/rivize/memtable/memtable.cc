@@ -86,6 +86,11 @@ std::optional<RecordRef> Memtable::get(const LookupKey& key, uint64_t seq) const
   return version->record(*node);
 }
 
+std::optional<Memtable::Place> Memtable::place_for(const LookupKey& key) const {
+  if (index_.find(key) != nullptr) return std::nullopt;
+  return Place{this, keys_.path_to(key.key)};
+}
+
 Result<> Memtable::for_each(uint64_t oldest_snapshot,
                             FunctionRef<Result<>(const RecordRef&)> visit) const {
   const KeyNode* scout = keys_.first();
@@ -112,7 +117,8 @@ void PutBatch::search_side_by_side() {
   size_t count = 0;
   for (Put& put : std::span(puts_).first(size_)) {
     const Memtable& memtable = *put.memtable;
-    if (memtable.index_.find({put.record.key, put.hash}) != nullptr) continue;
+    if (put.path != nullptr || memtable.index_.find({put.record.key, put.hash}) != nullptr)
+      continue;
     if (memtable.keys_.follows_last_insert(put.record.key)) continue;
     SkipList::Search& search = searches_[count];
     search.start(memtable.keys_, put.record.key);

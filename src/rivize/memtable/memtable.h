@@ -25,6 +25,12 @@ namespace kelbrant::rivize {
 
 class Memtable {
  public:
+  // Where a new key would go. It stays good through any later puts.
+  struct Place {
+    const Memtable* memtable;
+    SkipList::Path path;
+  };
+
   explicit Memtable(Comparator comparator);
 
   // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
@@ -33,6 +39,9 @@ class Memtable {
 
   // The key's newest version at or below the sequence.
   std::optional<RecordRef> get(const LookupKey& key, uint64_t seq) const;
+
+  // Lets a reader do the search of a later put. None if the key is there already.
+  std::optional<Place> place_for(const LookupKey& key) const;
 
   // Visits, in internal order, the versions that a reader at `oldest_snapshot` or later can see.
   Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
@@ -57,10 +66,15 @@ class Memtable {
 // its time waiting for one cache line after another, and several can wait side by side.
 class PutBatch {
  public:
-  // The record's bytes stay in place until `finish`.
-  void add(Memtable& memtable, const RecordRef& record, uint64_t hash) {
+  // The record's bytes and `place` stay until `finish`. A place in another memtable is ignored.
+  void add(Memtable& memtable, const RecordRef& record, uint64_t hash,
+           const std::optional<Memtable::Place>& place = {}) {
     memtable.index_.prefetch(hash);
-    puts_[size_++] = {&memtable, record, hash};
+    Put& put = puts_[size_++] = {&memtable, record, hash};
+    if (place && place->memtable == &memtable) {
+      put.path = &place->path;
+      __builtin_prefetch(place->path[0]);
+    }
     if (size_ == kCapacity) finish();
   }
 

@@ -14,7 +14,7 @@ SkipList::SkipList(Comparator comparator)
 }
 
 KeyNode* SkipList::insert(ByteView key, const Version* version, const Path* path) {
-  if (!follows_last_insert(key)) last_insert_ = path != nullptr ? *path : search(key).path();
+  if (!follows_last_insert(key)) last_insert_ = path != nullptr ? *path : path_to(key);
   const int height = random_height();
   KeyNode* const node = new_node(key, version, height);
   // From the bottom up: a search that meets the node on some level goes on from it on those below.
@@ -49,7 +49,7 @@ const KeyNode* SkipList::last() const {
 }
 
 const KeyNode* SkipList::last_before(ByteView key) const {
-  const KeyNode* const node = search(key).path()[0];
+  const KeyNode* const node = path_to(key)[0];
   return node == head_ ? nullptr : node;
 }
 

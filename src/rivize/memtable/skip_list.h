@@ -75,6 +75,8 @@ class SkipList {
   // The key is not in the list yet. The path of an earlier search for it, if any, saves another.
   KeyNode* insert(ByteView key, const Version* version, const Path* path);
 
+  Path path_to(ByteView key) const { return search(key).path(); }
+
   // For the writer. Keys that arrive in order, as those of a log do, need no search.
   bool follows_last_insert(ByteView key) const;
 

@@ -4,11 +4,11 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <unordered_map>
 #include <vector>
 
+#include <boost/container/deque.hpp>
 #include <roaring/roaring.hh>
 
 #include "graph/error.h"
@@ -37,7 +37,11 @@ class Bm25ScopeBitmaps {
     uint32_t scope;  // a place in `bitmaps_`, or beyond them
   };
 
-  std::deque<Element> elements_;  // sorted by uuid; a vector would copy them as it grows
+  // A vector would copy the elements as it grows, and the standard deque's small pieces end up so
+  // scattered that a walk over them waits for memory at each.
+  using LargePieces = boost::container::deque_options_t<boost::container::block_bytes<64 << 10>>;
+
+  boost::container::deque<Element, void, LargePieces> elements_;  // sorted by uuid
   std::unordered_map<storage::AclTag, uint32_t> scopes_;
   std::vector<Roaring> bitmaps_;
 };

@@ -102,8 +102,10 @@ void Exchange::act() {
   if (news.finished) {
     window_.close();
   } else {
-    const bool single = !target_.route->streams_requests();
-    window_.update(news.intake, single ? stage_ == Stage::kAdmitted : news.intake.awaited);
+    // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
+    // input is seen only behind what has been sent.
+    const bool takes_ahead = !target_.route->streams_requests() || !request_.over_http2;
+    window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
   }
   if (collects) respond(news, replies);
   carrier_->on_progress();

@@ -3,6 +3,7 @@
 // A call that nobody reads never holds more than its small window. A message that does not fit into
 // that gets a loan of its whole size, and only while someone is waiting for it. So every loan can
 // be completed and is then paid back, and no call waits for memory that an unread one holds.
+// A call that has its connection to itself (HTTP/1.1) gets the loan without being read.
 
 #pragma once
 
@@ -26,7 +27,7 @@ class RequestWindow {
 
   void on_received(size_t bytes);
 
-  // `wanted`: the next message would be taken as soon as it is whole.
+  // `wanted`: the next message is to be received whole, however large.
   void update(const LiveCall::Intake& intake, bool wanted);
 
   void close();

@@ -204,7 +204,7 @@ TEST(Http1, StopsReadingForACallThatDoesNotAndStillSeesTheCallerLeave) {
   const TestPort other;
   {
     RawSocket client(other.address());
-    client.send(request.substr(0, 70'000));
+    client.send(request.substr(0, (4 << 20) + 70'000));
     ASSERT_TRUE(eventually([&] { return other.open_handlers() == 1; }));
   }
   EXPECT_TRUE(eventually([&] { return other.open_handlers() == 0; }));

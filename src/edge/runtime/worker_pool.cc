@@ -1,5 +1,6 @@
 #include "edge/runtime/worker_pool.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -9,6 +10,9 @@ namespace kelbrant::edge {
 namespace {
 
 constexpr std::chrono::seconds kMaxIdleTime(10);
+
+// Threads that are on their way stand in line for the mutex, ahead of an I/O thread that submits.
+constexpr size_t kMaxComing = 4;
 
 }  // namespace
 
@@ -74,7 +78,7 @@ void WorkerPool::run_jobs(size_t helpers_wanted) {
   while (waiting_ > 0) {
     std::shared_ptr<Job> job = next_job();
     for (; helpers_wanted > 0; --helpers_wanted) {
-      if (coming_ < waiting_) call_worker();
+      if (coming_ < std::min(waiting_, kMaxComing)) call_worker();
     }
     if (coming_ == 0 && waiting_ > 0) call_worker();
     ++running_;

@@ -16,7 +16,7 @@ using Event = SocketWatch::Event;
 constexpr size_t kWriteSize = 112 << 10;
 
 // After this much output, or this long over input, the other connections of the thread have their
-// turn. A read that is full of settings or of compressed headers can be the work of a second.
+// turn. A read that is full of settings or of compressed headers can take a fifth of a second.
 constexpr size_t kTurnBytes = 512 << 10;
 constexpr std::chrono::milliseconds kTurnTime(2);
 constexpr size_t kInputSlice = 16 << 10;

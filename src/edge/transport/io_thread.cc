@@ -7,7 +7,8 @@
 namespace kelbrant::edge {
 namespace {
 
-constexpr size_t kReadSize = 256 << 10;
+// Larger reads save system calls, but measure slower with large messages.
+constexpr size_t kReadSize = 64 << 10;
 constexpr size_t kDecryptedSize = 32 << 10;
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "base/env.h"
 #include "base/file.h"
 #include "base/random.h"
+#include "base/testing/test.h"
 #include "base/thread.h"
 #include "rivize/db.h"
 
@@ -26,12 +27,6 @@ namespace {
 
 constexpr uint64_t kRowsPerGroup = 20;
 constexpr size_t kGroupPrefixSize = 12;
-
-template <typename T, typename E>
-T or_die(kelbrant::Result<T, E> result) {
-  if (!result) fatal(result.error().message());
-  return detail::take_value(result);
-}
 
 uint64_t mix(uint64_t number) { return Random(number).next(); }
 
@@ -70,15 +65,15 @@ void measure(std::string_view name, uint64_t threads, Work work) {
 void measure_bare_syncs(const std::string& path) {
   constexpr uint64_t kAppends = 2000;
   const Bytes frame(150, 'x');
-  const auto file = or_die(FileSystem::real().open(path, OpenMode::kReplace));
+  const auto file = must(FileSystem::real().open(path, OpenMode::kReplace));
   measure("fdatasync", 1, [&](uint64_t) {
     for (uint64_t count = 0; count < kAppends; ++count) {
-      or_die(file->write_at(count * frame.size(), frame));
-      or_die(file->sync_data());
+      must(file->write_at(count * frame.size(), frame));
+      must(file->sync_data());
     }
     return kAppends;
   });
-  or_die(FileSystem::real().remove(path));
+  must(FileSystem::real().remove(path));
 }
 
 class Bench {
@@ -88,7 +83,7 @@ class Bench {
         rows_(rows),
         next_new_row_(2 * rows),
         db_(open(SyncMode::kNone)),
-        family_(or_die(db_.create_column_families({{"rows", {}}})).front()) {}
+        family_(must(db_.create_column_families({{"rows", {}}})).front()) {}
 
   void run() {
     fill("fill-batch", rows_, 100, 1000);
@@ -99,7 +94,7 @@ class Bench {
     commit("durable-8", 8, rows_ / 100);
     commit("durable-64", 64, rows_ / 20);
     reopen(SyncMode::kNone);
-    or_die(db_.settle());
+    must(db_.settle());
     get("get-hit-1", 1, rows_, 0);
     get("get-hit-8", 8, 4 * rows_, 0);
     get("get-miss-8", 8, 16 * rows_, rows_);
@@ -110,10 +105,10 @@ class Bench {
 
  private:
   DB open(SyncMode mode) const {
-    return or_die(DB::open({.path = dir_,
-                            .unified_memtable = true,
-                            .unified_sync_mode = mode,
-                            .block_cache_bytes = 512 << 20}));
+    return must(DB::open({.path = dir_,
+                          .unified_memtable = true,
+                          .unified_sync_mode = mode,
+                          .block_cache_bytes = 512 << 20}));
   }
 
   void reopen(SyncMode mode) {
@@ -139,9 +134,9 @@ class Bench {
       for (uint64_t done = 0; done < puts;) {
         Txn txn = db_.begin();
         for (const uint64_t end = std::min(done + puts_per_commit, puts); done < end; ++done) {
-          or_die(txn.put(*family_, Key(drawn_row(thread, done)).view(), value));
+          must(txn.put(*family_, Key(drawn_row(thread, done)).view(), value));
         }
-        or_die(txn.commit());
+        must(txn.commit());
       }
       return puts;
     });
@@ -153,8 +148,8 @@ class Bench {
     line(name, threads, [&](uint64_t thread) {
       for (uint64_t count = 0; count < each; ++count) {
         Txn txn = db_.begin();
-        or_die(txn.put(*family_, Key(next_new_row_ + thread * each + count).view(), value));
-        or_die(txn.commit());
+        must(txn.put(*family_, Key(next_new_row_ + thread * each + count).view(), value));
+        must(txn.commit());
       }
       return each;
     });
@@ -168,7 +163,7 @@ class Bench {
       uint64_t found = 0;
       for (uint64_t count = 0; count < each; ++count) {
         const Key key(first_row + drawn_row(thread, count));
-        found += or_die(db_.begin().find(*family_, key.view())).has_value();
+        found += must(db_.begin().find(*family_, key.view())).has_value();
       }
       INVARIANT(first_row == 0 ? found > each / 2 : found == 0, "reads find what was written");
       return each;
@@ -197,7 +192,7 @@ class Bench {
   static uint64_t walk(Iterator rows) {
     uint64_t count = 0;
     for (rows.seek_to_first(); rows.valid(); rows.next()) count += rows.value().back() == 'v';
-    or_die(rows.status());
+    must(rows.status());
     return count;
   }
 

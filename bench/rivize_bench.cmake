@@ -1,1 +1,1 @@
-kelbrant_bench(rivize_bench CALLS rivize)
+kelbrant_bench(rivize_bench CALLS rivize base_testing)

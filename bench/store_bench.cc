@@ -20,7 +20,7 @@ namespace {
 void run(const std::string& name, const std::string& parent) {
   const std::string dir = parent + "/" + name;
   std::filesystem::remove_all(dir);
-  or_die(FileSystem::real().create_dirs(dir));
+  must(FileSystem::real().create_dirs(dir));
   const Outcome outcome = Workload::all().at(name)(dir);
   std::filesystem::remove_all(dir);
 

@@ -28,9 +28,9 @@ double commits_per_second(const std::string& dir, size_t families) {
       rivize::Txn txn = store->begin();
       for (size_t row = 0; row < 40; ++row) {
         const auto key = storage::Key::of(1u, random.next(), commit);
-        or_die(txn.put((*store)[kFamilies[row % families]], key, value));
+        must(txn.put((*store)[kFamilies[row % families]], key, value));
       }
-      or_die(txn.commit());
+      must(txn.commit());
     }
   });
 }

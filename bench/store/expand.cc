@@ -42,9 +42,9 @@ std::vector<Uuid16> write_graph(const Store& store) {
       edge.group_id = "benchmark";
       edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
       edge.t_created_us = 1'700'000'000'000'000;
-      or_die(graph::put_edge_rows(txn, store, kShard, edge));
+      must(graph::put_edge_rows(txn, store, kShard, edge));
     }
-    or_die(txn.commit());
+    must(txn.commit());
   }
   return nodes;
 }
@@ -58,7 +58,7 @@ double expansions_per_second(const Store& store, const std::vector<Uuid16>& node
       threads.emplace_back("expand", [&, id] {
         for (uint64_t i = id; i < rounds * kNodes; i += kThreads) {
           rivize::Txn txn = store.begin();
-          const auto neighbors = or_die(graph::expand_out(txn, store, kShard, nodes[i % kNodes]));
+          const auto neighbors = must(graph::expand_out(txn, store, kShard, nodes[i % kNodes]));
           INVARIANT(neighbors.size() == kDegree, "an expansion returns every edge");
         }
       });
@@ -69,7 +69,7 @@ double expansions_per_second(const Store& store, const std::vector<Uuid16>& node
 const Workload kExpand("expand-20-8", [](const std::string& dir) {
   const auto store = open_store(dir, kCacheBytes);
   const std::vector<Uuid16> nodes = write_graph(*store);
-  or_die(store->settle());
+  must(store->settle());
   expansions_per_second(*store, nodes, 1);
   return Outcome{"expansions", expansions_per_second(*store, nodes, 2), "by point reads elsewhere",
                  kReferenceRate, 1};

@@ -30,9 +30,9 @@ std::shared_ptr<storage::Store> filled_store(const std::string& dir, uint64_t ro
       while (value.size() < 50) append_le(value, static_cast<uint16_t>(random.next()));
       value += "a summary with the words that most of them contain";
       const auto key = storage::Key::of(kShard, random.next(), row);
-      or_die(txn.put((*store)[storage::Cf::kGNode], key, value));
+      must(txn.put((*store)[storage::Cf::kGNode], key, value));
     }
-    or_die(txn.commit());
+    must(txn.commit());
   }
   store.reset();
   return open_store(dir);
@@ -40,13 +40,13 @@ std::shared_ptr<storage::Store> filled_store(const std::string& dir, uint64_t ro
 
 const Workload kExport("export-1m", [](const std::string& dir) {
   const auto store = filled_store(dir, kRows);
-  const Bytes stream = or_die(storage::export_shard(*store, kShard));
+  const Bytes stream = must(storage::export_shard(*store, kShard));
   Bytes plain(kRows * kRowInStream, 0);
   const size_t size = ZSTD_decompress(plain.data(), plain.size(), stream.data(), stream.size());
   INVARIANT(size == plain.size(), "the stream holds every row");
 
   Bytes packed(ZSTD_compressBound(plain.size()), 0);
-  const auto export_rows = [&] { or_die(storage::export_shard(*store, kShard)); };
+  const auto export_rows = [&] { must(storage::export_shard(*store, kShard)); };
   const auto compress_rows = [&] {
     ZSTD_compress(packed.data(), packed.size(), plain.data(), plain.size(), ZSTD_CLEVEL_DEFAULT);
   };
@@ -56,10 +56,10 @@ const Workload kExport("export-1m", [](const std::string& dir) {
 });
 
 const Workload kImport("import-1m", [](const std::string& dir) {
-  const Bytes stream = or_die(storage::export_shard(*filled_store(dir + "/source", kRows), kShard));
+  const Bytes stream = must(storage::export_shard(*filled_store(dir + "/source", kRows), kShard));
   const auto store = open_store(dir + "/target");
   const double rate =
-      per_second(kRows, [&] { or_die(storage::import_shard(*store, kShard, stream)); });
+      per_second(kRows, [&] { must(storage::import_shard(*store, kShard, stream)); });
   return Outcome{"rows", rate, "the reference's bulk puts", 436'000, 1};
 });
 
@@ -68,7 +68,7 @@ double wiped_per_second(const std::string& dir, uint64_t shard_rows) {
   double seconds = 0;
   for (uint64_t rows = 0; rows < kRows; rows += shard_rows) {
     const auto store = filled_store(dir, shard_rows);
-    seconds += 1 / per_second(1, [&] { or_die(storage::delete_shard(*store, kShard)); });
+    seconds += 1 / per_second(1, [&] { must(storage::delete_shard(*store, kShard)); });
   }
   return kRows / seconds;
 }

@@ -36,11 +36,10 @@ std::shared_ptr<Store> store_with_turns(const std::string& dir, const Uuid16& se
   const Bytes turn = wire::encode(pb::SessionMessage{.content = Bytes(200, 'x')});
   for (uint64_t seq = 0; seq < turns; ++seq) {
     rivize::Txn txn = store->begin();
-    or_die(
-        txn.put((*store)[Cf::kSessionBuffer], keys::session_msg_key(kShard, session, seq), turn));
-    or_die(txn.commit());
+    must(txn.put((*store)[Cf::kSessionBuffer], keys::session_msg_key(kShard, session, seq), turn));
+    must(txn.commit());
   }
-  or_die(store->settle());
+  must(store->settle());
   return store;
 }
 
@@ -51,7 +50,7 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
   const auto read_tails = [&](const Store& store, uint64_t turns) {
     for (uint64_t read = 0; read < kReads; ++read) {
       rivize::Txn txn = store.begin();
-      const uint64_t next = or_die(graph::next_session_seq(txn, store, kShard, session));
+      const uint64_t next = must(graph::next_session_seq(txn, store, kShard, session));
       INVARIANT(next == turns, "the next turn follows the last");
     }
   };
@@ -77,19 +76,19 @@ std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episo
       const Uuid16 episode = random_uuid(episodes);
       const pb::EnrichCheckpoint checkpoint{
           .session_uuid = random_uuid(sessions).to_bytes(), .seq = seq, .group_id = "benchmark"};
-      or_die(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
-                     wire::encode(checkpoint)));
-      or_die(graph::maintain_pending_in_txn(txn, *store, kShard, episode, checkpoint));
+      must(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
+                   wire::encode(checkpoint)));
+      must(graph::maintain_pending_in_txn(txn, *store, kShard, episode, checkpoint));
     }
-    or_die(txn.commit());
+    must(txn.commit());
   }
-  or_die(store->settle());
+  must(store->settle());
   return store;
 }
 
 const Workload kFrontier("frontier", [](const std::string& dir) {
   const auto read_frontier = [](const Store& store) {
-    const size_t lanes = or_die(graph::pending_frontier(store, kShard)).size();
+    const size_t lanes = must(graph::pending_frontier(store, kShard)).size();
     INVARIANT(lanes == kSessions, "every session has a lane");
   };
   const auto deep = store_with_waiting(dir + "/deep", 100);

@@ -20,6 +20,7 @@
 #include "base/function_ref.h"
 #include "base/random.h"
 #include "base/result.h"
+#include "base/testing/test.h"
 #include "storage/ids.h"
 #include "storage/store.h"
 
@@ -46,17 +47,10 @@ class Workload {
   }
 };
 
-// The value of a result; a failure ends the run.
-template <typename T, typename E>
-T or_die(Result<T, E> result) {
-  if (!result) fatal(result.error().message());
-  return detail::take_value(result);
-}
-
 // A store as a 4 GiB node has it, whatever this machine has.
 inline std::shared_ptr<storage::Store> open_store(const std::string& dir,
                                                   uint64_t block_cache_bytes = 64 << 20) {
-  return or_die(storage::Store::open(
+  return must(storage::Store::open(
       dir, {.budget = storage::MemoryBudget::from_ceiling(uint64_t{4} << 30, "benchmark"),
             .block_cache_bytes = block_cache_bytes,
             .no_fsync = false}));

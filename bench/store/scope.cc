@@ -36,7 +36,7 @@ void fill(const storage::Store& store) {
                                   .group_id = group,
                                   .acl_tag = tag,
                                   .summary = std::string(200, 's')};
-        or_die(txn.put(store[Cf::kGNode], keys::node_key(kShard, uuid), wire::encode(node)));
+        must(txn.put(store[Cf::kGNode], keys::node_key(kShard, uuid), wire::encode(node)));
       } else {
         const pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
                                   .etype = graph::etypes::kRelatesTo,
@@ -45,13 +45,13 @@ void fill(const storage::Store& store) {
                                   .fact = std::string(80, 'f'),
                                   .group_id = group,
                                   .acl_tag = tag};
-        or_die(txn.put(store[Cf::kGEdge], keys::edge_key(kShard, uuid), wire::encode(edge)));
+        must(txn.put(store[Cf::kGEdge], keys::edge_key(kShard, uuid), wire::encode(edge)));
       }
       Bytes value;
       append_be(value, docid);
-      or_die(txn.put(store[Cf::kDDocid], keys::docid_key(kShard, uuid), value));
+      must(txn.put(store[Cf::kDDocid], keys::docid_key(kShard, uuid), value));
     }
-    or_die(txn.commit());
+    must(txn.commit());
   }
 }
 
@@ -59,14 +59,14 @@ void scan_same_rows(const storage::Store& store) {
   rivize::Txn txn = store.begin();
   uint64_t rows = 0;
   for (const Cf family : {Cf::kDDocid, Cf::kGNode, Cf::kGEdge}) {
-    or_die(storage::scan_prefix(txn, store[family], keys::shard_prefix(kShard),
-                                [&](ByteView, ByteView value) { rows += !value.empty(); }));
+    must(storage::scan_prefix(txn, store[family], keys::shard_prefix(kShard),
+                              [&](ByteView, ByteView value) { rows += !value.empty(); }));
   }
   INVARIANT(rows == 2 * kDocuments, "the scan meets every row");
 }
 
 void build_bitmaps(const storage::Store& store) {
-  const graph::Bm25ScopeBitmaps scopes = or_die(graph::build_bm25_scope_bitmaps(store, kShard));
+  const graph::Bm25ScopeBitmaps scopes = must(graph::build_bm25_scope_bitmaps(store, kShard));
   INVARIANT(scopes.bitmap(storage::AclTag::group_for("group-0")), "the groups have bitmaps");
 }
 

@@ -32,8 +32,8 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
-constexpr int kRounds = 7;
-constexpr auto kRoundTime = 400ms;
+constexpr int kRounds = 41;
+constexpr auto kRoundTime = 80ms;
 constexpr uint64_t kEntriesBehind = 1'000'000;
 
 // 100 bytes once it is encoded.
@@ -43,18 +43,21 @@ double seconds_since(steady_clock::time_point start) {
   return std::chrono::duration<double>(steady_clock::now() - start).count();
 }
 
-// The storage engine alone: one synced commit of a 100-byte row for each write.
+// The `durable-N` of rivize_bench: one synced commit of a new 100-byte row for each write.
 class BareEngine {
  public:
   explicit BareEngine(const std::string& dir)
       : db_(must(rivize::DB::open({.path = dir,
                                    .unified_memtable = true,
-                                   .unified_sync_mode = rivize::SyncMode::kFull}))),
+                                   .unified_sync_mode = rivize::SyncMode::kFull,
+                                   .block_cache_bytes = 512 << 20}))),
         rows_(*must(db_.create_column_families({{"rows", {}}})).front()) {}
 
   void write() {
     rivize::Txn txn = db_.begin();
-    must(txn.put(rows_, storage::Key::of(next_++), row_));
+    const uint64_t row = next_++;
+    const auto key = storage::Key::of(uint32_t{1}, Random(row / 20).next(), Random(row).next());
+    must(txn.put(rows_, key, row_));
     must(txn.commit());
   }
 
@@ -104,6 +107,11 @@ double writes_per_second(int writers, const std::function<void()>& write) {
   return static_cast<double>(total) / seconds_since(start);
 }
 
+double median(std::vector<double> rates) {
+  std::ranges::sort(rates);
+  return rates[rates.size() / 2];
+}
+
 std::vector<double> median_rates(int writers, const std::vector<std::function<void()>>& subjects) {
   std::vector<std::vector<double>> rounds(subjects.size());
   for (int round = 0; round < kRounds; ++round) {
@@ -112,10 +120,7 @@ std::vector<double> median_rates(int writers, const std::vector<std::function<vo
     }
   }
   std::vector<double> medians;
-  for (std::vector<double>& rates : rounds) {
-    std::ranges::sort(rates);
-    medians.push_back(rates[kRounds / 2]);
-  }
+  for (const std::vector<double>& rates : rounds) medians.push_back(median(rates));
   return medians;
 }
 
@@ -167,7 +172,9 @@ void run(const std::string& dir) {
   }
   const auto [first_half, second_half] = catch_up(dir + "/catch-up");
   report("catch-up", second_half, "its first half", first_half, 0.8);
-  report("core", raft_core_commands_per_second(3'000'000), "propose-64", propose_64, 20);
+  std::vector<double> core(7);
+  for (double& rate : core) rate = raft_core_commands_per_second(1'000'000);
+  report("core", median(core), "propose-64", propose_64, 20);
 }
 
 }  // namespace

@@ -1,8 +1,39 @@
 #include "raft/mailbox.h"
 
+#include <algorithm>
+#include <atomic>
+
+#include <sched.h>
+
 #include "base/mutex.h"
+#include "base/relax.h"
 
 namespace kelbrant::raft {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+// Waking a thread on an idle core takes a third as long as syncing a fast disk, and a write wakes
+// every member's driver. So a driver whose last wait was shorter than this stays awake as long.
+constexpr auto kShortWait = 250us;
+
+int usable_cores() {
+  cpu_set_t cores;
+  return sched_getaffinity(0, sizeof cores, &cores) == 0 ? CPU_COUNT(&cores) : 1;
+}
+
+// However many groups are busy, most cores are left to real work.
+void poll(const std::atomic<bool>& flag, Instant until) {
+  static const int most_pollers = (usable_cores() - 1) / 2;
+  static std::atomic<int> pollers = 0;
+  if (++pollers <= most_pollers) {
+    while (!flag && steady_clock::now() < until) relax_cpu();
+  }
+  --pollers;
+}
+
+}  // namespace
 
 // Dropping a message runs its reply's callback, so none is dropped under the lock.
 struct Inbox::Queue {
@@ -10,6 +41,7 @@ struct Inbox::Queue {
   CondVar filled;
   std::vector<DriverMsg> messages GUARDED_BY(mutex);
   bool closed GUARDED_BY(mutex) = false;
+  std::atomic<bool> has_messages = false;
 };
 
 Result<> Inbox::send(DriverMsg message) const {
@@ -19,6 +51,7 @@ Result<> Inbox::send(DriverMsg message) const {
     if (queue_->closed) return fail(DodError(DodError::Kind::kStopped));
     was_empty = queue_->messages.empty();
     queue_->messages.push_back(std::move(message));
+    queue_->has_messages = true;
   }
   if (was_empty) queue_->filled.notify_one();
   return {};
@@ -27,11 +60,16 @@ Result<> Inbox::send(DriverMsg message) const {
 Mailbox::Mailbox() : queue_(std::make_shared<Inbox::Queue>()) {}
 
 void Mailbox::take(std::vector<DriverMsg>& messages, Instant deadline) {
+  const Instant short_until = steady_clock::now() + kShortWait;
+  if (last_wait_was_short_) poll(queue_->has_messages, std::min(short_until, deadline));
+
   MutexLock lock(queue_->mutex);
-  while (queue_->messages.empty() && std::chrono::steady_clock::now() < deadline) {
+  while (queue_->messages.empty() && steady_clock::now() < deadline) {
     queue_->filled.wait_until(queue_->mutex, deadline);
   }
   messages.swap(queue_->messages);
+  queue_->has_messages = false;
+  last_wait_was_short_ = steady_clock::now() < short_until;
 }
 
 void Mailbox::close() {

@@ -8,6 +8,8 @@
 #include <climits>
 #include <cstdint>
 
+#include "base/relax.h"
+
 namespace kelbrant::rivize {
 
 // The condition reads, and whoever fulfils it writes, with sequential consistency.
@@ -28,7 +30,7 @@ class Signal {
   void spin_then_await(Condition condition) {
     for (int turn = 0; turn < kSpins; ++turn) {
       if (condition()) return;
-      relax();
+      relax_cpu();
     }
     await(condition);
   }
@@ -45,14 +47,6 @@ class Signal {
 
  private:
   static constexpr int kSpins = 1000;  // some tens of microseconds
-
-  static void relax() {
-#if defined(__x86_64__)
-    __builtin_ia32_pause();
-#elif defined(__aarch64__)
-    asm volatile("yield");
-#endif
-  }
 
   void sleep_during(uint32_t epoch);
   void wake(int threads);

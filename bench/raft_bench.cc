@@ -72,7 +72,10 @@ class BareEngine {
 class Group {
  public:
   Group(const std::string& dir, std::vector<raft::NodeId> peers) {
-    const exec::ReplicaOptions options{peers, 20, 100'000, exec::store_command};
+    const exec::ReplicaOptions options{.peers = peers,
+                                       .heartbeat_ticks = 20,
+                                       .election_ticks = 100'000,
+                                       .apply_batch = exec::store_command};
     for (const raft::NodeId id : peers) {
       members_.emplace_back(network_, id, FileSystem::real(), fmt::format("{}/{}", dir, id),
                             options);

@@ -551,7 +551,9 @@ TEST_F(RaftNodeTest, TheLastHandleMayGoWithACallback) {
     auto last_handle = [node = std::move(node_)](auto) {};
     on_apply_thread ? inbox.post(msg::Propose{"a", std::move(last_handle)})
                     : inbox.post(msg::GetStatus{std::move(last_handle)});
-    ASSERT_TRUE(eventually([&] { return store_.use_count() == 1 && snapshots_.use_count() == 1; }));
+    // The group lets go of this last. Counting on a copy orders all that it did before what
+    // follows.
+    ASSERT_TRUE(eventually([&] { return std::shared_ptr(snapshots_).use_count() == 2; }));
   }
 }
 

@@ -60,7 +60,7 @@ TEST(GroupSnapshot, ALearnerAddedAfterCompactionCatchesUpIsPromotedAndWinsAnElec
   group.change(ChangeKind::kAddVoter, 2);
   group.converge();
   group.cut_power(0);
-  group.start(1, {.election_ticks = 100'000});
+  group.start(1, {.campaigns = false});
   group.start(2, options);
   group.write("b");
   EXPECT_EQ(group.leader(), 2);
@@ -107,7 +107,7 @@ TEST(GroupSnapshot, AFollowerKeepsItsLogUntilAnImageIsSoundAndThenServesItItself
   });
   group.make_leader(2);
   group.cut_power(0);
-  group.start(1, {.election_ticks = 100'000});
+  group.start(1, {.campaigns = false});
   group.start(3, options);
   group.change(ChangeKind::kAddLearner, 3);
   EXPECT_THAT(group.converge(), Contains("new"));

@@ -164,14 +164,15 @@ TEST(Group, WhenTheLeadersApplyThreadFailsAnotherMemberTakesTheNextWrite) {
   group.start(0, fragile);
   for (const NodeId id : {1, 2}) group.start(id, kThreePatient);
   ASSERT_OK(group[0].node().campaign());
-  ASSERT_EQ(group.leader(), 0);
+  group.converge();
   EXPECT_EQ(error_text(group[0].write("a")),
             "raft: committed effects batch storage apply failed: malformed data: bad row");
 
   // With node 2 gone, node 1 needs the vote and the disk of node 0.
   ASSERT_TRUE(eventually([&] { return group[1].node().applied_sync() == 2; }));
   group.cut_power(2);
-  group.start(1, kThree);
+  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+  ASSERT_OK(group[1].node().campaign());
   EXPECT_EQ(group.leader(), 1);
   group.write("b");
 

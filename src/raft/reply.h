@@ -10,7 +10,7 @@
 #include <optional>
 #include <utility>
 
-#include "base/mutex.h"
+#include "raft/doorbell.h"
 #include "raft/error.h"
 
 namespace kelbrant::raft {
@@ -53,36 +53,24 @@ class Awaited {
  public:
   // To be given to one request.
   Reply<T> reply() {
-    return [slot = slot_](Result<T> answer) {
-      {
-        MutexLock lock(slot->mutex);
-        slot->answer = std::move(answer);
-      }
-      slot->answered.notify_one();
+    return [slot = slot_](Result<T> answer) mutable {
+      slot->answer = std::move(answer);
+      Doorbell::ring(std::move(slot));
     };
   }
 
   // Takes the answer.
   Result<T> wait() {
-    MutexLock lock(slot_->mutex);
-    while (!slot_->answer) slot_->answered.wait(slot_->mutex);
+    slot_->wait();
     return std::move(*slot_->answer);
   }
 
   // True if the answer is there to be taken before the timeout is over.
-  bool arrives_within(std::chrono::nanoseconds timeout) {
-    const auto deadline = std::chrono::steady_clock::now() + timeout;
-    MutexLock lock(slot_->mutex);
-    while (!slot_->answer && slot_->answered.wait_until(slot_->mutex, deadline)) {
-    }
-    return slot_->answer.has_value();
-  }
+  bool arrives_within(std::chrono::nanoseconds timeout) { return slot_->wait_for(timeout); }
 
  private:
-  struct Slot {
-    Mutex mutex;
-    CondVar answered;
-    std::optional<Result<T>> answer GUARDED_BY(mutex);
+  struct Slot : Doorbell {
+    std::optional<Result<T>> answer;  // written before the ring, read after it
   };
 
   std::shared_ptr<Slot> slot_ = std::make_shared<Slot>();

@@ -1,0 +1,76 @@
+#include "raft/doorbell.h"
+
+#include <iterator>
+#include <utility>
+
+#include "base/result.h"
+
+namespace kelbrant::raft {
+namespace {
+
+thread_local Doorbell::List* chained_sleepers = nullptr;
+
+}  // namespace
+
+Doorbell::Chain::Chain() {
+  INVARIANT(chained_sleepers == nullptr, "a thread gathers one chain at a time");
+  chained_sleepers = &sleepers_;
+}
+
+Doorbell::Chain::~Chain() {
+  chained_sleepers = nullptr;
+  wake_all(std::move(sleepers_));
+}
+
+void Doorbell::ring(std::shared_ptr<Doorbell> bell) {
+  if (chained_sleepers != nullptr && bell->has_sleeper()) {
+    chained_sleepers->push_back(std::move(bell));
+  } else {
+    bell->wake({});
+  }
+}
+
+void Doorbell::wait() {
+  List others;
+  {
+    MutexLock lock(mutex_);
+    has_sleeper_ = true;
+    while (!rung_) changed_.wait(mutex_);
+    others.swap(to_pass_on_);
+  }
+  wake_all(std::move(others));
+}
+
+bool Doorbell::wait_for(std::chrono::nanoseconds timeout) {
+  const auto deadline = std::chrono::steady_clock::now() + timeout;
+  MutexLock lock(mutex_);
+  while (!rung_ && changed_.wait_until(mutex_, deadline)) {
+  }
+  return rung_;
+}
+
+// The first of each half is left the rest of it.
+void Doorbell::wake_all(List sleepers) {
+  const auto wake_first = [](auto first, auto end) {
+    if (first != end) (*first)->wake(List(std::move_iterator(first + 1), std::move_iterator(end)));
+  };
+  const auto middle = sleepers.begin() + sleepers.size() / 2;
+  wake_first(sleepers.begin(), middle);
+  wake_first(middle, sleepers.end());
+}
+
+void Doorbell::wake(List to_pass_on) {
+  {
+    MutexLock lock(mutex_);
+    rung_ = true;
+    to_pass_on_ = std::move(to_pass_on);
+  }
+  changed_.notify_one();
+}
+
+bool Doorbell::has_sleeper() {
+  MutexLock lock(mutex_);
+  return has_sleeper_;
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,54 @@
+// Wakes the one thread that waits for an answer.
+//
+// Waking a thread costs more than applying its command, and a group has one apply thread. So the
+// bells that it rings for one batch are rung as a `Chain`: it wakes two of the sleepers, and each
+// of them two more.
+
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <vector>
+
+#include "base/mutex.h"
+
+namespace kelbrant::raft {
+
+class Doorbell {
+ public:
+  using List = std::vector<std::shared_ptr<Doorbell>>;
+
+  // While it lives, the sleepers that this thread rings for are gathered; its end wakes them.
+  class Chain {
+   public:
+    Chain();
+    ~Chain();
+    Chain(const Chain&) = delete;
+    Chain& operator=(const Chain&) = delete;
+
+   private:
+    List sleepers_;
+  };
+
+  // Once. What was written before it is visible after the wait.
+  static void ring(std::shared_ptr<Doorbell> bell);
+
+  void wait() EXCLUDES(mutex_);
+
+  // False if it has not rung within the timeout.
+  bool wait_for(std::chrono::nanoseconds timeout) EXCLUDES(mutex_);
+
+ private:
+  static void wake_all(List sleepers);
+  void wake(List to_pass_on) EXCLUDES(mutex_);
+  bool has_sleeper() EXCLUDES(mutex_);
+
+  Mutex mutex_;
+  CondVar changed_;
+  // Only a thread that waits without a timeout is sure to be there to pass the ring on.
+  bool has_sleeper_ GUARDED_BY(mutex_) = false;
+  bool rung_ GUARDED_BY(mutex_) = false;
+  List to_pass_on_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::raft

@@ -1,7 +1,7 @@
 // Exporting, importing and wiping a shard of a million rows: 20 bytes of key and 100 of value, half
 // of it random, so that they compress about as records do.
 
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 #include <filesystem>
 

@@ -9,16 +9,16 @@
 #include "graph/inspect/posting_lists.h"
 #include "graph/learning/access.h"
 #include "graph/learning/transitions.h"
+#include "graph/queues/checkpoints.h"
+#include "graph/queues/dream_jobs.h"
+#include "graph/queues/outbox.h"
+#include "graph/queues/pending.h"
+#include "graph/queues/sessions.h"
 #include "graph/records.h"
 #include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
 #include "graph/text/scope_bitmaps.h"
 #include "graph/tree.h"
-#include "graph/work/checkpoints.h"
-#include "graph/work/dream_jobs.h"
-#include "graph/work/outbox.h"
-#include "graph/work/pending.h"
-#include "graph/work/sessions.h"
 
 namespace kelbrant::graph {
 namespace {

@@ -3,8 +3,8 @@
 #include <optional>
 #include <utility>
 
-#include "graph/work/pending.h"
-#include "storage/snapshot.h"
+#include "graph/queues/pending.h"
+#include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
 

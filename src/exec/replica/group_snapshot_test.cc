@@ -9,7 +9,7 @@
 #include "exec/replica/testing/test_group.h"
 #include "raft/codec.h"
 #include "storage/key.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::exec {
 namespace {

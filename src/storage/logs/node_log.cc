@@ -1,4 +1,4 @@
-#include "storage/node_log.h"
+#include "storage/logs/node_log.h"
 
 #include <algorithm>
 #include <tuple>

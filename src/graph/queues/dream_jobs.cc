@@ -1,4 +1,4 @@
-#include "graph/work/dream_jobs.h"
+#include "graph/queues/dream_jobs.h"
 
 #include "graph/rows.h"
 #include "storage/scan.h"

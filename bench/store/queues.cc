@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/random.h"
-#include "graph/work/pending.h"
-#include "graph/work/sessions.h"
+#include "graph/queues/pending.h"
+#include "graph/queues/sessions.h"
 #include "workload.h"
 
 namespace kelbrant::bench {

@@ -1,4 +1,4 @@
-#include "graph/work/pending.h"
+#include "graph/queues/pending.h"
 
 #include <atomic>
 #include <set>

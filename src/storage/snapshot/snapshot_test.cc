@@ -1,4 +1,4 @@
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 #include <atomic>
 #include <set>

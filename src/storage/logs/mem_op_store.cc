@@ -1,4 +1,4 @@
-#include "storage/mem_op_store.h"
+#include "storage/logs/mem_op_store.h"
 
 #include <utility>
 

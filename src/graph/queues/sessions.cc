@@ -1,4 +1,4 @@
-#include "graph/work/sessions.h"
+#include "graph/queues/sessions.h"
 
 #include <limits>
 

@@ -1,4 +1,4 @@
-#include "storage/log_store.h"
+#include "storage/logs/log_store.h"
 
 #include <utility>
 

@@ -1,11 +1,11 @@
-#include "graph/work/pending.h"
+#include "graph/queues/pending.h"
 
 #include <algorithm>
 #include <optional>
 #include <utility>
 
 #include "base/function_ref.h"
-#include "graph/work/checkpoints.h"
+#include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 

@@ -1,4 +1,4 @@
-#include "storage/snapshot_stream.h"
+#include "storage/snapshot/snapshot_stream.h"
 
 #include <cstdint>
 #include <utility>

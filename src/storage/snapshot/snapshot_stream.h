@@ -13,7 +13,7 @@
 #include "base/file.h"
 #include "base/function_ref.h"
 #include "storage/families.h"
-#include "storage/snapshot_error.h"
+#include "storage/snapshot/snapshot_error.h"
 
 namespace kelbrant::storage {
 

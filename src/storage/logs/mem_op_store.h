@@ -10,7 +10,7 @@
 
 #include "base/bytes.h"
 #include "storage/ids.h"
-#include "storage/node_log.h"
+#include "storage/logs/node_log.h"
 
 namespace kelbrant::storage {
 

@@ -1,4 +1,4 @@
-#include "graph/work/outbox.h"
+#include "graph/queues/outbox.h"
 
 #include "base/function_ref.h"
 #include "graph/meta.h"

@@ -1,10 +1,10 @@
 #include "graph/applied.h"
 #include "graph/meta.h"
+#include "graph/queues/checkpoints.h"
+#include "graph/queues/dream_jobs.h"
+#include "graph/queues/outbox.h"
+#include "graph/queues/sessions.h"
 #include "graph/testing/shard_fixture.h"
-#include "graph/work/checkpoints.h"
-#include "graph/work/dream_jobs.h"
-#include "graph/work/outbox.h"
-#include "graph/work/sessions.h"
 
 namespace kelbrant::graph {
 namespace {

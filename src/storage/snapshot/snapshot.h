@@ -10,7 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
-#include "storage/snapshot_error.h"
+#include "storage/snapshot/snapshot_error.h"
 #include "storage/store.h"
 
 namespace kelbrant::storage {

@@ -1,4 +1,4 @@
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 
 #include <algorithm>
 #include <array>
@@ -7,7 +7,7 @@
 
 #include "storage/keys.h"
 #include "storage/scan.h"
-#include "storage/snapshot_stream.h"
+#include "storage/snapshot/snapshot_stream.h"
 
 namespace kelbrant::storage {
 namespace {

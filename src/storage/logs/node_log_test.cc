@@ -1,4 +1,4 @@
-#include "storage/node_log.h"
+#include "storage/logs/node_log.h"
 
 #include <atomic>
 #include <limits>
@@ -8,8 +8,8 @@
 #include "base/testing/test.h"
 #include "base/thread.h"
 #include "storage/database.h"
-#include "storage/log_store.h"
-#include "storage/mem_op_store.h"
+#include "storage/logs/log_store.h"
+#include "storage/logs/mem_op_store.h"
 #include "storage/scan.h"
 #include "storage/testing/test_store.h"
 

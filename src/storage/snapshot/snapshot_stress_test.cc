@@ -16,7 +16,7 @@
 #include "base/testing/test.h"
 #include "base/thread.h"
 #include "storage/keys.h"
-#include "storage/snapshot.h"
+#include "storage/snapshot/snapshot.h"
 #include "storage/testing/test_store.h"
 
 namespace kelbrant::storage {

@@ -1,4 +1,4 @@
-#include "graph/work/checkpoints.h"
+#include "graph/queues/checkpoints.h"
 
 #include "base/utf8.h"
 #include "graph/applied.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <unordered_map>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "edge/grpc/exchange.h"
 #include "edge/transport/keep_alive.h"
 #include "edge/transport/reset_filter.h"
+#include "edge/transport/upload_turns.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -18,6 +20,11 @@ namespace {
 constexpr int32_t kConnectionWindow = 16 << 20;
 constexpr size_t kSmallestWindowUpdate = 16 << 10;
 constexpr size_t kDrainWindow = 1 << 20;
+
+// A window that opens by this much waits for its turn, which ends when this little is left of it.
+constexpr size_t kLargeUpload = 512 << 10;
+constexpr size_t kEndOfUpload = 64 << 10;
+constexpr std::chrono::milliseconds kTurnPatience(10);
 
 // Honest clients cancel calls by the thousand. What protects the server is `Caller::working`.
 constexpr uint64_t kResetBurst = 10'000;
@@ -59,10 +66,12 @@ bool opens_stream(const nghttp2_frame& frame) {
   return frame.hd.type == NGHTTP2_HEADERS && frame.headers.cat == NGHTTP2_HCAT_REQUEST;
 }
 
-class Stream final : public Carrier {
+class Stream final : public Carrier, private UploadTurns::Upload {
  public:
-  Stream(Connection& connection, nghttp2_session* session, int32_t id, RequestHead&& head)
+  Stream(Connection& connection, UploadTurns& turns, nghttp2_session* session, int32_t id,
+         RequestHead&& head)
       : connection_(connection),
+        turns_(turns),
         session_(session),
         id_(id),
         exchange_(Exchange::open(connection.caller(), std::move(head), *this)),
@@ -70,7 +79,10 @@ class Stream final : public Carrier {
           check(nghttp2_submit_rst_stream(session_, 0, id_, NGHTTP2_NO_ERROR));
         }) {}
   Stream(const Stream&) = delete;
-  ~Stream() { exchange_->detach(); }
+  ~Stream() {
+    turns_.forget(*this);
+    exchange_->detach();
+  }
 
   Exchange& exchange() { return *exchange_; }
 
@@ -92,7 +104,7 @@ class Stream final : public Carrier {
   }
 
   void on_progress() override {
-    if (!request_ended_) open_window(exchange_->room());
+    welcome_request();
     const Response& response = exchange_->response();
     if (response.begun() && !std::exchange(head_submitted_, true)) {
       const HeaderList head(response.head());
@@ -110,8 +122,26 @@ class Stream final : public Carrier {
     nghttp2_is_fatal(outcome) ? connection_.abort() : connection_.schedule();
   }
 
+  size_t window_size() const {
+    return std::max(nghttp2_session_get_stream_local_window_size(session_, id_), 0);
+  }
+
+  void welcome_request() {
+    const size_t room = request_ended_ ? 0 : exchange_->room();
+    if (room <= kCallWindow + kEndOfUpload) {
+      turns_.finish(*this);
+    } else if (room >= window_size() + kLargeUpload && !turns_.ask(*this)) {
+      return;
+    }
+    if (room > 0) open_window(room);
+  }
+
+  void on_turn() override {
+    if (!request_ended_) open_window(exchange_->room());
+  }
+
   void open_window(size_t room) {
-    const size_t window = std::max(nghttp2_session_get_stream_local_window_size(session_, id_), 0);
+    const size_t window = window_size();
     if (room > window &&
         (room - window >= kSmallestWindowUpdate || window < kSmallestWindowUpdate)) {
       check(nghttp2_submit_window_update(session_, 0, id_, room - window));
@@ -142,6 +172,7 @@ class Stream final : public Carrier {
   }
 
   Connection& connection_;
+  UploadTurns& turns_;
   nghttp2_session* const session_;
   const int32_t id_;
   const std::shared_ptr<Exchange> exchange_;
@@ -272,7 +303,8 @@ class Http2Session final : public Session {
 
   int on_frame(const nghttp2_frame* frame) {
     const int32_t id = frame->hd.stream_id;
-    if (opens_stream(*frame)) streams_.try_emplace(id, connection_, session_, id, std::move(head_));
+    if (opens_stream(*frame))
+      streams_.try_emplace(id, connection_, turns_, session_, id, std::move(head_));
     if (ends_stream(*frame)) {
       if (Stream* stream = find(id)) stream->end_request();
     } else if (frame->hd.type == NGHTTP2_PING && (frame->hd.flags & NGHTTP2_FLAG_ACK) != 0) {
@@ -308,6 +340,7 @@ class Http2Session final : public Session {
   nghttp2_session* const session_;
   KeepAlive keep_alive_;
   ResetFilter filter_{kHttp2Preface.size()};
+  UploadTurns turns_{connection_.caller()->loop, kTurnPatience};
   std::unordered_map<int32_t, Stream> streams_;
   bool broken_ = false;
 

@@ -36,9 +36,9 @@ double commits_per_second(const std::string& dir, size_t families) {
 }
 
 const Workload kCommit("commit-40", [](const std::string& dir) {
-  const auto [many, one] =
-      best_of_three([&] { return commits_per_second(dir, std::size(kFamilies)); },
-                    [&] { return commits_per_second(dir, 1); });
+  const auto [many, one] = best_of(
+      3, [&] { return commits_per_second(dir, std::size(kFamilies)); },
+      [&] { return commits_per_second(dir, 1); });
   return Outcome{"commits", many, "in one family", one, 0.9};
 });
 

@@ -1,9 +1,6 @@
 // Reads whose cost must not grow with the length of a session: its next sequence number, and its
 // first episode that waits for enrichment. All rows lie in tables.
 
-#include <algorithm>
-#include <utility>
-
 #include "base/random.h"
 #include "graph/queues/pending.h"
 #include "graph/queues/sessions.h"
@@ -18,17 +15,6 @@ using storage::Uuid16;
 namespace keys = storage::keys;
 
 constexpr uint32_t kShard = 1;
-
-// The best rates of two pieces of work that take turns, so that both meet the same noise.
-std::pair<double, double> best_rates(uint64_t count, FunctionRef<void()> first,
-                                     FunctionRef<void()> second) {
-  std::pair<double, double> best;
-  for (int round = 0; round < 10; ++round) {
-    best.first = std::max(best.first, per_second(count, first));
-    best.second = std::max(best.second, per_second(count, second));
-  }
-  return best;
-}
 
 std::shared_ptr<Store> store_with_turns(const std::string& dir, const Uuid16& session,
                                         uint64_t turns) {
@@ -56,8 +42,9 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
   };
   const auto long_session = store_with_turns(dir + "/long", session, 100'000);
   const auto short_session = store_with_turns(dir + "/short", session, 10);
-  const auto [long_rate, short_rate] = best_rates(
-      kReads, [&] { read_tails(*long_session, 100'000); }, [&] { read_tails(*short_session, 10); });
+  const auto [long_rate, short_rate] = best_of(
+      10, [&] { return per_second(kReads, [&] { read_tails(*long_session, 100'000); }); },
+      [&] { return per_second(kReads, [&] { read_tails(*short_session, 10); }); });
   return Outcome{"reads", long_rate, "with 10 turns", short_rate, 0.8};
 });
 
@@ -93,8 +80,9 @@ const Workload kFrontier("frontier", [](const std::string& dir) {
   };
   const auto deep = store_with_waiting(dir + "/deep", 100);
   const auto shallow = store_with_waiting(dir + "/shallow", 1);
-  const auto [deep_rate, shallow_rate] =
-      best_rates(kSessions, [&] { read_frontier(*deep); }, [&] { read_frontier(*shallow); });
+  const auto [deep_rate, shallow_rate] = best_of(
+      10, [&] { return per_second(kSessions, [&] { read_frontier(*deep); }); },
+      [&] { return per_second(kSessions, [&] { read_frontier(*shallow); }); });
   return Outcome{"lanes", deep_rate, "with 1 episode each", shallow_rate, 0.8};
 });
 

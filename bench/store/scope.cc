@@ -25,8 +25,7 @@ void fill(const storage::Store& store) {
   for (uint32_t docid = 0; docid < kDocuments;) {
     rivize::Txn txn = store.begin(rivize::IsolationLevel::kReadCommitted);
     for (uint32_t i = 0; i < kDocumentsPerCommit; ++i, ++docid) {
-      const uint64_t halves[] = {random.next(), random.next()};
-      const auto uuid = storage::Uuid16::load(halves);
+      const storage::Uuid16 uuid = random_uuid(random);
       const std::string group = fmt::format("group-{}", random.below(kGroups));
       const Bytes tag = storage::AclTag::group_for(group).to_bytes();
       if (docid % 2 == 0) {
@@ -73,13 +72,10 @@ void build_bitmaps(const storage::Store& store) {
 const Workload kScope("scope-1m", [](const std::string& dir) {
   fill(*open_store(dir));
   const auto store = open_store(dir);
-  Outcome outcome{.unit = "documents", .comparison = "a full scan of the rows", .goal = 1 / 1.5};
-  for (int round = 0; round < 5; ++round) {
-    outcome.rate = std::max(outcome.rate, per_second(kDocuments, [&] { build_bitmaps(*store); }));
-    outcome.comparison_rate =
-        std::max(outcome.comparison_rate, per_second(kDocuments, [&] { scan_same_rows(*store); }));
-  }
-  return outcome;
+  const auto [rate, scan_rate] = best_of(
+      5, [&] { return per_second(kDocuments, [&] { build_bitmaps(*store); }); },
+      [&] { return per_second(kDocuments, [&] { scan_same_rows(*store); }); });
+  return Outcome{"documents", rate, "a full scan of the rows", scan_rate, 1 / 1.5};
 });
 
 }  // namespace

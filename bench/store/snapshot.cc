@@ -50,8 +50,9 @@ const Workload kExport("export-1m", [](const std::string& dir) {
   const auto compress_rows = [&] {
     ZSTD_compress(packed.data(), packed.size(), plain.data(), plain.size(), ZSTD_CLEVEL_DEFAULT);
   };
-  const auto [rate, zstd_rate] = best_of_three([&] { return per_second(kRows, export_rows); },
-                                               [&] { return per_second(kRows, compress_rows); });
+  const auto [rate, zstd_rate] = best_of(
+      3, [&] { return per_second(kRows, export_rows); },
+      [&] { return per_second(kRows, compress_rows); });
   return Outcome{"rows", rate, "by zstd alone", zstd_rate, 0.7};
 });
 
@@ -74,8 +75,9 @@ double wiped_per_second(const std::string& dir, uint64_t shard_rows) {
 }
 
 const Workload kWipe("wipe-1m", [](const std::string& dir) {
-  const auto [large, small] = best_of_three([&] { return wiped_per_second(dir, kRows); },
-                                            [&] { return wiped_per_second(dir, kRows / 10); });
+  const auto [large, small] = best_of(
+      3, [&] { return wiped_per_second(dir, kRows); },
+      [&] { return wiped_per_second(dir, kRows / 10); });
   return Outcome{"rows", large, "in shards of 100,000", small, 0.8};
 });
 

@@ -71,11 +71,11 @@ inline double per_second(uint64_t count, FunctionRef<void()> work) {
   return static_cast<double>(count) / elapsed.count();
 }
 
-// The best of three rates of each. They take turns, so that other load favours neither.
-inline std::pair<double, double> best_of_three(FunctionRef<double()> first,
-                                               FunctionRef<double()> second) {
+// The best rate of each over so many rounds. They take turns, so that other load favours neither.
+inline std::pair<double, double> best_of(int rounds, FunctionRef<double()> first,
+                                         FunctionRef<double()> second) {
   std::pair<double, double> best;
-  for (int round = 0; round < 3; ++round) {
+  for (int round = 0; round < rounds; ++round) {
     best.first = std::max(best.first, first());
     best.second = std::max(best.second, second());
   }

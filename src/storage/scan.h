@@ -26,7 +26,8 @@ namespace kelbrant::storage {
 enum class Walk : bool { kStop, kContinue };
 
 // A cursor over the rows whose keys begin with `prefix`, standing on no row yet. For walks that
-// skip, go backwards or keep pace with another; the caller checks `status`.
+// skip, go backwards or keep pace with another; the caller checks `status`. The prefix only ends a
+// walk: `seek` to a key below it, or `seek_for_prev` to one above, can land outside it.
 rivize::Iterator prefix_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix);
 
 // The same with every value empty, so that large ones stay on the disk.

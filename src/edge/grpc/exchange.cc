@@ -43,7 +43,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
 Inbox::Rules Exchange::inbox_rules() const {
   return {
       .max_message_bytes = target_.route->options.max_request_bytes,
-      .single = !target_.route->streams_requests(),
+      .single = !streams_requests(),
       .encoding_named = request_.headers.text("grpc-encoding").value_or("identity") != "identity",
       .base64 = response_.call_dialect() == Dialect::kWebText};
 }
@@ -104,7 +104,7 @@ void Exchange::act() {
   } else {
     // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
     // input is seen only behind what has been sent.
-    const bool takes_ahead = !target_.route->streams_requests() || !request_.over_http2;
+    const bool takes_ahead = !streams_requests() || !request_.over_http2;
     window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
   }
   if (collects) respond(news, replies);

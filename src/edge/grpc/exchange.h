@@ -44,6 +44,8 @@ class Exchange final : public Actor, private Job {
   // Whether the call has passed the gate and waits for its requests.
   bool admitted() const { return stage_ == Stage::kAdmitted || stage_ == Stage::kHandled; }
 
+  bool streams_requests() const { return target_.route->streams_requests(); }
+
   // How many more bytes of the request are welcome now.
   size_t room() const { return window_.room(); }
 

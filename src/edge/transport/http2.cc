@@ -128,7 +128,8 @@ class Stream final : public Carrier, private UploadTurns::Upload {
 
   void welcome_request() {
     const size_t room = request_ended_ ? 0 : exchange_->room();
-    if (room <= kCallWindow + kEndOfUpload) {
+    // A stream of requests takes no turn: it reads ahead, and so would keep it even while idle.
+    if (exchange_->streams_requests() || room <= kCallWindow + kEndOfUpload) {
       turns_.finish(*this);
     } else if (room >= window_size() + kLargeUpload && !turns_.ask(*this)) {
       return;

@@ -115,6 +115,23 @@ TEST(Http2, LendsRoomToLargeMessagesInTurn) {
   }
 }
 
+TEST(Http2, AnIdleStreamKeepsNoLargeRequestWaiting) {
+  const TestPort port;
+  RawHttp2 client(port.address());
+  const Bytes large = framed(Bytes(2 << 20, 'x'));
+  const uint32_t chat = client.open("Chat");
+  for (size_t round = 1; round <= 3; ++round) {
+    for (ByteView rest = large; client[chat].body.size() < round * large.size();) {
+      rest = client.offer(chat, rest);
+      ASSERT_TRUE(client.read_frame());
+    }
+    const uint32_t echo = client.open("Echo");
+    ASSERT_EQ(push(client, echo, large), large.size());
+    client.send_all(echo, "");
+    EXPECT_EQ(client.await_end(echo).status(), "0");
+  }
+}
+
 TEST(Http2, TakesNoMoreLargeRequestsFromACallerThatReadsNoReplies) {
   const TestPort port;
   RawHttp2 client(port.address(), 0);

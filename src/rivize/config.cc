@@ -44,6 +44,12 @@ Result<> check_known(Compression compression) {
   return invalid(fmt::format("unknown compression {}", static_cast<int>(compression)));
 }
 
+// Other bytes would come back from the MANIFEST as another name, or make it unreadable.
+Result<> check_text(std::string_view name, std::string_view kind) {
+  if (is_utf8(name)) return {};
+  return invalid(fmt::format("{} name is not UTF-8", kind));
+}
+
 // Each type of field has a `write`, and a `read` that leaves the field alone unless it is complete.
 
 template <std::unsigned_integral T>
@@ -190,7 +196,9 @@ Result<> ColumnFamilyConfig::validate() const {
   TRY(check_known(compression));
   for (const Compression level : compression_per_level) TRY(check_known(level));
   for (const CompressionRule& rule : compression_rules) TRY(check_known(rule.compression));
-  return {};
+  for (const PartitionRule& rule : partition_rules) TRY(check_text(rule.name, "partition"));
+  for (const TierRule& rule : tier_rules) TRY(check_text(rule.tier, "tier"));
+  return check_text(function_name(partition_scheme).value_or(""), "partition scheme");
 }
 
 Bytes ColumnFamilyConfig::encode() const {

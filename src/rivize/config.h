@@ -68,6 +68,8 @@ class PartitionFn {
 
   // The length of the key's partition prefix.
   virtual size_t boundary(ByteView key) const = 0;
+
+  // Stored as text: what is not UTF-8 in it becomes U+FFFD.
   virtual std::optional<std::string> name_of(ByteView key) const = 0;
 
   // The name under which it is stored, and found again in `Options::partition_fns`.

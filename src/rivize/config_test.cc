@@ -85,6 +85,9 @@ TEST(Config, Validation) {
       {{.compression = unknown}, "unknown compression 6"},
       {{.compression_per_level = {unknown}}, "unknown compression 6"},
       {{.compression_rules = {{"a", unknown}}}, "unknown compression 6"},
+      {{.partition_rules = {{"a", "\xff"}}}, "partition name is not UTF-8"},
+      {{.partition_scheme = "\xff"}, "partition scheme name is not UTF-8"},
+      {{.tier_rules = {{"a", "\xff"}}}, "tier name is not UTF-8"},
   };
   for (const auto& [config, error] : cases) {
     EXPECT_EQ(error_text(config.validate()), "invalid arguments: " + error);

@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "base/utf8.h"
 #include "rivize/common/striped.h"
 #include "rivize/engine/db_inner.h"
 #include "rivize/engine/recovery.h"
@@ -17,10 +18,10 @@ using NewFamilies = std::vector<std::unique_ptr<ColumnFamily>>;
 constexpr size_t kLongestFamilyName = 128;
 
 // The name becomes part of a path, and must not lead to another family's directory or out of the
-// database's.
+// database's. A MANIFEST that held other bytes than text could not be read again.
 bool is_family_name(std::string_view name) {
   return !name.empty() && name.size() <= kLongestFamilyName && !name.contains('/') &&
-         !name.contains('\0');
+         !name.contains('\0') && is_utf8(name);
 }
 
 // Names are compared by id: two with the same id would be one family in the unified log.

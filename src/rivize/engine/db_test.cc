@@ -79,6 +79,7 @@ TEST_F(DbTest, CreatesAllFamiliesOrNone) {
   const std::pair<ColumnFamilyDef, std::string> cases[] = {
       {{"", {}}, "invalid arguments: invalid column family name"},
       {{std::string(129, 'n'), {}}, "invalid arguments: invalid column family name"},
+      {{"\xff", {}}, "invalid arguments: invalid column family name"},
       {{"a/", {}}, "invalid arguments: invalid column family name"},
       {{std::string("a\0", 2), {}}, "invalid arguments: invalid column family name"},
       {{"x", {.comparator = "Memcmp"}}, "invalid arguments: unknown comparator Memcmp"},

@@ -10,6 +10,7 @@
 
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/utf8.h"
 #include "rivize/common/merge_cursor.h"
 #include "rivize/common/prefix_rules.h"
 #include "rivize/levels/run_cursor.h"
@@ -143,7 +144,9 @@ class RangeMerge {
 
   Result<> finish_output() {
     if (!writer_) return {};
-    outputs_.push_back(TRY(writer_->finish(job_.created_ns, partition_.name)));
+    // A function may take the name from a binary key, and the MANIFEST holds only text.
+    const std::optional<std::string> name = partition_.name.transform(utf8_lossy);
+    outputs_.push_back(TRY(writer_->finish(job_.created_ns, name)));
     writer_.reset();
     return {};
   }

@@ -259,6 +259,20 @@ class ByFirstByte final : public PartitionFn {
   std::optional<std::string> name() const override { return "first byte"; }
 };
 
+TEST_F(LevelsInDb, APartitionNamedAfterABinaryKeyLeavesTheManifestReadable) {
+  options.partition_fns = {std::make_shared<ByFirstByte>()};
+  config.l0_compaction_trigger = 1;
+  config.partition_scheme = options.partition_fns[0];
+  reopen();
+  const Rows rows = {{"\xfe", "1"}, {"\xff", "2"}};
+  put(rows);
+  must((*db)->settle());
+  ASSERT_OK(Manifest::load(disk, "db"));
+  EXPECT_EQ(listed().size(), 2u);
+  reopen();
+  EXPECT_EQ(db->rows("a"), rows);
+}
+
 TEST_F(LevelsInDb, AnAgedPartitionMovesToItsTierAndIsReadThere) {
   options.tiers = {{"cold", "cold"}};
   options.partition_fns = {std::make_shared<ByFirstByte>()};

@@ -63,7 +63,7 @@ class DB {
   uint64_t wal_sync_count() const;
 
   // Flushes the memtables and waits for the merges that are then due. Durability does not need it;
-  // it gives tests and measurements a known state.
+  // it gives tests and measurements a known state, so a failed merge fails it too.
   Result<> settle();
 
   // Flushes the memtables, stops the background work and releases the directory. What could not be

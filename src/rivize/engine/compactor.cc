@@ -52,9 +52,11 @@ void Compactor::consider(ColumnFamily& family) {
   changed_.notify_all();
 }
 
-void Compactor::await_idle() {
+Result<> Compactor::await_idle() {
   MutexLock lock(mutex_);
   while ((compacting_ || !queue_.empty()) && !stopping_) changed_.wait(mutex_);
+  for (const auto& [family, outcome] : last_outcomes_) TRY(outcome);
+  return {};
 }
 
 void Compactor::run() {
@@ -82,10 +84,12 @@ void Compactor::compact_next() {
   ColumnFamily& family = *queue_.front();
   queue_.pop_front();
   compacting_ = true;
+  Result<> outcome;
   if (Host host(*this, family); !host.stopping()) {
     MutexUnlock unlock(mutex_);
-    (void)compact(family.space, host, std::max<uint64_t>(options_.flush_threads, 1));
+    outcome = compact(family.space, host, std::max<uint64_t>(options_.flush_threads, 1));
   }
+  last_outcomes_[&family] = std::move(outcome);
   compacting_ = false;
   changed_.notify_all();
 }

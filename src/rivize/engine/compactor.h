@@ -5,12 +5,14 @@
 
 #include <atomic>
 #include <deque>
+#include <map>
 
 #include "base/mutex.h"
 #include "base/thread.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/snapshots.h"
+#include "rivize/error.h"
 #include "rivize/log/poison.h"
 #include "rivize/options.h"
 
@@ -29,7 +31,8 @@ class Compactor {
   // Queues the family if something is due.
   void consider(ColumnFamily& family) EXCLUDES(mutex_);
 
-  void await_idle() EXCLUDES(mutex_);
+  // Fails if the latest work on any family did.
+  Result<> await_idle() EXCLUDES(mutex_);
 
  private:
   class Host;
@@ -46,6 +49,7 @@ class Compactor {
   Mutex mutex_;
   CondVar changed_;
   std::deque<ColumnFamily*> queue_ GUARDED_BY(mutex_);
+  std::map<const ColumnFamily*, Result<>> last_outcomes_ GUARDED_BY(mutex_);
   bool compacting_ GUARDED_BY(mutex_) = false;
   std::atomic<bool> stopping_ = false;  // set under the mutex
   Thread thread_;

@@ -132,8 +132,7 @@ uint64_t DB::wal_sync_count() const { return inner_->logs.syncs; }
 
 Result<> DB::settle() {
   TRY(inner_->flush());
-  inner_->compactor.await_idle();
-  return {};
+  return inner_->compactor.await_idle();
 }
 
 void DB::close() {

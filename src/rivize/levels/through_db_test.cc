@@ -238,8 +238,7 @@ TEST_F(LevelsInDb, AFailedMergeHarmsNothingAndIsTriedAgain) {
            operation.path.ends_with(".klog");
   });
   put(rows_with('1', 1000));
-  must((*db)->settle());
-  EXPECT_GT(disk.injected_failures(), 0u);
+  EXPECT_EQ(error_text((*db)->settle()), "io error: Input/output error");
   EXPECT_EQ(listed().back().level, 0u);
   EXPECT_EQ(klogs().size(), listed().size());
   EXPECT_EQ(db->rows("a"), rows_with('1', 1000));

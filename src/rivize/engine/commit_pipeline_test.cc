@@ -5,8 +5,12 @@
 #include <thread>
 #include <vector>
 
+#include <sys/mman.h>
+
+#include "base/hash.h"
 #include "base/testing/fault_file_system.h"
 #include "base/thread.h"
+#include "rivize/engine/recovery.h"
 #include "rivize/testing/gate.h"
 #include "rivize/testing/test_db.h"
 
@@ -172,6 +176,33 @@ TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
   disk.fail_once(FaultFileSystem::on(FileOp::kTruncate, ".log"));
   EXPECT_EQ(error_text(db.put("a", "4", "v")), "io error: " + kEio);
   EXPECT_EQ(error_text(db.put("a", "5", "v")), kPoisoned + "wal truncate failed: " + kEio);
+}
+
+// Through a transaction the values would have to be copied first, all 4 GiB of them.
+TEST_F(CommitTest, ACommitThatFitsNoFrameIsRefusedBeforeItTakesNumbers) {
+  TestDb(unified_options(disk))->close();
+  const std::shared_ptr<DbInner> db = must(recover(unified_options(disk)));
+  ColumnFamily* const family = db->catalog.find("a");
+  RecordSet writes;
+  const RecordSet reads;
+  for (const ByteView key : {"1", "2"}) writes.put({family, xxh3(key), {key}});
+  const auto set_values = [&](ByteView value) {
+    for (const FamilyRecord& write : writes.all()) {
+      const_cast<FamilyRecord&>(write).record.value = value;
+    }
+  };
+
+  constexpr size_t kHalf = size_t{2} << 30;
+  void* const unreadable = ::mmap(nullptr, kHalf, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(unreadable, MAP_FAILED);
+  set_values({static_cast<const char*>(unreadable), kHalf});
+  EXPECT_EQ(error_text(db->pipeline.commit({writes, reads})),
+            "too large: commit does not fit one log frame");
+  ::munmap(unreadable, kHalf);
+
+  set_values("v");
+  ASSERT_OK(db->pipeline.commit({writes, reads}));
+  EXPECT_EQ(db->publisher.visible_seq(), 2u);
 }
 
 TEST_F(CommitTest, ACommitThatReachedOnlySomeOfItsLogsIsNeverShown) {

@@ -1,16 +1,20 @@
 // Whatever happens to the process or the disk, what is found afterwards is a beginning of the
 // history of commits, with each of them whole, and no shorter than was promised.
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <tuple>
+#include <vector>
 
 #include <fmt/core.h>
 
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
+#include "base/thread.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {
@@ -59,8 +63,8 @@ Rows rows_after(uint64_t commits) {
   return rows;
 }
 
-uint64_t counter_in(TestDb& db, std::string_view family) {
-  const Bytes counter = db.get(family, "counter");
+uint64_t counter_in(TestDb& db, std::string_view family, ByteView key = "counter") {
+  const Bytes counter = db.get(family, key);
   return counter == kAbsent ? 0 : std::stoull(counter);
 }
 
@@ -201,6 +205,68 @@ TEST(Crash, FailuresKillsAndPowerCutsFollowEachOther) {
     if (cuts_power) promised = durable;
     found = expect_recovers(options, *disk->copy_after_kill(), promised);
     EXPECT_LE(found, attempted);
+  }
+}
+
+Result<> add_one(TestDb& db, ByteView counter) {
+  Txn txn = db->begin();
+  const uint64_t next = std::stoull(Bytes(TRY(txn.find(db["a"], counter)).value_or("0"))) + 1;
+  for (const char* family : kFamilies) {
+    TRY(txn.put(db[family], counter, std::to_string(next) + row_value(next)));
+  }
+  return txn.commit();
+}
+
+// Commits of several threads share their write and their sync, and whatever befalls those. Two
+// threads work on each counter, so some of a group lose to others in it.
+TEST(Crash, GroupsOfCommitsMeetFailuresAndPowerCuts) {
+  constexpr size_t kCounters = 3;
+  Random random(test_seed());
+  for (int life = 0; life < 60 && !HasFailure(); ++life) {
+    const auto mode = static_cast<SyncMode>(random.below(3));
+    std::array<std::atomic<uint64_t>, kCounters> acknowledged = {};
+    std::array<uint64_t, kCounters> promised = {};
+    FaultFileSystem disk(random.next());
+    std::unique_ptr<FaultFileSystem> left;
+    std::once_flag cut;
+    const auto cut_power = [&] {
+      std::call_once(cut, [&] {
+        if (mode == SyncMode::kFull) std::ranges::copy(acknowledged, promised.begin());
+        left = disk.copy_after_power_cut(PowerLoss::kSomeOfEach);
+      });
+    };
+
+    TestDb db = must(open_restless(restless(unified_options(disk), mode)));
+    disk.after_each([&, last = disk.operations() + random.between(1, 600)](const auto& operation) {
+      if (operation.number == last) cut_power();
+      std::this_thread::yield();
+    });
+    if (random.one_in(2)) disk.fail_nth(random.between(1, 400));
+    disk.fail_always([count = 0](const FileOperation& operation) mutable {
+      return operation.kind == FileOp::kWrite && operation.path.ends_with(".log") &&
+             ++count % 10 == 0;
+    });
+    std::vector<Thread> writers;
+    for (size_t writer = 0; writer < 2 * kCounters; ++writer) {
+      writers.emplace_back("writer", [&, counter = writer % kCounters] {
+        for (int attempt = 0; attempt < 40; ++attempt) {
+          acknowledged[counter] += add_one(db, row_key(counter)).has_value();
+        }
+      });
+    }
+    writers.clear();
+    disk.stop_failing();
+    cut_power();
+
+    TestDb recovered = must(open_restless(restless(unified_options(*left), mode)));
+    for (size_t counter = 0; counter < kCounters; ++counter) {
+      const uint64_t found = counter_in(recovered, "a", row_key(counter));
+      EXPECT_GE(found, promised[counter]);
+      for (const char* family : kFamilies) {
+        EXPECT_EQ(counter_in(recovered, family, row_key(counter)), found);
+        EXPECT_EQ(counter_in(db, family, row_key(counter)), acknowledged[counter]);
+      }
+    }
   }
 }
 

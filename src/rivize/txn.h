@@ -12,6 +12,7 @@
 #include <span>
 
 #include "base/bytes.h"
+#include "base/function_ref.h"
 #include "rivize/error.h"
 #include "rivize/iterator.h"
 
@@ -29,6 +30,9 @@ enum class IsolationLevel : uint8_t {
   kSnapshot = 3,         // and the commit fails if a key it writes was written since
   kSerializable = 4,     // or a key it read with `get` or `find`
 };
+
+// A point in the history of one open database. Unlike a transaction, it keeps nothing alive.
+enum class Moment : uint64_t {};
 
 class Txn {
  public:
@@ -48,6 +52,15 @@ class Txn {
   // a time would leave the processor's caches again before they are read, and are ignored.
   static constexpr size_t kPrefetchedKeys = 32;
   void prefetch(ColumnFamily& family, std::span<const ByteView> keys);
+
+  // The state at begin. This and the next need a level that reads that state.
+  Moment moment() const;
+
+  // For those who keep what they have read: shows the key of each put and remove that was committed
+  // between an earlier moment and this transaction's. Only memtables remember that, so once any of
+  // them may have been flushed, it shows nothing and returns false.
+  [[nodiscard]] bool keys_written_since(ColumnFamily& family, Moment earlier,
+                                        FunctionRef<void(ByteView key)> visit);
 
   // With a `ttl` other than 0 the key reads as deleted once that time has passed.
   Result<> put(ColumnFamily& family, ByteView key, ByteView value,

@@ -42,7 +42,9 @@ Result<> Catalog::install(std::span<const FamilyEdit> edits) {
     for (const FamilyEdit& edit : edits) {
       FamilyView& family = view[edit.family->slot];
       family.levels = edited[edit.family->slot].levels;
+      if (edit.flushed == nullptr) continue;
       std::erase_if(family.memtables, [&](const auto& held) { return held.get() == edit.flushed; });
+      family.flushed_seq = std::max(family.flushed_seq, edit.flushed->max_seq());
     }
   });
   return {};

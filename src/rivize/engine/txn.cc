@@ -67,6 +67,23 @@ class Txn::Impl {
     (*view)[family.slot].levels->prefetch(keys.first(std::min(keys.size(), kPrefetchedKeys)));
   }
 
+  uint64_t snapshot_seq() const {
+    INVARIANT(snapshot_.has_value(), "only a transaction that reads one state has a moment");
+    return snapshot_->seq();
+  }
+
+  bool keys_written_since(const ColumnFamily& family, uint64_t seq,
+                          FunctionRef<void(ByteView)> visit) {
+    check_owner(family);
+    const std::shared_ptr<const View> view = db_->view.get();
+    const FamilyView& committed = (*view)[family.slot];
+    if (committed.flushed_seq > seq) return false;
+    for (const auto& memtable : committed.memtables) {
+      memtable->for_each_put(seq, snapshot_seq(), visit);
+    }
+    return true;
+  }
+
   Result<> write(ColumnFamily& family, RecordRef record) {
     check_owner(family);
     TRY(check_open());
@@ -185,6 +202,13 @@ Result<std::optional<ByteView>> Txn::find(ColumnFamily& family, ByteView key) {
 
 void Txn::prefetch(ColumnFamily& family, std::span<const ByteView> keys) {
   impl_->prefetch(family, keys);
+}
+
+Moment Txn::moment() const { return Moment{impl_->snapshot_seq()}; }
+
+bool Txn::keys_written_since(ColumnFamily& family, Moment earlier,
+                             FunctionRef<void(ByteView key)> visit) {
+  return impl_->keys_written_since(family, std::to_underlying(earlier), visit);
 }
 
 Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -241,6 +243,31 @@ TEST(TxnThreads, NoUpdateIsLostAndNoReaderSeesHalfACommit) {
       EXPECT_EQ(total(txn, "a"), kWriters * kTransfers);
     }
   }
+}
+
+TEST_F(TxnTest, ListsTheKeysWrittenSinceAMomentOrSaysThatItCannot) {
+  const auto written = [&](Txn txn, Moment since) -> std::optional<std::multiset<Bytes>> {
+    std::multiset<Bytes> keys;
+    if (!txn.keys_written_since(a, since, [&](ByteView key) { keys.emplace(key); })) return {};
+    return keys;
+  };
+  ASSERT_OK(db.put("a", "before", "1"));
+  const Moment first = db->begin().moment();
+  ASSERT_OK(db.put("a", "k", "1"));
+  ASSERT_OK(db.put("b", "elsewhere", "1"));
+  ASSERT_OK(db.remove("a", "k"));
+  ASSERT_OK(db.remove("a", "before"));
+  Txn txn = db->begin();
+  ASSERT_OK(txn.put(a, "own", "1"));
+  ASSERT_OK(db.remove("a", "later"));
+  EXPECT_EQ(written(std::move(txn), first), (std::multiset<Bytes>{"before", "k", "k"}));
+
+  // The merge leaves no table to show that anything was ever written.
+  const Moment second = db->begin().moment();
+  ASSERT_OK(db->settle());
+  EXPECT_EQ(written(db->begin(), first), std::nullopt);
+  ASSERT_OK(db.put("a", "after", "1"));
+  EXPECT_EQ(written(db->begin(), second), std::multiset<Bytes>{"after"});
 }
 
 }  // namespace

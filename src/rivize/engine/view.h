@@ -31,6 +31,10 @@ struct FamilyView {
 
   std::vector<std::shared_ptr<const Memtable>> memtables;  // the newest first
   std::shared_ptr<const Levels> levels;
+
+  // Every write above this sequence since the open is still in a memtable. The tables cannot tell:
+  // a merge may have dropped the newest that they were given.
+  uint64_t flushed_seq = 0;
 };
 
 // By the families' slots.

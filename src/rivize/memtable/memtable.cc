@@ -16,6 +16,10 @@ struct Version {
   bool reserved : 1;
   bool respelled : 1;  // the key equals that of the node, but in another case
 
+  // The versions of all keys also form one chain, in the order in which they were put.
+  const Version* put_before;
+  const KeyNode* owner;  // set last, so only for those who come by this chain
+
   RecordRef record(const KeyNode& node) const {
     const char* const value = reinterpret_cast<const char*>(this + 1);
     return {.key = respelled ? ByteView(value + value_size, node.key().size()) : node.key(),
@@ -53,7 +57,7 @@ Memtable::Memtable(Comparator comparator)
     : comparator_(comparator), index_(comparator), keys_(comparator) {}
 
 void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path* path) {
-  KeyNode* const node = index_.find({record.key, hash});
+  KeyNode* node = index_.find({record.key, hash});
   const Version* older = node == nullptr ? nullptr : node->newest();
   if (older != nullptr && older->seq > record.seq) return;
   if (older != nullptr && older->seq == record.seq) older = older->older;
@@ -61,21 +65,26 @@ void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path*
   const bool respelled = node != nullptr && !comparator_.is_hashable() && node->key() != record.key;
   const ByteView spelling = respelled ? record.key : ByteView();
   char* const start = versions_.allocate(sizeof(Version) + record.value.size() + spelling.size());
-  const Version* const version = new (start) Version{.older = older,
-                                                     .seq = record.seq,
-                                                     .expiry = record.expiry,
-                                                     .value_size = record.value.size(),
-                                                     .tombstone = record.tombstone,
-                                                     .reserved = record.reserved,
-                                                     .respelled = respelled};
+  Version* const version =
+      new (start) Version{.older = older,
+                          .seq = record.seq,
+                          .expiry = record.expiry,
+                          .value_size = record.value.size(),
+                          .tombstone = record.tombstone,
+                          .reserved = record.reserved,
+                          .respelled = respelled,
+                          .put_before = latest_put_.load(std::memory_order_relaxed)};
   char* const value = start + sizeof(Version);
   spelling.copy(value + record.value.copy(value, record.value.size()), spelling.size());
 
   if (node != nullptr) {
     node->set_newest(version);
   } else {
-    index_.add(hash, keys_.insert(record.key, version, path));
+    node = keys_.insert(record.key, version, path);
+    index_.add(hash, node);
   }
+  version->owner = node;
+  latest_put_.store(version, std::memory_order_release);
   if (record.seq > max_seq()) max_seq_.store(record.seq, std::memory_order_relaxed);
 }
 
@@ -103,6 +112,14 @@ Result<> Memtable::for_each(uint64_t oldest_snapshot,
     }
   }
   return {};
+}
+
+void Memtable::for_each_put(uint64_t above, uint64_t through,
+                            FunctionRef<void(ByteView key)> visit) const {
+  for (const Version* version = latest_put_.load(std::memory_order_acquire);
+       version != nullptr && version->seq > above; version = version->put_before) {
+    if (version->seq <= through) visit(version->owner->key());
+  }
 }
 
 void PutBatch::finish() {

@@ -46,6 +46,10 @@ class Memtable {
   // Visits, in internal order, the versions that a reader at `oldest_snapshot` or later can see.
   Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
 
+  // Shows the key of each put with a sequence in (`above`, `through`], the latest first, and costs
+  // nothing for earlier ones. Those above `above` came in the order of their sequences.
+  void for_each_put(uint64_t above, uint64_t through, FunctionRef<void(ByteView key)> visit) const;
+
   uint64_t max_seq() const { return max_seq_.load(std::memory_order_relaxed); }
   bool empty() const { return keys_.first() == nullptr; }
 
@@ -59,6 +63,7 @@ class Memtable {
   KeyIndex index_;
   SkipList keys_;
   Arena versions_;  // apart from the keys, so that a search stays within less memory
+  std::atomic<const Version*> latest_put_ = nullptr;
   std::atomic<uint64_t> max_seq_ = 0;
 };
 

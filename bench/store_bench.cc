@@ -25,9 +25,11 @@ void run(const std::string& name, const std::string& parent) {
   std::filesystem::remove_all(dir);
 
   const double ratio = outcome.rate / outcome.comparison_rate;
-  fmt::print("{:<13}{:>10.0f} {:<13}against {:>10.0f} {:<28}{:>6.2f}x  goal {:.2f}x{}\n", name,
-             outcome.rate, outcome.unit + "/s", outcome.comparison_rate, outcome.comparison, ratio,
-             outcome.goal, ratio < outcome.goal ? "  MISSED" : "");
+  fmt::print("{:<13}{:>10.0f} {:<13}against {:>10.0f} {:<28}{:>6.2f}x", name, outcome.rate,
+             outcome.unit + "/s", outcome.comparison_rate, outcome.comparison, ratio);
+  if (const auto goal = outcome.goal)
+    fmt::print("  goal {:.2f}x{}", *goal, ratio < *goal ? "  MISSED" : "");
+  fmt::print("\n");
   std::fflush(stdout);
 }
 

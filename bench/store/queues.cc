@@ -49,23 +49,24 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
 });
 
 constexpr uint64_t kSessions = 10'000;
-// Deep lanes put every first row and its checkpoint into a block of its own: more than the default
-// cache holds.
-constexpr uint64_t kCacheBytes = 1 << 30;
+
+graph::Result<> put_checkpoint(rivize::Txn& txn, const Store& store, const Uuid16& episode,
+                               const pb::EnrichCheckpoint& checkpoint) {
+  TRY(txn.put(store[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
+              wire::encode(checkpoint)));
+  return graph::maintain_pending_in_txn(txn, store, kShard, episode, checkpoint);
+}
 
 std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episodes_per_session) {
-  const auto store = open_store(dir, kCacheBytes);
+  const auto store = open_store(dir);
   Random episodes(2);
   for (uint64_t seq = 0; seq < episodes_per_session; ++seq) {
     rivize::Txn txn = store->begin();
     Random sessions(1);
     for (uint64_t session = 0; session < kSessions; ++session) {
-      const Uuid16 episode = random_uuid(episodes);
-      const pb::EnrichCheckpoint checkpoint{
-          .session_uuid = random_uuid(sessions).to_bytes(), .seq = seq, .group_id = "benchmark"};
-      must(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
-                   wire::encode(checkpoint)));
-      must(graph::maintain_pending_in_txn(txn, *store, kShard, episode, checkpoint));
+      must(put_checkpoint(
+          txn, *store, random_uuid(episodes),
+          {.session_uuid = random_uuid(sessions).to_bytes(), .seq = seq, .group_id = "benchmark"}));
     }
     must(txn.commit());
   }
@@ -73,17 +74,59 @@ std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episo
   return store;
 }
 
+// Lanes a second, of a scheduler that finishes an episode in some sessions after each call, while
+// those sessions add a new one.
+double poll_frontier(const Store& store, graph::PendingLanes& lanes, uint64_t depth,
+                     Random& random) {
+  constexpr int kCalls = 20;
+  constexpr int kFinishedPerCall = 20;
+  double seconds = 0;
+  for (int call = 0; call < kCalls; ++call) {
+    std::vector<graph::PendingFrontier> frontier;
+    seconds += 1 / per_second(1, [&] { frontier = must(lanes.pending_frontier()); });
+    INVARIANT(frontier.size() == kSessions, "every session has a lane");
+
+    rivize::Txn txn = store.begin();
+    for (int finished = 0; finished < kFinishedPerCall; ++finished) {
+      const graph::PendingFrontier& first = frontier[random.below(kSessions)];
+      pb::EnrichCheckpoint checkpoint = first.checkpoint;
+      checkpoint.state = pb::EnrichState::kEnriched;
+      must(put_checkpoint(txn, store, first.episode, checkpoint));
+      checkpoint = first.checkpoint;
+      checkpoint.seq += depth;
+      must(put_checkpoint(txn, store, random_uuid(random), checkpoint));
+    }
+    must(txn.commit());
+  }
+  return kCalls * kSessions / seconds;
+}
+
+constexpr uint64_t kDeep = 100;
+
 const Workload kFrontier("frontier", [](const std::string& dir) {
-  const auto read_frontier = [](const Store& store) {
-    const size_t lanes = must(graph::pending_frontier(store, kShard)).size();
-    INVARIANT(lanes == kSessions, "every session has a lane");
-  };
-  const auto deep = store_with_waiting(dir + "/deep", 100);
+  const auto deep = store_with_waiting(dir + "/deep", kDeep);
   const auto shallow = store_with_waiting(dir + "/shallow", 1);
+  graph::PendingLanes deep_lanes(*deep, kShard);
+  graph::PendingLanes shallow_lanes(*shallow, kShard);
+  Random random(3);
   const auto [deep_rate, shallow_rate] = best_of(
-      10, [&] { return per_second(kSessions, [&] { read_frontier(*deep); }); },
-      [&] { return per_second(kSessions, [&] { read_frontier(*shallow); }); });
+      10, [&] { return poll_frontier(*deep, deep_lanes, kDeep, random); },
+      [&] { return poll_frontier(*shallow, shallow_lanes, 1, random); });
   return Outcome{"lanes", deep_rate, "with 1 episode each", shallow_rate, 0.8};
+});
+
+// A scheduler's first call, and the one after a flush, read every lane. In deep ones each first row
+// and each checkpoint lies in a block of its own, which is more than the cache holds.
+const Workload kFirstFrontier("frontier-1st", [](const std::string& dir) {
+  const auto read_afresh = [](const Store& store) {
+    return per_second(kSessions,
+                      [&] { must(graph::PendingLanes(store, kShard).pending_frontier()); });
+  };
+  const auto deep = store_with_waiting(dir + "/deep", kDeep);
+  const auto shallow = store_with_waiting(dir + "/shallow", 1);
+  const auto [deep_rate, shallow_rate] =
+      best_of(10, [&] { return read_afresh(*deep); }, [&] { return read_afresh(*shallow); });
+  return Outcome{"lanes", deep_rate, "with 1 episode each", shallow_rate};
 });
 
 }  // namespace

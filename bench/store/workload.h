@@ -14,6 +14,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -31,7 +32,7 @@ struct Outcome {
   double rate = 0;
   std::string comparison;
   double comparison_rate = 0;
-  double goal = 1;  // the least that `rate / comparison_rate` should be
+  std::optional<double> goal;  // the least that `rate / comparison_rate` should be
 };
 
 class Workload {

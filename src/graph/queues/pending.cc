@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
-#include "base/function_ref.h"
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
@@ -71,80 +71,13 @@ Result<uint64_t> try_rebuild(const Store& store, uint32_t shard) {
   return waiting.size();
 }
 
-struct Lane {
-  Key prefix;
-  keys::PendingEpisode first;
-  uint64_t length = 1;
-};
-
 Result<keys::PendingEpisode> episode_at(const rivize::Iterator& rows) {
   const std::optional<keys::PendingEpisode> episode = keys::enrich_pending_parts(rows.key());
   if (!episode) return fail(GraphError::malformed("enrich_pending key shape"));
   return *episode;
 }
 
-// The lane from the current row on, counted up to `cap`.
-Result<Lane> read_lane(rivize::Iterator& rows, uint64_t cap) {
-  const keys::PendingEpisode first = TRY(episode_at(rows));
-  Lane lane{Key::of(rows.key().substr(0, keys::kEnrichPendingLaneSize)), first};
-  for (; lane.length < cap; ++lane.length) {
-    rows.next();
-    if (!rows.valid() || !rows.key().starts_with(lane.prefix.view())) break;
-  }
-  return lane;
-}
-
-// The checkpoint of the lane's first row that has one. The lane is cut to begin there.
-Result<std::optional<pb::EnrichCheckpoint>> first_checkpoint(rivize::Txn& txn, const Store& store,
-                                                             uint32_t shard, uint64_t cap,
-                                                             Lane& lane) {
-  auto checkpoint = read_checkpoint(txn, store, shard, lane.first.episode);
-  if (!checkpoint || *checkpoint) return checkpoint;
-
-  rivize::Iterator rows = storage::prefix_iterator(txn, store[Cf::kEnrichPending], lane.prefix);
-  for (rows.seek_to_first(); rows.valid(); rows.next()) {
-    checkpoint = TRY(read_checkpoint(txn, store, shard, TRY(episode_at(rows)).episode));
-    if (!*checkpoint) continue;
-    lane = TRY(read_lane(rows, cap));
-    break;
-  }
-  TRY(index_status(rows));
-  return checkpoint;
-}
-
-void prefetch_checkpoints(rivize::Txn& txn, const Store& store, uint32_t shard,
-                          const std::vector<Lane>& lanes) {
-  std::vector<Key> keys;
-  keys.reserve(lanes.size());
-  for (const Lane& lane : lanes) keys.push_back(keys::enrichment_key(shard, lane.first.episode));
-  txn.prefetch(store[Cf::kEnrichment], std::vector<ByteView>(keys.begin(), keys.end()));
-}
-
-// Shows each lane that passes the prefix, with its first checkpoint. The checkpoints lie all over
-// their family, so they are read for a batch of lanes at a time.
-Result<> visit_lanes(const Store& store, uint32_t shard, std::string_view group_prefix,
-                     uint64_t cap, FunctionRef<void(const Lane&, pb::EnrichCheckpoint&&)> visit) {
-  rivize::Txn txn = store.begin();
-  rivize::Iterator rows = index_rows(txn, store, shard);
-  rows.seek_to_first();
-  std::vector<Lane> lanes;
-  for (bool more = rows.valid(); more; lanes.clear()) {
-    while (more && lanes.size() < rivize::Txn::kPrefetchedKeys) {
-      lanes.push_back(TRY(read_lane(rows, cap)));
-      const std::optional<Key> next_lane = storage::prefix_end(lanes.back().prefix);
-      if (next_lane) rows.seek(*next_lane);
-      more = next_lane && rows.valid();
-    }
-    prefetch_checkpoints(txn, store, shard, lanes);
-    for (Lane& lane : lanes) {
-      auto checkpoint = TRY(first_checkpoint(txn, store, shard, cap, lane));
-      if (checkpoint && checkpoint->group_id.starts_with(group_prefix)) {
-        visit(lane, std::move(*checkpoint));
-      }
-    }
-  }
-  return index_status(rows);
-}
+Key lane_of(ByteView key) { return Key::of(key.substr(0, keys::kEnrichPendingLaneSize)); }
 
 }  // namespace
 
@@ -165,26 +98,133 @@ Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard) {
   }
 }
 
-Result<std::vector<PendingFrontier>> pending_frontier(const Store& store, uint32_t shard,
-                                                      std::string_view group_prefix) {
+Result<std::vector<PendingFrontier>> PendingLanes::pending_frontier(std::string_view group_prefix) {
+  TRY(catch_up(1));
   std::vector<PendingFrontier> frontier;
-  TRY(visit_lanes(store, shard, group_prefix, 1,
-                  [&](const Lane& lane, pb::EnrichCheckpoint&& checkpoint) {
-                    frontier.push_back({checkpoint.group_id, checkpoint.session_uuid,
-                                        std::move(checkpoint), lane.first.episode, lane.first.seq});
-                  }));
+  frontier.reserve(lanes_.size());
+  for (const auto& [prefix, lane] : lanes_) {
+    if (!lane.checkpoint) continue;
+    auto checkpoint = TRY(wire::decode<pb::EnrichCheckpoint>(*lane.checkpoint));
+    if (!checkpoint.group_id.starts_with(group_prefix)) continue;
+    frontier.push_back({checkpoint.group_id, checkpoint.session_uuid, std::move(checkpoint),
+                        lane.first.episode, lane.first.seq});
+  }
   return frontier;
 }
 
-Result<std::vector<PendingBacklog>> pending_backlog(const Store& store, uint32_t shard,
-                                                    std::string_view group_prefix, uint64_t cap) {
+Result<std::vector<PendingBacklog>> PendingLanes::pending_backlog(std::string_view group_prefix,
+                                                                  uint64_t cap) {
+  cap = std::max<uint64_t>(cap, 1);
+  TRY(catch_up(cap));
   std::vector<PendingBacklog> backlog;
-  TRY(visit_lanes(
-      store, shard, group_prefix, cap, [&](const Lane& lane, pb::EnrichCheckpoint&& checkpoint) {
-        backlog.push_back(
-            {std::move(checkpoint.group_id), std::move(checkpoint.session_uuid), lane.length});
-      }));
+  backlog.reserve(lanes_.size());
+  for (const auto& [prefix, lane] : lanes_) {
+    if (!lane.checkpoint) continue;
+    const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*lane.checkpoint));
+    if (!header.group_id.starts_with(group_prefix)) continue;
+    backlog.push_back(
+        {std::string(header.group_id), Bytes(header.session_uuid), std::min(lane.length, cap)});
+  }
   return backlog;
+}
+
+// Brings the lanes to the present, counted at least up to `cap`.
+Result<> PendingLanes::catch_up(uint64_t cap) {
+  rivize::Txn txn = store_.begin();
+  const std::optional<rivize::Moment> since = std::exchange(as_of_, std::nullopt);
+  const auto touched = since && cap <= cap_ ? touched_lanes(txn, *since) : std::nullopt;
+  if (touched) {
+    for (const Key& prefix : *touched) {
+      lanes_.erase(prefix);
+      TRY(read_lanes(txn, prefix));
+    }
+  } else {
+    lanes_.clear();
+    memory_.release();
+    cap_ = std::max(cap_, cap);
+    TRY(read_lanes(txn, keys::enrich_pending_prefix(shard_)));
+  }
+  as_of_ = txn.moment();
+  return {};
+}
+
+// The prefixes of the lanes that may have changed, begun or ended; none if that cannot be told.
+std::optional<std::set<Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
+                                                         rivize::Moment since) const {
+  const Key shard_prefix = keys::shard_prefix(shard_);
+  std::set<Key> touched;
+  std::unordered_set<Uuid16> episodes;
+  const auto note_row = [&](ByteView key) {
+    if (key.starts_with(shard_prefix.view())) touched.insert(lane_of(key));
+  };
+  const auto note_checkpoint = [&](ByteView key) {
+    if (const std::optional<Uuid16> episode = keys::uuid_from_key(key)) episodes.insert(*episode);
+  };
+  if (!txn.keys_written_since(store_[Cf::kEnrichPending], since, note_row) ||
+      !txn.keys_written_since(store_[Cf::kEnrichment], since, note_checkpoint)) {
+    return std::nullopt;
+  }
+
+  // A checkpoint can come, change and go without its row.
+  if (episodes.empty()) return touched;
+  for (const auto& [prefix, lane] : lanes_) {
+    if (lane.steps_over_rows || episodes.contains(lane.first.episode)) touched.insert(prefix);
+  }
+  return touched;
+}
+
+// Adds the lanes whose keys begin with `prefix`. Their checkpoints lie all over their family, so
+// they are read for a batch of lanes at a time.
+Result<> PendingLanes::read_lanes(rivize::Txn& txn, ByteView prefix) {
+  rivize::Iterator rows = storage::prefix_iterator(txn, store_[Cf::kEnrichPending], prefix);
+  rows.seek_to_first();
+  std::vector<decltype(lanes_)::iterator> batch;
+  std::vector<Key> checkpoint_keys;
+  for (bool more = rows.valid(); more; batch.clear(), checkpoint_keys.clear()) {
+    while (more && batch.size() < rivize::Txn::kPrefetchedKeys) {
+      batch.push_back(lanes_.try_emplace(lanes_.end(), lane_of(rows.key())));
+      auto& [lane_prefix, lane] = *batch.back();
+      TRY(read_head(rows, lane_prefix, lane));
+      checkpoint_keys.push_back(keys::enrichment_key(shard_, lane.first.episode));
+      const std::optional<Key> next_lane = storage::prefix_end(lane_prefix);
+      more = next_lane && lane_prefix != prefix;
+      if (more) rows.seek(*next_lane);
+      more = more && rows.valid();
+    }
+    txn.prefetch(store_[Cf::kEnrichment],
+                 std::vector<ByteView>(checkpoint_keys.begin(), checkpoint_keys.end()));
+    for (const auto entry : batch) TRY(read_first_checkpoint(txn, entry->first, entry->second));
+  }
+  return index_status(rows);
+}
+
+// Lets the lane begin at the current row, and counts from there.
+Result<> PendingLanes::read_head(rivize::Iterator& rows, ByteView prefix, Lane& lane) const {
+  lane.first = TRY(episode_at(rows));
+  for (lane.length = 1; lane.length < cap_; ++lane.length) {
+    rows.next();
+    if (!rows.valid() || !rows.key().starts_with(prefix)) break;
+  }
+  return {};
+}
+
+// The checkpoint of the lane's first row that has one. The lane is cut to begin there.
+Result<> PendingLanes::read_first_checkpoint(rivize::Txn& txn, ByteView prefix, Lane& lane) {
+  const auto take_checkpoint = [&](const Uuid16& episode) -> Result<bool> {
+    const auto row = TRY(txn.find(store_[Cf::kEnrichment], keys::enrichment_key(shard_, episode)));
+    if (row) lane.checkpoint.emplace(*row, &memory_);
+    return row.has_value();
+  };
+  if (TRY(take_checkpoint(lane.first.episode))) return {};
+
+  lane.steps_over_rows = true;
+  rivize::Iterator rows = storage::prefix_iterator(txn, store_[Cf::kEnrichPending], prefix);
+  for (rows.seek_to_first(); rows.valid(); rows.next()) {
+    if (!TRY(take_checkpoint(TRY(episode_at(rows)).episode))) continue;
+    TRY(read_head(rows, prefix, lane));
+    break;
+  }
+  return index_status(rows);
 }
 
 }  // namespace kelbrant::graph

@@ -2,12 +2,16 @@
 // session, in the session's order. An episode waits until it is enriched or has failed, unless
 // enrichment is disabled for it.
 //
-// The index is derived from the checkpoints and travels in no snapshot. Reading it costs one seek
-// for each lane, however many episodes wait there.
+// The index is derived from the checkpoints and travels in no snapshot. Reading it costs at most
+// one seek for each lane, however many episodes wait there.
 
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory_resource>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,13 +48,43 @@ struct PendingBacklog {
   bool operator==(const PendingBacklog&) const = default;
 };
 
-// One entry for each lane whose group begins with `group_prefix`, ordered by the group's hash and
-// then by session. A lane begins at its first row that still has a checkpoint.
-Result<std::vector<PendingFrontier>> pending_frontier(const Store& store, uint32_t shard,
-                                                      std::string_view group_prefix = {});
+// The lanes of one shard, for the scheduler that asks for them many times a second. It keeps the
+// head of each lane between calls, and reads again only those that a commit has touched since; an
+// answer is always that of one view, taken in the call. One thread at a time. The store outlives
+// it.
+class PendingLanes {
+ public:
+  PendingLanes(const Store& store, uint32_t shard) : store_(store), shard_(shard) {}
 
-// The same lanes with their lengths, counted up to `cap` but at least to 1.
-Result<std::vector<PendingBacklog>> pending_backlog(const Store& store, uint32_t shard,
-                                                    std::string_view group_prefix, uint64_t cap);
+  // One entry for each lane whose group begins with `group_prefix`, ordered by the group's hash and
+  // then by session. A lane begins at its first row that still has a checkpoint.
+  Result<std::vector<PendingFrontier>> pending_frontier(std::string_view group_prefix = {});
+
+  // The same lanes with their lengths, counted up to `cap` but at least to 1.
+  Result<std::vector<PendingBacklog>> pending_backlog(std::string_view group_prefix, uint64_t cap);
+
+ private:
+  struct Lane {
+    keys::PendingEpisode first;
+    uint64_t length = 1;
+    std::optional<std::pmr::string> checkpoint;  // as stored; none if no row has one
+    bool steps_over_rows = false;                // for their lack of a checkpoint
+  };
+
+  Result<> catch_up(uint64_t cap);
+  std::optional<std::set<Key>> touched_lanes(rivize::Txn& txn, rivize::Moment since) const;
+  Result<> read_lanes(rivize::Txn& txn, ByteView prefix);
+  Result<> read_head(rivize::Iterator& rows, ByteView prefix, Lane& lane) const;
+  Result<> read_first_checkpoint(rivize::Txn& txn, ByteView prefix, Lane& lane);
+
+  const Store& store_;
+  const uint32_t shard_;
+
+  // Every call walks the lanes, so they lie together and not among the blocks read to find them.
+  std::pmr::unsynchronized_pool_resource memory_;
+  std::pmr::map<Key, Lane> lanes_{&memory_};  // by their prefixes
+  uint64_t cap_ = 1;                     // up to which they are counted: the largest ever asked for
+  std::optional<rivize::Moment> as_of_;  // none while they are not whole
+};
 
 }  // namespace kelbrant::graph

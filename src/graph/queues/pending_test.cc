@@ -1,10 +1,13 @@
 #include "graph/queues/pending.h"
 
 #include <atomic>
+#include <functional>
+#include <optional>
 #include <set>
 
 #include <fmt/core.h>
 
+#include "base/function_ref.h"
 #include "base/random.h"
 #include "base/thread.h"
 #include "graph/rows.h"
@@ -54,10 +57,25 @@ class Pending : public ShardTest {
     store.remove(Cf::kEnrichment, keys::enrichment_key(kShard, episode.uuid()));
   }
 
+  void reopen() {
+    store.reopen();
+    lanes.emplace(*store, kShard);
+  }
+
+  uint64_t blocks_read_by(FunctionRef<void()> work) const {
+    const auto blocks_read = [&] {
+      const rivize::DbStats stats = store->db_stats();
+      return stats.block_cache_hits + stats.block_cache_misses;
+    };
+    const uint64_t before = blocks_read();
+    work();
+    return blocks_read() - before;
+  }
+
   // "group/session/seq" of each lane's first episode.
-  std::vector<std::string> frontier(std::string_view group_prefix = {}) const {
+  std::vector<std::string> frontier(std::string_view group_prefix = {}) {
     std::vector<std::string> firsts;
-    for (const PendingFrontier& first : must(pending_frontier(*store, kShard, group_prefix))) {
+    for (const PendingFrontier& first : must(lanes->pending_frontier(group_prefix))) {
       const auto session = static_cast<uint8_t>(first.session_uuid.at(0));
       EXPECT_EQ(first.episode, (Episode{session, first.seq}.uuid()));
       EXPECT_EQ(first.checkpoint.group_id, first.group_id);
@@ -66,9 +84,9 @@ class Pending : public ShardTest {
     return firsts;
   }
 
-  std::vector<uint64_t> backlog(uint64_t cap, std::string_view group_prefix = {}) const {
+  std::vector<uint64_t> backlog(uint64_t cap, std::string_view group_prefix = {}) {
     std::vector<uint64_t> lengths;
-    for (const PendingBacklog& lane : must(pending_backlog(*store, kShard, group_prefix, cap))) {
+    for (const PendingBacklog& lane : must(lanes->pending_backlog(group_prefix, cap))) {
       lengths.push_back(lane.pending);
     }
     return lengths;
@@ -82,6 +100,8 @@ class Pending : public ShardTest {
     }
     return found;
   }
+
+  std::optional<PendingLanes> lanes{std::in_place, *store, kShard};
 };
 
 TEST_F(Pending, TheFrontierFollowsTheCheckpoints) {
@@ -135,7 +155,7 @@ TEST_F(Pending, ABacklogIsCountedUpToItsCap) {
   EXPECT_THAT(backlog(0), ElementsAre(1, 1, 1));
   EXPECT_THAT(backlog(64), ElementsAre(64, 3, 1));
   EXPECT_THAT(backlog(101), ElementsAre(100, 3, 1));
-  EXPECT_EQ(must(pending_backlog(*store, kShard, "", 2)).at(1),
+  EXPECT_EQ(must(lanes->pending_backlog("", 2)).at(1),
             (PendingBacklog{"g", filled_uuid(2).to_bytes(), 2}));
 }
 
@@ -143,15 +163,89 @@ TEST_F(Pending, TheFrontierDoesNotReadWhatWaitsBehindIt) {
   for (uint64_t seq = 0; seq < 3000; ++seq) {
     for (const uint8_t session : {1, 2}) ASSERT_OK(write({session, seq}));
   }
-  store.reopen();
-  const auto blocks_read = [&] {
-    const rivize::DbStats stats = store->db_stats();
-    return stats.block_cache_hits + stats.block_cache_misses;
+  reopen();
+  const uint64_t for_frontier =
+      blocks_read_by([&] { EXPECT_THAT(frontier(), ElementsAre("g/1/0", "g/2/0")); });
+  const uint64_t for_backlog =
+      blocks_read_by([&] { EXPECT_THAT(backlog(3000), ElementsAre(3000, 3000)); });
+  EXPECT_LT(5 * for_frontier, for_backlog);
+}
+
+TEST_F(Pending, OnlyTouchedLanesAreReadAgain) {
+  for (uint8_t session = 0; session < 200; ++session) {
+    for (const uint64_t seq : {0, 1}) ASSERT_OK(write({session, seq}));
+  }
+  reopen();
+  EXPECT_GE(blocks_read_by([&] { frontier(); }), 200);
+  EXPECT_EQ(blocks_read_by([&] { frontier(); }), 0);
+  ASSERT_OK(write({7, 0}, EnrichState::kEnriched));
+  EXPECT_LE(blocks_read_by([&] { EXPECT_EQ(frontier().at(7), "g/7/1"); }), 5);
+}
+
+TEST_F(Pending, KeptLanesEqualThoseReadAfreshWhateverIsWrittenOrFlushed) {
+  Random random(test_seed());
+  const auto answers = [](PendingLanes& reader, uint64_t cap) {
+    std::vector<Bytes> all;
+    const auto firsts = reader.pending_frontier();
+    if (!firsts) return std::vector{error_text(firsts)};
+    for (const PendingFrontier& first : *firsts) {
+      all.push_back(first.episode.to_bytes() + wire::encode(first.checkpoint));
+    }
+    for (const PendingBacklog& lane : must(reader.pending_backlog("", cap))) {
+      all.push_back(lane.session_uuid + std::to_string(lane.pending));
+    }
+    return all;
   };
-  EXPECT_THAT(frontier(), ElementsAre("g/1/0", "g/2/0"));
-  const uint64_t for_frontier = blocks_read();
-  EXPECT_THAT(backlog(3000), ElementsAre(3000, 3000));
-  EXPECT_LT(5 * for_frontier, blocks_read() - for_frontier);
+  for (uint32_t step = 0; step < 3000; ++step) {
+    const Episode episode{static_cast<uint8_t>(random.below(6)), random.below(4)};
+    const Key row = episode.index_key(random.one_in(8) ? kShard + 1 : kShard);
+    const Key checkpoint = keys::enrichment_key(kShard, episode.uuid());
+    const std::function<void()> changes[] = {
+        [&] { must(write(episode)); },
+        [&] { must(write(episode, EnrichState::kEnriched)); },
+        [&] { store.put(Cf::kEnrichPending, row); },
+        [&] { store.remove(Cf::kEnrichPending, row); },
+        [&] { store.remove(Cf::kEnrichment, checkpoint); },
+        [&] {
+          store.put(Cf::kEnrichment, checkpoint,
+                    wire::encode(pb::EnrichCheckpoint{.attempt = step}));
+        },
+        [&] {  // a call that may fail half-way
+          const ByteView cut_short = row.view().substr(0, 30);
+          store.put(Cf::kEnrichPending, cut_short);
+          (void)lanes->pending_frontier();
+          store.remove(Cf::kEnrichPending, cut_short);
+        },
+    };
+    changes[random.below(std::size(changes))]();
+    if (random.one_in(30)) must(store->settle());
+    if (random.one_in(2)) continue;
+    const uint64_t cap = random.below(2 + step / 500);
+    PendingLanes fresh(*store, kShard);
+    ASSERT_EQ(answers(*lanes, cap), answers(fresh, cap)) << "step " << step;
+  }
+}
+
+TEST_F(Pending, KeptLanesShowOneViewBesideAWriter) {
+  // Each commit finishes the one waiting episode and adds the next, in another session.
+  const auto episode = [](uint64_t seq) { return Episode{static_cast<uint8_t>(seq % 7), seq}; };
+  ASSERT_OK(write(episode(0)));
+  std::atomic<uint64_t> newest = 0;
+  constexpr uint64_t kLast = 5000;
+  Thread apply("apply", [&] {
+    for (uint64_t seq = 1; seq <= kLast; newest = seq++) {
+      rivize::Txn txn = must(uncommitted_write(episode(seq), {}));
+      must(txn.remove((*store)[Cf::kEnrichPending], episode(seq - 1).index_key(kShard)));
+      must(txn.commit());
+      if (seq % 500 == 0) must(store->settle());
+    }
+  });
+  for (uint64_t committed = 0; committed < kLast;) {
+    committed = newest;
+    const std::vector<PendingFrontier> firsts = must(lanes->pending_frontier());
+    ASSERT_EQ(firsts.size(), 1);
+    ASSERT_GE(firsts[0].seq, committed);
+  }
 }
 
 TEST_F(Pending, APrefixSelectsGroups) {
@@ -164,10 +258,15 @@ TEST_F(Pending, APrefixSelectsGroups) {
 }
 
 TEST_F(Pending, AKeyOfAnotherShapeFailsBothReaders) {
-  store.put(Cf::kEnrichPending, Episode().index_key(kShard).view().substr(0, 51));
   constexpr std::string_view kError = "malformed data: enrich_pending key shape";
-  EXPECT_EQ(error_text(pending_frontier(*store, kShard)), kError);
-  EXPECT_EQ(error_text(pending_backlog(*store, kShard, "", 1)), kError);
+  const Key key = Episode().index_key(kShard);
+  for (const size_t size : {4, 27, 51}) {
+    EXPECT_THAT(frontier(), IsEmpty());
+    store.put(Cf::kEnrichPending, key.view().substr(0, size));
+    EXPECT_EQ(error_text(lanes->pending_frontier()), kError);
+    EXPECT_EQ(error_text(lanes->pending_backlog("", 1)), kError);
+    store.remove(Cf::kEnrichPending, key.view().substr(0, size));
+  }
 }
 
 TEST_F(Pending, ARebuildMendsTheIndexOfItsOwnShardOrChangesNothing) {
@@ -228,7 +327,7 @@ TEST_F(Pending, AWriteThatSpansAWholeRebuildCommits) {
 TEST_F(Pending, ARebuildThatLosesAConflictBeginsAgain) {
   ASSERT_OK(write({1, 0}));
   store.remove(Cf::kEnrichPending, Episode{1, 0}.index_key(kShard));
-  store.reopen();
+  reopen();
 
   // The rebuild has taken its view by the time it first reads a table.
   std::atomic<bool> interfered = false;

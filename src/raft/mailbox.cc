@@ -45,15 +45,16 @@ struct Inbox::Queue {
 };
 
 Result<> Inbox::send(DriverMsg message) const {
-  bool was_empty = false;
+  // Once the message is queued, its callback may drop the handle that this inbox is part of.
+  std::shared_ptr<Queue> to_wake;
   {
     MutexLock lock(queue_->mutex);
     if (queue_->closed) return fail(DodError(DodError::Kind::kStopped));
-    was_empty = queue_->messages.empty();
+    if (queue_->messages.empty()) to_wake = queue_;
     queue_->messages.push_back(std::move(message));
     queue_->has_messages = true;
   }
-  if (was_empty) queue_->filled.notify_one();
+  if (to_wake) to_wake->filled.notify_one();
   return {};
 }
 

@@ -544,10 +544,38 @@ TEST_F(RaftNodeTest, AnImageIsNotCollectedBeforeItIsRecorded) {
   EXPECT_TRUE(has_image());
 }
 
+// Writers that sleep share their batches with ones that give up or never look. One that is
+// forgotten hangs the test.
+TEST_F(RaftNodeTest, AStopAmidWritersOfEveryKindAnswersEachWithTheTruth) {
+  for (int life = 0; life < 10; ++life) {
+    lead();
+    std::atomic<int> answered = 0;
+    const auto write_until_stopped = [&](int writer) {
+      for (int i = 0;; ++i) {
+        const std::string text = fmt::format("{}.{}.{} ", life, writer, i);
+        Awaited<Applied> answer = propose(text);
+        if (writer % 4 == 0) propose("");
+        if (writer % 3 == 0 && !answer.arrives_within(i % 200 * 1us) && i % 2 == 0) continue;
+        const Result<Applied> applied = answer.wait();
+        if (!applied) return applied.error().message();
+        EXPECT_EQ(applied->reply, "did " + text);
+        ++answered;
+      }
+    };
+    std::vector<Thread> writers;
+    for (int writer = 0; writer < 16; ++writer) {
+      writers.emplace_back(
+          "writer", [&, writer] { EXPECT_EQ(write_until_stopped(writer), "raft driver stopped"); });
+    }
+    EXPECT_TRUE(eventually([&] { return answered >= 200; }));
+    node_->stop_and_join();
+  }
+}
+
 TEST_F(RaftNodeTest, TheLastHandleMayGoWithACallback) {
   for (const bool on_apply_thread : {false, true}) {
     lead();
-    const Inbox inbox = node_->inbox();
+    const Inbox& inbox = node_->inbox();  // it may go before the call returns
     auto last_handle = [node = std::move(node_)](auto) {};
     on_apply_thread ? inbox.post(msg::Propose{"a", std::move(last_handle)})
                     : inbox.post(msg::GetStatus{std::move(last_handle)});

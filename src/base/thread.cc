@@ -1,12 +1,9 @@
 #include "base/thread.h"
 
-#include <system_error>
 #include <utility>
 
 #include <fmt/core.h>
 #include <pthread.h>
-
-#include "base/result.h"
 
 namespace kelbrant {
 namespace {
@@ -38,13 +35,14 @@ Thread::Thread(std::string name, std::move_only_function<void()> body,
   }
 }
 
-std::optional<Thread> Thread::try_start(std::string name, std::move_only_function<void()> body) {
+Result<Thread, std::error_code> Thread::try_start(std::string name,
+                                                  std::move_only_function<void()> body) {
   try {
     Thread thread;
     thread.thread_ = start(std::move(name), std::move(body));
     return thread;
-  } catch (const std::system_error&) {
-    return std::nullopt;
+  } catch (const std::system_error& error) {
+    return fail(error.code());
   }
 }
 

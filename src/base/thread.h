@@ -3,10 +3,12 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <thread>
+
+#include "base/result.h"
 
 namespace kelbrant {
 
@@ -20,8 +22,9 @@ class Thread {
   Thread(std::string name, std::move_only_function<void()> body,
          std::string_view on_failure = "spawn thread");
 
-  // For threads whose number outsiders decide: nothing if the system has no more to give.
-  static std::optional<Thread> try_start(std::string name, std::move_only_function<void()> body);
+  // For threads whose number outsiders decide: fails if the system has no more to give.
+  static Result<Thread, std::error_code> try_start(std::string name,
+                                                   std::move_only_function<void()> body);
 
   // Waits for the body to return; does nothing the second time.
   void join();

@@ -37,10 +37,10 @@ RaftNode::~RaftNode() {
 Result<std::shared_ptr<RaftNode>> RaftNode::spawn(GroupParts parts) {
   std::shared_ptr<RaftNode> node(new RaftNode(parts));
   auto driver = TRY(RaftDriver::create(std::move(parts), node->status_));
-  node->driver_ = Thread(
+  auto thread = Thread::try_start(
       fmt::format("dod-raft-{}-{}", node->group_id_, node->node_id_),
-      [driver = std::move(driver)]() mutable { std::exchange(driver, nullptr)->run(); },
-      "spawn owner thread");
+      [driver = std::move(driver)]() mutable { std::exchange(driver, nullptr)->run(); });
+  node->driver_ = TRY(in_context("spawn owner thread", std::move(thread)));
   return node;
 }
 

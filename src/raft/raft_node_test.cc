@@ -8,6 +8,8 @@
 #include <string>
 #include <thread>
 
+#include <pthread.h>
+
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "raft/dod_storage.h"
@@ -477,6 +479,22 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
   notes_.marker = {2, 1};
   EXPECT_THAT(error_text(start()),
               HasSubstr("ends at entry 2, and its log begins behind entry 50"));
+}
+
+TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {
+  pthread_attr_t attributes;
+  size_t usual = 0;
+  pthread_getattr_default_np(&attributes);
+  pthread_attr_getstacksize(&attributes, &usual);
+  const auto give_new_threads = [&](size_t stack_size) {
+    pthread_attr_setstacksize(&attributes, stack_size);
+    pthread_setattr_default_np(&attributes);
+  };
+  give_new_threads(size_t{1} << 60);
+  EXPECT_THAT(error_text(start()), testing::StartsWith("raft: spawn apply thread: "));
+  give_new_threads(usual);
+  pthread_attr_destroy(&attributes);
+  EXPECT_OK(start());
 }
 
 TEST_F(RaftNodeTest, AFailedImageLeavesTheLogAsItWas) {

@@ -14,10 +14,13 @@ ApplyThread::ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, In
       status_(status),
       driver_(std::move(driver)),
       applier_(std::move(applier)),
-      marker_(marker),
-      thread_(
-          fmt::format("dod-apply-{}-{}", member.group, member.node), [this] { run(); },
-          "spawn apply thread") {}
+      marker_(marker) {}
+
+Outcome<> ApplyThread::start() {
+  const std::string name = fmt::format("dod-apply-{}-{}", member_.group, member_.node);
+  thread_ = TRY(in_context("spawn apply thread", Thread::try_start(name, [this] { run(); })));
+  return {};
+}
 
 ApplyThread::~ApplyThread() {
   {

@@ -52,6 +52,7 @@ class ApplyThread {
   // Works through what is queued first.
   ~ApplyThread();
 
+  Outcome<> start();
   void send(ApplierCmd command);
 
  private:

@@ -23,8 +23,10 @@ Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
   const Recovered recovered = TRY(recover(parts, *storage));
   parts.config.applied = recovered.applied;
   core::RawNode node = TRY(core::RawNode::create(parts.config, *storage));
-  return std::unique_ptr<RaftDriver>(new RaftDriver(
+  std::unique_ptr<RaftDriver> driver(new RaftDriver(
       std::move(parts), std::move(status), std::move(storage), std::move(node), recovered.marker));
+  TRY(driver->apply_thread_.start());
+  return driver;
 }
 
 RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,

@@ -6,6 +6,7 @@
 
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/test_group.h"
+#include "raft/dod_storage.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -34,6 +35,18 @@ raft::Awaited<raft::Applied> write_later(const Replica& replica, std::string tex
   raft::Awaited<raft::Applied> answer;
   propose_data(replica.node(), command(std::move(text)), answer.reply());
   return answer;
+}
+
+// A handle proposes one change at a time, so several get into a log only while its member is down.
+void append_changes(FileSystem& disk, std::vector<raft::core::Change> changes) {
+  const auto store = must(raft::RaftStore::open("/node/raft", disk, rivize::SyncMode::kFull));
+  const auto log = must(raft::DodStorage::open(store, kTestShard));
+  const raft::Entry entry{
+      .type = raft::core::EntryType::kConfChangeV2,
+      .term = log->hard_state().term,
+      .index = must(log->last_index()) + 1,
+      .change = std::make_shared<raft::core::ConfChange>(raft::core::ConfChange{changes})};
+  must(log->append_and_hardstate({&entry, 1}, log->hard_state()));
 }
 
 TEST(Group, NewcomersElectNobodyUntilTheNodeWithTheDataAddsThem) {
@@ -136,6 +149,55 @@ TEST(Group, ALeaderThatRemovesItselfIsAnsweredAndStepsDown) {
   EXPECT_THAT(must(group[0].node().propose_conf_change({ChangeKind::kRemove, 0})).voters,
               ElementsAre(1, 2));
   EXPECT_FALSE(group[0].node().is_leader_sync());
+}
+
+TEST(Group, AJointConfigurationOutlivesAnImageAndAPowerCutAndIsLeftByTheNextLeader) {
+  TestGroup group;
+  const auto conf_becomes = [&](NodeId id, const raft::ConfState& conf) {
+    return eventually([&] { return must(group[id].node().conf_state()) == conf; });
+  };
+  start_with_leader_zero(group);
+  group.write("a");
+  group.stop(0);
+  append_changes(group.disk(0), {{ChangeKind::kRemove, 1},
+                                 {ChangeKind::kAddLearner, 2},
+                                 {ChangeKind::kAddVoter, 3},
+                                 {ChangeKind::kAddVoter, 4}});
+  // The entry that would leave the joint configuration reaches nobody.
+  group.network().set_filter([](Message& message) {
+    std::erase_if(message.entries, [](const raft::Entry& entry) { return entry.index > 4; });
+    return true;
+  });
+  group.start_all(kThreePatient);
+  ASSERT_OK(group[0].node().campaign());
+  const raft::ConfState joint{
+      .voters = {0, 3, 4}, .voters_outgoing = {0, 1, 2}, .learners_next = {2}, .index = 3};
+  ASSERT_TRUE(conf_becomes(0, joint));
+  ASSERT_EQ(must(group[0].node().compact()), 4);
+  for (const NodeId id : {3, 4}) group.start(id, kThreePatient);
+  for (const NodeId id : {1, 2, 3, 4}) ASSERT_TRUE(conf_becomes(id, joint));
+  for (const NodeId id : {0, 1, 2, 3, 4}) group.cut_power(id);
+  group.network().set_filter(nullptr);
+
+  // A majority of the new voters, and of all five, but not of the old ones.
+  for (const NodeId id : {2, 3, 4}) {
+    group.start(id, kThreePatient);
+    EXPECT_EQ(must(group[id].node().conf_state()), joint);
+  }
+  ASSERT_OK(group[3].node().campaign());
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(must(group[3].node().status()).role, raft::core::Role::kPreCandidate);
+
+  group.start(1, kThreePatient);
+  ASSERT_OK(group[3].node().campaign());
+  const raft::ConfState left{.voters = {0, 3, 4}, .learners = {2}, .index = 6};
+  ASSERT_TRUE(conf_becomes(3, left));
+  for (const NodeId id : {1, 2}) group.stop(id);
+  group.write("b");
+
+  for (const NodeId id : {0, 2, 4}) group.start(id, kThreePatient);
+  EXPECT_THAT(group.converge(), ElementsAre("a", "b"));
+  for (const NodeId id : {0, 2, 4}) EXPECT_EQ(must(group[id].node().conf_state()), left);
 }
 
 // In the second life, the entry of the first would be the first to commit.

@@ -226,6 +226,32 @@ TEST_F(Pending, KeptLanesEqualThoseReadAfreshWhateverIsWrittenOrFlushed) {
   }
 }
 
+TEST_F(Pending, AFailedReadCostsNoLaneInItsCallOrTheNext) {
+  // Lanes of several blocks, so that reads fail in the middle of counting and of stepping over.
+  for (uint64_t seq = 0; seq < 500; ++seq) {
+    for (const uint8_t session : {1, 2, 3}) ASSERT_OK(write({session, seq}));
+    if (seq < 400) remove_checkpoint({2, seq});
+  }
+  const auto whole = ElementsAre(testing::Field(&PendingBacklog::pending, 500),
+                                 testing::Field(&PendingBacklog::pending, 100),
+                                 testing::Field(&PendingBacklog::pending, 500));
+  // Each round fails a later read, until there is none left to fail.
+  for (uint64_t round = 0; disk.injected_failures() == round; ++round) {
+    SCOPED_TRACE(round);
+    reopen();
+    disk.fail_once([round, reads = uint64_t{0}](const FileOperation& operation) mutable {
+      return operation.kind == FileOp::kRead && current_thread_name() == "main" && reads++ == round;
+    });
+    const auto firsts = lanes->pending_frontier();
+    const auto lengths = lanes->pending_backlog("", 1000);
+    disk.stop_failing();
+    ASSERT_TRUE(!firsts || firsts->size() == 3);
+    ASSERT_TRUE(!lengths || testing::Value(*lengths, whole));
+    ASSERT_THAT(must(lanes->pending_backlog("", 1000)), whole);
+  }
+  EXPECT_GT(disk.injected_failures(), 0);
+}
+
 TEST_F(Pending, KeptLanesShowOneViewBesideAWriter) {
   // Each commit finishes the one waiting episode and adds the next, in another session.
   const auto episode = [](uint64_t seq) { return Episode{static_cast<uint8_t>(seq % 7), seq}; };

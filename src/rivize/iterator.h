@@ -54,6 +54,7 @@ class Iterator {
   ByteView key() const;
   ByteView value() const;
 
+  // A failure stays: no later seek makes the iterator valid again.
   Result<> status() const;
 
  private:

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <thread>
 
 #include <sched.h>
 
 #include "base/mutex.h"
-#include "base/relax.h"
 
 namespace kelbrant::raft {
 namespace {
@@ -23,12 +23,13 @@ int usable_cores() {
   return sched_getaffinity(0, sizeof cores, &cores) == 0 ? CPU_COUNT(&cores) : 1;
 }
 
-// However many groups are busy, most cores are left to real work.
+// However many groups are busy, most cores are left to real work. It yields, since the apply thread
+// that the driver has just woken may be waiting for this very core.
 void poll(const std::atomic<bool>& flag, Instant until) {
   static const int most_pollers = (usable_cores() - 1) / 2;
   static std::atomic<int> pollers = 0;
   if (++pollers <= most_pollers) {
-    while (!flag && steady_clock::now() < until) relax_cpu();
+    while (!flag && steady_clock::now() < until) std::this_thread::yield();
   }
   --pollers;
 }

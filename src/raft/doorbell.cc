@@ -1,5 +1,6 @@
 #include "raft/doorbell.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -7,6 +8,10 @@
 
 namespace kelbrant::raft {
 namespace {
+
+// With fewer, the last sleeper is too many wakings away; with many more, the first waker is too
+// slow.
+constexpr size_t kFanOut = 8;
 
 thread_local Doorbell::List* chained_sleepers = nullptr;
 
@@ -49,14 +54,13 @@ bool Doorbell::wait_for(std::chrono::nanoseconds timeout) {
   return rung_;
 }
 
-// The first of each half is left the rest of it.
+// The first of each share is left the rest of it.
 void Doorbell::wake_all(List sleepers) {
-  const auto wake_first = [](auto first, auto end) {
-    if (first != end) (*first)->wake(List(std::move_iterator(first + 1), std::move_iterator(end)));
-  };
-  const auto middle = sleepers.begin() + sleepers.size() / 2;
-  wake_first(sleepers.begin(), middle);
-  wake_first(middle, sleepers.end());
+  const size_t share = (sleepers.size() + kFanOut - 1) / kFanOut;
+  for (size_t i = 0; i < sleepers.size(); i += share) {
+    const auto first = std::move_iterator(sleepers.begin() + i);
+    sleepers[i]->wake(List(first + 1, first + std::min(share, sleepers.size() - i)));
+  }
 }
 
 void Doorbell::wake(List to_pass_on) {

@@ -1,8 +1,8 @@
 // Wakes the one thread that waits for an answer.
 //
 // Waking a thread costs more than applying its command, and a group has one apply thread. So the
-// bells that it rings for one batch are rung as a `Chain`: it wakes two of the sleepers, and each
-// of them two more.
+// bells that it rings for one batch are rung as a `Chain`: it wakes a few of the sleepers, and
+// each of them a few more.
 
 #pragma once
 

@@ -51,6 +51,7 @@ void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, 
                   const std::optional<Memtable::Place>& place) {
   if (family.active->empty() && std::ranges::count(written_, &family) == 0) {
     written_.push_back(&family);
+    family.active->draw_from(memory_);
   }
   batch.add(*family.active, record, hash, place);
   buffered_bytes_ +=
@@ -68,6 +69,7 @@ Result<Generation> Lane::rotate(CurrentView& view) {
     }
   });
   written_.clear();
+  memory_ = std::make_shared<Arena>();
   buffered_bytes_ = 0;
   ++unflushed_;
   return generation;

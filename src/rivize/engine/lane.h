@@ -19,6 +19,7 @@
 #include "rivize/engine/view.h"
 #include "rivize/error.h"
 #include "rivize/log/wal.h"
+#include "rivize/memtable/arena.h"
 #include "rivize/options.h"
 
 namespace kelbrant::rivize {
@@ -78,7 +79,8 @@ class Lane {
   // Every commit writes what follows, and reads the above before it takes the lock.
   alignas(kCacheLine) Wal wal_;
   Bytes staged_;
-  std::vector<ColumnFamily*> written_;  // those whose memtable is not empty
+  std::vector<ColumnFamily*> written_;                         // those whose memtable is not empty
+  std::shared_ptr<Arena> memory_ = std::make_shared<Arena>();  // which those memtables share
   uint64_t buffered_bytes_ = 0;
 };
 

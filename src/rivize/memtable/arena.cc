@@ -34,6 +34,9 @@ char* Arena::allocate_from_new_block(size_t size) {
 }
 
 char* Arena::new_block(size_t size) {
+  reserved_ += size;
+  if (source_ && size < kHugePage) return source_->allocate(size);
+
   void* block = nullptr;
   if (size < kHugePage) {
     block = std::malloc(size);
@@ -42,7 +45,6 @@ char* Arena::new_block(size_t size) {
     ::madvise(block, size, MADV_HUGEPAGE);
   }
   INVARIANT(block != nullptr, "memory for a write buffer");
-  reserved_ += size;
   blocks_.push_back({std::unique_ptr<char, Free>(static_cast<char*>(block)), size});
   return blocks_.back().start.get();
 }

@@ -33,6 +33,13 @@ class Arena {
     return {start, bytes.copy(start, bytes.size())};
   }
 
+  // From now on its small blocks are cut from `source`, so that arenas which are each too small for
+  // huge pages get them together. Only the first call counts. One thread at a time allocates in all
+  // that share a source.
+  void draw_from(const std::shared_ptr<Arena>& source) {
+    if (!source_) source_ = source;
+  }
+
   // Takes back all that was handed out, and keeps one small block for the next use.
   void reset();
 
@@ -52,7 +59,8 @@ class Arena {
   char* next_ = nullptr;
   size_t left_ = 0;
   size_t reserved_ = 0;
-  std::vector<Block> blocks_;
+  std::vector<Block> blocks_;  // those that are not the source's
+  std::shared_ptr<Arena> source_;
 };
 
 }  // namespace kelbrant::rivize

@@ -51,6 +51,8 @@ class KeyIndex {
   // The node's key is not there yet.
   void add(uint64_t hash, KeyNode* node);
 
+  Arena& arena() { return arena_; }
+
  private:
   static constexpr uint32_t kFree = 0;
 

@@ -56,6 +56,10 @@ const Version* version_at(const KeyNode& node, uint64_t seq) {
 Memtable::Memtable(Comparator comparator)
     : comparator_(comparator), index_(comparator), keys_(comparator) {}
 
+void Memtable::draw_from(const std::shared_ptr<Arena>& source) {
+  for (Arena* arena : {&index_.arena(), &keys_.arena(), &versions_}) arena->draw_from(source);
+}
+
 void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path* path) {
   KeyNode* node = index_.find({record.key, hash});
   const Version* older = node == nullptr ? nullptr : node->newest();

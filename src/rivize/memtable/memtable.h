@@ -33,6 +33,9 @@ class Memtable {
 
   explicit Memtable(Comparator comparator);
 
+  // For memtables that are filled by one writer and dropped together: see `Arena::draw_from`.
+  void draw_from(const std::shared_ptr<Arena>& source);
+
   // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
   // dropped: only replay brings those, and then nobody reads at an old sequence.
   void put(const RecordRef& record, uint64_t hash) { put(record, hash, nullptr); }

@@ -86,6 +86,8 @@ class SkipList {
   const KeyNode* first_from(ByteView key) const { return search(key).found(); }
   const KeyNode* last_before(ByteView key) const;
 
+  Arena& arena() { return arena_; }
+
  private:
   Search search(ByteView key) const;
   KeyNode* new_node(ByteView key, const Version* version, int height);

@@ -10,6 +10,7 @@ namespace {
 
 constexpr uint64_t kPage = 4096;
 constexpr uint64_t kLargestFill = 256 << 10;
+constexpr uint64_t kFillPiece = 16 << 10;
 constexpr uint64_t kLargestFrameWorthFilling = 16 << 10;
 constexpr uint64_t kWriteBackStep = 1 << 20;
 
@@ -62,10 +63,17 @@ void LogFile::cut_back() {
 
 // Syncing bytes that replace zeros needs no journal commit, since the file neither grows nor gains
 // blocks. The zeros are only an optimisation, so it does not matter how many of them arrive.
+// They go in pieces, as the page cache keeps what one write brings as one unit, and every later
+// write and sync would walk all its blocks.
 void LogFile::fill_ahead(uint64_t end) {
   if (end < filled_) return;
   filled_ = (end + std::clamp(end, kPage, kLargestFill)) / kPage * kPage;
-  (void)file_->write_at(end, Bytes(filled_ - end, '\0'));
+  static constexpr char kZeros[kFillPiece] = {};
+  while (end < filled_) {
+    const uint64_t size = std::min(filled_ - end, kFillPiece - end % kFillPiece);
+    if (!file_->write_at(end, {kZeros, size})) return;
+    end += size;
+  }
 }
 
 // Commits wait for the sync that ends this file; this leaves it little to do.

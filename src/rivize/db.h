@@ -39,6 +39,18 @@ struct DbStats {
 
 class DB {
  public:
+  // While it lives, this thread's commits may return before they are in the log, so that a run of
+  // them costs one system call. They are visible at once, but the death of the process can take
+  // them, the newest first, until `write_deferred` or an ordinary commit has returned. For a caller
+  // that can repeat them. It changes nothing in `Full` mode or in the per-family layout.
+  class Deferral {
+   public:
+    explicit Deferral(const DB& db);
+    ~Deferral();
+    Deferral(const Deferral&) = delete;
+    Deferral& operator=(const Deferral&) = delete;
+  };
+
   // Locks the directory and recovers whatever the last process left there.
   static Result<DB> open(Options options);
 
@@ -55,6 +67,9 @@ class DB {
 
   Txn begin() const { return begin_with_isolation(IsolationLevel::kSnapshot); }
   Txn begin_with_isolation(IsolationLevel isolation) const;
+
+  // Brings all deferred commits into the log. After a failure they stay visible and deferred.
+  Result<> write_deferred();
 
   // Makes every commit that has returned durable, whatever the sync mode.
   Result<> sync_wal();

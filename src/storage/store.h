@@ -57,6 +57,10 @@ class Store {
 
   rivize::ColumnFamily& operator[](Cf id) const { return *families_[std::to_underlying(id)]; }
 
+  // For a state machine, whose commits its Raft log can repeat.
+  rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
+  Result<> write_deferred() { return db_.write_deferred(); }
+
   rivize::DbStats db_stats() const { return db_.stats(); }
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 

@@ -3,6 +3,8 @@
 #include <optional>
 #include <utility>
 
+#include <fmt/core.h>
+
 #include "graph/queues/pending.h"
 #include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
@@ -16,6 +18,7 @@ using raft::in_context;
 using raft::Outcome;
 
 constexpr std::string_view kInvalidBatchText = "invalid effects batch";
+constexpr std::string_view kApplyFailedText = "committed effects batch storage apply failed";
 
 // Nothing for a fault that another replica need not have.
 std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
@@ -77,14 +80,20 @@ Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
   const auto batch = wire::decode<pb::EffectsBatch>(entry.command());
   if (!batch) return reject_committed(marker, kInvalidBatchText);
 
-  const graph::Result<graph::ApplyReply> reply = apply_batch_(*store_, shard_, marker, *batch);
+  const graph::Result<graph::ApplyReply> reply = [&] {
+    const auto deferral = store_->defer_commits();
+    return apply_batch_(*store_, shard_, marker, *batch);
+  }();
   if (reply) {
     return wire::encode(pb::ApplyReplyMsg{.applied_index = reply->applied_index,
                                           .effects_applied = reply->effects_applied});
   }
   if (const auto reason = rejection_for(reply.error())) return reject_committed(marker, *reason);
-  return fail(
-      raft::Failure{"committed effects batch storage apply failed: " + reply.error().message()});
+  return fail(raft::Failure{fmt::format("{}: {}", kApplyFailedText, reply.error().message())});
+}
+
+Outcome<> DataApplier::on_applied_batch() {
+  return in_context(kApplyFailedText, store_->write_deferred());
 }
 
 Outcome<Bytes> DataApplier::reject_committed(const AppliedMarker& marker, std::string_view reason) {

@@ -38,6 +38,9 @@ class DataApplier final : public raft::RaftApplier {
   // The reply is an encoded `ApplyReplyMsg`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
 
+  // Writes the run's commits to the store's log, all in one call.
+  raft::Outcome<> on_applied_batch() override;
+
   raft::Outcome<> advance_marker(raft::LogId to) override;
   raft::Outcome<> snapshot_to_file(const std::string& path) override;
   raft::Outcome<> restore_from_file(const std::string& path) override;

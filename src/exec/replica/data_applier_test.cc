@@ -74,6 +74,19 @@ TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
   EXPECT_EQ(must(rejecting->durable_marker()), raft::LogId{});
 }
 
+TEST_F(DataApplierTest, ARunOfCommandsIsOneWriteWhoseFailureIsReported) {
+  const auto made = applier();
+  const uint64_t writes = disk_.operations(FileOp::kWrite);
+  for (raft::Index index = 1; index <= 20; ++index) ASSERT_OK(made->apply(entry(index)));
+  ASSERT_OK(made->on_applied_batch());
+  EXPECT_EQ(disk_.operations(FileOp::kWrite), writes + 1);
+
+  ASSERT_OK(made->apply(entry(21)));
+  disk_.fail_always(FaultFileSystem::on(FileOp::kWrite));
+  EXPECT_THAT(error_text(made->on_applied_batch()),
+              StartsWith("committed effects batch storage apply failed: "));
+}
+
 TEST_F(DataApplierTest, RebuildsThePendingIndexWhenMadeAndAfterARestore) {
   const pb::EnrichCheckpoint waiting{.session_uuid = Bytes(16, 's'), .group_id = "g"};
   store_.put(Cf::kEnrichment, storage::keys::enrichment_key(kTestShard, storage::filled_uuid(1)),

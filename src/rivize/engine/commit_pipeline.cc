@@ -188,8 +188,12 @@ void CommitPipeline::stage(const Commit& commit, uint64_t first_seq) {
 }
 
 Result<> CommitPipeline::write_staged() {
+  // With a log for each family, a kill could take older frames and leave newer ones.
+  const bool defers = unified_ && std::ranges::all_of(accepted_, [](const Ticket* ticket) {
+                        return ticket->commit.deferrable;
+                      });
   for (Lane* lane : staged_) {
-    const Result<> written = lane->write_staged();
+    const Result<> written = defers ? lane->defer_staged() : lane->write_staged();
     if (written) continue;
     // Part of the commit is in another log now, under numbers that must not be used again.
     if (lane != staged_.front()) poison_.set("multi-family commit", written.error().message());
@@ -221,9 +225,15 @@ Result<> CommitPipeline::rotate_lane(Lane& lane) {
   return {};
 }
 
+Result<> CommitPipeline::write_deferred(Lane& lane) {
+  MutexLock lock(mutex_);
+  return lane.wal().write_deferred();
+}
+
 Result<> CommitPipeline::sync(std::span<Lane* const> lanes) {
   MutexLock lock(mutex_);
   for (Lane* lane : lanes) {
+    TRY(lane->wal().write_deferred());
     // A file that has been closed is durable, or else the database is poisoned.
     const std::shared_ptr<LogFile> file = lane->wal().file();
     MutexUnlock unlock(mutex_);

@@ -29,6 +29,7 @@ struct Commit {
   const RecordSet& reads;
   // If set, the commit fails when a key of either set has a version above it.
   std::optional<uint64_t> unchanged_since;
+  bool deferrable = false;  // its frame may wait in memory for a later write
 };
 
 // May be used from any thread.
@@ -43,6 +44,8 @@ class CommitPipeline {
 
   // Returns when the commit is visible.
   Result<> commit(const Commit& commit) EXCLUDES(mutex_);
+
+  Result<> write_deferred(Lane& lane) EXCLUDES(mutex_);
 
   // Makes what the lanes' logs hold durable, without holding up commits.
   Result<> sync(std::span<Lane* const> lanes) EXCLUDES(mutex_);

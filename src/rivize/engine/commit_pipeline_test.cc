@@ -178,6 +178,25 @@ TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
   EXPECT_EQ(error_text(db.put("a", "5", "v")), kPoisoned + "wal truncate failed: " + kEio);
 }
 
+TEST_F(CommitTest, ADeferralHoldsBackOnlyItsOwnThreadsCommitsToItsOwnDatabase) {
+  TestDb db(unified_options(disk));
+  TestDb other(unified_options(disk, "other"));
+  const auto rows_after_kill = [&](const std::string& path) {
+    const auto copy = disk.copy_after_kill();
+    return TestDb(unified_options(*copy, path)).rows("a").size();
+  };
+  const DB::Deferral deferral(*db);
+  ASSERT_OK(db.put("a", "1", "v"));
+  ASSERT_OK(other.put("a", "1", "v"));
+  EXPECT_EQ(rows_after_kill("db"), 0);
+  EXPECT_EQ(rows_after_kill("other"), 1);
+
+  Thread("neighbour", [&] { EXPECT_OK(db.put("a", "2", "v")); }).join();
+  EXPECT_EQ(rows_after_kill("db"), 2);
+  ASSERT_OK(db.put("a", "3", Bytes(1 << 20, 'v')));
+  EXPECT_EQ(rows_after_kill("db"), 3);
+}
+
 // Through a transaction the values would have to be copied first, all 4 GiB of them.
 TEST_F(CommitTest, ACommitThatFitsNoFrameIsRefusedBeforeItTakesNumbers) {
   TestDb(unified_options(disk))->close();

@@ -164,6 +164,39 @@ TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
   expect_recovers(options, *disk.copy_after_power_cut(PowerLoss::kEverything), acknowledged);
 }
 
+// Deferred commits are promised from the next call that is said to write them. Until then any may
+// be lost, but none from the middle, whether a write fails, a log is rotated or the process dies.
+TEST_P(CrashInEachMode, DeferredCommitsKeepTheirPlaceInTheLog) {
+  Random random(test_seed());
+  FaultFileSystem disk(random.next());
+  const Options options = options_on(disk);
+  TestDb db = must(open_restless(options));
+  uint64_t committed = 0;
+  uint64_t promised = 0;
+  for (int step = 0; step < 300 && !HasFailure(); ++step) {
+    // In the other layout, a write that fails between two families poisons.
+    if (options.unified_memtable && random.one_in(8)) {
+      disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+    }
+    const uint64_t choice = random.below(8);
+    if (choice == 0) {
+      if (db->write_deferred()) promised = committed;
+    } else if (choice == 1) {
+      if (commit_number(db, committed + 1)) promised = ++committed;
+    } else if (choice == 2) {
+      if (!db->sync_wal()) continue;
+      promised = committed;
+      expect_recovers(options, *disk.copy_after_power_cut(), promised);
+    } else {
+      const DB::Deferral deferral(*db);
+      committed += commit_number(db, committed + 1).has_value();
+      if (syncs_each_commit()) promised = committed;
+    }
+    EXPECT_EQ(expect_history(db, options, committed), committed);
+    EXPECT_LE(expect_recovers(options, *disk.copy_after_kill(), promised), committed);
+  }
+}
+
 // Each life ends after any of its file operations, those of its recovery included, and often meets
 // a failure before that. Whatever a writable open shows is durable from then on, though a killed
 // process or a failed sync left it only in the page cache; and what it does not show stays away.

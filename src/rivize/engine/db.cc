@@ -63,6 +63,13 @@ struct DB::References {
   std::array<std::shared_ptr<DbInner>, kStripeCount> by_stripe;
 };
 
+DB::Deferral::Deferral(const DB& db) {
+  INVARIANT(deferring_db == nullptr, "a thread has one deferral at a time");
+  deferring_db = db.inner_.get();
+}
+
+DB::Deferral::~Deferral() { deferring_db = nullptr; }
+
 Result<DB> DB::open(Options options) { return DB(TRY(recover(std::move(options)))); }
 
 DB::DB(std::shared_ptr<DbInner> inner)
@@ -112,6 +119,11 @@ Result<ColumnFamilyConfig> DB::column_family_config(std::string_view name) const
 
 Txn DB::begin_with_isolation(IsolationLevel isolation) const {
   return Txn(references_->by_stripe[stripe_of_this_thread()], isolation);
+}
+
+Result<> DB::write_deferred() {
+  if (!inner_->unified_lane) return {};
+  return inner_->pipeline.write_deferred(*inner_->unified_lane);
 }
 
 Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->lanes()); }

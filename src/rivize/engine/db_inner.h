@@ -57,4 +57,7 @@ struct DbInner {
   CommitPipeline pipeline{options.unified_memtable, *store, poison, room, view, publisher, flusher};
 };
 
+// The database of this thread's `DB::Deferral`, if it has one.
+inline thread_local const DbInner* deferring_db = nullptr;
+
 }  // namespace kelbrant::rivize

@@ -51,6 +51,7 @@ class Lane {
   void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
   bool has_staged() const { return !staged_.empty(); }
   Result<> write_staged() { return wal_.append(staged_); }
+  Result<> defer_staged() { return wal_.defer(staged_); }
   void clear_staged();
 
   // The record is in its memtable once the batch is finished.

@@ -114,7 +114,7 @@ class Txn::Impl {
     finished_ = true;
     view_.reset();
     if (writes_.empty()) return {};
-    Commit commit{.writes = writes_, .reads = reads_};
+    Commit commit{.writes = writes_, .reads = reads_, .deferrable = deferring_db == db_.get()};
     if (isolation_ >= IsolationLevel::kSnapshot) commit.unchanged_since = snapshot_->seq();
     TRY(db_->pipeline.commit(commit));
     drop_writes();

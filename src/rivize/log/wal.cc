@@ -18,6 +18,9 @@ constexpr std::string_view kStripeSuffixes[] = {"", ".s1", ".s2", ".s3"};
 // Counting on from above it could wrap around, and empty a file that is still needed.
 constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 
+// Beyond this, the system call is nothing beside the copying.
+constexpr size_t kMostDeferred = 64 << 10;
+
 std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
   constexpr std::string_view kEnding = ".log";
   if (!file_name.starts_with(prefix) || !file_name.ends_with(kEnding)) return std::nullopt;
@@ -111,11 +114,32 @@ Result<> Wal::start(ReplayedWal earlier) {
 }
 
 Result<> Wal::append(ByteView frames) {
+  TRY(write_deferred());
+  return write(frames);
+}
+
+Result<> Wal::defer(ByteView frames) {
+  if (mode_ == SyncMode::kFull || !file_ || deferred_.size() + frames.size() > kMostDeferred) {
+    return append(frames);
+  }
+  deferred_ += frames;
+  return {};
+}
+
+Result<> Wal::write_deferred() {
+  if (deferred_.empty()) return {};
+  TRY(write(deferred_));
+  deferred_.clear();
+  return {};
+}
+
+Result<> Wal::write(ByteView frames) {
   if (!file_) return fail(VeskError(VeskError::Kind::kReadOnly, "wal unavailable"));
   return file_->append(frames);
 }
 
 Result<std::vector<std::string>> Wal::rotate() {
+  TRY(write_deferred());
   std::shared_ptr<LogFile> next = TRY(create_next());
   TRY(std::exchange(file_, nullptr)->close());
   std::vector<std::string> earlier = std::exchange(paths_, {});
@@ -125,6 +149,7 @@ Result<std::vector<std::string>> Wal::rotate() {
 
 void Wal::close() {
   syncer_.reset();
+  (void)write_deferred();
   if (file_) (void)std::exchange(file_, nullptr)->close();
 }
 

@@ -56,6 +56,11 @@ class Wal {
   // `ReadOnly` while no file is open.
   Result<> append(ByteView frames);
 
+  // The same, but the frames may be kept in memory until `write_deferred`. All that adds to the
+  // file or ends it does that first, and fails with it; the frames are then still kept.
+  Result<> defer(ByteView frames);
+  Result<> write_deferred();
+
   // Goes on in a new file and returns the paths of those before it, oldest first, which are the
   // caller's to remove. If the new one cannot be opened, nothing changes.
   Result<std::vector<std::string>> rotate();
@@ -69,6 +74,7 @@ class Wal {
   bool has_earlier_files() const { return paths_.size() > 1; }
 
  private:
+  Result<> write(ByteView frames);
   Result<std::shared_ptr<LogFile>> create_next();
   void go_on_in(std::shared_ptr<LogFile> file);
 
@@ -80,6 +86,7 @@ class Wal {
   uint64_t next_number_ = 0;
   std::vector<std::string> paths_;  // since the last rotation; the open file's is the last
   std::shared_ptr<LogFile> file_;
+  Bytes deferred_;
   std::optional<IntervalSyncer> syncer_;
 };
 

@@ -30,6 +30,7 @@ class TestDb {
   explicit TestDb(const Options& options, ColumnFamilyConfig config = {})
       : TestDb(must(open(options, std::move(config)))) {}
 
+  DB& operator*() { return db_; }
   DB* operator->() { return &db_; }
   ColumnFamily& operator[](std::string_view family) const;
 

@@ -72,7 +72,7 @@ Result<> RaftDriver::serve() {
 
   Instant next_tick = steady_clock::now() + kTickInterval;
   while (true) {
-    mailbox_.take(messages, node_.has_ready() ? Instant::min() : next_tick);
+    mailbox_.take(messages, std::min(next_pass(), next_tick));
     for (DriverMsg& message : messages) TRY(std::visit(handle_any, message));
     messages.clear();
     if (stopping_) return {};
@@ -82,9 +82,18 @@ Result<> RaftDriver::serve() {
       TRY(tick(now));
       next_tick = now + kTickInterval;
     }
-    if (node_.has_ready()) TRY(ready_pass());
+    if (next_pass() == Instant::min()) TRY(ready_pass());
     settle();
   }
+}
+
+// When a ready pass is due if no message comes: at once, never, or when the pacer gives up.
+Instant RaftDriver::next_pass() const {
+  if (!node_.has_ready()) return Instant::max();
+  if (node_.role() != core::Role::kLeader || node_.last_index() == node_.persisted()) {
+    return Instant::min();
+  }
+  return pacer_.waits_until(node_.committed(), steady_clock::now()).value_or(Instant::min());
 }
 
 Result<> RaftDriver::tick(Instant now) {
@@ -100,7 +109,7 @@ Result<> RaftDriver::tick(Instant now) {
   return {};
 }
 
-// Draws the consequences of a round, at a moment when the log holds all that the library does.
+// Draws the consequences of a round. By now the log holds all that the library has committed.
 void RaftDriver::settle() {
   dispatch({});
   notice_lost_leadership();

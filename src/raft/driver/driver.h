@@ -20,6 +20,7 @@
 #include "raft/driver/member.h"
 #include "raft/driver/pending_reads.h"
 #include "raft/driver/snapshot_receiver.h"
+#include "raft/driver/write_pacer.h"
 #include "raft/raft_node.h"
 
 namespace kelbrant::raft {
@@ -39,6 +40,7 @@ class RaftDriver {
              std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker);
 
   Result<> serve();
+  Instant next_pass() const;
   Result<> tick(Instant now);
   void settle();
 
@@ -93,6 +95,7 @@ class RaftDriver {
   PendingReads reads_;
   Compactor compactor_;
   SnapshotReceiver receiver_;
+  WritePacer pacer_;
 
   // Starts anywhere, so that no entry or answer from before a restart passes for a new request's.
   uint64_t next_seq_;

@@ -38,7 +38,6 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   ++ready_passes_;
   persisted_entries_ += ready.entries.size();
 
-  send(ready.early_messages, times);
   if (ready.snapshot) {
     Stopwatch stopwatch(times.snapshot);
     INVARIANT(image, "a snapshot is installed only once its image is staged");
@@ -49,9 +48,13 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   for (const core::ReadState& state : ready.read_states) reads_.set_index(state);
   resolve_reads();
 
+  send(ready.early_messages, times);
   if (ready.must_sync) {
     Stopwatch stopwatch(ready.entries.empty() ? times.hardstate : times.append);
     TRY(storage_->append_and_hardstate(ready.entries, *ready.hard_state));
+  }
+  if (node_.role() == core::Role::kLeader && !ready.entries.empty()) {
+    pacer_.wrote(ready.entries.front().index, node_.committed(), start, steady_clock::now());
   }
   if (ready.soft_state) member_.log(": {}", describe_role());
   send(ready.late_messages, times);

@@ -26,7 +26,11 @@ struct Config {
   // An entry that is larger than a limit travels, or is handed out, alone.
   uint64_t max_append_bytes = 1 << 20;
   uint64_t max_unapplied_bytes = 64 << 20;
-  uint64_t max_inflight_appends = 256;  // unanswered, to each member
+
+  // A member gets no further entries while this much is unanswered. It stores all that reaches it
+  // in one write, and heartbeats wait behind that.
+  uint64_t max_inflight_appends = 256;
+  uint64_t max_inflight_bytes = 8 << 20;
 
   Result<> validate() const;
 };

@@ -96,7 +96,7 @@ void Leader::track_members() {
   std::erase_if(peers_, [&](const Peer& p) { return !std::ranges::binary_search(members, p.id); });
   for (NodeId id : members) {
     if (id == config_.id || find(id)) continue;
-    peers_.push_back({id, Progress(log_.last_index() + 1, config_.max_inflight_appends), now_});
+    peers_.push_back({id, Progress(log_.last_index() + 1, config_), now_});
   }
 }
 
@@ -211,7 +211,7 @@ StorageResult<> Leader::send_append(Peer& peer) {
     }
     append.entries = TRY(std::move(entries));
   }
-  peer.progress.sent_append(append.entries.size(), append.commit);
+  peer.progress.sent_append(append.entries, append.commit);
   send(peer.id, std::move(append));
   return {};
 }

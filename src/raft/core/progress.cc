@@ -10,12 +10,15 @@ bool Progress::append_due(Index last, Index commit) const {
   return mode_ == Mode::kStreaming && has_room() && (next_ <= last || sent_commit_ < commit);
 }
 
-void Progress::sent_append(uint64_t entries, Index commit) {
+void Progress::sent_append(std::span<const Entry> entries, Index commit) {
   prompted_ = false;
   sent_commit_ = commit;
-  if (mode_ == Mode::kStreaming && entries > 0) {
-    next_ += entries;
-    inflight_.push_back(next_ - 1);
+  if (mode_ == Mode::kStreaming && !entries.empty()) {
+    uint64_t bytes = 0;
+    for (const Entry& entry : entries) bytes += entry.size();
+    next_ += entries.size();
+    inflight_.push_back({next_ - 1, bytes});
+    inflight_bytes_ += bytes;
   }
 }
 
@@ -31,7 +34,9 @@ void Progress::pause() {
 
 void Progress::acknowledged(Index index) {
   match_ = std::max(match_, index);
-  while (!inflight_.empty() && inflight_.front() <= match_) inflight_.pop_front();
+  for (; !inflight_.empty() && inflight_.front().last <= match_; inflight_.pop_front()) {
+    inflight_bytes_ -= inflight_.front().bytes;
+  }
   if (match_ + 1 < next_) return;
   if (mode_ != Mode::kStreaming) {
     enter(Mode::kStreaming, match_ + 1);
@@ -76,6 +81,7 @@ void Progress::enter(Mode mode, Index next) {
   next_ = next;
   prompted_ = mode == Mode::kProbing;
   inflight_.clear();
+  inflight_bytes_ = 0;
 }
 
 }  // namespace kelbrant::raft::core

@@ -8,14 +8,19 @@
 
 #include <cstdint>
 #include <deque>
+#include <span>
 
+#include "raft/core/config.h"
 #include "raft/core/types.h"
 
 namespace kelbrant::raft::core {
 
 class Progress {
  public:
-  Progress(Index next, uint64_t max_inflight) : next_(next), max_inflight_(max_inflight) {}
+  Progress(Index next, const Config& config)
+      : next_(next),
+        max_appends_(config.max_inflight_appends),
+        max_bytes_(config.max_inflight_bytes) {}
 
   // The member has the leader's log durably up to here.
   Index match() const { return match_; }
@@ -23,9 +28,9 @@ class Progress {
   Index next() const { return next_; }
 
   bool append_due(Index last, Index commit) const;
-  bool has_room() const { return inflight_.size() < max_inflight_; }
+  bool has_room() const { return inflight_.size() < max_appends_ && inflight_bytes_ < max_bytes_; }
 
-  void sent_append(uint64_t entries, Index commit);
+  void sent_append(std::span<const Entry> entries, Index commit);
   void sent_snapshot(Index index, uint64_t give_up_at);
   // Sends nothing until the member answers a heartbeat.
   void pause();
@@ -42,6 +47,11 @@ class Progress {
  private:
   enum class Mode { kProbing, kStreaming, kSnapshotting };
 
+  struct Append {
+    Index last;
+    uint64_t bytes;
+  };
+
   void enter(Mode mode, Index next);
 
   Mode mode_ = Mode::kProbing;
@@ -49,8 +59,10 @@ class Progress {
   Index next_;
   bool prompted_ = true;  // an append is due even if it has nothing new to say
   Index sent_commit_ = 0;
-  std::deque<Index> inflight_;  // streaming: the last index of each unanswered append
-  uint64_t max_inflight_;
+  std::deque<Append> inflight_;  // streaming: those that are unanswered
+  uint64_t inflight_bytes_ = 0;
+  uint64_t max_appends_;
+  uint64_t max_bytes_;
   uint64_t give_up_at_ = 0;  // snapshotting
 };
 

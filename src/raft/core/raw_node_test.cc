@@ -106,7 +106,8 @@ TEST(RawNode, RefusesSettingsThatCannotWork) {
                                {.heartbeat_ticks = 100},
                                {.election_max_ticks = 100},
                                {.applied = 1},
-                               {.max_inflight_appends = 0}}) {
+                               {.max_inflight_appends = 0},
+                               {.max_inflight_bytes = 0}}) {
     auto node = RawNode::create(config, storage);
     ASSERT_FALSE(node);
     EXPECT_EQ(node.error().kind(), RaftError::Kind::kInvalidConfig);

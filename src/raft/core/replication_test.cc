@@ -70,21 +70,25 @@ TEST(Replication, ALeaderCountsCopiesOnlyOfItsOwnTermsEntries) {
 }
 
 TEST(Replication, AppendsAreBatchedAndPipelinedWithinTheirLimits) {
-  Config config = kQuickConfig;
-  config.max_append_bytes = 3 * (100 + Entry::kOverhead);
-  config.max_inflight_appends = 2;
-  Solo leader({1}, 0, config);
-  leader.win();
-  leader.answer({.type = kAppendReply, .index = 2, .log_term = 2});
-  for (int i = 0; i < 8; ++i) ASSERT_OK(leader.node.propose(Bytes(100, 'x'), {}));
-  ASSERT_OK(leader.node.propose(Bytes(1000, 'x'), {}));
+  Config by_count = kQuickConfig;
+  by_count.max_append_bytes = 3 * (100 + Entry::kOverhead);
+  Config by_bytes = by_count;
+  by_count.max_inflight_appends = 2;
+  by_bytes.max_inflight_bytes = by_bytes.max_append_bytes + 1;
+  for (const Config& config : {by_count, by_bytes}) {
+    Solo leader({1}, 0, config);
+    leader.win();
+    leader.answer({.type = kAppendReply, .index = 2, .log_term = 2});
+    for (int i = 0; i < 8; ++i) ASSERT_OK(leader.node.propose(Bytes(100, 'x'), {}));
+    ASSERT_OK(leader.node.propose(Bytes(1000, 'x'), {}));
 
-  auto sent = leader.drain();
-  EXPECT_THAT(appends_to(1, sent), ElementsAre(3, 3));
-  EXPECT_THAT(appends_to(2, sent), IsEmpty()) << "its first probe is still unanswered";
-  EXPECT_THAT(appends_to(1, leader.answer({.type = kHeartbeatReply})), ElementsAre(0));
-  sent = leader.answer({.type = kAppendReply, .index = 8, .log_term = 2});
-  EXPECT_THAT(appends_to(1, sent), ElementsAre(2, 1));
+    auto sent = leader.drain();
+    EXPECT_THAT(appends_to(1, sent), ElementsAre(3, 3));
+    EXPECT_THAT(appends_to(2, sent), IsEmpty()) << "its first probe is still unanswered";
+    EXPECT_THAT(appends_to(1, leader.answer({.type = kHeartbeatReply})), ElementsAre(0));
+    sent = leader.answer({.type = kAppendReply, .index = 8, .log_term = 2});
+    EXPECT_THAT(appends_to(1, sent), ElementsAre(2, 1));
+  }
 }
 
 TEST(Replication, AnUnreachableMemberGetsOneProbeInPlaceOfAStream) {

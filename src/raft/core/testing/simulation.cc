@@ -26,6 +26,7 @@ Config random_config(Random& random) {
   config.max_append_bytes = random.one_in(2) ? 0 : random.below(2000);
   config.max_unapplied_bytes = random.below(2000);
   config.max_inflight_appends = random.between(1, 9);
+  config.max_inflight_bytes = random.between(1, 2000);
   return config;
 }
 

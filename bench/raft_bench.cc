@@ -11,6 +11,7 @@
 #include <deque>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <thread>
@@ -24,6 +25,7 @@
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/replica.h"
 #include "raft_core_workload.h"
+#include "raft_disk_workload.h"
 #include "storage/key.h"
 
 namespace kelbrant::bench {
@@ -115,12 +117,13 @@ double median(std::vector<double> rates) {
   return rates[rates.size() / 2];
 }
 
-std::vector<double> median_rates(int writers, const std::vector<std::function<void()>>& subjects) {
+// Runs one round, and returns its rate.
+using Subject = std::function<double()>;
+
+std::vector<double> median_rates(const std::vector<Subject>& subjects) {
   std::vector<std::vector<double>> rounds(subjects.size());
   for (int round = 0; round < kRounds; ++round) {
-    for (size_t i = 0; i < subjects.size(); ++i) {
-      rounds[i].push_back(writes_per_second(writers, subjects[i]));
-    }
+    for (size_t i = 0; i < subjects.size(); ++i) rounds[i].push_back(subjects[i]());
   }
   std::vector<double> medians;
   for (const std::vector<double>& rates : rounds) medians.push_back(median(rates));
@@ -149,10 +152,12 @@ std::pair<double, double> catch_up(const std::string& dir) {
 }
 
 void report(const std::string& name, double rate, const std::string& other, double other_rate,
-            double goal) {
+            std::optional<double> goal) {
   const double ratio = rate / other_rate;
-  fmt::print("{:<13}{:>9.0f}/s  {:>6.2f} of {} ({:.0f}/s), goal {}{}\n", name, rate, ratio, other,
-             other_rate, goal, ratio < goal ? ": MISSED" : "");
+  const std::string verdict =
+      goal ? fmt::format("goal {}{}", *goal, ratio < *goal ? ": MISSED" : "") : "for comparison";
+  fmt::print("{:<13}{:>9.0f}/s  {:>6.2f} of {} ({:.0f}/s), {}\n", name, rate, ratio, other,
+             other_rate, verdict);
   std::fflush(stdout);
 }
 
@@ -162,15 +167,25 @@ void run(const std::string& dir) {
     const auto name = [&](std::string_view kind) { return fmt::format("{}-{}", kind, writers); };
     BareEngine engine(dir + '/' + name("durable"));
     Group one(dir + '/' + name("propose"), {0});
-    std::vector<std::function<void()>> subjects = {[&] { engine.write(); }, [&] { one.write(); }};
+    const auto writing_to = [writers](auto& target) -> Subject {
+      return [writers, &target] { return writes_per_second(writers, [&] { target.write(); }); };
+    };
+    std::vector<Subject> subjects = {writing_to(engine), writing_to(one)};
     std::optional<Group> three;
     if (writers != 8) {
       three.emplace(dir + '/' + name("replicate"), std::vector<raft::NodeId>{0, 1, 2});
-      subjects.push_back([&] { three->write(); });
+      subjects.push_back(writing_to(*three));
     }
-    const std::vector<double> rates = median_rates(writers, subjects);
+    if (writers == 1) {
+      for (const int members : {1, 3}) {
+        auto disk = std::make_shared<BareDisk>(fmt::format("{}/disk-{}", dir, members), members);
+        subjects.push_back([disk] { return disk->writes_per_second(kRoundTime); });
+      }
+    }
+    const std::vector<double> rates = median_rates(subjects);
     report(name("propose"), rates[1], name("durable"), rates[0], writers == 1 ? 0.5 : 0.7);
     if (three) report(name("replicate"), rates[2], name("propose"), rates[1], 0.5);
+    if (writers == 1) report("disk-3", rates[4], "disk-1", rates[3], std::nullopt);
     propose_64 = rates[1];
   }
   const auto [first_half, second_half] = catch_up(dir + "/catch-up");

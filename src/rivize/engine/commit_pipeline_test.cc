@@ -36,6 +36,11 @@ class CommitTest : public testing::Test {
     return TestDb(unified_options(*copy)).rows("a");
   }
 
+  size_t rows_after_kill(const std::string& path) {
+    const auto copy = disk.copy_after_kill();
+    return TestDb(unified_options(*copy, path)).rows("a").size();
+  }
+
   FaultFileSystem disk{test_seed()};
 };
 
@@ -181,10 +186,6 @@ TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
 TEST_F(CommitTest, ADeferralHoldsBackOnlyItsOwnThreadsCommitsToItsOwnDatabase) {
   TestDb db(unified_options(disk));
   TestDb other(unified_options(disk, "other"));
-  const auto rows_after_kill = [&](const std::string& path) {
-    const auto copy = disk.copy_after_kill();
-    return TestDb(unified_options(*copy, path)).rows("a").size();
-  };
   const DB::Deferral deferral(*db);
   ASSERT_OK(db.put("a", "1", "v"));
   ASSERT_OK(other.put("a", "1", "v"));
@@ -195,6 +196,44 @@ TEST_F(CommitTest, ADeferralHoldsBackOnlyItsOwnThreadsCommitsToItsOwnDatabase) {
   EXPECT_EQ(rows_after_kill("db"), 2);
   ASSERT_OK(db.put("a", "3", Bytes(1 << 20, 'v')));
   EXPECT_EQ(rows_after_kill("db"), 3);
+}
+
+TEST_F(CommitTest, ADeferralHoldsNothingBackInThePerFamilyLayout) {
+  TestDb db(per_family_options(disk));
+  const DB::Deferral deferral(*db);
+  ASSERT_OK(db.put("a", "1", "v"));
+  const auto copy = disk.copy_after_kill();
+  EXPECT_EQ(TestDb(per_family_options(*copy)).get("a", "1"), "v");
+}
+
+TEST_F(CommitTest, AnOrdinaryCommitIsWrittenThoughItSharesAGroupWithDeferredOnes) {
+  TestDb db(unified_options(disk));
+  const auto defer = [&](ByteView key) {
+    const DB::Deferral deferral(*db);
+    EXPECT_OK(db.put("b", key, "v"));
+  };
+  {
+    Gate write(disk, FaultFileSystem::on(FileOp::kWrite, ".log"));
+    Thread leader("leader", [&] { EXPECT_OK(db.put("a", "1", "v")); });
+    write.await_arrival();
+    Thread before("before", [&] { defer("1"); });
+    Thread ordinary("ordinary", [&] { EXPECT_OK(db.put("a", "2", "v")); });
+    Thread behind("behind", [&] { defer("2"); });
+    // Nothing shows from outside that they have joined the queue.
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    write.open();
+  }
+  EXPECT_EQ(rows_after_kill("db"), 2);
+}
+
+TEST_F(CommitTest, ClosingWritesWhatIsDeferredEvenIfItCannotFlushAndDefersNoMore) {
+  TestDb db(unified_options(disk));
+  const DB::Deferral deferral(*db);
+  ASSERT_OK(db.put("a", "1", "v"));
+  disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+  db->close();
+  EXPECT_EQ(rows_after_power_cut(), (Rows{{"1", "v"}}));
+  EXPECT_EQ(error_text(db.put("a", "2", "v")), "read-only: wal unavailable");
 }
 
 // Through a transaction the values would have to be copied first, all 4 GiB of them.

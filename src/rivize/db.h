@@ -82,7 +82,8 @@ class DB {
   Result<> settle();
 
   // Flushes the memtables, stops the background work and releases the directory. What could not be
-  // flushed stays in the logs for the next open. A second call does nothing.
+  // flushed stays in the logs for the next open; deferred commits that cannot be written either are
+  // lost. A second call does nothing.
   void close();
 
  private:

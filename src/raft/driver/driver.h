@@ -1,7 +1,8 @@
 // The thread at the heart of a group. It alone touches the library's node and the log: it feeds the
 // node what comes through the mailbox and a tick every 10 ms, and does the work that results. All
-// that has gathered while it waited for the disk shares the next write. It waits for nothing else:
-// the state machine and the fetching of images have threads of their own.
+// that has gathered while it waited for the disk shares the next write. A leader may put that write
+// off for a moment (`WritePacer`). It waits for nothing else: the state machine and the fetching of
+// images have threads of their own.
 
 #pragma once
 

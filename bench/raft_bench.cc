@@ -11,7 +11,6 @@
 #include <deque>
 #include <filesystem>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <thread>
@@ -161,6 +160,15 @@ void report(const std::string& name, double rate, const std::string& other, doub
   std::fflush(stdout);
 }
 
+void report_bare_disk(const std::string& dir) {
+  BareDisk one(dir + "/disk-1", 1);
+  BareDisk three(dir + "/disk-3", 3);
+  const std::vector<double> rates =
+      median_rates({[&] { return one.writes_per_second(kRoundTime); },
+                    [&] { return three.writes_per_second(kRoundTime); }});
+  report("disk-3", rates[1], "disk-1", rates[0], std::nullopt);
+}
+
 void run(const std::string& dir) {
   double propose_64 = 0;
   for (const int writers : {1, 8, 64}) {
@@ -176,16 +184,10 @@ void run(const std::string& dir) {
       three.emplace(dir + '/' + name("replicate"), std::vector<raft::NodeId>{0, 1, 2});
       subjects.push_back(writing_to(*three));
     }
-    if (writers == 1) {
-      for (const int members : {1, 3}) {
-        auto disk = std::make_shared<BareDisk>(fmt::format("{}/disk-{}", dir, members), members);
-        subjects.push_back([disk] { return disk->writes_per_second(kRoundTime); });
-      }
-    }
     const std::vector<double> rates = median_rates(subjects);
     report(name("propose"), rates[1], name("durable"), rates[0], writers == 1 ? 0.5 : 0.7);
     if (three) report(name("replicate"), rates[2], name("propose"), rates[1], 0.5);
-    if (writers == 1) report("disk-3", rates[4], "disk-1", rates[3], std::nullopt);
+    if (writers == 1) report_bare_disk(dir);
     propose_64 = rates[1];
   }
   const auto [first_half, second_half] = catch_up(dir + "/catch-up");

@@ -41,7 +41,7 @@ class DB {
  public:
   // While it lives, this thread's commits may return before they are in the log, so that a run of
   // them costs one system call. They are visible at once, but the death of the process can take
-  // them, the newest first, until `write_deferred` or an ordinary commit has returned. For a caller
+  // them, the newest first, until `write_deferred` or an ordinary write has returned. For a caller
   // that can repeat them. It changes nothing in `Full` mode or in the per-family layout.
   class Deferral {
    public:

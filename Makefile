@@ -41,7 +41,8 @@ asan: ## Run the tests under the address and undefined-behaviour sanitizers
 	$(call build_and_test,asan)
 
 # Debian's grpc++ is not instrumented, so its own synchronisation would look like races.
-tsan: export TSAN_OPTIONS := ignore_noninstrumented_modules=1 $(TSAN_OPTIONS)
+tsan: export TSAN_OPTIONS := ignore_noninstrumented_modules=1 \
+  suppressions=$(CURDIR)/tools/tsan-suppressions.txt $(TSAN_OPTIONS)
 tsan: ## Run the tests under the thread sanitizer
 	$(call build_and_test,tsan)
 

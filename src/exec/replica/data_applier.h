@@ -38,7 +38,7 @@ class DataApplier final : public raft::RaftApplier {
   // The reply is an encoded `ApplyReplyMsg`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
 
-  // Writes the run's commits to the store's log, all in one call.
+  // Brings what the run has deferred into the store's log.
   raft::Outcome<> on_applied_batch() override;
 
   raft::Outcome<> advance_marker(raft::LogId to) override;

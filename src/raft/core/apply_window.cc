@@ -18,8 +18,7 @@ StorageResult<std::vector<Entry>> ApplyWindow::take_entries(const Log& log) {
   if (!has_entries(log)) return {};
   std::vector<Entry> entries =
       TRY(log.entries(handed_out_ + 1, last_to_apply(log) + 1, max_bytes_ - bytes_));
-  uint64_t bytes = 0;
-  for (const Entry& entry : entries) bytes += entry.size();
+  const uint64_t bytes = total_size(entries);
   if (!fits(bytes)) {
     next_size_ = bytes;  // a single entry, which waits for room
     return {};

@@ -75,7 +75,7 @@ StorageResult<std::vector<Entry>> Log::entries(Index low, Index high, uint64_t m
     if (found.empty()) return fail(StorageError(StorageError::Kind::kUnavailable));
     low += found.size();
     if (low < stored_end || low == high) return found;
-    for (const Entry& entry : found) bytes += entry.size();
+    bytes = total_size(found);
   }
   auto begin = tail_.begin() + (low - tail_start());
   auto end = begin;

@@ -14,8 +14,7 @@ void Progress::sent_append(std::span<const Entry> entries, Index commit) {
   prompted_ = false;
   sent_commit_ = commit;
   if (mode_ == Mode::kStreaming && !entries.empty()) {
-    uint64_t bytes = 0;
-    for (const Entry& entry : entries) bytes += entry.size();
+    const uint64_t bytes = total_size(entries);
     next_ += entries.size();
     inflight_.push_back({next_ - 1, bytes});
     inflight_bytes_ += bytes;

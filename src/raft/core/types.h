@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/bytes.h"
@@ -88,6 +89,12 @@ struct Entry {
   uint64_t size() const { return kOverhead + command().size(); }
   static constexpr uint64_t kOverhead = 64;
 };
+
+inline uint64_t total_size(std::span<const Entry> entries) {
+  uint64_t bytes = 0;
+  for (const Entry& entry : entries) bytes += entry.size();
+  return bytes;
+}
 
 struct HardState {
   Term term = 0;

@@ -1,0 +1,31 @@
+// The state machine: one committed batch becomes rows, all of them or none, and byte for byte the
+// same on every replica.
+
+#pragma once
+
+#include <cstdint>
+
+#include "graph/applied.h"
+#include "graph/apply/context.h"
+#include "graph/apply/marker.h"
+
+namespace kelbrant::graph {
+
+// One shard's state machine. One thread at a time.
+class StateMachine {
+ public:
+  // Applies the batch and moves the marker in one transaction. After an error nothing has changed.
+  Result<ApplyReply> apply_committed(const Store& store, uint32_t shard,
+                                     const AppliedMarker& marker, const pb::EffectsBatch& batch);
+
+  // The shard's rows have been replaced by those of a snapshot.
+  void forget_all() { verified_.forget_all(); }
+
+ private:
+  IncidenceMemory verified_;
+};
+
+// One effect, `depth` mirrors deep. It must have an operation.
+Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,37 @@
+// What the effects of one batch share while they are applied, in order, in one transaction. Each
+// handler of this folder takes it first. Nothing here comes from a clock, a random source or a
+// setting of this node: every replica must write the same bytes.
+
+#pragma once
+
+#include <cstdint>
+
+#include "graph/apply/budget.h"
+#include "graph/apply/incidence_memory.h"
+#include "graph/schema.h"
+#include "graph/text/tokenizer.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::graph {
+
+struct ApplyContext {
+  rivize::Txn& txn;
+  const Store& store;
+  const uint32_t shard;
+
+  const pb::WriteOrigin write_origin;
+  const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
+  const Tokenizer& tokenizer;
+
+  // The shard's names, the batch's own included. A landed mirror may add to them.
+  SchemaRegistry& schema;
+
+  // The nodes whose incidence summaries need no second look.
+  IncidenceMemory& verified;
+
+  ApplyBudget budget{};
+  uint64_t vector_ops = 0;  // so far, in this batch
+};
+
+}  // namespace kelbrant::graph

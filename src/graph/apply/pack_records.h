@@ -1,0 +1,37 @@
+// Records that belong to an installed pack. Ordinary writes must not touch them; what a scope holds
+// is listed and counted, so that it can be removed whole.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "graph/apply/context.h"
+
+namespace kelbrant::graph {
+
+Result<bool> node_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
+                          ApplyBudget& budget);
+Result<bool> edge_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge,
+                          ApplyBudget& budget);
+Result<bool> uuid_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& uuid,
+                          ApplyBudget& budget);
+
+// Keeps a record's row in its scope's inventory in step with its access tags.
+Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind,
+                                    const Uuid16& element, std::optional<ByteView> tag_before,
+                                    std::optional<ByteView> tag_after);
+
+struct PackScopeCounts {
+  uint64_t nodes = 0;
+  uint64_t edges = 0;
+
+  bool operator==(const PackScopeCounts&) const = default;
+};
+Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node_delta,
+                                  int edge_delta);
+Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
+                                                      uint32_t shard, uint64_t scope);
+
+}  // namespace kelbrant::graph

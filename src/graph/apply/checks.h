@@ -1,0 +1,31 @@
+// The fields that a record must have in their proper form, as typed values. What a batch brings in
+// another form makes it invalid; in a stored record it is damage.
+
+#pragma once
+
+#include <cstdint>
+
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+// Of a batch: the failures are `InvalidBatch`.
+Result<Uuid16> checked_uuid(ByteView bytes);
+Result<uint16_t> checked_schema_id(uint32_t id);  // of a label or an edge type
+Result<AclTag> checked_acl_tag(ByteView bytes);
+
+// The record as it is stored, which may not be too large.
+Result<Bytes> encode_checked_node(const pb::NodeRecord& node);
+Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);
+
+// Of a stored record: the failures are `Malformed`.
+Result<Uuid16> stored_uuid(ByteView bytes);
+Result<uint16_t> stored_schema_id(uint32_t id);
+Result<AclTag> stored_acl_tag(ByteView bytes);
+
+// The ends of an edge whose record has passed `decode_stored_edge_at`.
+Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge);
+
+}  // namespace kelbrant::graph

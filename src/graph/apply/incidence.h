@@ -1,0 +1,28 @@
+// Which edges touch a node, and which sides of an edge this shard holds: the rows of
+// `g_edge_incidence`. They let a deletion or a wipe list a node's edges by prefix. Since whoever
+// trusts an incomplete list leaves edges behind, two checks prove first that the rows agree with
+// each other. Damage is `Malformed`, and a store from before these rows is `UpgradeRequired`.
+
+#pragma once
+
+#include "graph/apply/context.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+// The manifest of the edge and, for each side held here, its rows and its place in the summary of
+// the endpoint. Deleting takes what is stored and restores the summaries byte for byte.
+Result<> put_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
+                                 const keys::EdgeIncidence& incidence);
+Result<> delete_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
+                                    const keys::EdgeIncidence& incidence);
+
+// Every row derived from a stored edge's ends is in place, and no other. Returns the sides that
+// this shard holds.
+Result<storage::RoleSet> validate_edge_incidence_exact(ApplyContext& ctx,
+                                                       const pb::EdgeRecord& edge);
+
+// The node's summary is that of its endpoint rows, which `ctx.verified` saves reading again.
+Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node);
+
+}  // namespace kelbrant::graph

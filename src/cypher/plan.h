@@ -217,24 +217,18 @@ struct Chain {
 
 // --- Nodes that write ---
 
-// Of the names in the patterns below, `bound` lists those in scope: they stand for the element that
-// the name holds. All others are new.
-
 struct MergeNode {
   ast::NodePattern pattern;
-  Names bound;
 };
 
 struct MergeEdge {
   ast::NodePattern src;  // the left end as written; the direction of `rel` says which way it points
   ast::RelPattern rel;
   ast::NodePattern dst;
-  Names bound;
 };
 
 struct CreateOps {
   ast::PathPatterns patterns;
-  Names bound;
 };
 
 struct SetOps {

@@ -56,7 +56,7 @@ Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::Mirror
   if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) {
     return element_exists(store, Cf::kGEdge, shard, edge->edge_uuid);
   }
-  return false;
+  return mirror.effect->op.delete_edge() != nullptr;
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

@@ -25,8 +25,8 @@ struct OutboxRow {
 Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
                                            std::optional<uint64_t> upto_seq = {});
 
-// Whether the node or edge that a mirror puts exists in this store, which is its target's. False
-// for any other effect.
+// Whether a delivered mirror needs no repair: the node or edge that it puts exists in this store,
+// which is its target's, or it deletes an edge. False for any other effect.
 Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
 
 // Every row below the watermark has been delivered.

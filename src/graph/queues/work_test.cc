@@ -180,6 +180,7 @@ TEST_F(Outbox, AMirrorIsPresentOnceItsRecordIs) {
       {pb::Effect::put_edge({.edge_uuid = edge}), true},
       {pb::Effect::put_edge({.edge_uuid = node}), false},
       {pb::Effect::delete_node({.uuid = node}), false},
+      {pb::Effect::delete_edge({.edge_uuid = edge}), true},
       {std::nullopt, false},
   };
   for (const auto& [effect, present] : cases) {

@@ -1,0 +1,53 @@
+#include "graph/apply/mirrors.h"
+
+#include <utility>
+
+#include "graph/meta.h"
+#include "storage/scan.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::MetaTag;
+
+// The messages that a delivery wraps around a mirror. One that its reader could not decode would
+// block the outbox for good.
+constexpr int kLevelsAroundMirror = 4;
+
+}  // namespace
+
+Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror) {
+  if (!wire::check(mirror).readable(kLevelsAroundMirror)) {
+    return fail(GraphError::invalid_batch("mirror nests too deeply"));
+  }
+  const uint64_t seq =
+      TRY(read_meta_number(ctx.txn, ctx.store, ctx.shard, MetaTag::kOutboxSeq, "outbox seq"));
+  TRY(ctx.txn.put(ctx.store[Cf::kSOutbox], keys::outbox_key(ctx.shard, seq), wire::encode(mirror)));
+  return write_meta_number(ctx.txn, ctx.store, ctx.shard, MetaTag::kOutboxSeq, seq + 1);
+}
+
+pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge,
+                                  std::string_view etype_name) {
+  pb::EdgeRecord copy = edge;
+  copy.group_id.clear();
+  copy.dst_shard.reset();
+  copy.routing_epoch.reset();
+  return {.target_shard = target_shard,
+          .effect = pb::Effect::put_edge(std::move(copy)),
+          .etype_name = std::string(etype_name)};
+}
+
+pb::MirrorOut edge_deletion_mirror(uint32_t target_shard, const Uuid16& edge) {
+  return {.target_shard = target_shard,
+          .effect = pb::Effect::delete_edge({.edge_uuid = edge.to_bytes()})};
+}
+
+Result<> trim_outbox(ApplyContext& ctx, uint64_t upto_seq) {
+  rivize::ColumnFamily& outbox = ctx.store[Cf::kSOutbox];
+  return storage::scan_range(
+      ctx.txn, outbox, keys::outbox_key(ctx.shard, 0), keys::outbox_key(ctx.shard, upto_seq),
+      [&](ByteView key, ByteView) -> Result<> { return ctx.txn.remove(outbox, key); });
+}
+
+}  // namespace kelbrant::graph

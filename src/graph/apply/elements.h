@@ -21,12 +21,14 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node);
 // An edge whose local endpoint is missing is reported and skipped, and the batch goes on.
 Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side);
 
-// With `detach` also its edges; without it a node that has any is refused.
+// Deleting what is not there does nothing. Without `detach` a node's edges stay as they are.
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect);
+Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect);
 
-// Whoever deletes all vectors at once says that those of the edge need no care.
-enum class VectorsOf : bool { kRemoved, kLeft };
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, VectorsOf vectors);
+// Whoever removes the vectors of a whole shard has those of its edges left to them.
+enum class EdgeVectors : bool { kRemove, kLeave };
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge,
+                             EdgeVectors vectors = EdgeVectors::kRemove);
 
 // Points a group's entity names that the losers hold at the winner.
 Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,

@@ -12,7 +12,4 @@ namespace kelbrant::graph {
 Result<> wipe_group(ApplyContext& ctx, std::string_view group_id);
 Result<> wipe_data(ApplyContext& ctx, const pb::WipeData& effect);
 
-// Folds the losers, with their edges, names and vectors, into the winner.
-Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect);
-
 }  // namespace kelbrant::graph

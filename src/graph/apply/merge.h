@@ -1,0 +1,15 @@
+// The merge of entities that turned out to be one thing. The losers' edges, names and claims to a
+// unique name pass to the winner. The losers stay, marked `superseded_by`, out of every text and
+// vector index.
+
+#pragma once
+
+#include "graph/apply/context.h"
+
+namespace kelbrant::graph {
+
+// All or nothing: whatever does not fit makes the batch invalid, and is logged. A loser that is
+// superseded already is passed over, so repeating a merge changes nothing.
+Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect);
+
+}  // namespace kelbrant::graph

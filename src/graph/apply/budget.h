@@ -4,8 +4,8 @@
 
 #pragma once
 
-#include <cstdint>
 #include <algorithm>
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -40,6 +40,9 @@ class ApplyBudget {
   uint64_t bytes_used_ = 0;
 };
 
+// The view holds until the next call on the transaction.
+Result<std::optional<ByteView>> find_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
+                                              ByteView key, ApplyBudget& budget);
 Result<std::optional<Bytes>> get_opt_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
                                               ByteView key, ApplyBudget& budget);
 

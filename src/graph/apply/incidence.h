@@ -17,6 +17,10 @@ Result<> put_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
 Result<> delete_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
                                     const keys::EdgeIncidence& incidence);
 
+// The same together with the edge's adjacency rows.
+Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const keys::EdgeIncidence& sides);
+Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const keys::EdgeIncidence& sides);
+
 // Every row derived from a stored edge's ends is in place, and no other. Returns the sides that
 // this shard holds.
 Result<storage::RoleSet> validate_edge_incidence_exact(ApplyContext& ctx,

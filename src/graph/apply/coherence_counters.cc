@@ -1,0 +1,88 @@
+#include "graph/apply/coherence_counters.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "graph/apply/checks.h"
+#include "graph/learning/coherence.h"
+#include "storage/pvalue.h"
+#include "storage/scan.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+namespace {
+
+Result<> put_coherence_counters(ApplyContext& ctx, std::string_view group_id,
+                                const pb::CoherenceCounters& counters) {
+  return ctx.txn.put(ctx.store[Cf::kCoherence],
+                     keys::coherence_key(ctx.shard, storage::group_digest(group_id)),
+                     wire::encode(counters));
+}
+
+std::optional<double> confidence_of(const pb::NodeRecord& node) {
+  const pb::PValue* attribute = node.attributes.get("confidence");
+  if (!attribute) return std::nullopt;
+  const auto value = storage::from_pvalue(*attribute);
+  if (!value) return std::nullopt;
+  if (const int64_t* integer = value->get_if<int64_t>()) return static_cast<double>(*integer);
+  const double* number = value->get_if<double>();
+  return number && std::isfinite(*number) ? std::optional(*number) : std::nullopt;
+}
+
+// A running mean and its squared deviations. Replicas compare the result, so every operation is
+// rounded on its own.
+void add_confidence(pb::CoherenceCounters& counters, double sample) {
+  ++counters.conf_n;
+  const double deviation = sample - counters.conf_mean;
+  counters.conf_mean += deviation / static_cast<double>(counters.conf_n);
+  counters.conf_m2 += deviation * (sample - counters.conf_mean);
+}
+
+Result<bool> has_edges(ApplyContext& ctx, const Uuid16& node) {
+  for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
+    rivize::Iterator rows =
+        storage::key_iterator(ctx.txn, ctx.store[family], keys::out_prefix(ctx.shard, node));
+    rows.seek_to_first();
+    if (rows.valid()) return true;
+    TRY(rows.status());
+  }
+  return false;
+}
+
+// Those of the edge's endpoints on this shard that no other edge touches.
+Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& edge,
+                                       EdgeSide side) {
+  const Uuid16 src = TRY(checked_uuid(edge.src));
+  const Uuid16 dst = TRY(checked_uuid(edge.dst));
+  const bool has_own_target = src != dst && edge.dst_shard.value_or(ctx.shard) == ctx.shard;
+  uint64_t count = 0;
+  if (side == EdgeSide::kOwn && !TRY(has_edges(ctx, src))) ++count;
+  if (has_own_target && !TRY(has_edges(ctx, dst))) ++count;
+  return count;
+}
+
+}  // namespace
+
+Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node) {
+  if (node.group_id.empty()) return {};
+  auto counters = TRY(get_coherence_counters(ctx.txn, ctx.store, ctx.shard, node.group_id));
+  ++counters.node_count;
+  ++counters.orphan_count;
+  if (node.attributes.get("disputed_facts")) ++counters.contradiction_count;
+  if (const auto sample = confidence_of(node)) add_confidence(counters, *sample);
+  return put_coherence_counters(ctx, node.group_id, counters);
+}
+
+Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
+  if (edge.group_id.empty()) return {};
+  const bool is_refinement = ctx.schema.etype_name(edge.etype) == "REFINES";
+  const uint64_t connected = is_refinement ? 0 : TRY(count_newly_connected(ctx, edge, side));
+  auto counters = TRY(get_coherence_counters(ctx.txn, ctx.store, ctx.shard, edge.group_id));
+  if (is_refinement) ++counters.duplication_count;
+  counters.orphan_count -= std::min(counters.orphan_count, connected);
+  if (edge.attributes.get("conflict_ref")) ++counters.contradiction_count;
+  return put_coherence_counters(ctx, edge.group_id, counters);
+}
+
+}  // namespace kelbrant::graph

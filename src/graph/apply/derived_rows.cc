@@ -1,0 +1,104 @@
+#include "graph/apply/derived_rows.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/hex.h"
+#include "base/log.h"
+#include "graph/apply/checks.h"
+#include "graph/text/bm25.h"
+#include "graph/text/range_index.h"
+
+namespace kelbrant::graph {
+namespace {
+
+// Ascending, each once.
+Result<std::vector<Uuid16>> episode_set(std::span<const Bytes> episodes) {
+  std::vector<Uuid16> set;
+  set.reserve(episodes.size());
+  for (const Bytes& episode : episodes) set.push_back(TRY(checked_uuid(episode)));
+  std::ranges::sort(set);
+  set.erase(std::ranges::unique(set).begin(), set.end());
+  return set;
+}
+
+std::vector<Uuid16> difference(const std::vector<Uuid16>& from, const std::vector<Uuid16>& what) {
+  std::vector<Uuid16> rest;
+  std::ranges::set_difference(from, what, std::back_inserter(rest));
+  return rest;
+}
+
+// Whether the version has been added to the totals of its field.
+Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef version) {
+  const std::optional<uint8_t> field = fields::field_of(version);
+  if (!field) return false;
+  const Key key = keys::stat_doclen_key(ctx.shard, *field, element);
+  return TRY(ctx.txn.find(ctx.store[Cf::kTStat], key)).has_value();
+}
+
+}  // namespace
+
+Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
+                          std::span<const Key> after) {
+  const EntryDiff diff = entry_diff(before, after);
+  TRY(delete_range_entries(ctx, diff.to_delete));
+  for (const Key& entry : diff.to_add) TRY(ctx.txn.put(ctx.store[Cf::kXRange], entry, {}));
+  return {};
+}
+
+Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries) {
+  for (const Key& entry : entries) TRY(ctx.txn.remove(ctx.store[Cf::kXRange], entry));
+  return {};
+}
+
+Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
+                                   ElementRef after) {
+  if (!TRY(is_indexed(ctx, element, before))) before = {};
+  return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after, ctx.tokenizer);
+}
+
+Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {
+  rivize::ColumnFamily& docids = ctx.store[Cf::kDDocid];
+  const Key forward = keys::docid_key(ctx.shard, element);
+  const auto row = TRY(ctx.txn.find(docids, forward));
+  if (!row) return {};
+  if (row->size() != sizeof(uint32_t)) {
+    return fail(GraphError::malformed("docid forward value is not 4 bytes"));
+  }
+  const Key reverse = keys::docid_reverse_key(ctx.shard, load_be<uint32_t>(row->data()));
+  TRY(ctx.txn.remove(docids, forward));
+  return ctx.txn.remove(docids, reverse);
+}
+
+Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,
+                            std::span<const Bytes> after) {
+  const std::vector<Uuid16> old_episodes = TRY(episode_set(before));
+  const std::vector<Uuid16> new_episodes = TRY(episode_set(after));
+  rivize::ColumnFamily& references = ctx.store[Cf::kRefIndex];
+  for (const Uuid16& episode : difference(old_episodes, new_episodes)) {
+    TRY(ctx.txn.remove(references, keys::ref_key(ctx.shard, episode, edge)));
+  }
+  for (const Uuid16& episode : difference(new_episodes, old_episodes)) {
+    TRY(ctx.txn.put(references, keys::ref_key(ctx.shard, episode, edge), {}));
+  }
+  return {};
+}
+
+Result<bool> stored_node_exists(ApplyContext& ctx, const Uuid16& node) {
+  const Key key = keys::node_key(ctx.shard, node);
+  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
+  if (row) TRY(decode_stored_node_at(key, *row, ctx.shard));
+  return row.has_value();
+}
+
+void report_dangling_edge(std::string_view missing, uint32_t shard, const Uuid16& edge,
+                          const storage::EdgeEnds& ends) {
+  log_line(
+      "ERROR apply-totality: shard {} SKIPPED edge {} (etype {}, src {}, dst {}) — missing {} "
+      "endpoint node; a malformed batch referenced an uncommitted node. The edge was dropped to "
+      "keep the raft core alive (deterministic on every replica).",
+      shard, to_hex(edge.view()), ends.etype, to_hex(ends.src.view()), to_hex(ends.dst.view()),
+      missing);
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,173 @@
+#include "graph/apply/elements.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "graph/apply/checks.h"
+#include "graph/apply/coherence_counters.h"
+#include "graph/apply/derived_rows.h"
+#include "graph/apply/edge_history.h"
+#include "graph/apply/incidence.h"
+#include "graph/apply/mirrors.h"
+#include "graph/apply/pack_records.h"
+#include "graph/text/range_index.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using keys::EdgeIncidence;
+using storage::EdgeEnds;
+using storage::ElementKind;
+using storage::Role;
+using storage::RoleSet;
+
+Result<std::optional<pb::NodeRecord>> stored_node(ApplyContext& ctx, const Uuid16& node) {
+  const Key key = keys::node_key(ctx.shard, node);
+  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
+  if (!row) return std::nullopt;
+  return decode_stored_node_at(key, *row, ctx.shard);
+}
+
+Result<std::optional<pb::EdgeRecord>> stored_edge(ApplyContext& ctx, const Uuid16& edge) {
+  const Key key = keys::edge_key(ctx.shard, edge);
+  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGEdge], key));
+  if (!row) return std::nullopt;
+  return decode_stored_edge_at(key, *row, ctx.shard);
+}
+
+template <typename Record>
+std::optional<ByteView> tag_of(const std::optional<Record>& stored) {
+  return stored ? std::optional<ByteView>(stored->acl_tag) : std::nullopt;
+}
+
+Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
+                         std::span<const uint32_t> after) {
+  rivize::ColumnFamily& labels = ctx.store[Cf::kXLabel];
+  for (const uint32_t label : before) {
+    if (std::ranges::count(after, label) > 0) continue;
+    TRY(ctx.txn.remove(labels, keys::label_key(ctx.shard, static_cast<uint16_t>(label), node)));
+  }
+  for (const uint32_t label : after) {
+    if (std::ranges::count(before, label) > 0) continue;
+    TRY(ctx.txn.put(labels, keys::label_key(ctx.shard, TRY(checked_schema_id(label)), node), {}));
+  }
+  return {};
+}
+
+// The shard that stores the copy for the edge's target, if it is another than this.
+std::optional<uint32_t> mirror_shard(const ApplyContext& ctx, const pb::EdgeRecord& edge) {
+  return edge.dst_shard == ctx.shard ? std::nullopt : edge.dst_shard;
+}
+
+RoleSet roles_of(const ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
+  if (side == EdgeSide::kLandedMirror) return RoleSet::kTarget;
+  return mirror_shard(ctx, edge) ? RoleSet::kSource : RoleSet::kBoth;
+}
+
+// "src" or "dst"; nothing if this shard has each endpoint that it must have.
+Result<std::optional<std::string_view>> missing_endpoint(ApplyContext& ctx,
+                                                         const EdgeIncidence& incidence) {
+  for (const Role role : {Role::kSource, Role::kTarget}) {
+    if (holds(incidence.roles, role) &&
+        !TRY(stored_node_exists(ctx, incidence.ends.endpoint(role)))) {
+      return role == Role::kSource ? "src" : "dst";
+    }
+  }
+  return std::nullopt;
+}
+
+// Brings the copy on another shard in step, or removes it from a shard that no longer needs one.
+Result<> queue_mirrors(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeRecord& before,
+                       const pb::EdgeRecord& after) {
+  const std::optional<uint32_t> old_shard = mirror_shard(ctx, before);
+  const std::optional<uint32_t> new_shard = mirror_shard(ctx, after);
+  if (old_shard && old_shard != new_shard) {
+    TRY(mirror_out(ctx, edge_deletion_mirror(*old_shard, uuid)));
+  }
+  if (!new_shard) return {};
+  const std::string_view etype_name = ctx.schema.etype_name(after.etype).value_or("");
+  return mirror_out(ctx, inverse_edge_mirror(*new_shard, after, etype_name));
+}
+
+}  // namespace
+
+Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
+  const Uuid16 uuid = TRY(checked_uuid(node.uuid));
+  const AclTag tag = TRY(checked_acl_tag(node.acl_tag));
+  const Bytes encoded = TRY(encode_checked_node(node));
+  const std::optional<pb::NodeRecord> stored = TRY(stored_node(ctx, uuid));
+  const pb::NodeRecord absent;
+  const pb::NodeRecord& before = stored ? *stored : absent;
+
+  TRY(apply_range_diff(ctx, index_entries_for_node(ctx.shard, before),
+                       index_entries_for_node(ctx.shard, node)));
+  TRY(maintain_labels(ctx, uuid, before.labels, node.labels));
+  TRY(maintain_element_postings(ctx, uuid, &before, &node));
+  TRY(ctx.txn.put(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, uuid), encoded));
+  TRY(maintain_pack_record_index(ctx, ElementKind::kNode, uuid, tag_of(stored), node.acl_tag));
+  if (stored) return {};
+  TRY(update_pack_scope_counts(ctx, tag, +1, 0));
+  return coherence_on_node_create(ctx, node);
+}
+
+Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
+  if (side == EdgeSide::kLandedMirror && mirror_shard(ctx, edge)) {
+    // Only the owner of an edge names the shard of its target.
+    pb::EdgeRecord copy = edge;
+    copy.dst_shard.reset();
+    copy.routing_epoch.reset();
+    return put_edge(ctx, copy, side);
+  }
+
+  const Uuid16 uuid = TRY(checked_uuid(edge.edge_uuid));
+  const EdgeIncidence incidence{roles_of(ctx, edge, side),
+                                {TRY(checked_uuid(edge.src)), TRY(checked_schema_id(edge.etype)),
+                                 TRY(checked_uuid(edge.dst))}};
+  const AclTag tag = TRY(checked_acl_tag(edge.acl_tag));
+  const Bytes encoded = TRY(encode_checked_edge(edge));
+  const std::optional<pb::EdgeRecord> stored = TRY(stored_edge(ctx, uuid));
+  const pb::EdgeRecord absent;
+  const pb::EdgeRecord& before = stored ? *stored : absent;
+
+  if (!stored) TRY(validate_missing_edge_for_put(ctx, uuid, incidence));
+  if (const auto missing = TRY(missing_endpoint(ctx, incidence))) {
+    report_dangling_edge(*missing, ctx.shard, uuid, incidence.ends);
+    return {};
+  }
+  if (!stored) TRY(coherence_on_edge_create(ctx, edge, side));
+
+  std::optional<EdgeIncidence> old_incidence;
+  if (stored) {
+    old_incidence = {TRY(validate_edge_incidence_exact(ctx, before)),
+                     TRY(stored_edge_ends(before))};
+  }
+  if (old_incidence != incidence) {
+    if (old_incidence) TRY(delete_edge_sides(ctx, uuid, *old_incidence));
+    TRY(put_edge_sides(ctx, uuid, incidence));
+  }
+  TRY(put_edge_history(ctx, uuid, {storage::EdgeState::kActive, incidence.roles, incidence.ends}));
+
+  TRY(apply_range_diff(ctx, index_entries_for_edge(ctx.shard, before),
+                       index_entries_for_edge(ctx.shard, edge)));
+  TRY(maintain_element_postings(ctx, uuid, &before, &edge));
+  TRY(ctx.txn.put(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, uuid), encoded));
+  TRY(maintain_pack_record_index(ctx, ElementKind::kEdge, uuid, tag_of(stored), edge.acl_tag));
+  if (!stored) TRY(update_pack_scope_counts(ctx, tag, 0, +1));
+  TRY(maintain_ref_index(ctx, uuid, before.episodes, edge.episodes));
+  return queue_mirrors(ctx, uuid, before, edge);
+}
+
+Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,
+                                    const std::set<Uuid16>& losers, const Uuid16& winner) {
+  rivize::ColumnFamily& ranges = ctx.store[Cf::kXRange];
+  return scan_prefix_bounded(ctx.txn, ranges, keys::unique_entity_prefix(ctx.shard, group_id),
+                             ctx.budget, [&](ByteView key, ByteView value) -> Result<> {
+                               const auto holder = Uuid16::from_bytes(value);
+                               if (!holder || !losers.contains(*holder)) return {};
+                               return ctx.txn.put(ranges, key, winner.view());
+                             });
+}
+
+}  // namespace kelbrant::graph

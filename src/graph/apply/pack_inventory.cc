@@ -1,0 +1,69 @@
+#include <limits>
+
+#include "graph/apply/checks.h"
+#include "graph/apply/pack_records.h"
+
+namespace kelbrant::graph {
+namespace {
+
+std::optional<uint64_t> pack_scope_of(const std::optional<AclTag>& tag) {
+  return tag && tag->kind == AclTag::Kind::kPackScope ? std::optional(tag->id) : std::nullopt;
+}
+
+Result<> change_count(uint64_t& count, int delta, std::string_view overflow,
+                      std::string_view underflow) {
+  if (delta > 0 && count == std::numeric_limits<uint64_t>::max()) {
+    return fail(GraphError::invalid_batch(overflow));
+  }
+  if (delta < 0 && count == 0) return fail(GraphError::malformed(underflow));
+  count += delta;
+  return {};
+}
+
+}  // namespace
+
+Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind,
+                                    const Uuid16& element, std::optional<ByteView> tag_before,
+                                    std::optional<ByteView> tag_after) {
+  std::optional<AclTag> before;
+  std::optional<AclTag> after;
+  if (tag_before) before = TRY(stored_acl_tag(*tag_before));
+  if (tag_after) after = TRY(checked_acl_tag(*tag_after));
+
+  const std::optional<uint64_t> old_scope = pack_scope_of(before);
+  const std::optional<uint64_t> new_scope = pack_scope_of(after);
+  if (old_scope == new_scope) return {};
+  rivize::ColumnFamily& packs = ctx.store[Cf::kPackIndex];
+  if (old_scope) {
+    TRY(ctx.txn.remove(packs, keys::pack_record_key(ctx.shard, *old_scope, kind, element)));
+  }
+  if (new_scope) {
+    TRY(ctx.txn.put(packs, keys::pack_record_key(ctx.shard, *new_scope, kind, element), {}));
+  }
+  return {};
+}
+
+Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node_delta,
+                                  int edge_delta) {
+  if (tag.kind != AclTag::Kind::kPackScope) return {};
+  auto counts = TRY(read_pack_scope_counts_in_txn(ctx.txn, ctx.store, ctx.shard, tag.id));
+  TRY(change_count(counts.nodes, node_delta, "Pack node count overflow",
+                   "Pack node count underflow"));
+  TRY(change_count(counts.edges, edge_delta, "Pack edge count overflow",
+                   "Pack edge count underflow"));
+  const Key key = keys::pack_scope_counts_key(ctx.shard, tag.id);
+  if (counts == PackScopeCounts()) return ctx.txn.remove(ctx.store[Cf::kSMeta], key);
+  return ctx.txn.put(ctx.store[Cf::kSMeta], key, Key::of(counts.nodes, counts.edges));
+}
+
+Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
+                                                      uint32_t shard, uint64_t scope) {
+  const auto row = TRY(txn.find(store[Cf::kSMeta], keys::pack_scope_counts_key(shard, scope)));
+  if (!row) return PackScopeCounts();
+  if (row->size() != 2 * sizeof(uint64_t)) {
+    return fail(GraphError::malformed("Pack scope count row is not 16 bytes"));
+  }
+  return PackScopeCounts{load_be<uint64_t>(&(*row)[0]), load_be<uint64_t>(&(*row)[8])};
+}
+
+}  // namespace kelbrant::graph

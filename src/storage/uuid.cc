@@ -1,0 +1,53 @@
+#include "storage/uuid.h"
+
+#include <unistd.h>
+
+#include "base/hex.h"
+#include "base/result.h"
+
+namespace kelbrant::storage {
+namespace {
+
+constexpr size_t kDigits = 2 * Uuid16::kSize;
+constexpr size_t kHyphens[] = {8, 13, 18, 23};
+constexpr size_t kTextSize = kDigits + std::size(kHyphens);
+
+}  // namespace
+
+std::string uuid_text(const Uuid16& uuid) {
+  std::string text = to_hex(uuid.view());
+  for (const size_t place : kHyphens) text.insert(place, 1, '-');
+  return text;
+}
+
+std::optional<Uuid16> parse_uuid(std::string_view text) {
+  constexpr std::string_view kUrn = "urn:uuid:";
+  if (text.starts_with(kUrn)) {
+    text.remove_prefix(kUrn.size());
+    if (text.size() != kTextSize) return std::nullopt;
+  } else if (text.size() == kTextSize + 2 && text.starts_with('{') && text.ends_with('}')) {
+    text = text.substr(1, kTextSize);
+  }
+
+  std::string digits(text);
+  if (digits.size() == kTextSize) {
+    for (const size_t place : kHyphens) {
+      if (text[place] != '-') return std::nullopt;
+    }
+    std::erase(digits, '-');
+  }
+  if (digits.size() != kDigits) return std::nullopt;
+  const std::optional<Bytes> bytes = from_hex(digits);
+  return bytes ? Uuid16::from_bytes(*bytes) : std::nullopt;
+}
+
+Uuid16 random_uuid() {
+  Uuid16 uuid;
+  INVARIANT(getentropy(uuid.bytes.data(), Uuid16::kSize) == 0,
+            "the operating system provides random bytes");
+  uuid.bytes[6] = 0x40 | (uuid.bytes[6] & 0x0f);
+  uuid.bytes[8] = 0x80 | (uuid.bytes[8] & 0x3f);
+  return uuid;
+}
+
+}  // namespace kelbrant::storage

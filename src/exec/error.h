@@ -1,20 +1,20 @@
-// Why a Cypher statement or a search could not be carried out. Clients see these texts.
+// Why a Cypher statement or a search could not run. Clients see these texts.
 
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <variant>
+#include <utility>
 
 #include "base/result.h"
 #include "graph/apply/effects_applier.h"
 #include "graph/error.h"
+#include "storage/pvalue.h"
 
 namespace kelbrant::exec {
 
-// Small, because every evaluated expression returns room for one.
 class ExecError {
  public:
   enum class Kind : uint8_t {
@@ -36,54 +36,49 @@ class ExecError {
     kPackTaggedRecord,
     kUnsupportedInRead,
     kInference,
-    kOutsideScope,  // a write to a record that the caller's tags do not cover
+    kOutsideScope,
   };
 
-  ExecError(graph::GraphError cause);
-  ExecError(graph::ApplyError cause);
-  static ExecError value_conversion(std::string_view why);
+  ExecError(const graph::GraphError& cause);
+  ExecError(const rivize::VeskError& cause) : ExecError(graph::GraphError(cause)) {}
+  ExecError(const graph::ApplyError& cause);
+  ExecError(const storage::PValueConversionError& cause);
+
   static ExecError missing_parameter(std::string_view name);
   static ExecError unbound_variable(std::string_view name);
   static ExecError type(std::string_view what);
-  static ExecError arithmetic(std::string_view what);
+  static ExecError integer_overflow();
   static ExecError invalid_uuid(std::string_view text);
   static ExecError unknown_function(std::string_view name);
   static ExecError unknown_procedure(std::string_view name);
   static ExecError unknown_fulltext_index(std::string_view name);
-  static ExecError fulltext_query(std::string_view why);
-  static ExecError scorer(std::string_view text);
+  static ExecError fulltext_query(std::string_view what);
+  static ExecError scorer(std::string text) { return {Kind::kScorer, std::move(text)}; }
   static ExecError aggregate_outside_aggregation();
   static ExecError delete_with_relationships();
   static ExecError pack_tagged_record();
   static ExecError unsupported(std::string_view what);
-  static ExecError inference(std::string_view why);
+  static ExecError inference(std::string_view what);
   static ExecError outside_scope();
 
-  Kind kind() const { return content_->kind; }
-  const std::string& message() const { return content_->message; }
+  Kind kind() const { return kind_; }
+  const std::string& message() const { return message_; }
 
-  // The cause of `kGraph` or `kApply`; null for the others.
-  const graph::GraphError* graph_error() const {
-    return std::get_if<graph::GraphError>(&content_->cause);
-  }
-  const graph::ApplyError* apply_error() const {
-    return std::get_if<graph::ApplyError>(&content_->cause);
-  }
+  // Of `kGraph`, and of a `kApply` that came from the graph.
+  std::optional<graph::GraphError::Kind> graph_kind() const { return graph_kind_; }
+  // Of `kApply`.
+  std::optional<graph::ApplyError::Kind> apply_kind() const { return apply_kind_; }
 
  private:
-  struct Content {
-    Kind kind;
-    std::string message;
-    std::variant<std::monostate, graph::GraphError, graph::ApplyError> cause{};
-  };
+  ExecError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}
 
-  explicit ExecError(Content content)
-      : content_(std::make_shared<const Content>(std::move(content))) {}
-
-  std::shared_ptr<const Content> content_;
+  Kind kind_;
+  std::optional<graph::GraphError::Kind> graph_kind_;
+  std::optional<graph::ApplyError::Kind> apply_kind_;
+  std::string message_;
 };
 
 template <typename T = void>
-using ExecResult = kelbrant::Result<T, ExecError>;
+using Result = kelbrant::Result<T, ExecError>;
 
 }  // namespace kelbrant::exec

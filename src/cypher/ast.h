@@ -16,6 +16,9 @@
 #include <string_view>
 #include <variant>
 
+#include "base/function_ref.h"
+#include "cypher/arena.h"
+
 namespace kelbrant::cypher::ast {
 
 struct Expr;
@@ -137,9 +140,10 @@ struct Map {
 };
 
 struct Expr {
-  std::variant<Literal, Param, Ident, Property, FnCall, Unary, Binary, IsNull, LabelCheck, List,
-               Index, Slice, ListComprehension, Map>
-      node;
+  using Variant = std::variant<Literal, Param, Ident, Property, FnCall, Unary, Binary, IsNull,
+                               LabelCheck, List, Index, Slice, ListComprehension, Map>;
+
+  Variant node;
   uint32_t height = 0;  // of the tree below; 0 for a leaf
   uint64_t size = 1;    // its nodes, a shared operand counted under each parent
 };
@@ -149,6 +153,12 @@ template <typename T>
 const T* as(const Expr& expr) {
   return std::get_if<T>(&expr.node);
 }
+
+// Makes an expression in the arena, with its height and size.
+const Expr* make_expr(Arena& arena, Expr::Variant node);
+
+// Visits the direct children, in the order written.
+void for_each_child(const Expr& expr, FunctionRef<void(const Expr&)> visit);
 
 // --- Patterns ---
 
@@ -270,6 +280,10 @@ struct CallProcedure {
   Exprs args;
   std::span<const YieldItem> yields;
 };
+
+// Whether the call stores a vector, as "db.create.setNodeVectorProperty" with a variable, a written
+// property name and a value does. All other procedures only read.
+bool stores_vector(const CallProcedure& call);
 
 struct Clause;
 

@@ -158,7 +158,7 @@ struct ProjectItem {
   const Expr* expr;
   // The name of the column, different from every other of its projection unless two aliases agree.
   std::string_view name;
-  // False when the planner made the name from the expression.
+  // False when the expression itself gives the name, as `n.name` does.
   bool aliased;
 };
 
@@ -255,11 +255,13 @@ struct ChunkedSubquery {
 };
 
 struct Node {
-  std::variant<UuidSeek, EdgeUuidSeek, LabelScan, AllNodesScan, RangeIndexScan, Expand, Filter,
-               Project, Aggregate, Sort, Limit, Unwind, Optional, Chain, MergeNode, MergeEdge,
-               CreateOps, SetOps, DeleteOps, SetVectorOp, ProcedureCall, ChunkedSubquery, NoOp,
-               CosineScan, HnswTopK>
-      node;
+  using Variant =
+      std::variant<UuidSeek, EdgeUuidSeek, LabelScan, AllNodesScan, RangeIndexScan, Expand, Filter,
+                   Project, Aggregate, Sort, Limit, Unwind, Optional, Chain, MergeNode, MergeEdge,
+                   CreateOps, SetOps, DeleteOps, SetVectorOp, ProcedureCall, ChunkedSubquery, NoOp,
+                   CosineScan, HnswTopK>;
+
+  Variant node;
 };
 
 // The payload when the node is of this kind, else null: `as<Filter>(node)`.

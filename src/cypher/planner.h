@@ -17,22 +17,14 @@ namespace kelbrant::cypher {
 class PlanError {
  public:
   enum class Kind : uint8_t {
-    kEmptyPattern,
-    kPatternMustStartWithNode,
-    kPatternNotAlternating,
     kUnsupportedMergeShape,
     kNoPrecedingClause,
-    kEmptyStatement,
     kUnsupportedInChunkedBody,
     kRestatedBoundVariable,
   };
 
-  static PlanError empty_pattern();
-  static PlanError pattern_must_start_with_node();
-  static PlanError pattern_not_alternating();
-  static PlanError unsupported_merge_shape(uint64_t elements);
+  static PlanError unsupported_merge_shape(size_t elements);
   static PlanError no_preceding_clause(std::string_view keyword);
-  static PlanError empty_statement();
   static PlanError unsupported_in_chunked_body(const ast::Clause& clause);
   static PlanError restated_bound_variable(std::string_view name);
 

@@ -1,10 +1,14 @@
-// Places in the text of a script.
+// Places in the text of a script, and what is wrong there.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <utility>
+
+#include "base/result.h"
 
 namespace kelbrant::cypher {
 
@@ -26,5 +30,21 @@ struct LineColumn {
 
 // An offset at or past the end gives the place after the last character.
 LineColumn line_column(std::string_view script, size_t offset);
+
+// The first fault of a script. The span lies in the whole script, whichever statement it is in.
+class ParseError {
+ public:
+  ParseError(std::string message, Span span) : message_(std::move(message)), span_(span) {}
+
+  const std::string& message() const { return message_; }
+  Span span() const { return span_; }
+
+ private:
+  std::string message_;
+  Span span_;
+};
+
+template <typename T = void>
+using Parsed = Result<T, ParseError>;
 
 }  // namespace kelbrant::cypher

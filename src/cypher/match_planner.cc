@@ -1,0 +1,267 @@
+// MATCH: where the rows of each pattern start, its hops, and one filter over all of them.
+//
+// The seeks are the only optimisation: an equality on the first node's uuid, or on one of its
+// indexed properties, replaces the scan.
+
+#include <algorithm>
+#include <utility>
+
+#include "cypher/statement_planner.h"
+
+namespace kelbrant::cypher {
+namespace {
+
+struct NodeIndex {
+  std::string_view label;
+  std::string_view property;
+  uint16_t id;
+};
+
+// The built-in range indexes of nodes.
+constexpr NodeIndex kNodeIndexes[] = {
+    {"Entity", "group_id", 1},    {"Entity", "name", 2},    {"Entity", "created_at", 3},
+    {"Episodic", "group_id", 4},  {"Episodic", "name", 5},  {"Episodic", "created_at", 6},
+    {"Community", "group_id", 7}, {"Community", "name", 8}, {"Community", "created_at", 9},
+    {"Saga", "group_id", 10},     {"Saga", "name", 11},     {"Saga", "created_at", 12},
+    {"Episodic", "valid_at", 13},
+};
+
+std::optional<uint16_t> node_index_id(std::string_view property, std::string_view label) {
+  const auto* index = std::ranges::find_if(kNodeIndexes, [&](const NodeIndex& candidate) {
+    return candidate.label == label && candidate.property == property;
+  });
+  return index == std::end(kNodeIndexes) ? std::nullopt : std::optional(index->id);
+}
+
+std::span<const ast::MapEntry> entries_of(const Expr* props) {
+  if (props == nullptr) return {};
+  return ast::as<ast::Map>(*props)->entries;
+}
+
+// "var.property = value"
+struct Equality {
+  std::string_view property;
+  const Expr* value;
+};
+
+std::optional<Equality> equality_on(std::string_view var, const Expr& expr) {
+  const auto* comparison = ast::as<ast::Binary>(expr);
+  if (comparison == nullptr || comparison->op != ast::BinOp::kEq) return {};
+  const auto* property = ast::as<ast::Property>(*comparison->left);
+  const auto* object = property == nullptr ? nullptr : ast::as<ast::Ident>(*property->object);
+  if (object == nullptr || object->name != var) return {};
+  return Equality{property->key, comparison->right};
+}
+
+}  // namespace
+
+Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
+  binds_.clear();
+  Conjuncts conjuncts = split_and(clause.where);
+  const PlanNode* plan = nullptr;
+  for (const ast::PathPattern& pattern : clause.patterns) {
+    plan = chain(plan, TRY(path(pattern, conjuncts)));
+  }
+  return filtered(plan, conjuncts);
+}
+
+Planned<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path,
+                                                Conjuncts& conjuncts) {
+  if (const PlanNode* seek = edge_seek(path, conjuncts)) return seek;
+  const auto& elements = path.elements;
+  const auto& first = std::get<ast::NodePattern>(elements.front());
+  const PlanNode* plan = nullptr;
+  std::string_view from;
+  if (first.var && scope_.contains(*first.var)) {
+    if (elements.size() == 1) return fail(PlanError::restated_bound_variable(*first.var));
+    from = *first.var;
+    constrain(from, first, conjuncts);
+  } else {
+    from = first.var ? *first.var : anonymous();
+    plan = anchor(from, first, conjuncts);
+  }
+
+  for (size_t i = 1; i < elements.size(); i += 2) {
+    plan::Expand expand = hop(from, std::get<ast::RelPattern>(elements[i]),
+                              std::get<ast::NodePattern>(elements[i + 1]), conjuncts);
+    expand.path_var = path.name;
+    expand.extends_path = path.name && i > 1;
+    plan = chain(plan, expand);
+    from = expand.to_var;
+  }
+  if (path.name) {
+    if (elements.size() == 1) {
+      // No hop would make the path of a single node, so a walk of no hops does.
+      plan = chain(plan, plan::Expand{.from_var = from,
+                                      .to_var = anonymous(),
+                                      .direction = ast::Direction::kOut,
+                                      .var_length = ast::HopBounds{0, 0},
+                                      .path_var = path.name});
+    }
+    scope_.insert(*path.name);
+    binds_.push_back(*path.name);
+  }
+  return plan;
+}
+
+// (a)-[r {uuid: …}]->(b) starts from the relationship. Null for any other pattern.
+const PlanNode* StatementPlanner::edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts) {
+  if (path.elements.size() != 3 || path.name) return nullptr;
+  const auto& left = std::get<ast::NodePattern>(path.elements[0]);
+  const auto& rel = std::get<ast::RelPattern>(path.elements[1]);
+  const auto& right = std::get<ast::NodePattern>(path.elements[2]);
+  if (rel.var_length || (rel.var && (rel.var == left.var || rel.var == right.var))) return nullptr;
+  const auto entries = entries_of(rel.props);
+  const auto uuid = std::ranges::find(entries, "uuid", &ast::MapEntry::key);
+  const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
+  if (uuid == entries.end() || !reads_only(*uuid->value, in_scope)) return nullptr;
+
+  plan::EdgeUuidSeek seek{.edge_var = rel.var, .etypes = rel.types, .uuid = uuid->value};
+  if (!seek.edge_var && entries.size() > 1) seek.edge_var = anonymous();
+  for (const ast::MapEntry& entry : entries) {
+    if (&entry != &*uuid) conjuncts.push_back(equality(*seek.edge_var, entry));
+  }
+  const auto end = [&](const ast::NodePattern& node) {
+    ast::OptionalName name = node.var;
+    if (!name && (!node.labels.empty() || node.props != nullptr)) name = anonymous();
+    if (name) constrain(*name, node, conjuncts);
+    return name;
+  };
+  seek.src_var = end(left);
+  seek.dst_var = end(right);
+  if (rel.direction == ast::Direction::kIn) std::swap(seek.src_var, seek.dst_var);
+  seek.both_ways = rel.direction == ast::Direction::kUndirected;
+  seek.edge_bound = rel.var && !bind(*rel.var);
+  seek.src_bound = seek.src_var && !bind(*seek.src_var);
+  seek.dst_bound = seek.dst_var && !bind(*seek.dst_var);
+  return make(seek);
+}
+
+// The cheapest way to the nodes that a pattern starts with.
+const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePattern& node,
+                                         Conjuncts& conjuncts) {
+  Conjuncts own;
+  constrain(var, node.props, own);
+  conjuncts.insert(conjuncts.begin(), own.begin(), own.end());
+
+  const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
+  // Takes the first equality on a property that `wanted` accepts, if its value is known by now.
+  const auto take = [&](auto wanted) -> const Expr* {
+    const auto found = std::ranges::find_if(conjuncts, [&](const Expr* conjunct) {
+      const auto candidate = equality_on(var, *conjunct);
+      return candidate && wanted(candidate->property) && reads_only(*candidate->value, in_scope);
+    });
+    if (found == conjuncts.end()) return nullptr;
+    const Expr* taken = *found;
+    conjuncts.erase(found);
+    return taken;
+  };
+
+  const PlanNode* plan = nullptr;
+  if (const Expr* by_uuid = take([](std::string_view key) { return key == "uuid"; })) {
+    plan = make(plan::UuidSeek{var, node.labels, equality_on(var, *by_uuid)->value});
+  } else if (node.labels.size() == 1) {
+    const std::string_view label = node.labels.front();
+    if (const Expr* indexed =
+            take([&](std::string_view key) { return node_index_id(key, label).has_value(); })) {
+      const Equality lookup = *equality_on(var, *indexed);
+      plan = make(plan::RangeIndexScan{var, label, *node_index_id(lookup.property, label),
+                                       lookup.value, indexed});
+    }
+  }
+  if (plan == nullptr) {
+    plan = node.labels.empty() ? make(plan::AllNodesScan{var})
+                               : make(plan::LabelScan{var, node.labels});
+  }
+  if (node.var) bind(var);
+  return plan;
+}
+
+plan::Expand StatementPlanner::hop(std::string_view from, const ast::RelPattern& rel,
+                                   const ast::NodePattern& to, Conjuncts& conjuncts) {
+  plan::Expand expand{.from_var = from,
+                      .to_var = to.var ? *to.var : anonymous(),
+                      .edge_var = rel.var,
+                      .etypes = rel.types,
+                      .direction = rel.direction,
+                      .var_length = rel.var_length};
+  expand.to_bound = to.var && !bind(*to.var);
+  if (rel.var && rel.var == to.var) {
+    // One name for a relationship and the node it leads to: they are never the same element.
+    expand.edge_var = anonymous();
+    conjuncts.push_back(make(ast::Binary{make(ast::Ident{*expand.edge_var}), ast::BinOp::kEq,
+                                         make(ast::Ident{*rel.var})}));
+  } else {
+    expand.edge_bound = rel.var && !bind(*rel.var);
+  }
+  if (!entries_of(rel.props).empty()) {
+    if (!expand.edge_var) expand.edge_var = anonymous();
+    if (rel.var_length) {
+      constrain_each(*expand.edge_var, rel.props, conjuncts);
+    } else {
+      constrain(*expand.edge_var, rel.props, conjuncts);
+    }
+  }
+  constrain(expand.to_var, to, conjuncts);
+  return expand;
+}
+
+StatementPlanner::Conjuncts StatementPlanner::split_and(const Expr* predicate) const {
+  Conjuncts conjuncts;
+  std::vector<const Expr*> waiting;
+  if (predicate != nullptr) waiting.push_back(predicate);
+  while (!waiting.empty()) {
+    const Expr* next = waiting.back();
+    waiting.pop_back();
+    const auto* binary = ast::as<ast::Binary>(*next);
+    if (binary != nullptr && binary->op == ast::BinOp::kAnd) {
+      waiting.push_back(binary->right);
+      waiting.push_back(binary->left);
+    } else {
+      conjuncts.push_back(next);
+    }
+  }
+  return conjuncts;
+}
+
+const PlanNode* StatementPlanner::filtered(const PlanNode* input, const Conjuncts& conjuncts) {
+  if (conjuncts.empty()) return input;
+  const std::vector<const Expr*> operands(conjuncts.begin(), conjuncts.end());
+  return make(plan::Filter{input, joined(ast::BinOp::kAnd, operands)});
+}
+
+const Expr* StatementPlanner::equality(std::string_view var, const ast::MapEntry& entry) {
+  const Expr* property = make(ast::Property{make(ast::Ident{var}), entry.key});
+  return make(ast::Binary{property, ast::BinOp::kEq, entry.value});
+}
+
+// The labels of a node and its properties.
+void StatementPlanner::constrain(std::string_view var, const ast::NodePattern& node,
+                                 Conjuncts& conjuncts) {
+  if (!node.labels.empty()) {
+    std::vector<const Expr*> checks;
+    for (const std::string_view& label : node.labels) {
+      checks.push_back(make(ast::LabelCheck{make(ast::Ident{var}), {&label, 1}}));
+    }
+    conjuncts.push_back(joined(ast::BinOp::kOr, checks));
+  }
+  constrain(var, node.props, conjuncts);
+}
+
+void StatementPlanner::constrain(std::string_view var, const Expr* props, Conjuncts& conjuncts) {
+  for (const ast::MapEntry& entry : entries_of(props)) conjuncts.push_back(equality(var, entry));
+}
+
+// The properties of every relationship in a list: [r IN rels WHERE r.p = …] = rels
+void StatementPlanner::constrain_each(std::string_view list, const Expr* props,
+                                      Conjuncts& conjuncts) {
+  const std::string_view one = anonymous();
+  std::vector<const Expr*> equalities;
+  for (const ast::MapEntry& entry : entries_of(props)) equalities.push_back(equality(one, entry));
+  const Expr* all = make(ast::Ident{list});
+  const Expr* matching = make(ast::ListComprehension{
+      .var = one, .source = all, .filter = joined(ast::BinOp::kAnd, equalities), .map = nullptr});
+  conjuncts.push_back(make(ast::Binary{matching, ast::BinOp::kEq, all}));
+}
+
+}  // namespace kelbrant::cypher

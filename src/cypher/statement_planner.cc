@@ -1,0 +1,306 @@
+#include "cypher/statement_planner.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include <fmt/format.h>
+
+namespace kelbrant::cypher {
+namespace {
+
+constexpr std::string_view kAggregates[] = {"count", "collect", "sum", "avg", "min", "max"};
+
+// An operand of AND or OR in a chain this long nests no deeper than it would as written.
+constexpr size_t kLongestChain = 64;
+
+bool contains_aggregate(const Expr& expr) {
+  std::vector<const Expr*> waiting{&expr};
+  while (!waiting.empty()) {
+    const Expr& next = *waiting.back();
+    waiting.pop_back();
+    const auto* call = ast::as<ast::FnCall>(next);
+    if (call != nullptr && std::ranges::find(kAggregates, call->name) != std::end(kAggregates)) {
+      return true;
+    }
+    ast::for_each_child(next, [&](const Expr& child) { waiting.push_back(&child); });
+  }
+  return false;
+}
+
+// The name of a column without an alias.
+std::string column_name(const Expr& expr) {
+  std::vector<std::string_view> keys;
+  const Expr* base = &expr;
+  while (const auto* property = ast::as<ast::Property>(*base)) {
+    keys.push_back(property->key);
+    base = property->object;
+  }
+  std::string name = "expr";
+  if (const auto* ident = ast::as<ast::Ident>(*base)) name = ident->name;
+  if (const auto* param = ast::as<ast::Param>(*base)) name = fmt::format("${}", param->name);
+  if (const auto* call = ast::as<ast::FnCall>(*base)) name = call->name;
+  for (; !keys.empty(); keys.pop_back()) {
+    name += '.';
+    name += keys.back();
+  }
+  return name;
+}
+
+// Gives every column of a projection a name of its own.
+class ColumnNames {
+ public:
+  ColumnNames(std::span<const ast::ProjectionItem> items, Arena& arena) : arena_(arena) {
+    for (const ast::ProjectionItem& item : items) {
+      if (item.alias) taken_.insert(*item.alias);
+    }
+  }
+
+  // `natural`, or the first free of natural_2, natural_3, …
+  std::string_view take(const std::string& natural) {
+    std::string_view name = arena_.copy(natural);
+    if (taken_.insert(name).second) return name;
+    uint64_t& next = next_.try_emplace(name, 2).first->second;
+    std::string numbered;
+    do {
+      numbered = fmt::format("{}_{}", natural, next++);
+    } while (taken_.contains(numbered));
+    return *taken_.insert(arena_.copy(numbered)).first;
+  }
+
+ private:
+  Arena& arena_;
+  std::unordered_set<std::string_view> taken_;
+  std::unordered_map<std::string_view, uint64_t> next_;
+};
+
+bool may_stand_in_chunked_body(const ast::Clause& clause) {
+  struct {
+    bool operator()(const ast::Match& match) { return !match.optional; }
+    bool operator()(const ast::Merge&) { return true; }
+    bool operator()(const ast::Create&) { return true; }
+    bool operator()(const ast::Set&) { return true; }
+    bool operator()(const ast::Delete&) { return true; }
+    bool operator()(const ast::With&) { return false; }
+    bool operator()(const ast::Unwind&) { return false; }
+    bool operator()(const ast::Return&) { return false; }
+    bool operator()(const ast::CallProcedure&) { return true; }
+    bool operator()(const ast::CallSubqueryInTransactions&) { return false; }
+    bool operator()(const ast::DropIndex&) { return true; }
+  } visitor;
+  return std::visit(visitor, clause.node);
+}
+
+}  // namespace
+
+bool reads_only(const Expr& expr, FunctionRef<bool(std::string_view)> known) {
+  // The variables of the list comprehensions around an expression.
+  struct Local {
+    std::string_view name;
+    const Local* outer;
+  };
+  std::deque<Local> locals;
+  std::vector<std::pair<const Expr*, const Local*>> waiting{{&expr, nullptr}};
+  while (!waiting.empty()) {
+    const auto [next, scope] = waiting.back();
+    waiting.pop_back();
+    if (const auto* ident = ast::as<ast::Ident>(*next)) {
+      const Local* local = scope;
+      while (local != nullptr && local->name != ident->name) local = local->outer;
+      if (local == nullptr && !known(ident->name)) return false;
+    } else if (const auto* list = ast::as<ast::ListComprehension>(*next)) {
+      const Local* inner = &locals.emplace_back(list->var, scope);
+      waiting.emplace_back(list->source, scope);
+      if (list->filter != nullptr) waiting.emplace_back(list->filter, inner);
+      if (list->map != nullptr) waiting.emplace_back(list->map, inner);
+    } else {
+      ast::for_each_child(*next, [&](const Expr& child) { waiting.emplace_back(&child, scope); });
+    }
+  }
+  return true;
+}
+
+Planned<const PlanNode*> StatementPlanner::plan(std::span<const ast::Clause> clauses) {
+  const PlanNode* plan = nullptr;
+  for (const ast::Clause& clause : clauses) plan = TRY(add(plan, clause));
+  return plan;
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Clause& clause) {
+  return std::visit([&](const auto& kind) { return add(before, kind); }, clause.node);
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Match& clause) {
+  if (clause.optional) {
+    const PlanNode* pattern = TRY(match(clause));
+    if (before == nullptr) return fail(PlanError::no_preceding_clause("OPTIONAL MATCH"));
+    return make(plan::Optional{before, pattern, arena_.copy(binds_)});
+  }
+  // What a procedure yielded can be narrowed down by a MATCH that names it alone.
+  const ast::PathPattern& path = clause.patterns.front();
+  if (clause.patterns.size() == 1 && path.elements.size() == 1 && !path.name && before != nullptr) {
+    const auto& node = std::get<ast::NodePattern>(path.elements.front());
+    if (node.var && yields_.contains(*node.var)) {
+      Conjuncts conjuncts = split_and(clause.where);
+      constrain(*node.var, node, conjuncts);
+      return filtered(before, conjuncts);
+    }
+  }
+  return chain(before, TRY(match(clause)));
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Merge& clause) {
+  const auto& elements = clause.pattern.elements;
+  if (elements.size() != 1 && elements.size() != 3) {
+    return fail(PlanError::unsupported_merge_shape(elements.size()));
+  }
+  assign_all(clause.pattern);
+  const auto& first = std::get<ast::NodePattern>(elements[0]);
+  if (elements.size() == 1) return chain(before, plan::MergeNode{first});
+  return chain(before, plan::MergeEdge{first, std::get<ast::RelPattern>(elements[1]),
+                                       std::get<ast::NodePattern>(elements[2])});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Create& clause) {
+  for (const ast::PathPattern& pattern : clause.patterns) assign_all(pattern);
+  return chain(before, plan::CreateOps{clause.patterns});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Set& clause) {
+  return chain(before, plan::SetOps{clause.items});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Delete& clause) {
+  return chain(before, plan::DeleteOps{clause.detach, clause.exprs});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::With& clause) {
+  if (before == nullptr) return fail(PlanError::no_preceding_clause("WITH"));
+  return project(before, clause);
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Return& clause) {
+  if (before == nullptr) return fail(PlanError::no_preceding_clause("RETURN"));
+  return project(before, {.items = clause.items,
+                          .distinct = clause.distinct,
+                          .where = nullptr,
+                          .order_by = clause.order_by,
+                          .limit = clause.limit});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Unwind& clause) {
+  assign(clause.alias);
+  return make(plan::Unwind{before, clause.expr, clause.alias});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                               const ast::CallProcedure& clause) {
+  if (ast::stores_vector(clause)) {
+    const auto& property = ast::as<ast::Literal>(*clause.args[1])->value;
+    return chain(before, plan::SetVectorOp{ast::as<ast::Ident>(*clause.args[0])->name,
+                                           std::get<std::string_view>(property), clause.args[2]});
+  }
+  for (const ast::YieldItem& item : clause.yields) {
+    const std::string_view name = item.alias.value_or(item.field);
+    assign(name);
+    yields_.insert(name);
+  }
+  return chain(before, plan::ProcedureCall{clause.name, clause.args, clause.yields});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                               const ast::CallSubqueryInTransactions& clause) {
+  for (const ast::Clause& inner : clause.body) {
+    if (!may_stand_in_chunked_body(inner)) {
+      return fail(PlanError::unsupported_in_chunked_body(inner));
+    }
+  }
+  const PlanNode* body = TRY(plan(clause.body));
+  return chain(before, plan::ChunkedSubquery{clause.scope_vars, body, clause.batch_size});
+}
+
+Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                               const ast::DropIndex& clause) {
+  return chain(before, plan::NoOp{arena_.copy(fmt::format("DROP INDEX {}", clause.name))});
+}
+
+const PlanNode* StatementPlanner::chain(const PlanNode* before, const PlanNode* next) {
+  return before == nullptr ? next : make(plan::Chain{before, next});
+}
+
+const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With& clause) {
+  ColumnNames names(clause.items, arena_);
+  std::vector<plan::ProjectItem> items;
+  std::vector<plan::AggregateItem> aggregates;
+  std::unordered_set<std::string_view> scope;
+  std::unordered_set<std::string_view> yields;
+  for (const ast::ProjectionItem& item : clause.items) {
+    const auto* call = ast::as<ast::FnCall>(*item.expr);
+    const bool aggregate = contains_aggregate(*item.expr);
+    const std::string natural = aggregate && call == nullptr ? "expr" : column_name(*item.expr);
+    const std::string_view name = item.alias ? *item.alias : names.take(natural);
+    if (aggregate) {
+      aggregates.push_back({name, item.expr, call != nullptr && call->distinct});
+    } else {
+      items.push_back({item.expr, name, item.alias || name != natural});
+    }
+    scope.insert(name);
+    const auto* ident = ast::as<ast::Ident>(*item.expr);
+    if (ident != nullptr && yields_.contains(ident->name)) yields.insert(name);
+  }
+  scope_ = std::move(scope);
+  yields_ = std::move(yields);
+
+  const PlanNode* plan =
+      aggregates.empty()
+          ? make(plan::Project{input, arena_.copy(items), clause.distinct})
+          : make(plan::Aggregate{input, arena_.copy(items), arena_.copy(aggregates)});
+  if (clause.where != nullptr) plan = make(plan::Filter{plan, clause.where});
+  if (!clause.order_by.empty()) {
+    return make(with_vector_scan(plan::Sort{plan, clause.order_by, clause.limit}));
+  }
+  return clause.limit != nullptr ? make(plan::Limit{plan, clause.limit}) : plan;
+}
+
+const Expr* StatementPlanner::joined(ast::BinOp op, std::span<const Expr* const> operands) {
+  // Long chains become balanced trees, so that a pattern with a million properties exhausts no
+  // stack.
+  if (operands.size() > kLongestChain) {
+    const size_t half = operands.size() / 2;
+    return make(
+        ast::Binary{joined(op, operands.first(half)), op, joined(op, operands.subspan(half))});
+  }
+  const Expr* left = operands.front();
+  for (const Expr* right : operands.subspan(1)) left = make(ast::Binary{left, op, right});
+  return left;
+}
+
+bool StatementPlanner::bind(std::string_view name) {
+  const bool is_new = scope_.insert(name).second;
+  if (is_new) binds_.push_back(name);
+  return is_new;
+}
+
+void StatementPlanner::assign(std::string_view name) {
+  scope_.insert(name);
+  yields_.erase(name);
+}
+
+void StatementPlanner::assign_all(const ast::PathPattern& pattern) {
+  for (const ast::PatternElement& element : pattern.elements) {
+    std::visit(
+        [&](const auto& part) {
+          if (part.var) assign(*part.var);
+        },
+        element);
+  }
+}
+
+std::string_view StatementPlanner::anonymous() {
+  std::string name;
+  do {
+    name = fmt::format("__anon{}", anonymous_++);
+  } while (scope_.contains(name));
+  return arena_.copy(name);
+}
+
+}  // namespace kelbrant::cypher

@@ -1,0 +1,103 @@
+// The planning of one statement: its clauses in order, each hung onto the plan so far, and the
+// names that are in scope on the way.
+
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <unordered_set>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/result.h"
+#include "cypher/arena.h"
+#include "cypher/ast.h"
+#include "cypher/plan.h"
+#include "cypher/planner.h"
+
+namespace kelbrant::cypher {
+
+using Expr = ast::Expr;
+using PlanNode = plan::Node;
+
+template <typename T = void>
+using Planned = Result<T, PlanError>;
+
+class StatementPlanner {
+ public:
+  StatementPlanner(VectorScans vector_scans, Arena& arena)
+      : vector_scans_(vector_scans), arena_(arena) {}
+
+  Planned<const PlanNode*> plan(std::span<const ast::Clause> clauses);
+
+ private:
+  // All predicates of a MATCH, which a seek may take one from.
+  using Conjuncts = std::deque<const Expr*>;
+
+  // Clauses. Each returns the plan so far, null ahead of the first clause, with the clause added.
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Clause& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Match& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Merge& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Create& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Set& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Delete& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::With& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Unwind& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::Return& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::CallProcedure& clause);
+  Planned<const PlanNode*> add(const PlanNode* before,
+                               const ast::CallSubqueryInTransactions& clause);
+  Planned<const PlanNode*> add(const PlanNode* before, const ast::DropIndex& clause);
+
+  const PlanNode* chain(const PlanNode* before, const PlanNode* next);
+  const PlanNode* chain(const PlanNode* before, PlanNode::Variant next) {
+    return chain(before, make(next));
+  }
+  const PlanNode* project(const PlanNode* input, const ast::With& clause);
+
+  // MATCH, in match_planner.cc.
+  Planned<const PlanNode*> match(const ast::Match& clause);
+  Planned<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
+  const PlanNode* edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts);
+  const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
+  plan::Expand hop(std::string_view from, const ast::RelPattern& rel, const ast::NodePattern& to,
+                   Conjuncts& conjuncts);
+  Conjuncts split_and(const Expr* predicate) const;
+  void constrain(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
+  void constrain(std::string_view var, const Expr* props, Conjuncts& conjuncts);
+  void constrain_each(std::string_view list, const Expr* props, Conjuncts& conjuncts);
+  const Expr* equality(std::string_view var, const ast::MapEntry& entry);
+  const PlanNode* filtered(const PlanNode* input, const Conjuncts& conjuncts);
+
+  // Vector scans, in vector_scan.cc: the sort, over a vector scan if that gives the same rows.
+  plan::Sort with_vector_scan(const plan::Sort& sort);
+
+  const Expr* make(Expr::Variant node) { return ast::make_expr(arena_, node); }
+  const PlanNode* make(PlanNode::Variant node) { return arena_.make(PlanNode{node}); }
+  // The operands joined by AND or OR.
+  const Expr* joined(ast::BinOp op, std::span<const Expr* const> operands);
+
+  // Puts the name in scope for an element of a MATCH; true when it was not there.
+  bool bind(std::string_view name);
+  // Puts it in scope for a new value.
+  void assign(std::string_view name);
+  void assign_all(const ast::PathPattern& pattern);
+  std::string_view anonymous();
+
+  VectorScans vector_scans_;
+  Arena& arena_;
+  std::unordered_set<std::string_view> scope_;
+  // Those of the names in scope that hold what a procedure yielded.
+  std::unordered_set<std::string_view> yields_;
+  // The names that the MATCH at hand has put in scope.
+  std::vector<std::string_view> binds_;
+  uint64_t anonymous_ = 0;
+};
+
+// Whether every variable that the expression reads is known.
+bool reads_only(const Expr& expr, FunctionRef<bool(std::string_view)> known);
+
+}  // namespace kelbrant::cypher

@@ -1,0 +1,100 @@
+// One statement's or search's view of a shard: one state of the store, what the caller may see, the
+// parameters, and what the statement itself has changed. Nodes, edges and vectors are loaded only
+// here, so that nothing shows a record that is out of scope, or an old state of one just written.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "exec/error.h"
+#include "exec/overlay.h"
+#include "exec/value.h"
+#include "graph/read_mode.h"
+#include "graph/schema.h"
+#include "graph/types.h"
+
+namespace kelbrant::exec {
+
+// By name, without "$".
+using Params = Value::Map;
+
+// Which stored records a caller may see, by their access tags.
+class AclScope {
+ public:
+  // Everything, records with an improper tag included.
+  static AclScope all() { return AclScope(All{}); }
+  // Everything but the records of installed packs.
+  static AclScope groups_and_contents() { return AclScope(GroupsAndContents{}); }
+  // Only records with one of these tags.
+  static AclScope tags(std::vector<storage::AclTag> tags);
+  // What a request without a list of its own sees is `groups_and_contents`.
+  static AclScope of_caller(const std::optional<std::vector<storage::AclTag>>& tags) {
+    return tags ? AclScope::tags(*tags) : groups_and_contents();
+  }
+
+  bool admits(ByteView acl_tag) const;
+
+  // Null unless it is a list of tags; they are sorted.
+  const std::vector<storage::AclTag>* listed_tags() const {
+    return std::get_if<std::vector<storage::AclTag>>(&scope_);
+  }
+
+ private:
+  struct All {};
+  struct GroupsAndContents {};
+  using Scope = std::variant<All, GroupsAndContents, std::vector<storage::AclTag>>;
+
+  explicit AclScope(Scope scope) : scope_(std::move(scope)) {}
+
+  Scope scope_;
+};
+
+struct ScanStats {
+  uint64_t entries_read = 0;    // rows that scans fetched
+  uint64_t records_loaded = 0;  // records that scans loaded as candidates
+
+  bool operator==(const ScanStats&) const = default;
+};
+
+class ExecContext {
+ public:
+  // Reads the shard's names through the transaction, which the caller has begun and, if need be,
+  // checked. The store outlives the context.
+  static Result<ExecContext> create(const storage::Store& store, uint32_t shard, rivize::Txn txn,
+                                    AclScope scope, const Params& params);
+
+  // Null if the element does not exist, the statement has deleted it, or it is out of scope. A
+  // staged record is seen whatever its tag.
+  Result<NodeRef> load_node(const Uuid16& uuid);
+  Result<EdgeRef> load_edge(const Uuid16& uuid);
+
+  // The embedding of this kind, as last committed. Whoever calls has loaded the element first.
+  Result<std::optional<std::vector<float>>> load_vector(uint8_t vector_kind, const Uuid16& element);
+
+  // Whether the edge counts at the time that the request looks at. Only facts have a time.
+  bool is_visible(const pb::EdgeRecord& edge) const;
+
+  // Null if it is not set.
+  const RuntimeValue* param(std::string_view name) const { return params_.get(name); }
+
+  const storage::Store& store;
+  const uint32_t shard;
+  rivize::Txn txn;
+  graph::SchemaRegistry schema;
+  AclScope scope;
+  graph::ReadMode read_mode;  // every stored edge, unless a search sets it
+  Overlay overlay;
+  ScanStats stats;
+
+ private:
+  ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,
+              graph::SchemaRegistry schema, AclScope scope, const Params& params);
+
+  wire::Map<std::string, RuntimeValue> params_;
+};
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,43 @@
+// Expressions, ready to be evaluated for one row after another: names have become slots, and the
+// functions and operators are settled. Values that stand in the row are read there, not copied.
+//
+// Every operand is evaluated, from left to right, also where the first one decides: `false AND x`
+// fails when x does.
+
+#pragma once
+
+#include <memory>
+
+#include "cypher/ast.h"
+#include "exec/context.h"
+#include "exec/row.h"
+
+namespace kelbrant::exec {
+
+class Expression {
+ public:
+  virtual ~Expression() = default;
+
+  virtual Result<RuntimeValue> eval(const Row& row, ExecContext& context) const = 0;
+
+  // The value if the row or the expression holds it already; null if it has to be computed. It
+  // stands until the row changes.
+  virtual const RuntimeValue* find(const Row& row) const {
+    (void)row;
+    return nullptr;
+  }
+};
+
+using ExpressionPtr = std::unique_ptr<const Expression>;
+
+// It keeps views into the script. Names mean what they mean to the clause that is being built. A
+// name that nothing binds fails only when it is evaluated, and so does an unknown function.
+ExpressionPtr compile(const cypher::ast::Expr& expr, Slots& slots);
+
+// Whether the predicate is true; null and values of other kinds are not.
+Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& context);
+
+// Of an expression that stands outside of any row, as that of a LIMIT: literals and parameters.
+Result<RuntimeValue> eval_constant(const cypher::ast::Expr& expr, ExecContext& context);
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,75 @@
+// What a write script has changed but not yet committed. Its own loads see these records in place
+// of the stored ones; at the end they become the effects of one batch.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "exec/value.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::exec {
+
+class Overlay {
+ public:
+  // The latest state of an element.
+  template <typename Ref>
+  struct Staged {
+    Ref record;  // null once it is deleted
+    // There was a deletion since the element was last untouched. If a record has followed it, the
+    // batch deletes first, so that what hung on the old element goes.
+    bool deleted = false;
+    bool detach = false;  // of that deletion; only nodes have it
+  };
+  using StagedNode = Staged<NodeRef>;
+  using StagedEdge = Staged<EdgeRef>;
+
+  // Each replaces the element's staged state.
+  void put_node(NodeRef node);
+  void put_edge(EdgeRef edge);
+  void delete_node(const Uuid16& node, bool detach);
+  void delete_edge(const Uuid16& edge);
+
+  // Two for one element are two effects.
+  void push_vector(pb::SetVector vector) { vectors_.push_back(std::move(vector)); }
+
+  // Null if the script has not touched it.
+  const StagedNode* node(const Uuid16& node) const { return nodes_.find(node); }
+  const StagedEdge* edge(const Uuid16& edge) const { return edges_.find(edge); }
+
+  // The staged edges that leave or reach the node, in the order of first staging.
+  std::vector<EdgeRef> edges_at(const Uuid16& node) const;
+
+  bool empty() const { return nodes_.order.empty() && edges_.order.empty() && vectors_.empty(); }
+
+  // First all nodes, then all edges, then the vectors; each in the order of first staging.
+  std::vector<pb::Effect> into_effects() &&;
+
+ private:
+  template <typename Ref>
+  struct Elements {
+    const Staged<Ref>* find(const Uuid16& uuid) const {
+      const auto found = places.find(uuid);
+      return found == places.end() ? nullptr : &order[found->second].second;
+    }
+    Staged<Ref>& at(const Uuid16& uuid) {
+      const auto [place, is_new] = places.try_emplace(uuid, order.size());
+      if (is_new) order.emplace_back(uuid, Staged<Ref>{});
+      return order[place->second].second;
+    }
+
+    std::vector<std::pair<Uuid16, Staged<Ref>>> order;
+    std::unordered_map<Uuid16, size_t> places;
+  };
+
+  Elements<NodeRef> nodes_;
+  Elements<EdgeRef> edges_;
+  std::vector<pb::SetVector> vectors_;
+  // Edges that have been staged with the node at one end, whatever became of them.
+  std::unordered_map<Uuid16, std::vector<Uuid16>> incident_;
+};
+
+}  // namespace kelbrant::exec

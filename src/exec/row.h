@@ -1,0 +1,59 @@
+// The rows that flow through a statement. Names are settled while its operators are built: each is
+// given a slot, and a row is nothing but the values in them.
+//
+// A clause that gives a name a new meaning (`WITH n.name AS n`) gives it a new slot. So every slot
+// has one writer, and a whole pipeline can work in one row: an operator that takes the next
+// neighbour overwrites the last one and leaves everything else as it is.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "exec/value.h"
+
+namespace kelbrant::exec {
+
+using Slot = uint32_t;
+
+// By slot. As long as `Slots::count()` of its statement, once all operators are built.
+using Row = std::vector<RuntimeValue>;
+
+class Slots {
+ public:
+  // Where the name stands for the clause that is being built; nothing if none before it binds it.
+  std::optional<Slot> find(std::string_view name) const {
+    const auto found = slots_.find(name);
+    return found == slots_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  // A new slot, which the name stands for from now on. The name's text outlives this object.
+  Slot bind(std::string_view name) { return slots_[name] = add(); }
+
+  // One that no expression can name.
+  Slot add() { return count_++; }
+
+  // From now on the name stands for `slot` again, or for nothing.
+  void restore(std::string_view name, std::optional<Slot> slot) {
+    if (slot) {
+      slots_[name] = *slot;
+    } else {
+      slots_.erase(name);
+    }
+  }
+
+  // An aggregation leaves only the names that it binds itself.
+  void forget_names() { slots_.clear(); }
+
+  uint32_t count() const { return count_; }
+  Row new_row() const { return Row(count_); }
+
+ private:
+  std::unordered_map<std::string_view, Slot> slots_;
+  uint32_t count_ = 0;
+};
+
+}  // namespace kelbrant::exec

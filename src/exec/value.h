@@ -1,0 +1,141 @@
+// What Cypher computes with: property values, and the elements of the graph with their records.
+// Nodes, relationships, paths and lists are immutable and shared, so a value is cheap to copy.
+
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/bytes.h"
+#include "storage/ids.h"
+#include "storage/value.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::exec {
+
+using storage::Uuid16;
+using storage::Value;
+
+struct Node {
+  Uuid16 uuid;
+  pb::NodeRecord record;
+};
+
+struct Edge {
+  Uuid16 uuid;
+  pb::EdgeRecord record;
+};
+
+using NodeRef = std::shared_ptr<const Node>;
+using EdgeRef = std::shared_ptr<const Edge>;
+
+// Nodes joined by edges. Paths that begin alike share that beginning.
+class Path {
+ public:
+  explicit Path(NodeRef start);
+
+  // This path and one more hop.
+  Path extended(EdgeRef edge, NodeRef node) const;
+
+  size_t length() const;  // in edges
+  const NodeRef& end() const;
+  bool contains_edge(const Uuid16& edge) const;
+
+  // In path order. There is one node more than edges.
+  std::vector<NodeRef> nodes() const;
+  std::vector<EdgeRef> edges() const;
+
+ private:
+  struct Step;
+
+  explicit Path(std::shared_ptr<const Step> last) : last_(std::move(last)) {}
+
+  std::shared_ptr<const Step> last_;
+};
+
+class RuntimeValue {
+ public:
+  using List = std::vector<RuntimeValue>;
+
+  enum class Kind : uint8_t {
+    kNull,
+    kScalar,
+    kNode,
+    kEdge,
+    kPath,
+    kList,
+    // A place of a row that no clause has filled. Expressions fail on it and never yield it.
+    kUnbound,
+  };
+
+  // Null.
+  RuntimeValue() = default;
+
+  // The null value becomes null and a list a list, at any depth of lists, so a scalar is neither.
+  explicit RuntimeValue(Value value);
+  static RuntimeValue from_value(Value value) { return RuntimeValue(std::move(value)); }
+
+  // No pointer passes for a truth value.
+  template <std::same_as<bool> Bool>
+  explicit RuntimeValue(Bool value) : content_(Value(value)) {}
+  explicit RuntimeValue(int64_t value) : content_(Value(value)) {}
+  explicit RuntimeValue(double value) : content_(Value(value)) {}
+  explicit RuntimeValue(std::string value) : content_(Value(std::move(value))) {}
+  explicit RuntimeValue(storage::Timestamp value) : content_(Value(value)) {}
+  explicit RuntimeValue(NodeRef node) : content_(std::move(node)) {}
+  explicit RuntimeValue(EdgeRef edge) : content_(std::move(edge)) {}
+  explicit RuntimeValue(Path path) : content_(std::move(path)) {}
+  explicit RuntimeValue(List list) : content_(std::make_shared<const List>(std::move(list))) {}
+
+  static RuntimeValue unbound() {
+    RuntimeValue value;
+    value.content_ = Unbound{};
+    return value;
+  }
+
+  Kind kind() const { return static_cast<Kind>(content_.index()); }
+  bool is_null() const { return kind() == Kind::kNull; }
+
+  // Null pointers if the value is of another kind.
+  const Value* scalar() const { return std::get_if<Value>(&content_); }
+  const NodeRef* node() const { return std::get_if<NodeRef>(&content_); }
+  const EdgeRef* edge() const { return std::get_if<EdgeRef>(&content_); }
+  const Path* path() const { return std::get_if<Path>(&content_); }
+  const List* list() const {
+    const auto* list = std::get_if<std::shared_ptr<const List>>(&content_);
+    return list ? list->get() : nullptr;
+  }
+  // The content of a scalar: `value.as<std::string>()`.
+  template <typename T>
+  const T* as() const {
+    const Value* value = scalar();
+    return value ? value->get_if<T>() : nullptr;
+  }
+
+  // Nothing for nodes, edges and paths, and for lists that contain one.
+  std::optional<Value> to_value() const;
+
+  // As error messages show it: `Scalar(Int(5))`, `List([Null])`, `Node { uuid: …, record: … }`.
+  std::string debug_text() const;
+
+ private:
+  struct Null {};
+  struct Unbound {};
+
+  // In the order of `Kind`.
+  std::variant<Null, Value, NodeRef, EdgeRef, Path, std::shared_ptr<const List>, Unbound> content_;
+};
+
+// Appends bytes that are equal for the same values: for DISTINCT, groups and merged results. They
+// keep apart an integer and a float of the same number, and do not sort as the values do.
+void encode_key(const RuntimeValue& value, Bytes& out);
+void encode_value_key(const Value& value, Bytes& out);
+
+}  // namespace kelbrant::exec

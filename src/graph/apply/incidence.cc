@@ -54,6 +54,13 @@ Result<EndpointSummary> decode_endpoint_summary(ByteView value) {
   return *summary;
 }
 
+Result<keys::EndpointIncidence> parse_endpoint_row(ByteView key, ByteView value) {
+  if (!value.empty()) return fail(GraphError::malformed("endpoint incidence value is not empty"));
+  const auto row = keys::parse_endpoint_incidence_key(key);
+  if (!row) return fail(GraphError::malformed("endpoint incidence key"));
+  return *row;
+}
+
 // Empty for a node without edges.
 Result<EndpointSummary> read_endpoint_summary(ApplyContext& ctx, const Uuid16& node) {
   const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence],
@@ -282,15 +289,11 @@ Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& no
   }
 
   EndpointSummary computed;
-  TRY(scan_prefix_bounded(
-      ctx.txn, incidence, prefix, ctx.budget, [&](ByteView key, ByteView value) -> Result<> {
-        if (!value.empty()) {
-          return fail(GraphError::malformed("endpoint incidence value is not empty"));
-        }
-        const auto row = keys::parse_endpoint_incidence_key(key);
-        if (!row) return fail(GraphError::malformed("endpoint incidence key"));
-        return add_to_endpoint_summary(computed, row->role, row->edge);
-      }));
+  TRY(scan_prefix_bounded(ctx.txn, incidence, prefix, ctx.budget,
+                          [&](ByteView key, ByteView value) -> Result<> {
+                            const keys::EndpointIncidence row = TRY(parse_endpoint_row(key, value));
+                            return add_to_endpoint_summary(computed, row.role, row.edge);
+                          }));
 
   const auto row = TRY(find_budgeted(ctx.txn, incidence, summary_key, ctx.budget));
   if (computed.count == 0) {
@@ -303,6 +306,16 @@ Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& no
   }
   ctx.verified.remember(node, computed);
   return {};
+}
+
+Result<> for_each_incident_edge(ApplyContext& ctx, const Uuid16& node,
+                                FunctionRef<Result<>(const Uuid16& edge)> visit) {
+  TRY(validate_endpoint_incidence_summary(ctx, node));
+  return scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdgeIncidence],
+                             keys::endpoint_incidence_prefix(ctx.shard, node), ctx.budget,
+                             [&](ByteView key, ByteView value) -> Result<> {
+                               return visit(TRY(parse_endpoint_row(key, value)).edge);
+                             });
 }
 
 }  // namespace kelbrant::graph

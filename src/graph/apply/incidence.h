@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include "base/function_ref.h"
 #include "graph/apply/context.h"
 #include "wire/pb/records.h"
 
@@ -28,5 +29,10 @@ Result<storage::RoleSet> validate_edge_incidence_exact(ApplyContext& ctx,
 
 // The node's summary is that of its endpoint rows, which `ctx.verified` saves reading again.
 Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node);
+
+// The edges that have the node at either end here, after that check; a self-loop comes twice. The
+// visitor may delete what it is shown.
+Result<> for_each_incident_edge(ApplyContext& ctx, const Uuid16& node,
+                                FunctionRef<Result<>(const Uuid16& edge)> visit);
 
 }  // namespace kelbrant::graph

@@ -1,0 +1,80 @@
+#include "graph/apply/budget.h"
+#include "graph/apply/checks.h"
+#include "graph/apply/derived_rows.h"
+#include "graph/apply/edge_history.h"
+#include "graph/apply/elements.h"
+#include "graph/apply/incidence.h"
+#include "graph/apply/mirrors.h"
+#include "graph/apply/pack_records.h"
+#include "graph/apply/vectors.h"
+#include "graph/text/range_index.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::ElementKind;
+
+Result<> forget_pack_record(ApplyContext& ctx, ElementKind kind, const Uuid16& element,
+                            ByteView acl_tag) {
+  const AclTag tag = TRY(stored_acl_tag(acl_tag));
+  const bool is_node = kind == ElementKind::kNode;
+  TRY(update_pack_scope_counts(ctx, tag, is_node ? -1 : 0, is_node ? 0 : -1));
+  return maintain_pack_record_index(ctx, kind, element, acl_tag, std::nullopt);
+}
+
+}  // namespace
+
+Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
+  return delete_edge_by_uuid(ctx, TRY(checked_uuid(effect.edge_uuid)));
+}
+
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors vectors) {
+  rivize::ColumnFamily& edges = ctx.store[Cf::kGEdge];
+  const Key key = keys::edge_key(ctx.shard, edge);
+  const std::optional<ByteView> row = TRY(ctx.txn.find(edges, key));
+  if (!row) return validate_missing_edge_for_delete(ctx, edge);
+
+  const pb::EdgeRecord record = TRY(decode_stored_edge_at(key, *row, ctx.shard));
+  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx, record));
+  const storage::EdgeEnds ends = TRY(stored_edge_ends(record));
+  TRY(delete_edge_sides(ctx, edge, {roles, ends}));
+  TRY(put_edge_history(ctx, edge, {storage::EdgeState::kTombstoned, roles, ends}));
+
+  TRY(delete_range_entries(ctx, index_entries_for_edge(ctx.shard, record)));
+  TRY(maintain_element_postings(ctx, edge, &record, {}));
+  if (vectors == EdgeVectors::kRemove) TRY(delete_all_vectors(ctx, edge));
+  TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
+  TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, record.acl_tag));
+  TRY(ctx.txn.remove(edges, key));
+
+  // The shard of the target holds a copy.
+  if (holds(roles, storage::Role::kTarget)) return {};
+  return mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge));
+}
+
+Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
+  const Uuid16 node = TRY(checked_uuid(effect.uuid));
+  rivize::ColumnFamily& nodes = ctx.store[Cf::kGNode];
+  const Key key = keys::node_key(ctx.shard, node);
+  const std::optional<ByteView> row = TRY(ctx.txn.find(nodes, key));
+  if (!row) return {};
+
+  const pb::NodeRecord record = TRY(decode_stored_node_at(key, *row, ctx.shard));
+  if (effect.detach) {
+    // A self-loop comes twice, and is gone the second time.
+    TRY(for_each_incident_edge(ctx, node,
+                               [&](const Uuid16& edge) { return delete_edge_by_uuid(ctx, edge); }));
+  }
+
+  TRY(delete_range_entries(ctx, index_entries_for_node(ctx.shard, record)));
+  for (const uint32_t label : record.labels) {
+    TRY(ctx.txn.remove(ctx.store[Cf::kXLabel],
+                       keys::label_key(ctx.shard, static_cast<uint16_t>(label), node)));
+  }
+  TRY(maintain_element_postings(ctx, node, &record, {}));
+  TRY(delete_all_vectors(ctx, node));
+  TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));
+  return ctx.txn.remove(nodes, key);
+}
+
+}  // namespace kelbrant::graph

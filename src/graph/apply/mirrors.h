@@ -12,7 +12,8 @@ namespace kelbrant::graph {
 // Queues the effect for its target shard.
 Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror);
 
-// Applies one whose target is this shard, `depth` mirrors deep.
+// Applies one whose target is this shard, `depth` mirrors deep. Of the edges here it can change and
+// delete only copies: one that this shard owns stays as it is.
 Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth);
 
 // What the shard of an edge's target must store of it, or delete.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "base/blake3.h"
 
@@ -15,11 +16,17 @@ Uuid16 fact_edge_uuid(const Uuid16& source, const Uuid16& target, std::string_vi
   return link_edge_uuid("kelbrant.enrich.fact.v1", source, target, relation);
 }
 
-std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& episode) {
-  episodes.push_back(episode.to_bytes());
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes,
+                                             std::span<const Bytes> others) {
+  episodes.insert(episodes.end(), others.begin(), others.end());
   std::ranges::sort(episodes);
   episodes.erase(std::ranges::unique(episodes).begin(), episodes.end());
   return episodes;
+}
+
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& other) {
+  const Bytes bytes = other.to_bytes();
+  return merged_episode_provenance(std::move(episodes), std::span(&bytes, 1));
 }
 
 }  // namespace kelbrant::graph::identity

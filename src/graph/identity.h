@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -16,7 +17,9 @@ Uuid16 link_edge_uuid(std::string_view tag, const Uuid16& a, const Uuid16& b, By
 
 Uuid16 fact_edge_uuid(const Uuid16& source, const Uuid16& target, std::string_view relation);
 
-// The episodes of a fact that one more confirms: ascending, each once.
-std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& episode);
+// The episodes of a fact that others confirm: ascending, each once.
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes,
+                                             std::span<const Bytes> others);
+std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& other);
 
 }  // namespace kelbrant::graph::identity

@@ -1,0 +1,247 @@
+#include "graph/apply/merge.h"
+
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/hex.h"
+#include "base/log.h"
+#include "graph/apply/budget.h"
+#include "graph/apply/checks.h"
+#include "graph/apply/derived_rows.h"
+#include "graph/apply/elements.h"
+#include "graph/apply/incidence.h"
+#include "graph/apply/vectors.h"
+#include "graph/identity.h"
+#include "graph/rows.h"
+#include "storage/pvalue.h"
+
+namespace kelbrant::graph {
+namespace {
+
+constexpr std::string_view kSupersededBy = "superseded_by";
+constexpr std::string_view kAliases = "aliases";
+
+bool is_superseded(const pb::NodeRecord& node) { return node.attributes.contains(kSupersededBy); }
+
+Result<std::optional<pb::NodeRecord>> merge_participant(ApplyContext& ctx, const Uuid16& node) {
+  const Key key = keys::node_key(ctx.shard, node);
+  const std::optional<ByteView> row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
+  if (!row) return std::nullopt;
+  return decode_stored_node_at(key, *row, ctx.shard);
+}
+
+// The one merge that a batch asked for. Nothing is written before all its checks have passed.
+class Merge {
+ public:
+  Merge(ApplyContext& ctx, std::string_view group_id, const Uuid16& winner)
+      : ctx_(ctx), group_id_(group_id), winner_(winner) {}
+
+  Result<> add_loser(const Uuid16& loser);
+  Result<> check_participants();
+  Result<> apply();
+
+ private:
+  // The line in the log tells an operator which node it was; the error reaches only the proposer.
+  std::unexpected<GraphError> refuse(const Uuid16& offender, std::string_view reason,
+                                     std::string_view error) const;
+
+  Result<> move_edges(const Uuid16& loser);
+  Result<> move_edge(const Uuid16& loser, const Uuid16& edge);
+  Result<> rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved);
+  Result<> supersede(const Uuid16& loser, pb::NodeRecord record);
+  Result<> store_aliases(const std::set<std::string>& aliases);
+
+  ApplyContext& ctx_;
+  const std::string_view group_id_;
+  const Uuid16 winner_;
+  pb::NodeRecord winner_record_;
+  std::set<Uuid16> losers_;  // merged in this order
+};
+
+std::unexpected<GraphError> Merge::refuse(const Uuid16& offender, std::string_view reason,
+                                          std::string_view error) const {
+  log_line(
+      "MergeEntities REJECTED — {}. group {}, winner {}, offending uuid {}. The WHOLE command was "
+      "refused and NOTHING was written: a partially applied merge (some facts moved, the loser "
+      "still live and still indexed) is worse than no merge.",
+      reason, group_id_, to_hex(winner_.view()), to_hex(offender.view()));
+  return fail(GraphError::invalid_batch(error));
+}
+
+Result<> Merge::add_loser(const Uuid16& loser) {
+  if (loser == winner_) {
+    return refuse(loser, "the winner also appears in the loser set",
+                  "MergeEntities: winner and loser sets intersect");
+  }
+  losers_.insert(loser);
+  return {};
+}
+
+Result<> Merge::check_participants() {
+  std::optional<pb::NodeRecord> winner = TRY(merge_participant(ctx_, winner_));
+  if (!winner) {
+    return refuse(winner_, "the winner uuid names no node on this shard",
+                  "MergeEntities: winner uuid names no node on this shard");
+  }
+  if (winner->group_id != group_id_) {
+    return refuse(winner_, "the winner belongs to a different group",
+                  "MergeEntities: winner is not in the command's group");
+  }
+  if (is_superseded(*winner)) {
+    return refuse(winner_, "the winner has itself already been superseded",
+                  "MergeEntities: winner is itself superseded");
+  }
+  winner_record_ = *std::move(winner);
+
+  for (auto loser = losers_.begin(); loser != losers_.end();) {
+    const std::optional<pb::NodeRecord> record = TRY(merge_participant(ctx_, *loser));
+    if (!record) {
+      return refuse(*loser, "this loser uuid names no node on this shard",
+                    "MergeEntities: a loser uuid names no node on this shard");
+    }
+    if (record->group_id != group_id_) {
+      return refuse(*loser, "this loser belongs to a different group",
+                    "MergeEntities: a loser is not in the command's group");
+    }
+    loser = is_superseded(*record) ? losers_.erase(loser) : std::next(loser);
+  }
+  return {};
+}
+
+// The strings in a list of attributes; none if the list is no valid value.
+std::set<std::string> existing_aliases(const pb::NodeRecord& node) {
+  std::set<std::string> aliases;
+  const pb::PValue* stored = node.attributes.get(kAliases);
+  if (!stored || !stored->kind.list_value() || !storage::from_pvalue(*stored)) return aliases;
+  for (const pb::PValue& item : stored->kind.list_value()->items) {
+    if (const std::string* alias = item.kind.string_value()) aliases.insert(*alias);
+  }
+  return aliases;
+}
+
+Result<> Merge::apply() {
+  if (losers_.empty()) return {};
+  std::set<std::string> aliases = existing_aliases(winner_record_);
+  for (const Uuid16& loser : losers_) {
+    TRY(move_edges(loser));
+    pb::NodeRecord record = TRY(merge_participant(ctx_, loser)).value();
+    if (!record.name.empty() && record.name != winner_record_.name) aliases.insert(record.name);
+    TRY(supersede(loser, std::move(record)));
+  }
+  TRY(repoint_unique_entity_rows(ctx_, group_id_, losers_, winner_));
+  return store_aliases(aliases);
+}
+
+Result<> Merge::move_edges(const Uuid16& loser) {
+  // A self-loop is listed twice, and moving edges changes the list.
+  std::set<Uuid16> edges;
+  TRY(for_each_incident_edge(ctx_, loser, [&](const Uuid16& edge) -> Result<> {
+    edges.insert(edge);
+    return {};
+  }));
+  for (const Uuid16& edge : edges) TRY(move_edge(loser, edge));
+  return {};
+}
+
+Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
+  const Key key = keys::edge_key(ctx_.shard, edge);
+  const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGEdge], key));
+  if (!row) return {};
+  const pb::EdgeRecord record = TRY(decode_stored_edge_at(key, *row, ctx_.shard));
+  const storage::EdgeEnds before = TRY(stored_edge_ends(record));
+  storage::EdgeEnds after = before;
+  if (before.src == loser) after.src = winner_;
+  if (before.dst == loser) after.dst = winner_;
+  if (after == before) return {};
+  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx_, record));
+
+  pb::EdgeRecord moved = record;
+  moved.src = after.src.to_bytes();
+  moved.dst = after.dst.to_bytes();
+  if (after.dst != before.dst) {
+    moved.dst_shard.reset();
+    moved.routing_epoch.reset();
+  }
+
+  // Storing would skip the edge for want of an endpoint, after its old rows are gone.
+  const bool is_mirror = !holds(roles, storage::Role::kSource);
+  const bool is_remote = moved.dst_shard && *moved.dst_shard != ctx_.shard;
+  if ((!is_mirror && !TRY(stored_node_exists(ctx_, after.src))) ||
+      (!is_remote && !TRY(stored_node_exists(ctx_, after.dst)))) {
+    report_dangling_edge("merge", ctx_.shard, edge, after);
+    return {};
+  }
+
+  // A mirror keeps its uuid: by that, changes and the deletion of the original find it.
+  if (is_mirror) return put_edge(ctx_, moved, EdgeSide::kLandedMirror);
+  if (edge != identity::fact_edge_uuid(before.src, before.dst, record.name)) {
+    return put_edge(ctx_, moved, EdgeSide::kOwn);
+  }
+  const Uuid16 new_edge = identity::fact_edge_uuid(after.src, after.dst, record.name);
+  return rename_fact(edge, new_edge, std::move(moved));
+}
+
+template <typename Pick>
+std::optional<int64_t> pick_if_both(std::optional<int64_t> a, std::optional<int64_t> b, Pick pick) {
+  return a && b ? std::optional(pick(*a, *b)) : std::nullopt;
+}
+
+// One fact that was stored twice. It holds over both spans of time, and an absent bound is open.
+pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other) {
+  constexpr auto kEarlier = [](int64_t a, int64_t b) { return std::min(a, b); };
+  constexpr auto kLater = [](int64_t a, int64_t b) { return std::max(a, b); };
+  if (!other.episodes.empty()) {
+    base.episodes = identity::merged_episode_provenance(std::move(base.episodes), other.episodes);
+  }
+  base.t_created_us = std::min(base.t_created_us, other.t_created_us);
+  base.t_valid_us = pick_if_both(base.t_valid_us, other.t_valid_us, kEarlier);
+  base.t_invalid_us = pick_if_both(base.t_invalid_us, other.t_invalid_us, kLater);
+  base.t_expired_us = pick_if_both(base.t_expired_us, other.t_expired_us, kLater);
+  return base;
+}
+
+// The uuid of a fact follows from its ends, so that enrichment finds it when it is stated again.
+Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved) {
+  moved.edge_uuid = new_edge.to_bytes();
+  const Key key = keys::edge_key(ctx_.shard, new_edge);
+  if (const auto row = TRY(get_optional(ctx_.txn, ctx_.store[Cf::kGEdge], key))) {
+    moved = merge_fact_edge(TRY(decode_stored_edge_at(key, *row, ctx_.shard)), moved);
+  }
+  TRY(copy_missing_vectors(ctx_, old_edge, new_edge));
+  TRY(delete_edge_by_uuid(ctx_, old_edge));
+  return put_edge(ctx_, moved, EdgeSide::kOwn);
+}
+
+Result<> Merge::supersede(const Uuid16& loser, pb::NodeRecord record) {
+  TRY(maintain_element_postings(ctx_, loser, &record, {}));
+  TRY(delete_all_vectors(ctx_, loser));
+  record.attributes.insert_or_assign(kSupersededBy,
+                                     pb::PValue::string_value(to_hex(winner_.view())));
+  return ctx_.txn.put(ctx_.store[Cf::kGNode], keys::node_key(ctx_.shard, loser),
+                      TRY(encode_checked_node(record)));
+}
+
+Result<> Merge::store_aliases(const std::set<std::string>& aliases) {
+  if (aliases.empty()) return {};
+  pb::PList list;
+  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
+  pb::NodeRecord renamed = winner_record_;
+  renamed.attributes.insert_or_assign(kAliases, pb::PValue::list_value(std::move(list)));
+  TRY(maintain_element_postings(ctx_, winner_, &winner_record_, &renamed));
+  return ctx_.txn.put(ctx_.store[Cf::kGNode], keys::node_key(ctx_.shard, winner_),
+                      TRY(encode_checked_node(renamed)));
+}
+
+}  // namespace
+
+Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect) {
+  Merge merge(ctx, effect.group_id, TRY(checked_uuid(effect.winner_uuid)));
+  if (effect.loser_uuids.empty()) return {};
+  for (const Bytes& loser : effect.loser_uuids) TRY(merge.add_loser(TRY(checked_uuid(loser))));
+  TRY(merge.check_participants());
+  return merge.apply();
+}
+
+}  // namespace kelbrant::graph

@@ -450,6 +450,9 @@ struct PackRecordKey {
 inline Key pack_record_prefix(uint32_t shard, uint64_t scope) {
   return Key::of(shard, tag::Pack::kRecord, scope);
 }
+inline Key pack_record_prefix(uint32_t shard, uint64_t scope, ElementKind kind) {
+  return Key::of(shard, tag::Pack::kRecord, scope, kind);
+}
 inline Key pack_record_key(uint32_t shard, uint64_t scope, ElementKind kind,
                            const Uuid16& element) {
   return Key::of(shard, tag::Pack::kRecord, scope, kind, element);

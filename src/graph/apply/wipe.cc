@@ -1,0 +1,308 @@
+#include "graph/apply/wipe.h"
+
+#include <utility>
+
+#include "base/function_ref.h"
+#include "graph/apply/budget.h"
+#include "graph/apply/checks.h"
+#include "graph/apply/derived_rows.h"
+#include "graph/apply/elements.h"
+#include "graph/apply/pack_records.h"
+#include "graph/apply/vectors.h"
+#include "graph/queues/checkpoints.h"
+#include "storage/scan.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::ElementKind;
+
+// The answer of a visitor.
+enum class Row : bool { kKeep, kDelete };
+
+using RowVisitor = FunctionRef<Result<Row>(ByteView key, ByteView value)>;
+
+Result<> wipe_rows(ApplyContext& ctx, Cf id, ByteView prefix, RowVisitor visit) {
+  rivize::ColumnFamily& family = ctx.store[id];
+  return scan_prefix_bounded(ctx.txn, family, prefix, ctx.budget,
+                             [&](ByteView key, ByteView value) -> Result<> {
+                               if (TRY(visit(key, value)) == Row::kKeep) return {};
+                               return ctx.txn.remove(family, key);
+                             });
+}
+
+// Every row under the prefix. Replicas may differ in the rows that no snapshot carries, so those
+// must not count against the budget, which decides whether the batch is rejected.
+Result<> delete_prefix_streaming(ApplyContext& ctx, Cf id, ByteView prefix) {
+  if (storage::kFamilies[std::to_underlying(id)].origin == storage::Family::kReplicated) {
+    return wipe_rows(ctx, id, prefix,
+                     [](ByteView, ByteView) -> Result<Row> { return Row::kDelete; });
+  }
+  rivize::ColumnFamily& family = ctx.store[id];
+  return storage::scan(
+      storage::key_iterator(ctx.txn, family, prefix),
+      [&](ByteView key, ByteView) -> Result<> { return ctx.txn.remove(family, key); });
+}
+
+Result<> delete_shard_rows(ApplyContext& ctx, std::initializer_list<Cf> families) {
+  for (const Cf family : families) {
+    TRY(delete_prefix_streaming(ctx, family, keys::shard_prefix(ctx.shard)));
+  }
+  return {};
+}
+
+// Forgets the replies to the batches that moved an episode or a job on. Its uuid follows from what
+// it is about: the same data, stored again, would be answered as done and never be worked on.
+Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uuid16& uuid) {
+  const Key request_ids = Key::of(batch_kind, uuid);
+  return delete_prefix_streaming(ctx, Cf::kSDedup, keys::dedup_key(ctx.shard, request_ids));
+}
+
+Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
+  TRY(forget_replies(ctx, "en", episode));    // stages
+  return forget_replies(ctx, "rp", episode);  // replays
+}
+
+constexpr auto kNothingMore = [](const pb::EnrichCheckpoint&) -> Result<> { return {}; };
+
+// The checkpoints of one group, each shown to `visit`.
+Result<> wipe_checkpoints_of(
+    ApplyContext& ctx, std::string_view group_id,
+    FunctionRef<Result<>(const pb::EnrichCheckpoint&)> visit = kNothingMore) {
+  const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
+    const auto checkpoint = TRY(wire::decode<pb::EnrichCheckpoint>(value));
+    if (checkpoint.group_id != group_id) return Row::kKeep;
+    const Uuid16 episode = TRY(checkpoint_episode(key));
+    TRY(forget_enrichment(ctx, episode));
+    TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending],
+                       keys::enrich_pending_key(ctx.shard, group_id, checkpoint.session_uuid,
+                                                checkpoint.seq, episode)));
+    TRY(visit(checkpoint));
+    return Row::kDelete;
+  };
+  return wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe);
+}
+
+Result<> wipe_all_checkpoints(ApplyContext& ctx) {
+  const auto wipe = [&](ByteView key, ByteView) -> Result<Row> {
+    TRY(forget_enrichment(ctx, TRY(checkpoint_episode(key))));
+    return Row::kDelete;
+  };
+  TRY(wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe));
+  return delete_shard_rows(ctx, {Cf::kEnrichPending});
+}
+
+// Jobs and coefficients; of all groups, if `group_id` is empty. A job about a content item belongs
+// to no group.
+Result<> wipe_dreams(ApplyContext& ctx, std::string_view group_id) {
+  const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
+    const std::optional<Uuid16> job = keys::uuid_from_key(key);
+    if (!group_id.empty()) {
+      if (!job) return Row::kKeep;
+      const auto record = TRY(wire::decode<pb::DreamJob>(value));
+      const std::string* group = record.scope ? record.scope->target.group_id() : nullptr;
+      if (!group || *group != group_id) return Row::kKeep;
+    }
+    if (job) TRY(forget_replies(ctx, "dr", *job));
+    return Row::kDelete;
+  };
+  TRY(wipe_rows(ctx, Cf::kDreamJobs, keys::dream_jobs_prefix(ctx.shard), wipe));
+  if (group_id.empty()) return {};
+  return ctx.txn.remove(ctx.store[Cf::kDreamJobs],
+                        keys::dream_coeffs_key(ctx.shard, storage::group_digest(group_id)));
+}
+
+enum class Edges : bool { kNone, kDelete };
+
+// Also what a mere deletion leaves.
+Result<> wipe_node(ApplyContext& ctx, const Uuid16& node, Edges edges) {
+  TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = edges == Edges::kDelete}));
+  TRY(delete_docid_row(ctx, node));
+  return ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, node));
+}
+
+Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
+  const Key all = keys::shard_prefix(ctx.shard);
+  TRY(scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGNode], all, ctx.budget,
+                          [&](ByteView key, ByteView value) -> Result<> {
+                            const auto node = TRY(decode_stored_node_at(key, value, ctx.shard));
+                            if (node.group_id != group_id) return {};
+                            return wipe_node(ctx, *keys::uuid_from_key(key), Edges::kDelete);
+                          }));
+  TRY(scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdge], all, ctx.budget,
+                          [&](ByteView key, ByteView value) -> Result<> {
+                            const auto edge = TRY(decode_stored_edge_at(key, value, ctx.shard));
+                            if (edge.group_id != group_id) return {};
+                            return delete_edge_by_uuid(ctx, *keys::uuid_from_key(key));
+                          }));
+
+  TRY(wipe_checkpoints_of(ctx, group_id, [&](const pb::EnrichCheckpoint& checkpoint) -> Result<> {
+    const std::optional<Uuid16> session = Uuid16::from_bytes(checkpoint.session_uuid);
+    if (!session) return {};
+    TRY(delete_prefix_streaming(ctx, Cf::kSessionBuffer,
+                                keys::session_prefix(ctx.shard, *session)));
+    return ctx.txn.remove(ctx.store[Cf::kContextManifest],
+                          keys::context_manifest_key(ctx.shard, *session));
+  }));
+
+  const storage::GroupDigest digest = storage::group_digest(group_id);
+  TRY(ctx.txn.remove(ctx.store[Cf::kCoherence], keys::coherence_key(ctx.shard, digest)));
+  TRY(ctx.txn.remove(ctx.store[Cf::kFusionW], keys::fusion_w_key(ctx.shard, digest)));
+  TRY(delete_prefix_streaming(ctx, Cf::kXRange, keys::unique_entity_prefix(ctx.shard, group_id)));
+  TRY(wipe_rows(ctx, Cf::kTrigSubs, all, [&](ByteView, ByteView value) -> Result<Row> {
+    const auto subscription = TRY(wire::decode<pb::TriggerSub>(value));
+    return subscription.group_id == group_id ? Row::kDelete : Row::kKeep;
+  }));
+  return wipe_dreams(ctx, group_id);
+}
+
+// Each vector leaves a tombstone in `v_log`, for the indexes that are in memory now.
+Result<> wipe_vectors(ApplyContext& ctx, std::string_view group_id) {
+  const auto is_in_group = [&](const Uuid16& element) -> Result<bool> {
+    if (group_id.empty()) return true;
+    const auto node = TRY(node_record_budgeted(ctx.txn, ctx.store, ctx.shard, element, ctx.budget));
+    if (node && node->group_id == group_id) return true;
+    const auto edge = TRY(edge_record_budgeted(ctx.txn, ctx.store, ctx.shard, element, ctx.budget));
+    return edge && edge->group_id == group_id;
+  };
+  const auto wipe = [&](ByteView key, ByteView) -> Result<> {
+    if (key.size() != keys::vec_key(0, 0, {}).size()) {
+      return fail(GraphError::malformed("v_vec key length"));
+    }
+    const Uuid16 element = *keys::trailing_uuid(key);
+    if (!TRY(is_in_group(element))) return {};
+    return delete_one_vector(ctx, element, key[keys::kShardSize]);
+  };
+  return scan_prefix_bounded(ctx.txn, ctx.store[Cf::kVVec], keys::shard_prefix(ctx.shard),
+                             ctx.budget, wipe);
+}
+
+Result<> wipe_every_group(ApplyContext& ctx) {
+  // One by one, since the history of each stays, and since other shards hold copies of some.
+  const auto wipe_edge = [&](ByteView key, ByteView value) -> Result<> {
+    TRY(decode_stored_edge_at(key, value, ctx.shard));
+    return delete_edge_by_uuid(ctx, *keys::uuid_from_key(key), EdgeVectors::kLeave);
+  };
+  TRY(scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdge], keys::shard_prefix(ctx.shard), ctx.budget,
+                          wipe_edge));
+  for (const Key& prefix : keys::active_edge_incidence_prefixes(ctx.shard)) {
+    TRY(delete_prefix_streaming(ctx, Cf::kGEdgeIncidence, prefix));
+  }
+  TRY(wipe_all_checkpoints(ctx));
+  TRY(wipe_dreams(ctx, {}));
+  TRY(delete_shard_rows(
+      ctx, {Cf::kGNode,           Cf::kGEdge,   Cf::kGOut,     Cf::kGIn,           Cf::kXLabel,
+            Cf::kXRange,          Cf::kTPost,   Cf::kTStat,    Cf::kSessionBuffer, Cf::kChallenges,
+            Cf::kDDocid,          Cf::kStats,   Cf::kRefIndex, Cf::kCoherence,     Cf::kPTrans,
+            Cf::kContextManifest, Cf::kPTransM, Cf::kPCoact,   Cf::kFusionW,       Cf::kTrigSubs,
+            Cf::kOrdTree}));
+  TRY(wipe_vectors(ctx, {}));
+  return delete_shard_rows(ctx, {Cf::kVHnsw});
+}
+
+// Removes all that an installed pack has brought, as its inventory lists it, and proves that
+// nothing is left.
+class PackCleanup {
+ public:
+  PackCleanup(ApplyContext& ctx, const pb::WipeData& effect)
+      : ctx_(ctx), scope_(effect.pack_scope_id), group_id_(effect.group_id) {}
+
+  Result<> run() {
+    // Edges first, so that no node has any left.
+    TRY(delete_records(ElementKind::kEdge));
+    TRY(delete_records(ElementKind::kNode));
+    const Key artifact = keys::pack_artifact_prefix(ctx_.shard, scope_);
+    TRY(delete_prefix_streaming(ctx_, Cf::kPackIndex, artifact));
+
+    const PackScopeCounts counts =
+        TRY(read_pack_scope_counts_in_txn(ctx_.txn, ctx_.store, ctx_.shard, scope_));
+    if (counts != PackScopeCounts()) {
+      return fail(GraphError::malformed("Pack cleanup left nonzero authoritative counts"));
+    }
+    TRY(require_none(keys::pack_record_prefix(ctx_.shard, scope_)));
+    return require_none(artifact);
+  }
+
+ private:
+  Result<> delete_records(ElementKind kind) {
+    return scan_prefix_bounded(
+        ctx_.txn, ctx_.store[Cf::kPackIndex], keys::pack_record_prefix(ctx_.shard, scope_, kind),
+        ctx_.budget, [&](ByteView key, ByteView value) -> Result<> {
+          if (!value.empty()) return fail(GraphError::malformed("Pack inventory value"));
+          const std::optional<keys::PackRecordKey> listed = keys::parse_pack_record_key(key);
+          if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+          return kind == ElementKind::kEdge ? delete_listed_edge(listed->element)
+                                            : delete_listed_node(listed->element);
+        });
+  }
+
+  Result<> delete_listed_edge(const Uuid16& uuid) {
+    const Key key = keys::edge_key(ctx_.shard, uuid);
+    const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGEdge], key));
+    if (!row) return fail(GraphError::malformed("Pack inventory edge missing"));
+    const pb::EdgeRecord edge = TRY(decode_stored_edge_at(key, *row, ctx_.shard));
+    if (!TRY(is_in_scope(edge))) {
+      return fail(GraphError::invalid_batch("Pack edge is outside exact cleanup scope"));
+    }
+    return delete_edge_by_uuid(ctx_, uuid);
+  }
+
+  Result<> delete_listed_node(const Uuid16& uuid) {
+    const Key key = keys::node_key(ctx_.shard, uuid);
+    const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGNode], key));
+    if (!row) return fail(GraphError::malformed("Pack inventory node missing"));
+    const pb::NodeRecord node = TRY(decode_stored_node_at(key, *row, ctx_.shard));
+    if (!TRY(is_in_scope(node))) {
+      return fail(GraphError::invalid_batch("Pack node is outside exact cleanup scope"));
+    }
+    return wipe_node(ctx_, uuid, Edges::kNone);
+  }
+
+  Result<bool> is_in_scope(const auto& record) const {
+    const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
+    return record.group_id == group_id_ && tag == AclTag{AclTag::Kind::kPackScope, scope_};
+  }
+
+  Result<> require_none(ByteView prefix) {
+    return storage::scan_prefix(
+        ctx_.txn, ctx_.store[Cf::kPackIndex], prefix, [](ByteView, ByteView) -> Result<> {
+          return fail(GraphError::malformed("Pack cleanup left authoritative inventory rows"));
+        });
+  }
+
+  ApplyContext& ctx_;
+  const uint64_t scope_;
+  const std::string_view group_id_;
+};
+
+}  // namespace
+
+Result<> wipe_group(ApplyContext& ctx, std::string_view group_id) {
+  return group_id.empty() ? wipe_every_group(ctx) : wipe_one_group(ctx, group_id);
+}
+
+Result<> wipe_data(ApplyContext& ctx, const pb::WipeData& effect) {
+  if (ctx.write_origin == pb::WriteOrigin::kPackCleanup) return PackCleanup(ctx, effect).run();
+  if (effect.pack_scope_id != 0) {
+    return fail(GraphError::invalid_batch("ordinary WipeData cannot carry Pack scope authority"));
+  }
+  switch (effect.category) {
+    case pb::WipeCategory::kGraph:
+      return wipe_group(ctx, effect.group_id);
+    case pb::WipeCategory::kEnrichment:
+      return effect.group_id.empty() ? wipe_all_checkpoints(ctx)
+                                     : wipe_checkpoints_of(ctx, effect.group_id);
+    case pb::WipeCategory::kDreams:
+      return wipe_dreams(ctx, effect.group_id);
+    case pb::WipeCategory::kVectors:
+      return wipe_vectors(ctx, effect.group_id);
+    case pb::WipeCategory::kPostings:
+      return delete_shard_rows(ctx, {Cf::kTPost, Cf::kTStat});
+    case pb::WipeCategory::kUnspecified:
+      break;
+  }
+  return {};  // also for a category that this version does not know
+}
+
+}  // namespace kelbrant::graph

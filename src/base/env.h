@@ -1,4 +1,5 @@
-// Settings that come from the environment, and the one way in which their numbers are read.
+// Settings that come from the environment, and the one way in which the numbers of settings are
+// read.
 
 #pragma once
 
@@ -23,6 +24,16 @@ std::optional<T> parse_decimal(std::string_view text) {
   const auto [stop, error] = std::from_chars(text.data(), end, value);
   if (error != std::errc() || stop != end) return std::nullopt;
   return value;
+}
+
+// The whole text as a number with an optional sign, fraction and exponent, or an infinity or NaN.
+inline std::optional<double> parse_float(std::string_view text) {
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  double number = 0;
+  const char* const end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  if (error != std::errc() || stop != end) return std::nullopt;
+  return number;
 }
 
 // A value that is not UTF-8 counts as unset.

@@ -1,5 +1,6 @@
 #include "base/text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -99,5 +100,30 @@ std::string plain_float(double value) { return render_plain(value); }
 std::string plain_float(float value) { return render_plain(value); }
 std::string debug_float(double value) { return render_debug(value); }
 std::string debug_float(float value) { return render_debug(value); }
+
+std::string_view trim_white_space(std::string_view text) {
+  size_t begin = text.size();
+  size_t end = text.size();
+  for (std::string_view rest = text; !rest.empty();) {
+    const size_t offset = text.size() - rest.size();
+    if (u_isUWhiteSpace(static_cast<UChar32>(take_code_point(rest)))) continue;
+    begin = std::min(begin, offset);
+    end = text.size() - rest.size();
+  }
+  return text.substr(begin, end - begin);
+}
+
+std::vector<std::string_view> split_words(std::string_view text) {
+  std::vector<std::string_view> words;
+  const char* word = text.begin();
+  for (std::string_view rest = text; !rest.empty();) {
+    const char* const at = rest.begin();
+    if (!u_isUWhiteSpace(static_cast<UChar32>(take_code_point(rest)))) continue;
+    if (word != at) words.emplace_back(word, at);
+    word = rest.begin();
+  }
+  if (word != text.end()) words.emplace_back(word, text.end());
+  return words;
+}
 
 }  // namespace kelbrant

@@ -1,10 +1,12 @@
 // How values appear inside error texts and debug texts. Texts are put together with `fmt::format`;
-// these are the renderings it lacks. Clients and tests match on them, so they are fixed.
+// these are the renderings it lacks. Clients and tests match on them, so they are fixed. And how
+// texts from people are taken apart at white space.
 
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/bytes.h"
 
@@ -26,5 +28,11 @@ std::string plain_float(float value);
 // 1e16 upwards and below 1e-4: "1.0", "0.25", "1e21", "1.5e-7".
 std::string debug_float(double value);
 std::string debug_float(float value);
+
+// Without white space, as Unicode defines it, at its ends.
+std::string_view trim_white_space(std::string_view text);
+
+// The pieces between white space, none of them empty.
+std::vector<std::string_view> split_words(std::string_view text);
 
 }  // namespace kelbrant

@@ -48,5 +48,19 @@ TEST(Text, RendersFloatsWithTheShortestDigits) {
   EXPECT_EQ(debug_float(0.1f), "0.1");
 }
 
+TEST(Text, TakesTextsApartAtWhiteSpace) {
+  using Words = std::vector<std::string_view>;
+  const std::tuple<std::string_view, std::string_view, Words> cases[] = {
+      {"", "", {}},
+      {" \t\u3000", "", {}},
+      {"one", "one", {"one"}},
+      {"\u00a0one  two\n", "one  two", {"one", "two"}},
+  };
+  for (const auto& [text, trimmed, words] : cases) {
+    EXPECT_EQ(trim_white_space(text), trimmed);
+    EXPECT_EQ(split_words(text), words);
+  }
+}
+
 }  // namespace
 }  // namespace kelbrant

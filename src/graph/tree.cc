@@ -6,10 +6,8 @@
 #include <unordered_set>
 #include <utility>
 
-#include <unicode/uchar.h>
-
 #include "base/blake3.h"
-#include "base/utf8.h"
+#include "base/text.h"
 #include "graph/adjacency.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"
@@ -19,18 +17,6 @@ namespace kelbrant::graph {
 namespace {
 
 using namespace std::string_view_literals;
-
-std::string_view trim_white_space(std::string_view text) {
-  size_t begin = text.size();
-  size_t end = text.size();
-  for (std::string_view rest = text; !rest.empty();) {
-    const size_t offset = text.size() - rest.size();
-    if (u_isUWhiteSpace(static_cast<UChar32>(take_code_point(rest)))) continue;
-    begin = std::min(begin, offset);
-    end = text.size() - rest.size();
-  }
-  return text.substr(begin, end - begin);
-}
 
 struct TreeReader {
   Result<std::optional<pb::TreeNode>> build_subtree(const TreeChild& node, uint64_t depth) {

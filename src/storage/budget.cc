@@ -1,7 +1,6 @@
 #include "storage/budget.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fstream>
 #include <limits>
 #include <sstream>
@@ -11,6 +10,7 @@
 
 #include "base/env.h"
 #include "base/log.h"
+#include "base/text.h"
 
 namespace kelbrant::storage {
 namespace {
@@ -47,21 +47,6 @@ uint64_t fraction_of(uint64_t bytes, double fraction) {
   return product >= 0x1p64 ? kLargest : static_cast<uint64_t>(product);
 }
 
-std::string_view trimmed(std::string_view text) {
-  constexpr std::string_view kSpace = " \t\n\v\f\r";
-  const size_t first = text.find_first_not_of(kSpace);
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
-}
-
-// The whole text, which may begin with a plus sign.
-std::optional<double> parse_float(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  double number = 0;
-  const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-  return error == std::errc() && end == text.end() ? std::optional(number) : std::nullopt;
-}
-
 std::optional<uint64_t> positive(const Text& text) {
   const auto number = parse_decimal(text.value_or(""));
   return number > 0u ? number : std::nullopt;
@@ -74,7 +59,7 @@ std::optional<uint64_t> limit(const Text& text) {
 }
 
 std::optional<uint64_t> limit_in_file(const Text& content) {
-  return limit(std::string(trimmed(content.value_or(""))));
+  return limit(std::string(trim_white_space(content.value_or(""))));
 }
 
 std::optional<uint64_t> mem_total(const Text& meminfo) {
@@ -82,9 +67,9 @@ std::optional<uint64_t> mem_total(const Text& meminfo) {
   std::istringstream lines(meminfo.value_or(""));
   for (std::string line; std::getline(lines, line);) {
     if (!line.starts_with(kLabel)) continue;
-    std::string_view amount = trimmed(std::string_view(line).substr(kLabel.size()));
+    std::string_view amount = trim_white_space(std::string_view(line).substr(kLabel.size()));
     while (amount.ends_with("kB")) amount.remove_suffix(2);
-    const auto kib = parse_decimal(trimmed(amount));
+    const auto kib = parse_decimal(trim_white_space(amount));
     if (!kib) break;
     return multiply_divide(*kib, 1024, 1);
   }

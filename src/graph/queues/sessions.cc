@@ -30,6 +30,21 @@ Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const 
   return turns;
 }
 
+Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
+                            const Uuid16& session,
+                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit) {
+  rivize::Iterator turns = storage::prefix_iterator(txn, store[Cf::kSessionBuffer],
+                                                    keys::session_prefix(shard, session));
+  for (turns.seek_to_last(); turns.valid(); turns.prev()) {
+    const uint64_t seq = TRY(turn_seq(turns.key()));
+    if (visit(seq, TRY(wire::decode<pb::SessionMessage>(turns.value()))) == storage::Walk::kStop) {
+      break;
+    }
+  }
+  TRY(turns.status());
+  return {};
+}
+
 Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
                                   const Uuid16& session) {
   constexpr uint64_t kLastSeq = std::numeric_limits<uint64_t>::max();

@@ -6,8 +6,10 @@
 #include <utility>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
+#include "storage/scan.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
@@ -16,6 +18,11 @@ namespace kelbrant::graph {
 Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
                                                                           uint32_t shard,
                                                                           const Uuid16& session);
+
+// From the newest turn backwards, until the visitor has seen enough.
+Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
+                            const Uuid16& session,
+                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit);
 
 // The number of the next turn. It costs one seek, however long the session is.
 Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,

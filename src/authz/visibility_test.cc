@@ -1,0 +1,45 @@
+#include "authz/visibility.h"
+
+#include "authz/content_id.h"
+#include "base/testing/test.h"
+
+namespace kelbrant::authz {
+namespace {
+
+using storage::AclTag;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Kind = AclTag::Kind;
+
+TEST(Visibility, TagsComeByKind) {
+  const VisibilityFilter filter{.groups = {1, 2}, .contents = {3}, .pack_scopes = {4}};
+  EXPECT_THAT(filter.acl_tags(),
+              ElementsAre(AclTag{Kind::kGroup, 1}, AclTag{Kind::kGroup, 2},
+                          AclTag{Kind::kContent, 3}, AclTag{Kind::kPackScope, 4}));
+  EXPECT_EQ(filter.acl_tags_without_pack_scopes().size(), 3);
+}
+
+TEST(Visibility, ARightToWriteIsNoneToRead) {
+  const AclTag group = AclTag::group_for("g1");
+  const VisibilityFilter reader = visibility_from_invocation(group, false);
+  EXPECT_THAT(reader.acl_tags(), ElementsAre(group));
+  const VisibilityFilter writer = visibility_from_invocation(group, true);
+  EXPECT_THAT(writer.acl_tags(), IsEmpty());
+  EXPECT_THAT(writer.write_tags(), ElementsAre(group));
+  for (const VisibilityFilter& filter : {reader, writer}) {
+    EXPECT_TRUE(filter.covers_group("g1"));
+    EXPECT_FALSE(filter.covers_group("g2"));
+    EXPECT_FALSE(filter.covers_group(""));
+  }
+
+  const AclTag content{Kind::kContent, 7};
+  EXPECT_THAT(visibility_from_invocation(content, true).acl_tags(), ElementsAre(content));
+  EXPECT_THAT(visibility_from_invocation({}, false).acl_tags(), IsEmpty());
+}
+
+TEST(Visibility, ADocumentsNumberIsTheBeginningOfItsContentId) {
+  EXPECT_EQ(content_acl_id(hex_bytes("0000000000000102") + Bytes(24, 'x')), 258);
+}
+
+}  // namespace
+}  // namespace kelbrant::authz

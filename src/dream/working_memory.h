@@ -1,0 +1,42 @@
+// Which turns of a session an agent has in mind. A turn's attention halves every five minutes after
+// it was said; the 64 turns with the most attention make up the working memory. None of this is
+// stored: it is worked out whenever it is read.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "dream/stats_buffer.h"
+#include "graph/error.h"
+#include "graph/types.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::dream {
+
+inline constexpr int64_t kAttentionHalfLifeUs = 300'000'000;
+inline constexpr size_t kWorkingMemoryCapacity = 64;
+
+struct WorkingTurn {
+  uint64_t seq = 0;
+  float attention = 0;  // now
+  pb::SessionMessage message;
+};
+
+// Those with at least `min_attention` (0 keeps all of the 64), the highest first and among equals
+// the latest. It looks at the end of the session only, however long that is.
+graph::Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn,
+                                                            const graph::Store& store,
+                                                            uint32_t shard,
+                                                            const graph::Uuid16& session,
+                                                            int64_t now_us, float min_attention);
+
+// When a session closes, what is still in mind becomes more important. Returns how many episodes
+// were promoted.
+size_t promote_session(const graph::Uuid16& session, std::string_view group_id,
+                       std::span<const WorkingTurn> working_memory, StatsBuffer& stats);
+
+}  // namespace kelbrant::dream

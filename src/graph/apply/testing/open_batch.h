@@ -1,0 +1,34 @@
+// A batch under way, for tests and benchmarks that call the handlers of effects one by one.
+
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "base/testing/test.h"
+#include "graph/apply/context.h"
+
+namespace kelbrant::graph {
+
+class OpenBatch {
+ public:
+  OpenBatch(const Store& store, uint32_t shard, uint64_t log_index = 1)
+      : txn(store.begin(rivize::IsolationLevel::kRepeatableRead)),
+        schema(must(SchemaRegistry::load(txn, store, shard))),
+        ctx{.txn = txn,
+            .store = store,
+            .shard = shard,
+            .write_origin = pb::WriteOrigin::kNormal,
+            .log_index = log_index,
+            .tokenizer = tokenizer,
+            .schema = schema,
+            .verified = verified} {}
+
+  rivize::Txn txn;
+  Tokenizer tokenizer;
+  SchemaRegistry schema;
+  IncidenceMemory verified;
+  ApplyContext ctx;
+};
+
+}  // namespace kelbrant::graph

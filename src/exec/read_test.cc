@@ -8,6 +8,7 @@
 namespace kelbrant::exec {
 namespace {
 
+using storage::AclTag;
 using storage::numbered_uuid;
 using storage::Timestamp;
 namespace etypes = graph::etypes;

@@ -107,9 +107,12 @@ ExecContext GraphTest::context(AclScope scope) const {
 }
 
 std::string GraphTest::run(std::string_view script, ExecContext context) const {
-  const auto plan = plan_of(script);
+  const auto parsed = cypher::parse_script(script);
+  if (!parsed) return parsed.error().message();
+  const auto plan = cypher::plan_script(*parsed);
+  if (!plan) return plan.error().message();
   std::string text;
-  for (const cypher::LogicalPlan& statement : plan->statements()) {
+  for (const cypher::LogicalPlan& statement : (*plan)->statements()) {
     const auto table = execute(statement, context);
     if (!table) return table.error().message();
     text = shown(*table);

@@ -34,9 +34,12 @@ class ServeError {
 template <typename T>
 using ServeResult = kelbrant::Result<T, ServeError>;
 
+// "127.0.0.1:50051" or "[::1]:50051", never a name.
+inline bool is_socket_address(std::string_view text) { return Socket::is_address(text); }
+
 class Listener {
  public:
-  // "127.0.0.1:50051" or "[::1]:50051"; port 0 asks for any free one.
+  // Port 0 asks for any free one.
   static ServeResult<Listener> bind(std::string_view address);
 
   // In the same form, with the port that was given out.

@@ -57,6 +57,8 @@ Socket::~Socket() {
   if (fd_ >= 0) ::close(fd_);
 }
 
+bool Socket::is_address(std::string_view text) { return parse_address(text).has_value(); }
+
 IoResult<Socket> Socket::listen(std::string_view text) {
   const std::optional<Address> address = parse_address(text);
   if (!address) return fail(IoError::other("invalid socket address syntax"));

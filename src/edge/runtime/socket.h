@@ -19,7 +19,8 @@ class Socket {
   Socket(Socket&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
   ~Socket();
 
-  // The address is "IPv4:port" or "[IPv6]:port".
+  // "IPv4:port" or "[IPv6]:port"
+  static bool is_address(std::string_view text);
   static IoResult<Socket> listen(std::string_view address);
 
   // The next waiting connection, set up for serving; nothing if none is waiting.

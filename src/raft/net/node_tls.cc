@@ -1,0 +1,150 @@
+#include "raft/net/node_tls.h"
+
+#include <algorithm>
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/sha.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/env.h"
+#include "base/file.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "edge/identity.h"
+
+namespace kelbrant::raft {
+namespace {
+
+constexpr uint64_t kMaxPemSize = 1 << 20;
+
+TlsResult<std::string> read(const std::string& path) {
+  IoResult<Bytes> text = FileSystem::real().read_file(path, kMaxPemSize);
+  if (!text) return fail(TlsError::io("read", path, text.error().message()));
+  if (!is_utf8(*text)) return fail(TlsError::io("read", path, "it is not UTF-8 text"));
+  return std::move(*text);
+}
+
+// Replaces the file in one durable step, so that no crash leaves half a key.
+TlsResult<> write(const std::string& path, const std::string& text, mode_t mode) {
+  const std::string temporary = path + ".tmp";
+  const auto failure = [&](std::string_view reason) {
+    return fail(TlsError::io("write", path, reason));
+  };
+  // Created by hand, because a secret must never be readable by others, not even for a moment.
+  ::unlink(temporary.c_str());
+  const int fd = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+  if (fd < 0) return failure(IoError::from_errno(errno).message());
+  ::close(fd);
+  const auto written = FileSystem::real().replace_file(path, temporary, text);
+  if (!written) return failure(written.error().message());
+  return {};
+}
+
+}  // namespace
+
+TlsError TlsError::io(std::string_view operation, std::string_view path, std::string_view reason) {
+  return TlsError(fmt::format("tls: {} {}: {}", operation, path, reason));
+}
+
+TlsError TlsError::mint(std::string_view reason) {
+  return TlsError(fmt::format("tls: minting the node certificate failed: {}", reason));
+}
+
+TlsError TlsError::peer_address(std::string_view address) {
+  return TlsError(fmt::format("tls: peer address {} has no host:port", quoted_text(address)));
+}
+
+TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
+    const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
+    bool accept_first) {
+  const std::string pin_dir = dir + "/peers";
+  const std::string ca_cert = dir + "/ca.crt", ca_key = dir + "/ca.key";
+  const std::string node_cert = dir + "/node.crt", node_key = dir + "/node.key";
+  FileSystem& files = FileSystem::real();
+  if (const auto created = files.create_dirs(pin_dir); !created) {
+    return fail(TlsError::io("create", pin_dir, created.error().message()));
+  }
+  if (!files.stat(ca_cert) || !files.stat(node_cert) || !files.stat(node_key)) {
+    const auto minted =
+        edge::mint_identity(fmt::format("kelbrant auto CA ({})", node_name), node_name, sans);
+    if (!minted) return fail(TlsError::mint(minted.error()));
+    // The key goes first and comes last: without it, the next start mints everything anew, and so
+    // never pairs what a crash has left with what was there before.
+    (void)files.remove(node_key);
+    TRY(write(ca_cert, minted->ca_cert_pem, 0644));
+    TRY(write(ca_key, minted->ca_key_pem, 0600));
+    TRY(write(node_cert, minted->node_cert_pem, 0644));
+    TRY(write(node_key, minted->node_key_pem, 0600));
+  }
+  std::string ca = TRY(read(ca_cert));
+  std::string cert = TRY(read(node_cert));
+  return std::make_shared<const NodeTls>(cert + ca, TRY(read(node_key)), ca,
+                                         Pinned{pin_dir, accept_first});
+}
+
+TlsResult<std::shared_ptr<const NodeTls>> NodeTls::from_files(
+    const std::string& cert, const std::string& key, const std::optional<std::string>& ca) {
+  NodeTls tls{.cert_chain_pem = TRY(read(cert)), .key_pem = TRY(read(key))};
+  if (ca) {
+    tls.ca_pem = TRY(read(*ca));
+    tls.peer_trust = CaPem{*tls.ca_pem};
+  }
+  return std::make_shared<const NodeTls>(std::move(tls));
+}
+
+edge::TlsConfig NodeTls::server_config() const {
+  edge::TlsConfig config{.cert_chain_pem = cert_chain_pem, .key_pem = key_pem};
+  if (const auto* ca = std::get_if<CaPem>(&peer_trust)) config.client_ca_pem = ca->pem;
+  return config;
+}
+
+std::optional<std::string> NodeTls::ca_fingerprint() const {
+  if (!ca_pem) return std::nullopt;
+  const std::unique_ptr<BIO, decltype(&BIO_free)> text(
+      BIO_new_mem_buf(ca_pem->data(), ca_pem->size()), BIO_free);
+  const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+      PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), X509_free);
+  ERR_clear_error();
+  if (!certificate) return std::nullopt;
+  Bytes der(std::max(i2d_X509(certificate.get(), nullptr), 0), '\0');
+  auto* to = reinterpret_cast<unsigned char*>(der.data());
+  i2d_X509(certificate.get(), &to);
+  return sha256_fingerprint(der);
+}
+
+std::vector<std::string> default_sans(const std::optional<std::string>& host,
+                                      const std::vector<std::string>& extra) {
+  std::vector<std::string> sans = {"localhost", "127.0.0.1", "::1"};
+  const auto add = [&](const std::string& name) {
+    if (!name.empty() && std::ranges::find(sans, name) == sans.end()) sans.push_back(name);
+  };
+  if (host) add(*host);
+  for (const std::string& name : extra) add(name);
+  return sans;
+}
+
+TlsResult<HostPort> host_port(std::string_view address) {
+  std::string_view rest = address;
+  if (const size_t scheme = rest.find("://"); scheme != rest.npos) rest.remove_prefix(scheme + 3);
+  while (rest.ends_with('/')) rest.remove_suffix(1);
+  const bool bracketed = rest.starts_with('[');
+  if (bracketed) rest.remove_prefix(1);
+  const size_t end = bracketed ? rest.find("]:") : rest.rfind(':');
+  if (end != rest.npos && end > 0) {
+    const auto port = parse_decimal<uint16_t>(rest.substr(end + (bracketed ? 2 : 1)));
+    if (port) return HostPort{std::string(rest.substr(0, end)), *port};
+  }
+  return fail(TlsError::peer_address(address));
+}
+
+std::string sha256_fingerprint(ByteView der) {
+  unsigned char digest[SHA256_DIGEST_LENGTH];
+  SHA256(reinterpret_cast<const unsigned char*>(der.data()), der.size(), digest);
+  return fmt::format("{:02x}", fmt::join(digest, ":"));
+}
+
+}  // namespace kelbrant::raft

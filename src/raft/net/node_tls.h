@@ -1,0 +1,89 @@
+// The certificate that a node shows to clients and to its peers. In auto mode the node mints it,
+// with a CA of its own, and keeps both in its data directory; in manual mode the operator supplies
+// it. Material is created once at the start and never changes.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "edge/server.h"
+
+namespace kelbrant::raft {
+
+class TlsError {
+ public:
+  static TlsError io(std::string_view operation, std::string_view path, std::string_view reason);
+  static TlsError mint(std::string_view reason);
+  static TlsError peer_address(std::string_view address);
+
+  const std::string& message() const { return message_; }
+
+ private:
+  explicit TlsError(std::string message) : message_(std::move(message)) {}
+
+  std::string message_;
+};
+
+template <typename T = void>
+using TlsResult = kelbrant::Result<T, TlsError>;
+
+// How the node verifies the peers that it dials.
+struct NotConfigured {};  // it cannot
+struct CaPem {
+  std::string pem;
+};
+struct Pinned {
+  std::string pin_dir;        // one root certificate for each peer
+  bool accept_first = false;  // pin the root of an unknown peer on first contact
+};
+using PeerTrust = std::variant<NotConfigured, CaPem, Pinned>;
+
+struct NodeTls {
+  // Reads the material in `dir`, or mints it if any of it is missing.
+  static TlsResult<std::shared_ptr<const NodeTls>> load_or_mint_auto(
+      const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
+      bool accept_first);
+
+  static TlsResult<std::shared_ptr<const NodeTls>> from_files(const std::string& cert,
+                                                              const std::string& key,
+                                                              const std::optional<std::string>& ca);
+
+  // With an operator's CA, every caller must show a certificate that it has issued.
+  edge::TlsConfig server_config() const;
+
+  // Of the CA's certificate; nothing if there is none that can be read.
+  std::optional<std::string> ca_fingerprint() const;
+
+  std::string cert_chain_pem;
+  std::string key_pem;
+  std::optional<std::string> ca_pem;
+  PeerTrust peer_trust;
+};
+
+// The names a node's certificate is for: the loopback ones, its host and the extra ones, each once.
+std::vector<std::string> default_sans(const std::optional<std::string>& host,
+                                      const std::vector<std::string>& extra);
+
+struct HostPort {
+  std::string host;  // an IPv6 address without its brackets
+  uint16_t port = 0;
+
+  bool operator==(const HostPort&) const = default;
+};
+
+// From "https://host:port/", with or without scheme and slash.
+TlsResult<HostPort> host_port(std::string_view address);
+
+// "ab:cd:..." of the 32 bytes.
+std::string sha256_fingerprint(ByteView der);
+
+}  // namespace kelbrant::raft

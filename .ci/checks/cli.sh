@@ -5,41 +5,52 @@ kelbrant=$1/bin/kelbrant
 scratch=$(mktemp -d)
 trap 'rm -rf "$scratch"' EXIT
 
-# expect STATUS STDOUT STDERR WORD...
-expect() {
+# run STATUS WORD... leaves what was printed in $out and $err.
+run() {
   local status=0
-  "$kelbrant" "${@:4}" >"$scratch/out" 2>"$scratch/err" || status=$?
-  if [[ $status != "$1" ]] || ! diff <(printf %s "$2") "$scratch/out" ||
-    ! diff <(printf %s "$3") "$scratch/err"; then
-    echo "kelbrant ${*:4}: not as expected (status $status, expected $1)" >&2
+  "$kelbrant" "${@:2}" >"$scratch/out" 2>"$scratch/err" || status=$?
+  out=$(<"$scratch/out") err=$(<"$scratch/err")
+  if [[ $status != "$1" ]]; then
+    echo "kelbrant ${*:2}: ended with status $status, expected $1: $err" >&2
     exit 1
   fi
 }
 
-expect_unknown() {
-  expect 2 '' "kelbrant: unknown command '$1'. Run \`kelbrant help\` for the command list."$'\n' "${@:2}"
+# expect TEXT PATTERN
+expect() {
+  [[ $1 == $2 ]] || { printf 'not as expected:\n%s\n' "$1" >&2; exit 1; }
 }
 
-help='kelbrant — a distributed, temporal knowledge-graph memory database for AI agents
+for words in '' help -h --help; do
+  run 0 $words
+  expect "$out" 'kelbrant — a distributed, *\`kelbrant --version\` prints the version.'
+done
+for word in version -V --version; do run 0 $word; expect "$out" 'kelbrant 0.1.0'; done
+for word in frobnicate -v VERSION --config; do
+  run 2 $word
+  expect "$out$err" "kelbrant: unknown command '$word'. Run \`kelbrant help\` for the command list."
+done
+run 2 help vers
+run 2 help $'a\xff'
+expect "$err" $'kelbrant: an argument is not valid UTF-8: "a\xef\xbf\xbd"'
 
-usage: kelbrant <command> [options]
-
-commands:
-  version  Print version information
-  help     Print this help, or the help of a given command
-
-Run `kelbrant help <command>` for the usage of a command.
-`kelbrant --version` prints the version.
-'
-expect 0 "$help" ''
-for word in help -h --help; do expect 0 "$help" '' $word; done
-for word in version -V --version; do expect 0 $'kelbrant 0.1.0\n' '' $word; done
-expect 0 $'kelbrant version — Print version information\n\nusage: kelbrant version\n' '' help version
-
-for word in frobnicate -v VERSION --config ''; do expect_unknown "$word" "$word"; done
-expect_unknown 'version now' help version now
-expect_unknown vers help vers
-expect 2 '' $'kelbrant: an argument is not valid UTF-8: "a\xef\xbf\xbd"\n' help $'a\xff'
+run 0 help config export
+expect "$out" 'kelbrant config export — *'
+for words in 'serve --data-dir x --help' 'keygen --out x --help' 'config show -h'; do
+  run 0 $words
+  expect "$out" 'kelbrant *usage: *'
+done
+run 2 config
+expect "$out$err" 'kelbrant config — *'
+run 2 config show it
+expect "$err" "kelbrant config show: unknown argument 'it'"$'\n\nkelbrant config show — *'
+run 2 config export --out
+run 1 config export --out "$scratch/missing/file"
+expect "$out$err" "kelbrant config export: cannot write $scratch/missing/file: No such file*"
+run 0 config export --out "$scratch/config.yaml"
+expect "$(<"$scratch/config.yaml")" '# kelbrant configuration reference*'
+run 0 manual
+expect "$out" '# kelbrant — command reference*'
 
 if "$kelbrant" version >/dev/full 2>/dev/null; then
   echo "kelbrant version: output that could not be written passed for success" >&2

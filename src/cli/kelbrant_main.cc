@@ -1,45 +1,35 @@
 // The program's entry: the first word picks the command, which gets the rest.
 
-#include <cerrno>
-#include <cstdio>
-#include <span>
 #include <string_view>
 #include <vector>
 
 #include <fmt/format.h>
 
 #include "base/build_info/build_info.h"
-#include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "cli/commands.h"
+#include "cli/config/command.h"
 #include "cli/help.h"
+#include "cli/manual.h"
+#include "cli/output.h"
 
 namespace kelbrant::cli {
 namespace {
-
-enum ExitStatus { kSuccess = 0, kFailure = 1, kUsageError = 2 };
-
-ExitStatus print(std::string_view page) {
-  std::fwrite(page.data(), 1, page.size(), stdout);
-  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return kSuccess;
-  log_line("kelbrant: cannot write to standard output: {}", IoError::from_errno(errno).message());
-  return kFailure;
-}
 
 ExitStatus unknown_command(std::string_view name) {
   log_line("kelbrant: unknown command '{}'. Run `kelbrant help` for the command list.", name);
   return kUsageError;
 }
 
-ExitStatus help(std::span<const std::string_view> words) {
+ExitStatus help(Words words) {
   if (words.empty()) return print(top_level_help());
   const std::string name = fmt::format("{}", fmt::join(words, " "));
-  const std::optional<std::string> page = command_help(name);
-  return page ? print(*page) : unknown_command(name);
+  return find_command(name) != nullptr ? print_help(name) : unknown_command(name);
 }
 
-ExitStatus dispatch(std::span<const std::string_view> words) {
+ExitStatus dispatch(Words words) {
   for (const std::string_view word : words) {
     if (is_utf8(word)) continue;
     log_line("kelbrant: an argument is not valid UTF-8: {}", quoted_text(word));
@@ -47,12 +37,18 @@ ExitStatus dispatch(std::span<const std::string_view> words) {
   }
   if (words.empty()) return help({});
   const std::string_view command = words.front();
+  const Words rest = words.subspan(1);
   if (command == "-h" || command == "--help") return help({});
-  if (command == "help") return help(words.subspan(1));
+  if (command == "help") return help(rest);
   if (command == "version" || command == "-V" || command == "--version") {
     return print(fmt::format("kelbrant {}\n", build_info::version()));
   }
-  return unknown_command(command);
+  if (command == "config") return run_config(rest);
+  if (command == "manual") return print(manual());
+  if (find_command(command) == nullptr) return unknown_command(command);
+  if (wants_help(rest)) return print_help(command);
+  log_line("kelbrant {}: this version cannot do that yet.", command);
+  return kUsageError;
 }
 
 }  // namespace

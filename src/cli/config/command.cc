@@ -1,0 +1,181 @@
+#include "cli/config/command.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fstream>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/build_info/build_info.h"
+#include "base/env.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "cli/config/catalog.h"
+
+namespace kelbrant::cli {
+namespace {
+
+constexpr size_t kCommentWidth = 75;
+
+// The value that a setting has in this process.
+struct Resolved {
+  std::string value;
+  bool from_env = false;
+};
+
+Resolved resolve(const Setting& setting) {
+  if (setting.env != nullptr) {
+    std::optional<std::string> value = env_text(setting.env);
+    if (value && setting.is_flag()) return {"true", true};
+    if (value && !value->empty()) return {std::move(*value), true};
+  }
+  return {std::string(setting.default_value)};
+}
+
+// Numbers, addresses without a port and truth values stand bare; everything else in quotes.
+std::string yaml_scalar(std::string_view value) {
+  const bool is_number = !value.empty() && value.find_first_not_of("0123456789.") == value.npos;
+  if (is_number || value == "true" || value == "false") return std::string(value);
+  std::string quoted = "\"";
+  for (const char c : value) {
+    if (c == '"' || c == '\\') quoted += '\\';
+    quoted += c;
+  }
+  return quoted + '"';
+}
+
+std::string comment(std::string_view text, std::string_view indent) {
+  std::string out;
+  std::string line;
+  for (const std::string_view word : split_words(text)) {
+    if (!line.empty() && line.size() + 1 + word.size() >= kCommentWidth) {
+      out += fmt::format("{}# {}\n", indent, std::exchange(line, ""));
+    }
+    if (!line.empty()) line += ' ';
+    line += word;
+  }
+  return out + fmt::format("{}# {}\n", indent, line);
+}
+
+std::string reference_entry(const Setting& setting, std::string_view name,
+                            std::string_view indent) {
+  std::string out = '\n' + comment(setting.help, indent);
+  out += fmt::format("{}# type: {}\n", indent, setting.kind);
+  if (setting.env != nullptr) out += fmt::format("{}# env: {}\n", indent, setting.env);
+  if (!setting.serve_flag.empty()) {
+    out += fmt::format("{}# flag: kelbrant serve {}\n", indent, setting.serve_flag);
+  }
+  out += fmt::format("{}# mutability: {}\n", indent, setting.mutability);
+  const auto [value, from_env] = resolve(setting);
+  return out + fmt::format("{}{}: {}  # from: {}\n", indent, name, yaml_scalar(value),
+                           from_env ? "env" : "default");
+}
+
+ExitStatus export_reference(Words words) {
+  std::optional<std::string> path;
+  for (size_t i = 0; i < words.size(); i += 2) {
+    if (words[i] == "-h" || words[i] == "--help") return print_help("config export");
+    if (words[i] != "--out") {
+      return refuse(fmt::format("kelbrant config export: unknown argument '{}'", words[i]),
+                    "config export");
+    }
+    if (i + 1 == words.size()) {
+      return refuse("kelbrant config export: --out requires a value", "config export");
+    }
+    path = words[i + 1];
+  }
+  if (!path) return print(config_reference());
+
+  errno = 0;
+  if (!(std::ofstream(*path) << config_reference() << std::flush)) {
+    log_line("kelbrant config export: cannot write {}: {}", *path,
+             IoError::from_errno(errno).message());
+    return kFailure;
+  }
+  log_line("configuration reference written to {}", *path);
+  return kSuccess;
+}
+
+}  // namespace
+
+ExitStatus run_config(Words words) {
+  if (words.empty()) {
+    write_log_line(*command_help("config"));
+    return kUsageError;
+  }
+  const std::string_view command = words.front();
+  const Words rest = words.subspan(1);
+  if (command == "-h" || command == "--help" || command == "help") return print_help("config");
+  if (command == "export") return export_reference(rest);
+  if (command != "show") {
+    return refuse(fmt::format("kelbrant config: unknown command '{}'", command), "config");
+  }
+  if (rest.empty()) return print(config_table());
+  if (rest[0] == "-h" || rest[0] == "--help") return print_help("config show");
+  return refuse(fmt::format("kelbrant config show: unknown argument '{}'", rest[0]), "config show");
+}
+
+std::string config_table() {
+  std::vector<std::pair<const Setting*, std::string>> changed;
+  size_t key_width = std::string_view("SETTING").size();
+  size_t value_width = std::string_view("VALUE").size();
+  for (const Setting& setting : catalog()) {
+    auto [value, from_env] = resolve(setting);
+    if (!from_env) continue;
+    key_width = std::max(key_width, setting.key.size());
+    value_width = std::max(value_width, value.size());
+    changed.emplace_back(&setting, std::move(value));
+  }
+  if (changed.empty()) {
+    return "all settings at default values (no KELBRANT_* overrides in this environment)\n";
+  }
+  const auto line = [&](auto key, auto value, auto source, auto mutability) {
+    return fmt::format("{}  {}  {}  {}\n", pad(key, key_width), pad(value, value_width),
+                       pad(source, 6), mutability);
+  };
+  std::string table = line("SETTING", "VALUE", "SOURCE", "MUTABILITY");
+  for (const auto& [setting, value] : changed) {
+    table += line(setting->key, value, "env", setting->mutability);
+  }
+  return table;
+}
+
+std::string config_reference() {
+  std::string out = fmt::format(
+      "# kelbrant configuration reference — kelbrant {}\n"
+      "#\n"
+      "# A node is configured by KELBRANT_*\n"
+      "# environment variables and `kelbrant serve` flags, over the built-in\n"
+      "# defaults below. Runtime precedence: serve flag > KELBRANT_* env > default.\n"
+      "#\n"
+      "# This document lists every operational setting with its type, default, and\n"
+      "# the layer its value resolved from in THIS process — `# from: default`, or\n"
+      "# `# from: env` when a KELBRANT_* var is set now.\n"
+      "#\n"
+      "# A couple of settings are additionally changeable live on a running cluster\n"
+      "# through the admin settings API (mutability: runtime (cluster: Raft)); the\n"
+      "# value shown here is only the boot default this process would start from.\n",
+      build_info::version());
+
+  // The catalog keeps the settings of a section together, so each is opened once.
+  std::string_view open;
+  for (const Setting& setting : catalog()) {
+    std::string indent;
+    size_t begin = 0;
+    for (size_t dot; (dot = setting.key.find('.', begin)) != setting.key.npos; begin = dot + 1) {
+      const std::string_view section = setting.key.substr(0, dot + 1);
+      if (!open.starts_with(section)) {
+        out += fmt::format("\n{}{}:\n", indent, setting.key.substr(begin, dot - begin));
+      }
+      indent += "  ";
+    }
+    open = setting.key.substr(0, begin);
+    out += reference_entry(setting, setting.key.substr(begin), indent);
+  }
+  return out;
+}
+
+}  // namespace kelbrant::cli

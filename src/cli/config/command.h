@@ -1,0 +1,21 @@
+// `kelbrant config`: what the environment sets, and a documented file of every setting.
+
+#pragma once
+
+#include <string>
+
+#include "cli/help.h"
+#include "cli/output.h"
+
+namespace kelbrant::cli {
+
+// With the words that follow "config".
+ExitStatus run_config(Words words);
+
+// The settings that a variable has changed, as a table.
+std::string config_table();
+
+// Every setting as YAML, which `serve --config` takes back.
+std::string config_reference();
+
+}  // namespace kelbrant::cli

@@ -1,0 +1,38 @@
+#include "cli/output.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <optional>
+#include <string>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/result.h"
+#include "cli/help.h"
+
+namespace kelbrant::cli {
+namespace {
+
+std::string help_of(std::string_view command) {
+  std::optional<std::string> page = command_help(command);
+  INVARIANT(page, "every command is described in the command table");
+  return std::move(*page);
+}
+
+}  // namespace
+
+ExitStatus print(std::string_view text) {
+  std::fwrite(text.data(), 1, text.size(), stdout);
+  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return kSuccess;
+  log_line("kelbrant: cannot write to standard output: {}", IoError::from_errno(errno).message());
+  return kFailure;
+}
+
+ExitStatus refuse(std::string_view problem, std::string_view command) {
+  log_line("{}\n\n{}", problem, help_of(command));
+  return kUsageError;
+}
+
+ExitStatus print_help(std::string_view command) { return print(help_of(command)); }
+
+}  // namespace kelbrant::cli

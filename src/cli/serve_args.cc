@@ -1,0 +1,230 @@
+#include "cli/serve_args.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/env.h"
+#include "base/text.h"
+#include "edge/listener.h"
+
+namespace kelbrant::cli {
+namespace {
+
+using node::AutoTls;
+using node::ClusterConfig;
+using node::ConfigError;
+using node::ConfigResult;
+using node::ManualTls;
+using node::Peer;
+
+template <typename... Args>
+std::unexpected<ConfigError> invalid(fmt::format_string<Args...> format, Args&&... args) {
+  return fail(ConfigError(fmt::format(format, std::forward<Args>(args)...)));
+}
+
+// As they stand in the arguments, before it is known whether they fit together.
+struct TlsFlags {
+  std::string mode = "off";
+  std::vector<std::string> sans;
+  bool accept_first = false;
+  std::optional<std::string> cert;
+  std::optional<std::string> key;
+  std::optional<std::string> ca;
+};
+
+ConfigResult<std::optional<node::TlsSettings>> tls_settings(TlsFlags flags) {
+  if (flags.mode == "off") {
+    if (flags.accept_first || flags.cert || flags.key || flags.ca) {
+      return invalid("--tls-accept-first/--tls-cert/--tls-key/--tls-ca need --tls auto|manual");
+    }
+    return std::nullopt;
+  }
+  if (flags.mode == "auto") {
+    if (flags.cert || flags.key) {
+      return invalid(
+          "--tls auto mints its own certificates; --tls-cert/--tls-key are for --tls manual");
+    }
+    return AutoTls{std::move(flags.sans), flags.accept_first};
+  }
+  if (flags.mode != "manual") {
+    return invalid("--tls must be auto|manual|off, got {}", quoted_text(flags.mode));
+  }
+  if (!flags.cert) return invalid("--tls manual requires --tls-cert");
+  if (!flags.key) return invalid("--tls manual requires --tls-key");
+  return ManualTls{std::move(*flags.cert), std::move(*flags.key), std::move(flags.ca)};
+}
+
+struct Draft {
+  ServeArgs args;
+  TlsFlags tls;
+};
+
+ConfigResult<> set_address(std::string_view flag, std::string_view text, auto& address) {
+  if (!edge::is_socket_address(text)) {
+    return invalid("invalid {} address {}: invalid socket address syntax", flag, quoted_text(text));
+  }
+  address = text;
+  return {};
+}
+
+template <typename T>
+ConfigResult<> set_number(std::string_view name, std::string_view text, auto& number) {
+  const std::optional<T> value = parse_decimal<T>(text);
+  if (!value) return invalid("invalid {} {}", name, quoted_text(text));
+  number = *value;
+  return {};
+}
+
+struct Flag {
+  std::string_view name;
+  ConfigResult<> (*take)(Draft& draft, std::string_view value);
+};
+
+constexpr Flag kFlagsWithValue[] = {
+    {"--data-dir",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.args.data_dir = value;
+       return {};
+     }},
+    {"--listen",
+     [](Draft& draft, std::string_view value) {
+       return set_address("--listen", value, draft.args.listen);
+     }},
+    {"--ui-listen",
+     [](Draft& draft, std::string_view value) {
+       return set_address("--ui-listen", value, draft.args.ui_listen);
+     }},
+    {"--node-id",
+     [](Draft& draft, std::string_view value) {
+       return set_number<uint64_t>("--node-id", value, draft.args.cluster.node_id);
+     }},
+    {"--owner-shards",
+     [](Draft& draft, std::string_view value) {
+       return set_number<uint32_t>("--owner-shards", value, draft.args.cluster.owner_shards);
+     }},
+    {"--peers",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.args.cluster.peers = TRY(ClusterConfig::parse_peers(value));
+       return {};
+     }},
+    {"--meta-members",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.args.cluster.meta_members = TRY(ClusterConfig::parse_meta_members(value));
+       return {};
+     }},
+    {"--custodian-pubkey",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.args.cluster.custodian_pubkey = TRY(ClusterConfig::parse_custodian_pubkey(value));
+       return {};
+     }},
+    {"--custodian-key",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.args.cluster.custodian_key = value;
+       return {};
+     }},
+    {"--tls",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.tls.mode = value;
+       return {};
+     }},
+    {"--tls-san",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       for (const std::string_view name : node::list_items(value))
+         draft.tls.sans.emplace_back(name);
+       return {};
+     }},
+    {"--tls-cert",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.tls.cert = value;
+       return {};
+     }},
+    {"--tls-key",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.tls.key = value;
+       return {};
+     }},
+    {"--tls-ca",
+     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+       draft.tls.ca = value;
+       return {};
+     }},
+};
+
+bool take_switch(Draft& draft, std::string_view flag) {
+  if (flag == "--no-ui") {
+    draft.args.ui_listen.reset();
+  } else if (flag == "--no-auto-balance") {
+    draft.args.cluster.no_auto_balance = true;
+  } else if (flag == "--minimal") {
+    draft.args.minimal = true;
+  } else if (flag == "--tls-accept-first") {
+    draft.tls.accept_first = true;
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// Only what no flag has given.
+ConfigResult<> add_environment(ClusterConfig& cluster) {
+  const auto variable = [](const char* name) { return env_text(name).value_or(""); };
+  if (const std::string id = variable("KELBRANT_NODE_ID"); !cluster.node_id && !id.empty()) {
+    TRY(set_number<uint64_t>("KELBRANT_NODE_ID", id, cluster.node_id));
+  }
+  if (cluster.peers.empty()) {
+    cluster.peers = TRY(ClusterConfig::parse_peers(variable("KELBRANT_PEERS")));
+  }
+  if (cluster.meta_members.empty()) {
+    cluster.meta_members =
+        TRY(ClusterConfig::parse_meta_members(variable("KELBRANT_META_MEMBERS")));
+  }
+  return {};
+}
+
+// A node of a cluster that does not know which one it is must not start as a cluster of its own.
+ConfigResult<> check_identity(ClusterConfig& cluster) {
+  if (cluster.peers.empty()) return {};
+  std::vector<uint64_t> ids;
+  for (const Peer& peer : cluster.peers) ids.push_back(peer.id);
+  if (cluster.meta_members.empty()) cluster.meta_members = ids;
+  if (!cluster.node_id) {
+    return invalid(
+        "cluster peers are configured ({} peer(s)) but this node's id did not resolve — set "
+        "KELBRANT_NODE_ID (in k8s it comes from the apps.kubernetes.io/pod-index downward-API "
+        "label) or pass --node-id. Refusing to boot without a cluster identity rather than "
+        "silently starting an isolated single-node cluster.",
+        ids.size());
+  }
+  if (std::ranges::find(ids, *cluster.node_id) == ids.end()) {
+    return invalid(
+        "node id {} is not in the peer list [{}] — this node cannot be addressed by the cluster "
+        "(check KELBRANT_NODE_ID against KELBRANT_PEERS). Refusing to boot.",
+        *cluster.node_id, fmt::join(ids, ", "));
+  }
+  return {};
+}
+
+}  // namespace
+
+ConfigResult<ServeArgs> ServeArgs::parse(Words words) {
+  Draft draft;
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (take_switch(draft, words[i])) continue;
+    const auto* const flag = std::ranges::find(kFlagsWithValue, words[i], &Flag::name);
+    if (flag == std::end(kFlagsWithValue)) return invalid("unknown argument '{}'", words[i]);
+    if (++i == words.size()) return invalid("{} requires a value", flag->name);
+    TRY(flag->take(draft, words[i]));
+  }
+  ServeArgs& args = draft.args;
+  args.cluster.tls = TRY(tls_settings(std::move(draft.tls)));
+  TRY(add_environment(args.cluster));
+  TRY(check_identity(args.cluster));
+  if (args.data_dir.empty()) return invalid("--data-dir is required");
+  if (args.listen.empty()) return invalid("--listen is required");
+  return std::move(args);
+}
+
+}  // namespace kelbrant::cli

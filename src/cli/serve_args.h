@@ -1,0 +1,25 @@
+// The arguments of `kelbrant serve`, checked, with the cluster's identity taken from
+// KELBRANT_NODE_ID, KELBRANT_PEERS and KELBRANT_META_MEMBERS where no flag gives it.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "cli/help.h"
+#include "node/cluster_config.h"
+
+namespace kelbrant::cli {
+
+struct ServeArgs {
+  // `--config` has been taken out before.
+  static node::ConfigResult<ServeArgs> parse(Words words);
+
+  node::ClusterConfig cluster;
+  std::string data_dir;
+  std::string listen;
+  std::optional<std::string> ui_listen = "0.0.0.0:8080";
+  bool minimal = false;
+};
+
+}  // namespace kelbrant::cli

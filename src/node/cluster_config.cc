@@ -1,0 +1,111 @@
+#include "node/cluster_config.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include <fmt/format.h>
+
+#include "base/env.h"
+#include "base/hex.h"
+
+namespace kelbrant::node {
+namespace {
+
+ConfigError error(std::string message) { return ConfigError(std::move(message)); }
+
+}  // namespace
+
+std::vector<std::string_view> list_items(std::string_view text) {
+  std::vector<std::string_view> items;
+  for (const auto piece : std::views::split(text, ',')) {
+    if (!piece.empty()) items.emplace_back(piece.begin(), piece.end());
+  }
+  return items;
+}
+
+ConfigResult<std::vector<Peer>> ClusterConfig::parse_peers(std::string_view text) {
+  std::vector<Peer> peers;
+  for (const std::string_view item : list_items(text)) {
+    const size_t equals = item.find('=');
+    if (equals == item.npos) {
+      return fail(error(fmt::format("peer '{}' is not 'node_id=addr'", item)));
+    }
+    const std::string_view id_text = item.substr(0, equals);
+    const std::optional<uint64_t> id = parse_decimal(id_text);
+    if (!id) return fail(error(fmt::format("peer id '{}' is not a u64", id_text)));
+    peers.push_back({*id, std::string(item.substr(equals + 1))});
+  }
+  return peers;
+}
+
+ConfigResult<std::vector<uint64_t>> ClusterConfig::parse_meta_members(std::string_view text) {
+  std::vector<uint64_t> members;
+  for (const std::string_view item : list_items(text)) {
+    const std::optional<uint64_t> id = parse_decimal(item);
+    if (!id) return fail(error(fmt::format("meta member '{}' is not a u64", item)));
+    members.push_back(*id);
+  }
+  return members;
+}
+
+ConfigResult<std::array<uint8_t, 32>> ClusterConfig::parse_custodian_pubkey(std::string_view text) {
+  if (text.starts_with("0x")) text.remove_prefix(2);
+  std::array<uint8_t, 32> key;
+  if (text.size() != 2 * key.size()) {
+    return fail(error(
+        fmt::format("custodian pubkey must be 64 hex chars (32 bytes), got {}", text.size())));
+  }
+  for (size_t i = 0; i < key.size(); ++i) {
+    const std::optional<Bytes> byte = from_hex(text.substr(2 * i, 2));
+    if (!byte) {
+      return fail(error(fmt::format("custodian pubkey has a non-hex byte at position {}", i)));
+    }
+    key[i] = static_cast<uint8_t>(byte->front());
+  }
+  return key;
+}
+
+uint32_t ClusterConfig::owner_shard_count() const {
+  if (owner_shards > 0) return owner_shards;
+  return meta_members.empty() ? 1 : std::max<uint32_t>(peers.size(), 1);
+}
+
+ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
+    const std::string& data_dir) const {
+  if (!tls) return nullptr;
+  raft::TlsResult<std::shared_ptr<const raft::NodeTls>> material;
+  if (const auto* manual = std::get_if<ManualTls>(&*tls)) {
+    if (!manual->ca && !peers.empty()) {
+      return fail(
+          error("--tls manual in cluster mode requires --tls-ca (the trust root peers are verified "
+                "against)"));
+    }
+    material = raft::NodeTls::from_files(manual->cert, manual->key, manual->ca);
+  } else {
+    const auto& automatic = std::get<AutoTls>(*tls);
+    const auto self =
+        std::ranges::find_if(peers, [&](const Peer& peer) { return peer.id == node_id; });
+    std::optional<std::string> host;
+    if (self != peers.end()) {
+      if (auto address = raft::host_port(self->address)) host = std::move(address->host);
+    }
+    material = raft::NodeTls::load_or_mint_auto(
+        data_dir + "/tls", node_id ? fmt::format("kelbrant-node-{}", *node_id) : "kelbrant-node",
+        raft::default_sans(host, automatic.sans), automatic.accept_first);
+  }
+  if (!material) return fail(error(material.error().message()));
+  return std::move(*material);
+}
+
+ClusterConfig ClusterConfig::with_https_peers() const {
+  ClusterConfig config = *this;
+  for (Peer& peer : config.peers) {
+    std::string_view rest = peer.address;
+    if (rest.starts_with("https://")) continue;
+    if (rest.starts_with("http://")) rest.remove_prefix(7);
+    peer.address = fmt::format("https://{}", rest);
+  }
+  return config;
+}
+
+}  // namespace kelbrant::node

@@ -1,0 +1,76 @@
+// Who a node is among its peers, and how they talk: what the flags and variables of `serve` say,
+// and what the start of a node derives from it.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "node/config_error.h"
+#include "raft/net/node_tls.h"
+
+namespace kelbrant::node {
+
+// The pieces between commas that hold something, untrimmed.
+std::vector<std::string_view> list_items(std::string_view text);
+
+struct Peer {
+  uint64_t id = 0;
+  std::string address;  // as given, and not checked here
+
+  bool operator==(const Peer&) const = default;
+};
+
+struct AutoTls {
+  std::vector<std::string> sans;
+  bool accept_first = false;
+};
+
+struct ManualTls {
+  std::string cert;  // these are paths
+  std::string key;
+  std::optional<std::string> ca;
+};
+
+using TlsSettings = std::variant<AutoTls, ManualTls>;
+
+struct ClusterConfig {
+  // "0=http://a:1,1=http://b:1"; empty pieces are skipped.
+  static ConfigResult<std::vector<Peer>> parse_peers(std::string_view text);
+
+  // "0,1,2", likewise.
+  static ConfigResult<std::vector<uint64_t>> parse_meta_members(std::string_view text);
+
+  // 64 hexadecimal digits, perhaps behind "0x".
+  static ConfigResult<std::array<uint8_t, 32>> parse_custodian_pubkey(std::string_view text);
+
+  // Whether this node is one of a cluster that the user has described.
+  bool names_a_cluster() const { return node_id || !peers.empty() || !meta_members.empty(); }
+
+  // The requested number, or else one for each peer; at least 1.
+  uint32_t owner_shard_count() const;
+
+  // The node's certificate and what it trusts; null if TLS is off. Material that it mints goes into
+  // the data directory.
+  ConfigResult<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
+
+  // A copy in which every peer is reached over TLS.
+  ClusterConfig with_https_peers() const;
+
+  std::optional<uint64_t> node_id;
+  std::vector<Peer> peers;
+  std::vector<uint64_t> meta_members;  // the voters of the meta group
+  std::optional<std::string> custodian_key;
+  std::optional<TlsSettings> tls;
+  uint32_t owner_shards = 0;  // 0: not given
+  std::optional<std::array<uint8_t, 32>> custodian_pubkey;
+  bool no_auto_balance = false;
+};
+
+}  // namespace kelbrant::node

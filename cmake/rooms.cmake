@@ -4,7 +4,7 @@
 #
 #   CALLS       the rooms whose headers it may include; `make lint` holds it to them
 #   USES        libraries: pkg-config modules, or CMake targets (with `::`) or flags (with `-`)
-#   TESTS_CALL  further rooms, for its tests alone
+#   TESTS_CALL  further rooms, for its tests and fixtures alone
 #   TESTS_USE   further libraries, for its tests alone
 #
 # Files are found by name, in the folder and in subfolders that are not rooms themselves. For the
@@ -69,15 +69,16 @@ function(kelbrant_room)
   kelbrant_libraries(libraries ${arg_USES})
   kelbrant_library(${room} "${sources}" ${arg_CALLS} ${libraries})
 
+  list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")
   list(TRANSFORM arg_CALLS APPEND _testing OUTPUT_VARIABLE called_fixtures)
-  kelbrant_library(${room}_testing "${fixtures}" ${room} ${called_fixtures} GTest::gmock)
+  list(TRANSFORM arg_TESTS_CALL APPEND _testing OUTPUT_VARIABLE test_fixtures)
+  kelbrant_library(${room}_testing "${fixtures}" ${room} ${called_fixtures} ${test_fixtures}
+                   GTest::gmock)
 
   if(tests)
     kelbrant_libraries(test_libraries ${arg_TESTS_USE})
-    list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")
-    list(TRANSFORM arg_TESTS_CALL APPEND _testing)
     add_executable(${room}_test ${tests})
-    target_link_libraries(${room}_test PRIVATE ${room}_testing ${arg_TESTS_CALL} ${test_libraries})
+    target_link_libraries(${room}_test PRIVATE ${room}_testing ${test_libraries})
     gtest_discover_tests(${room}_test TEST_PREFIX ${room}. NO_PRETTY_VALUES
                          DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
   endif()

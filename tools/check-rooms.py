@@ -2,8 +2,8 @@
 """Holds every room of src/ to the CALLS of its CMakeLists.txt.
 
 A file may include the headers of its own room, of the rooms it calls, and of those they call in
-turn. The exception is edge: whoever speaks to the network says so in its own CALLS. A test
-may also include those of its room's TESTS_CALL.
+turn. The exception is edge: whoever speaks to the network says so in its own CALLS. Tests and
+their fixtures may also include those of the room's TESTS_CALL.
 
   tools/check-rooms.py [PATH...]
 """
@@ -59,7 +59,7 @@ def faults_of_file(file, calls, test_calls):
         yield f"src/{name}: lies in no room"
         return
     allowed = {None, room, *calls[room], *(reachable(room, calls) - NEVER_INHERITED)}
-    if name.endswith("_test.cc"):
+    if name.endswith("_test.cc") or "/testing/" in name:
         allowed.update(test_calls[room])
     for number, line in enumerate(file.read_text().splitlines(), 1):
         if not (include := INCLUDE.match(line)):

@@ -9,6 +9,7 @@
 #include "base/blake3.h"
 #include "base/hex.h"
 #include "graph/builtins.h"
+#include "graph/identity.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -16,23 +17,6 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr int64_t kTurnLifetimeUs = 30ll * 24 * 3600 * 1'000'000;
-
-// Each part behind its length, so that no two lists of parts hash the same bytes.
-class PartsHash {
- public:
-  explicit PartsHash(std::string_view tag) { hash_.update(tag); }
-
-  PartsHash& add(ByteView part) {
-    hash_.update(Key::of(uint64_t{part.size()}));
-    hash_.update(part);
-    return *this;
-  }
-
-  Uuid16 uuid() const { return Uuid16::from_digest(hash_.finalize()); }
-
- private:
-  Blake3 hash_;
-};
 
 int64_t expiry_of(int64_t ingest_us) {
   int64_t expiry = 0;
@@ -48,21 +32,16 @@ std::string content_group_id(uint64_t content_acl_id) {
 }  // namespace
 
 Uuid16 session_uuid_from_id(std::string_view group_id, std::string_view session_id) {
-  return PartsHash("kelbrant.session.v1").add(group_id).add(session_id).uuid();
+  return identity::uuid_of_parts("kelbrant.session.v1", {group_id, session_id});
 }
 
 Uuid16 episode_uuid_from_parts(const Uuid16& session, uint64_t seq, pb::EpisodeKind kind,
                                int64_t t_ref_us, std::string_view group_id,
                                std::string_view source_description, ByteView content) {
-  return PartsHash("kelbrant.episode.v1")
-      .add(session.view())
-      .add(Key::of(seq))
-      .add(Key::of(static_cast<uint32_t>(kind)))
-      .add(Key::of(static_cast<uint64_t>(t_ref_us)))
-      .add(group_id)
-      .add(source_description)
-      .add(content)
-      .uuid();
+  return identity::uuid_of_parts(
+      "kelbrant.episode.v1",
+      {session.view(), Key::of(seq), Key::of(static_cast<uint32_t>(kind)),
+       Key::of(static_cast<uint64_t>(t_ref_us)), group_id, source_description, content});
 }
 
 CanonicalEpisode canonicalize(pb::AddEpisodeRequest request, const Uuid16& session, uint64_t seq,

@@ -21,7 +21,7 @@ using namespace std::string_view_literals;
 struct TreeReader {
   Result<std::optional<pb::TreeNode>> build_subtree(const TreeChild& node, uint64_t depth) {
     std::optional<pb::NodeRecord> record = TRY(get_node(txn, store, shard, node.uuid));
-    if (!record) return std::nullopt;
+    if (!record || !admits(*record)) return std::nullopt;
     pb::TreeNode tree{.uuid = node.uuid.to_bytes(),
                       .name = std::move(record->name),
                       .group_id = std::move(record->group_id),
@@ -42,6 +42,7 @@ struct TreeReader {
   const Store& store;
   const uint32_t shard;
   const SchemaRegistry& registry;
+  const NodeTest admits;
   std::unordered_set<Uuid16> expanded = {};
 };
 
@@ -96,11 +97,13 @@ Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_
 }
 
 Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
-                                                        uint32_t shard, const Uuid16& parent) {
+                                                        uint32_t shard, const Uuid16& parent,
+                                                        NodeTest admits) {
   const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
   std::vector<NamedTreeChild> named;
   for (const TreeChild& child : children) {
-    if (const auto node = TRY(get_node(txn, store, shard, child.uuid))) {
+    const auto node = TRY(get_node(txn, store, shard, child.uuid));
+    if (node && admits(*node)) {
       named.push_back({child.uuid, child.ordinal, normalize_name(node->name)});
     }
   }
@@ -109,11 +112,11 @@ Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const 
 
 Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
                                               const Uuid16& parent,
-                                              std::string_view normalized_name) {
+                                              std::string_view normalized_name, NodeTest admits) {
   const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
   for (const TreeChild& child : children) {
     const auto node = TRY(get_node(txn, store, shard, child.uuid));
-    if (node && normalize_name(node->name) == normalized_name) return child.uuid;
+    if (node && admits(*node) && normalize_name(node->name) == normalized_name) return child.uuid;
   }
   return std::nullopt;
 }
@@ -132,8 +135,9 @@ Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard
 }
 
 Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, const SchemaRegistry& registry) {
-  return TreeReader{txn, store, shard, registry}.build_subtree({root, 0}, 0);
+                                             const Uuid16& root, const SchemaRegistry& registry,
+                                             NodeTest admits) {
+  return TreeReader{txn, store, shard, registry, admits}.build_subtree({root, 0}, 0);
 }
 
 }  // namespace kelbrant::graph

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/schema.h"
 #include "graph/types.h"
@@ -44,6 +45,10 @@ Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& stor
 Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_t shard,
                                    const Uuid16& parent);
 
+// Which nodes a caller may see. For the reads below the others do not exist.
+using NodeTest = FunctionRef<bool(const pb::NodeRecord&)>;
+inline constexpr auto kEveryNode = [](const pb::NodeRecord&) { return true; };
+
 struct NamedTreeChild {
   Uuid16 uuid;
   uint32_t ordinal = 0;
@@ -54,12 +59,14 @@ struct NamedTreeChild {
 
 // In the same order, those that exist.
 Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
-                                                        uint32_t shard, const Uuid16& parent);
+                                                        uint32_t shard, const Uuid16& parent,
+                                                        NodeTest admits = kEveryNode);
 
 // The first of them with this name.
 Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
                                               const Uuid16& parent,
-                                              std::string_view normalized_name);
+                                              std::string_view normalized_name,
+                                              NodeTest admits = kEveryNode);
 
 // The number of nodes from this one up to its root, both included; `kMaxTreeDepth + 1` if there are
 // more than `kMaxTreeDepth` or the parents form a cycle. `is_part_of` is the shard's id of that
@@ -69,6 +76,7 @@ Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard
 
 // The root and `kMaxTreeDepth` levels below it. A node that is met again comes without children.
 Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, const SchemaRegistry& registry);
+                                             const Uuid16& root, const SchemaRegistry& registry,
+                                             NodeTest admits = kEveryNode);
 
 }  // namespace kelbrant::graph

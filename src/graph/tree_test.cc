@@ -35,7 +35,7 @@ class Tree : public ShardTest {
   }
 
   std::optional<pb::TreeNode> tree_at(uint64_t root) const {
-    return must(in_txn(get_tree, node(root), SchemaRegistry::seeded()));
+    return must(in_txn(get_tree, node(root), SchemaRegistry::seeded(), kEveryNode));
   }
 
   // "N0(N1 N2)"
@@ -100,12 +100,12 @@ TEST_F(Tree, ADeletedChildKeepsItsOrdinalButNotItsName) {
   EXPECT_THAT(must(in_txn(tree_children, node(0))),
               ElementsAre(TreeChild{node(3), 0}, TreeChild{node(1), 256}, TreeChild{node(2), 256},
                           TreeChild{node(4), 300}));
-  EXPECT_THAT(must(in_txn(tree_children_named, node(0))),
+  EXPECT_THAT(must(in_txn(tree_children_named, node(0), kEveryNode)),
               ElementsAre(NamedTreeChild{node(3), 0, "n3"}, NamedTreeChild{node(1), 256, "n1"},
                           NamedTreeChild{node(2), 256, "n2"}));
   EXPECT_EQ(outline(tree_at(0).value()), "N0(N3 N1 N2)");
-  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n2")), node(2));
-  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n4")), std::nullopt);
+  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n2", kEveryNode)), node(2));
+  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n4", kEveryNode)), std::nullopt);
   EXPECT_EQ(must(in_txn(next_tree_ordinal, node(0))), 301);
 
   constexpr uint32_t kLast = std::numeric_limits<uint32_t>::max();

@@ -6,8 +6,7 @@ namespace kelbrant::service {
 #include "service/method_groups.inc"
 #undef METHOD_GROUP
 
-void add_methods([[maybe_unused]] const Collaborators& node,
-                 [[maybe_unused]] edge::Routes& routes) {
+void add_methods(const Collaborators& node, edge::Routes& routes) {
 #define METHOD_GROUP(name) name(node, routes);
 #include "service/method_groups.inc"
 #undef METHOD_GROUP

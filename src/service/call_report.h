@@ -1,0 +1,54 @@
+// The debug event of one call. Whether anybody listens is asked once, when the call begins:
+//
+//   CallReport report(*debug_log, DebugStage::kAddEpisode);
+//   if (report) report->input_summary = ...;
+//   auto reply = add(call, std::move(request));
+//   if (report) report->title = ...;
+//   report.send(reply);
+
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "base/debug_sink.h"
+#include "edge/status.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::service {
+
+class CallReport {
+ public:
+  CallReport(DebugSink& sink, DebugStage stage) : sink_(sink) {
+    if (sink.enabled()) {
+      record_ = DebugRecord{.trace_id = storage::random_uuid().bytes,
+                            .category = DebugCategory::kApi,
+                            .stage = stage};
+    }
+  }
+
+  explicit operator bool() const { return record_.has_value(); }
+  DebugRecord* operator->() { return &*record_; }
+
+  // Adds how the call ended.
+  template <typename T>
+  void send(const edge::Result<T>& reply) {
+    if (!record_) return;
+    if (!reply) {
+      record_->status = DebugStatus::kError;
+      record_->error = reply.error().message();
+    }
+    record_->duration_us = std::chrono::duration_cast<std::chrono::microseconds>(
+                               std::chrono::steady_clock::now() - begin_)
+                               .count();
+    sink_.emit(*std::exchange(record_, std::nullopt));
+  }
+
+ private:
+  DebugSink& sink_;
+  const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
+  std::optional<DebugRecord> record_;
+};
+
+}  // namespace kelbrant::service

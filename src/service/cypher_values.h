@@ -1,0 +1,49 @@
+// How a script's parameters and rows travel: parameters as JSON-like values, results as property
+// values, and parameters once more as short text for the debug log.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "dream/stats_buffer.h"
+#include "exec/context.h"
+#include "exec/outcome.h"
+#include "exec/value.h"
+#include "wire/pb/query.h"
+#include "wire/pb/records.h"
+#include "wire/pb/struct.h"
+
+namespace kelbrant::service {
+
+// All numbers arrive as doubles; a whole one that fits becomes an integer.
+exec::Params struct_to_params(pb::google::Struct params);
+
+// A node or edge becomes a map of its fields and properties, where a property wins over a field of
+// the same name; a path becomes the list of both in turn.
+pb::PValue runtime_value_to_pvalue(const exec::RuntimeValue& value);
+
+// Sums up the statements.
+pb::QuerySummary summary_to_proto(const exec::WriteSummaryInfo& summary);
+
+// Counts one access to each node and edge inside the value.
+void record_element_access(dream::StatsBuffer& stats, const exec::RuntimeValue& value,
+                           int64_t now_ms);
+
+// Longest string shown, most list items, longest text; strings are measured in characters.
+struct RenderLimits {
+  size_t string;
+  size_t items;
+  size_t text;
+};
+inline constexpr RenderLimits kSummaryLimits{48, 6, 400};
+inline constexpr RenderLimits kPayloadLimits{256, 24, 4000};
+
+// "{limit=3, name="Ada"}"
+std::string render_params(const pb::google::Struct& params, const RenderLimits& limits);
+
+// The first characters of a text.
+std::string_view first_characters(std::string_view text, size_t count);
+
+}  // namespace kelbrant::service

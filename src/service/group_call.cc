@@ -1,0 +1,102 @@
+#include "service/group_call.h"
+
+#include "base/clock.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::service {
+namespace {
+
+// Of an engine's failure, the client may try again.
+bool is_passing(const exec::EngineError& error) {
+  using Kind = exec::EngineError::Kind;
+  if (error.kind() == Kind::kReadBarrier || error.kind() == Kind::kSnapshotInstalling) return true;
+  const exec::ExecError* cause = error.exec_error();
+  if (!cause || !cause->apply_kind()) return false;
+  switch (*cause->apply_kind()) {
+    case graph::ApplyError::Kind::kConsensus:
+    case graph::ApplyError::Kind::kLostLeadership:
+    case graph::ApplyError::Kind::kStaleRouting:
+      return true;
+    case graph::ApplyError::Kind::kGraph:
+    case graph::ApplyError::Kind::kRejected:
+      return false;
+  }
+  return false;
+}
+
+}  // namespace
+
+edge::Result<> require(bool condition, std::string_view text) {
+  if (!condition) return fail(edge::invalid_argument(std::string(text)));
+  return {};
+}
+
+edge::Result<> require_group(std::string_view method, std::string_view group_id) {
+  if (!group_id.empty()) return {};
+  return fail(edge::invalid_argument(
+      fmt::format("{}: group_id is required (it routes to the owner shard)", method)));
+}
+
+bool covers_group(const edge::Call& call, std::string_view group_id) {
+  const auto* filter = call.attachment<authz::VisibilityFilter>();
+  return !filter || filter->covers_group(group_id);
+}
+
+edge::Result<> check_group(const edge::Call& call, std::string_view method,
+                           std::string_view group_id) {
+  if (covers_group(call, group_id)) return {};
+  return fail(edge::permission_denied(
+      fmt::format("{}: the caller's capability does not cover this group", method)));
+}
+
+edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
+                                                        const Coordinator& coordinator,
+                                                        std::string_view method,
+                                                        std::string_view group_id, Access access) {
+  TRY(check_group(call, method, group_id));
+  return coordinator.route(group_id, access);
+}
+
+edge::Status engine_error_to_status(const exec::EngineError& error) {
+  return is_passing(error) ? edge::unavailable(error.message()) : edge::internal(error.message());
+}
+
+edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
+  auto txn = engine.begin_read(exec::ReadConsistency::leader());
+  if (!txn) return fail(engine_error_to_status(txn.error()));
+  return std::move(*txn);
+}
+
+GroupWrite::GroupWrite(const graph::Store& store, uint32_t shard)
+    : store(store), shard(shard), now_us(Clock::system().now_us()), txn(store.begin()) {
+  batch_ = {
+      .shard_id = shard, .request_id = storage::random_uuid().to_bytes(), .created_at_us = now_us};
+}
+
+graph::Result<graph::SchemaRegistry*> GroupWrite::registry() {
+  if (!registry_) registry_ = TRY(graph::SchemaRegistry::load(txn, store, shard));
+  return &*registry_;
+}
+
+graph::Result<uint32_t> GroupWrite::label(std::string_view name) {
+  const auto [id, is_new] = TRY(registry())->intern_label(name);
+  if (is_new) batch_.interned.insert_or_assign(name, id);
+  return id;
+}
+
+graph::Result<uint32_t> GroupWrite::etype(std::string_view name) {
+  const auto [id, is_new] = TRY(registry())->intern_etype(name);
+  if (is_new) batch_.interned_etypes.insert_or_assign(name, id);
+  return id;
+}
+
+pb::EffectsBatch GroupWrite::take(bool refused) {
+  if (refused) {
+    batch_.interned.clear();
+    batch_.interned_etypes.clear();
+    batch_.effects.clear();
+  }
+  return std::move(batch_);
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,136 @@
+// What the methods that read or change one group's memories have in common: the checks before they
+// begin, the batch they commit, and how they fail.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <variant>
+
+#include <fmt/core.h>
+
+#include "authz/visibility.h"
+#include "cluster/coordinator.h"
+#include "edge/call.h"
+#include "edge/status.h"
+#include "exec/engine.h"
+#include "graph/error.h"
+#include "graph/records.h"
+#include "graph/schema.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::service {
+
+using cluster::Access;
+using cluster::Coordinator;
+
+// INVALID_ARGUMENT with this text unless the condition holds.
+edge::Result<> require(bool condition, std::string_view text);
+edge::Result<> require_group(std::string_view method, std::string_view group_id);
+
+// For every method that names a group: the engine that serves it, or why this caller or this node
+// may not. `method` is its name, as in "UpsertGoal". Fields are checked before.
+edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
+                                                        const Coordinator& coordinator,
+                                                        std::string_view method,
+                                                        std::string_view group_id, Access access);
+
+// Whether the caller may know of what belongs to this group. A node that is reached by its uuid can
+// be of another group than the one that the call names; if it is not covered, it counts as missing.
+bool covers_group(const edge::Call& call, std::string_view group_id);
+
+// The same as a refusal.
+edge::Result<> check_group(const edge::Call& call, std::string_view method,
+                           std::string_view group_id);
+
+edge::Status engine_error_to_status(const exec::EngineError& error);
+
+// What the shard's leader shows now, all of it from one moment.
+edge::Result<rivize::Txn> begin_read(exec::Engine& engine);
+
+// A read that failed is INTERNAL; the text begins with what was being done.
+template <typename T>
+edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
+  if (!result) return fail(edge::internal(fmt::format("{}: {}", what, result.error().message())));
+  return std::move(*result);
+}
+
+// Why a write was not built: the shard could not be read, or what it holds speaks against the
+// request. A refusal is the client's answer.
+class BuildError {
+ public:
+  BuildError(graph::GraphError failure) : cause_(std::move(failure)) {}
+  BuildError(edge::Status refusal) : cause_(std::move(refusal)) {}
+
+  const graph::GraphError* failure() const { return std::get_if<graph::GraphError>(&cause_); }
+  const edge::Status* refusal() const { return std::get_if<edge::Status>(&cause_); }
+
+ private:
+  std::variant<graph::GraphError, edge::Status> cause_;
+};
+
+template <typename T = void>
+using BuildResult = kelbrant::Result<T, BuildError>;
+
+// A batch in the making, inside the write gate: what it reads cannot change until it is applied.
+class GroupWrite {
+ public:
+  GroupWrite(const graph::Store& store, uint32_t shard);
+
+  // The id of a name, which is the shard's from now on if it had none.
+  graph::Result<uint32_t> label(std::string_view name);
+  graph::Result<uint32_t> etype(std::string_view name);
+
+  graph::Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
+    return graph::get_node(txn, store, shard, uuid);
+  }
+
+  void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
+
+  // The finished batch, which is empty if the request was refused.
+  pb::EffectsBatch take(bool refused);
+
+  const graph::Store& store;
+  const uint32_t shard;
+  const int64_t now_us;
+  rivize::Txn txn;
+
+ private:
+  graph::Result<graph::SchemaRegistry*> registry();
+
+  std::optional<graph::SchemaRegistry> registry_;
+  pb::EffectsBatch batch_;
+};
+
+// Commits what `build`, a `BuildResult<T>(GroupWrite&)`, adds to the batch, and returns its value
+// once that is durable and visible. An empty batch is committed too, as it is after a refusal; a
+// failure commits nothing.
+template <typename Build>
+auto commit(exec::Engine& engine, Build&& build) {
+  using Built = std::invoke_result_t<Build&, GroupWrite&>;
+  using Reply = edge::Result<typename Built::value_type>;
+  const auto builder = [&](const graph::Store& store,
+                           uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, Built>> {
+    GroupWrite write(store, shard);
+    Built built = build(write);
+    if (!built && built.error().failure()) return fail(exec::ExecError(*built.error().failure()));
+    return std::pair(write.take(!built), std::move(built));
+  };
+  auto committed = engine.commit_built_batch(builder);
+  if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
+  Built& built = committed->second;
+  if (!built) return Reply(fail(*built.error().refusal()));
+  if constexpr (std::is_void_v<typename Built::value_type>) {
+    return Reply();
+  } else {
+    return Reply(std::move(*built));
+  }
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,250 @@
+// Ordered trees, such as plans and outlines. The rules of their nodes, links and ordinals are those
+// of graph/tree.h.
+
+#include <functional>
+#include <limits>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "graph/tree.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "storage/uuid.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::kMaxTreeDepth;
+using graph::Uuid16;
+
+edge::Status missing_node(std::string_view which) {
+  return edge::not_found(fmt::format("tree {} node does not exist", which));
+}
+
+edge::Status duplicate_name(std::string_view name) {
+  return edge::already_exists(
+      fmt::format("a sibling named '{}' already exists under this parent", name));
+}
+
+edge::Status too_deep() {
+  return edge::failed_precondition(
+      fmt::format("tree depth cap of {} would be exceeded", kMaxTreeDepth));
+}
+
+edge::Status empty_name() { return edge::invalid_argument("a tree node name must not be empty"); }
+
+uint32_t next_ordinal(uint32_t largest) {
+  return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
+}
+
+// Adds nodes of one label and group to trees, inside the write gate.
+class TreeBuilder {
+ public:
+  static graph::Result<TreeBuilder> begin(const edge::Call& call, GroupWrite& write,
+                                          std::string_view group_id, std::string_view label) {
+    const uint32_t label_id = TRY(write.label(label));
+    return TreeBuilder(call, write, group_id, label_id, TRY(write.etype("IS_PART_OF")));
+  }
+
+  void add_node(const Uuid16& uuid, std::string name) {
+    write_.add(pb::Effect::put_node({.uuid = uuid.to_bytes(),
+                                     .labels = {label_},
+                                     .name = std::move(name),
+                                     .group_id = std::string(group_id_),
+                                     .acl_tag = acl_tag_,
+                                     .created_at_us = write_.now_us}));
+  }
+
+  Uuid16 add_child(const Uuid16& parent, std::string name, uint32_t ordinal) {
+    const Uuid16 child = storage::random_uuid();
+    add_node(child, std::move(name));
+    write_.add(
+        pb::Effect::put_edge({.edge_uuid = graph::is_part_of_edge_uuid(parent, child).to_bytes(),
+                              .etype = is_part_of_,
+                              .src = parent.to_bytes(),
+                              .dst = child.to_bytes(),
+                              .group_id = std::string(group_id_),
+                              .acl_tag = acl_tag_,
+                              .t_created_us = write_.now_us}));
+    write_.add(graph::build_put_tree_ordinal(parent, child, ordinal));
+    return child;
+  }
+
+  graph::Result<uint64_t> depth_of(const Uuid16& node) {
+    const bool fits = is_part_of_ <= std::numeric_limits<uint16_t>::max();
+    return graph::tree_depth(write_.txn, write_.store, write_.shard, node,
+                             fits ? std::optional<uint16_t>(is_part_of_) : std::nullopt);
+  }
+
+  // Finds or adds the children that the specs name, and theirs. `is_new` says that the parent is
+  // being made by this write, and so has none yet.
+  BuildResult<> add_children(const Uuid16& parent, uint64_t depth, bool is_new,
+                             std::vector<pb::TreeChildSpec>& specs) {
+    if (specs.empty()) return {};
+    if (depth >= kMaxTreeDepth) return fail(too_deep());
+
+    struct Sibling {
+      Uuid16 uuid;
+      bool is_new = false;
+      bool is_named = false;  // by one of the specs
+    };
+    std::map<std::string, Sibling> siblings;
+    uint32_t ordinal = 0;
+    if (!is_new) {
+      auto stored = TRY(graph::tree_children_named(
+          write_.txn, write_.store, write_.shard, parent,
+          [this](const pb::NodeRecord& node) { return covers_group(call_, node.group_id); }));
+      if (!stored.empty()) ordinal = next_ordinal(stored.back().ordinal);
+      for (auto& child : stored) {
+        siblings.try_emplace(std::move(child.normalized_name), Sibling{child.uuid});
+      }
+    }
+
+    for (pb::TreeChildSpec& spec : specs) {
+      const std::string name = graph::normalize_name(spec.name);
+      if (name.empty()) return fail(empty_name());
+      const auto [found, added] = siblings.try_emplace(name);
+      Sibling& child = found->second;
+      if (child.is_named) return fail(duplicate_name(spec.name));
+      child.is_named = true;
+      if (added) {
+        child.uuid = add_child(parent, std::move(spec.name), ordinal);
+        child.is_new = true;
+        ordinal = next_ordinal(ordinal);
+      }
+      TRY(add_children(child.uuid, depth + 1, child.is_new, spec.children));
+    }
+    return {};
+  }
+
+ private:
+  TreeBuilder(const edge::Call& call, GroupWrite& write, std::string_view group_id, uint32_t label,
+              uint32_t is_part_of)
+      : call_(call),
+        write_(write),
+        group_id_(group_id),
+        acl_tag_(graph::AclTag::group_for(group_id).to_bytes()),
+        label_(label),
+        is_part_of_(is_part_of) {}
+
+  const edge::Call& call_;
+  GroupWrite& write_;
+  const std::string_view group_id_;
+  const Bytes acl_tag_;
+  const uint32_t label_;
+  const uint32_t is_part_of_;
+};
+
+class Trees {
+ public:
+  explicit Trees(std::shared_ptr<Coordinator> coordinator) : coordinator_(std::move(coordinator)) {}
+
+  // Repeating a tree changes nothing: its nodes are found again by their names.
+  edge::Result<pb::TreeNode> upsert(const edge::Call& call, pb::UpsertTreeRequest request) const {
+    TRY(require_group("UpsertTree", request.group_id));
+    const auto given = Uuid16::from_bytes(request.root_uuid);
+    TRY(require(given || request.root_uuid.empty(),
+                "UpsertTree: root_uuid must be empty or 16 bytes"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "UpsertTree", request.group_id, Access::kWrite));
+
+    const std::string_view label = label_or_default(request.label);
+    const Uuid16 root =
+        given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
+    TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
+      TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
+      const auto stored = TRY(write.find_node(root));
+      if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
+      if (!stored) tree.add_node(root, std::move(request.root_name));
+      const uint64_t depth = stored ? TRY(tree.depth_of(root)) : 1;
+      return tree.add_children(root, depth, false, request.children);
+    }));
+
+    auto written = TRY(read_tree(call, *engine, root));
+    if (!written) return fail(edge::internal("UpsertTree: the root vanished after commit"));
+    return std::move(*written);
+  }
+
+  edge::Result<pb::TreeNode> add_child(const edge::Call& call, pb::AddChildRequest request) const {
+    TRY(require_group("AddChild", request.group_id));
+    const auto parent = Uuid16::from_bytes(request.parent_uuid);
+    TRY(require(parent.has_value(), "AddChild: parent_uuid must be 16 bytes"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "AddChild", request.group_id, Access::kWrite));
+
+    const std::string_view label = label_or_default(request.label);
+    return commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::TreeNode> {
+      TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
+      const auto visible = [&](const pb::NodeRecord& node) {
+        return covers_group(call, node.group_id);
+      };
+      const auto stored = TRY(write.find_node(*parent));
+      if (!stored || !visible(*stored)) return fail(missing_node("parent"));
+      const std::string name = graph::normalize_name(request.name);
+      if (name.empty()) return fail(empty_name());
+      if (TRY(tree.depth_of(*parent)) >= kMaxTreeDepth) return fail(too_deep());
+      if (TRY(graph::child_with_name(write.txn, write.store, write.shard, *parent, name,
+                                     visible))) {
+        return fail(duplicate_name(request.name));
+      }
+      const uint32_t ordinal =
+          TRY(graph::next_tree_ordinal(write.txn, write.store, write.shard, *parent));
+      const Uuid16 child = tree.add_child(*parent, request.name, ordinal);
+      return pb::TreeNode{.uuid = child.to_bytes(),
+                          .name = std::move(request.name),
+                          .label = std::string(label),
+                          .group_id = std::move(request.group_id),
+                          .ordinal = ordinal};
+    });
+  }
+
+  edge::Result<pb::TreeNode> get(const edge::Call& call, const pb::GetTreeRequest& request) const {
+    const auto root = Uuid16::from_bytes(request.root_uuid);
+    TRY(require(root.has_value(), "GetTree: root_uuid must be 16 bytes"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "GetTree", request.group_id, Access::kRead));
+    auto tree = TRY(read_tree(call, *engine, *root));
+    if (!tree) return fail(edge::not_found("GetTree: the root node does not exist"));
+    return std::move(*tree);
+  }
+
+ private:
+  static std::string_view label_or_default(std::string_view label) {
+    return label.empty() ? "Plan" : label;
+  }
+
+  static edge::Result<std::optional<pb::TreeNode>> read_tree(const edge::Call& call,
+                                                             exec::Engine& engine,
+                                                             const Uuid16& root) {
+    rivize::Txn txn = TRY(begin_read(engine));
+    const auto read = [&]() -> graph::Result<std::optional<pb::TreeNode>> {
+      const auto registry = TRY(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
+      return graph::get_tree(
+          txn, engine.store(), engine.shard(), root, registry,
+          [&](const pb::NodeRecord& node) { return covers_group(call, node.group_id); });
+    };
+    auto tree = read();
+    if (!tree) return fail(edge::internal(tree.error().message()));
+    return std::move(*tree);
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+};
+
+}  // namespace
+
+void tree_methods(const Collaborators& node, edge::Routes& routes) {
+  const Trees trees(node.require<Coordinator>());
+  routes.add(pb::MemoryService::kUpsertTree, std::bind_front(&Trees::upsert, trees));
+  routes.add(pb::MemoryService::kAddChild, std::bind_front(&Trees::add_child, trees));
+  routes.add(pb::MemoryService::kGetTree, std::bind_front(&Trees::get, trees));
+}
+
+}  // namespace kelbrant::service

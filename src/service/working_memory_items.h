@@ -1,0 +1,18 @@
+// The turns of a session that are in mind now, as several methods answer them.
+
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "service/group_call.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+
+// Highest attention first. `method` is the caller's name.
+edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
+    const edge::Call& call, const Coordinator& coordinator, std::string_view method,
+    std::string_view group_id, std::string_view session_id, float min_attention);
+
+}  // namespace kelbrant::service

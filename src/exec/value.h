@@ -46,11 +46,13 @@ class Path {
 
   size_t length() const;  // in edges
   const NodeRef& end() const;
-  bool contains_edge(const Uuid16& edge) const;
+  // Whether the edge is among the last `count` ones.
+  bool has_edge(const Uuid16& edge, size_t count) const;
 
   // In path order. There is one node more than edges.
   std::vector<NodeRef> nodes() const;
-  std::vector<EdgeRef> edges() const;
+  std::vector<EdgeRef> edges() const { return last_edges(length()); }
+  std::vector<EdgeRef> last_edges(size_t count) const;
 
  private:
   struct Step;

@@ -1,6 +1,7 @@
 #include "graph/adjacency.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -95,6 +96,35 @@ Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFami
   return candidates;
 }
 
+// The same for the edges between two nodes: one jump for each type that the node has edges of.
+Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::ColumnFamily& family,
+                                                 uint32_t shard, const Uuid16& node,
+                                                 std::optional<uint16_t> etype,
+                                                 const Uuid16& other) {
+  const Key prefix =
+      etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
+  std::vector<Neighbor> candidates;
+  rivize::Iterator rows = storage::key_iterator(txn, family, prefix);
+  rows.seek(Key::of(shard, node, etype.value_or(0), other));
+  while (rows.valid()) {
+    const auto row = keys::parse_out_key(rows.key());
+    if (!row) {
+      rows.next();
+    } else if (row->other == other) {
+      candidates.push_back({row->other, row->edge, row->etype});
+      rows.next();
+    } else if (row->other < other) {
+      rows.seek(Key::of(shard, node, row->etype, other));
+    } else if (row->etype < std::numeric_limits<uint16_t>::max()) {
+      rows.seek(Key::of(shard, node, static_cast<uint16_t>(row->etype + 1), other));
+    } else {
+      break;
+    }
+  }
+  TRY(rows.status());
+  return candidates;
+}
+
 // For each candidate, whether it has its endpoint row. The node's rows are ordered by edge, so one
 // cursor serves them all, and jumps where a few edges are picked from a node with very many.
 Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -115,10 +145,13 @@ Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& stor
 }
 
 Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                     const Uuid16& node, Role role, std::optional<uint16_t> etype) {
+                                     const Uuid16& node, Role role, std::optional<uint16_t> etype,
+                                     const Uuid16* other = nullptr) {
   const bool outbound = role == Role::kSource;
+  rivize::ColumnFamily& family = store[outbound ? Cf::kGOut : Cf::kGIn];
   std::vector<Neighbor> neighbors =
-      TRY(candidates_of(txn, store[outbound ? Cf::kGOut : Cf::kGIn], shard, node, etype));
+      TRY(other ? candidates_between(txn, family, shard, node, etype, *other)
+                : candidates_of(txn, family, shard, node, etype));
   if (neighbors.empty()) return neighbors;
   const std::vector<bool> has_endpoint_row =
       TRY(find_endpoint_rows(txn, store, shard, node, role, neighbors));
@@ -148,6 +181,18 @@ Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, u
 Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
                                         const Uuid16& node, std::optional<uint16_t> etype) {
   return expand(txn, store, shard, node, Role::kTarget, etype);
+}
+
+Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                            const Uuid16& node, const Uuid16& other,
+                                            std::optional<uint16_t> etype) {
+  return expand(txn, store, shard, node, Role::kSource, etype, &other);
+}
+
+Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             const Uuid16& node, const Uuid16& other,
+                                             std::optional<uint16_t> etype) {
+  return expand(txn, store, shard, node, Role::kTarget, etype, &other);
 }
 
 Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,

@@ -30,6 +30,15 @@ Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, u
 Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
                                         const Uuid16& node, std::optional<uint16_t> etype = {});
 
+// Those of them that join the node with `other`. However many edges the node has, only these are
+// read.
+Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                            const Uuid16& node, const Uuid16& other,
+                                            std::optional<uint16_t> etype = {});
+Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                             const Uuid16& node, const Uuid16& other,
+                                             std::optional<uint16_t> etype = {});
+
 // Whether one adjacency row counts: that in `g_out` for the source's role, that in `g_in` for the
 // target's.
 Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,

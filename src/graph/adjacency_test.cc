@@ -163,6 +163,15 @@ TEST_F(Adjacency, ARandomGraphWithMissingEndpointRowsReadsBackInOrder) {
       std::ranges::sort(neighbors, {},
                         [](const Neighbor& n) { return std::tie(n.etype, n.other, n.edge); });
       EXPECT_EQ(must(expand(role, numbered_uuid(node))), neighbors);
+      const auto expand_pair = role == Role::kSource ? expand_out_to : expand_in_from;
+      for (uint64_t i = 0; i < kNodes; ++i) {
+        const Uuid16 other = numbered_uuid(i);
+        std::vector<Neighbor> pair = neighbors;
+        std::erase_if(pair, [&](const Neighbor& n) { return n.other != other; });
+        EXPECT_EQ(must(in_txn(expand_pair, numbered_uuid(node), other, std::nullopt)), pair);
+        std::erase_if(pair, [](const Neighbor& n) { return n.etype != 255; });
+        EXPECT_EQ(must(in_txn(expand_pair, numbered_uuid(node), other, uint16_t{255})), pair);
+      }
       std::erase_if(neighbors, [](const Neighbor& n) { return n.etype != 3; });
       EXPECT_EQ(must(expand(role, numbered_uuid(node), 3)), neighbors);
     }

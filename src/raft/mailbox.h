@@ -37,6 +37,12 @@ struct Propose {
   Bytes command;
   Reply<Applied> reply;
 };
+// Commands that build on each other and on the state at a term. All are proposed at once, in their
+// order; none in another term, and none behind one that is refused.
+struct ProposeRun {
+  Term term = 0;
+  std::vector<Propose> commands;
+};
 struct Campaign {
   Reply<> reply;
 };
@@ -82,7 +88,7 @@ struct ImageFetched {
 }  // namespace msg
 
 using DriverMsg =
-    std::variant<msg::Step, msg::Unreachable, msg::Propose, msg::Campaign, msg::GetStatus,
+    std::variant<msg::Step, msg::Unreachable, msg::Propose, msg::ProposeRun, msg::Campaign, msg::GetStatus,
                  msg::ReadIndex, msg::TransferLeader, msg::ConfChange, msg::Compact,
                  msg::GetConfState, msg::Stop, msg::AppliedBatch, msg::ImageRestored,
                  msg::ImageWritten, msg::ApplyFailed, msg::ImageFetched>;

@@ -20,12 +20,9 @@ class Expression {
 
   virtual Result<RuntimeValue> eval(const Row& row, ExecContext& context) const = 0;
 
-  // The value if the row or the expression holds it already; null if it has to be computed. It
-  // stands until the row changes.
-  virtual const RuntimeValue* find(const Row& row) const {
-    (void)row;
-    return nullptr;
-  }
+  // The value if the row, the parameters or the expression hold it already; null if it has to be
+  // computed. It stands until the row changes.
+  virtual const RuntimeValue* find(const Row&, const ExecContext&) const { return nullptr; }
 };
 
 using ExpressionPtr = std::unique_ptr<const Expression>;

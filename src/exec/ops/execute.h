@@ -12,23 +12,28 @@
 
 namespace kelbrant::exec {
 
+// The answer to a statement.
 struct Table {
-  // None if the statement ends without a RETURN. Its rows then hold all that it has bound.
+  // None if the statement ends without a RETURN. Its rows then hold whatever it has bound.
   std::vector<std::string> columns;
   std::vector<Row> rows;
-
-  // What it takes to merge this with the answers of other shards (fanout.h): the values by which
-  // each row was sorted, and the LIMIT.
-  std::vector<Row> sort_keys;
-  std::optional<uint64_t> limit;
 };
 
-// All rows or an error, never some of them. A statement that writes stages its changes in the
-// context; who gives `writes` commits them. The scans' counters are in the context.
+// All rows or an error, never some of them. A statement that writes leaves its changes in the
+// context's overlay. The counters of the scans are in the context too.
 Result<Table> execute(const cypher::LogicalPlan& plan, ExecContext& context,
                       const WriteClauses* writes = nullptr);
 
 // The columns of the statement's answer; none if it ends without a RETURN.
 std::vector<std::string> output_columns(const cypher::plan::Node& root);
+
+// What other shards' answers to the same statement can be merged with (fanout.h).
+struct PartialTable {
+  Table table;
+  std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
+  std::optional<uint64_t> limit;
+};
+
+Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context);
 
 }  // namespace kelbrant::exec

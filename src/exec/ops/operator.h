@@ -40,11 +40,11 @@ class WriteClause {
 };
 
 // Makes the clause for a writing plan node, and gives slots to the names that it binds.
-using WriteClauses = FunctionRef<Result<std::unique_ptr<WriteClause>>(
-    const cypher::plan::Node& node, Slots& slots)>;
+using WriteClauses =
+    FunctionRef<Result<std::unique_ptr<WriteClause>>(const cypher::plan::Node& node, Slots& slots)>;
 
 // The operators of a plan, or of a part of one. Without `writes`, a node that writes is an error.
-// They keep views into the plan.
+// They keep views into the plan. Every row that they work in has `slots.count()` values.
 Result<OperatorPtr> build(const cypher::plan::Node& root, Slots& slots,
                           const WriteClauses* writes = nullptr);
 

@@ -2,9 +2,12 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "graph/apply/effects_applier.h"
 #include "raft/raft_node.h"
@@ -23,9 +26,16 @@ class RaftEffectsApplier final : public graph::EffectsApplier {
  public:
   explicit RaftEffectsApplier(std::shared_ptr<raft::RaftNode> node) : node_(std::move(node)) {}
 
-  kelbrant::Result<graph::ApplyReply, graph::ApplyError> apply(
-      const pb::EffectsBatch& batch) override;
+  graph::ApplyOutcome apply(const pb::EffectsBatch& batch) override;
+  std::vector<graph::ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
+                                                 uint64_t term) override;
   uint64_t current_index() const override { return node_->applied_sync(); }
+  uint64_t committed_index() const override { return node_->committed_sync(); }
+  bool is_leader() const override { return node_->is_leader_sync(); }
+  uint64_t term() const override { return node_->shared_status().term(); }
+  bool catch_up(std::chrono::nanoseconds timeout) override {
+    return node_->read_index(timeout).has_value();
+  }
 
  private:
   const std::shared_ptr<raft::RaftNode> node_;

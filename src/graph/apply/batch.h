@@ -11,17 +11,26 @@
 
 namespace kelbrant::graph {
 
-// One shard's state machine. One thread at a time.
+// One shard's state machine, for the thread that follows the shard's log. Only `verified` may be
+// used by others meanwhile. Tests of replication put something simpler in its place.
 class StateMachine {
  public:
+  virtual ~StateMachine() = default;
+
   // Applies the batch and moves the marker in one transaction. After an error nothing has changed.
-  Result<ApplyReply> apply_committed(const Store& store, uint32_t shard,
-                                     const AppliedMarker& marker, const pb::EffectsBatch& batch);
+  // What was applied before gets its first reply, and only the marker moves.
+  virtual Result<ApplyReply> apply_committed(const Store& store, uint32_t shard,
+                                             const AppliedMarker& marker,
+                                             const pb::EffectsBatch& batch);
 
   // The shard's rows have been replaced by those of a snapshot.
-  void forget_all() { verified_.forget_all(); }
+  virtual void forget_all() { verified_.forget_all(); }
+
+  // For `preflight_normal_batch`.
+  IncidenceMemory& verified() { return verified_; }
 
  private:
+  const Tokenizer tokenizer_{};
   IncidenceMemory verified_;
 };
 

@@ -18,11 +18,11 @@ Result<AclTag> acl_tag(ByteView bytes, MakeError error, std::string_view wrong_s
 }
 
 template <typename Record>
-Result<Bytes> encode_checked(const Record& record, std::string_view too_large) {
+Result<> check_size(const Record& record, std::string_view too_large) {
   if (wire::encoded_size(record) > kMaxRecordSize) {
     return fail(GraphError::invalid_batch(too_large));
   }
-  return wire::encode(record);
+  return {};
 }
 
 }  // namespace
@@ -45,12 +45,22 @@ Result<AclTag> checked_acl_tag(ByteView bytes) {
                  "ACL tag discriminant");
 }
 
+Result<> check_encoded_size(const pb::NodeRecord& node) {
+  return check_size(node, "node exceeds maximum encoded size");
+}
+
+Result<> check_encoded_size(const pb::EdgeRecord& edge) {
+  return check_size(edge, "edge exceeds maximum encoded size");
+}
+
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node) {
-  return encode_checked(node, "node exceeds maximum encoded size");
+  TRY(check_encoded_size(node));
+  return wire::encode(node);
 }
 
 Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge) {
-  return encode_checked(edge, "edge exceeds maximum encoded size");
+  TRY(check_encoded_size(edge));
+  return wire::encode(edge);
 }
 
 Result<Uuid16> stored_uuid(ByteView bytes) {

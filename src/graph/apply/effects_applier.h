@@ -2,10 +2,13 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/result.h"
 #include "graph/applied.h"
@@ -53,16 +56,34 @@ class ApplyError {
   std::optional<GraphError> cause_;
 };
 
+using ApplyOutcome = kelbrant::Result<ApplyReply, ApplyError>;
+
 // May be called from many threads at once.
 class EffectsApplier {
  public:
   virtual ~EffectsApplier() = default;
 
   // Takes an ordinary batch, and returns once it is durable and this node's store shows it.
-  virtual kelbrant::Result<ApplyReply, ApplyError> apply(const pb::EffectsBatch& batch) = 0;
+  virtual ApplyOutcome apply(const pb::EffectsBatch& batch) = 0;
+
+  // The same for batches that were built from what the store held in a term of the group. All are
+  // on their way before it waits for the first. One that cannot be proposed in that term, or whose
+  // predecessor could not be, changes nothing. There is an outcome for each.
+  virtual std::vector<ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
+                                                  uint64_t term) = 0;
 
   // The applied index; at least that of every batch answered so far.
   virtual uint64_t current_index() const = 0;
+  virtual uint64_t committed_index() const = 0;
+
+  virtual bool is_leader() const = 0;
+
+  // It grows with every election.
+  virtual uint64_t term() const = 0;
+
+  // Returns once this node's store shows all that was committed before the call, or false if it has
+  // not come that far within the timeout.
+  virtual bool catch_up(std::chrono::nanoseconds timeout) = 0;
 };
 
 }  // namespace kelbrant::graph

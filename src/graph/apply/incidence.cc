@@ -217,17 +217,22 @@ Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeInci
   return delete_edge_incidence_rows(ctx, edge, sides);
 }
 
-Result<RoleSet> validate_edge_incidence_exact(ApplyContext& ctx, const pb::EdgeRecord& record) {
-  const Uuid16 edge = TRY(stored_uuid(record.edge_uuid));
-  const EdgeEnds ends = TRY(stored_edge_ends(record));
-
-  const EdgeIncidence manifest = TRY(manifest_of(ctx, edge));
-  const RoleSet roles = manifest.roles;
-  if (manifest.ends != ends) return fail(GraphError::malformed("edge/incidence tuple mismatch"));
+Result<RoleSet> validate_edge_manifest(ApplyContext& ctx, const pb::EdgeRecord& record) {
+  const EdgeIncidence manifest = TRY(manifest_of(ctx, TRY(stored_uuid(record.edge_uuid))));
+  if (manifest.ends != TRY(stored_edge_ends(record))) {
+    return fail(GraphError::malformed("edge/incidence tuple mismatch"));
+  }
   const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
-  if (target_is_remote != (roles == RoleSet::kSource)) {
+  if (target_is_remote != (manifest.roles == RoleSet::kSource)) {
     return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
   }
+  return manifest.roles;
+}
+
+Result<RoleSet> validate_edge_incidence_exact(ApplyContext& ctx, const pb::EdgeRecord& record) {
+  const RoleSet roles = TRY(validate_edge_manifest(ctx, record));
+  const Uuid16 edge = TRY(stored_uuid(record.edge_uuid));
+  const EdgeEnds ends = TRY(stored_edge_ends(record));
 
   const auto history = TRY(edge_history_budgeted(ctx.txn, ctx.store, ctx.shard, edge, ctx.budget));
   if (!history) return fail(GraphError::malformed("active edge is missing lifecycle history"));

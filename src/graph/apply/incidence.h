@@ -22,8 +22,10 @@ Result<> delete_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
 Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const keys::EdgeIncidence& sides);
 Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const keys::EdgeIncidence& sides);
 
-// Every row derived from a stored edge's ends is in place, and no other. Returns the sides that
-// this shard holds.
+// A stored edge's manifest agrees with its record. Returns the sides that this shard holds.
+Result<storage::RoleSet> validate_edge_manifest(ApplyContext& ctx, const pb::EdgeRecord& edge);
+
+// The same, and every row derived from a stored edge's ends is in place, and no other.
 Result<storage::RoleSet> validate_edge_incidence_exact(ApplyContext& ctx,
                                                        const pb::EdgeRecord& edge);
 

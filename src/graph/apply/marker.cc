@@ -36,6 +36,11 @@ Result<uint64_t> read_applied_index(const Store& store, uint32_t shard) {
   return read_applied_index_in_txn(txn, store, shard);
 }
 
+Result<bool> is_installing(const Store& store, uint32_t shard) {
+  rivize::Txn txn = store.begin();
+  return TRY(txn.find(store[Cf::kSMeta], meta_key(shard, MetaTag::kInstalling))).has_value();
+}
+
 Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
   const auto row = TRY(txn.find(store[Cf::kSMeta], meta_key(shard, MetaTag::kAppliedLogId)));

@@ -2,6 +2,7 @@
 
 #include "graph/apply/checks.h"
 #include "graph/apply/pack_records.h"
+#include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -64,6 +65,23 @@ Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const St
     return fail(GraphError::malformed("Pack scope count row is not 16 bytes"));
   }
   return PackScopeCounts{load_be<uint64_t>(&(*row)[0]), load_be<uint64_t>(&(*row)[8])};
+}
+
+Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope) {
+  rivize::Txn txn = store.begin();
+  return read_pack_scope_counts_in_txn(txn, store, shard, scope);
+}
+
+Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope) {
+  rivize::Txn txn = store.begin();
+  for (const Key& prefix :
+       {keys::pack_record_prefix(shard, scope), keys::pack_artifact_prefix(shard, scope)}) {
+    rivize::Iterator rows = storage::key_iterator(txn, store[Cf::kPackIndex], prefix);
+    rows.seek_to_first();
+    TRY(rows.status());
+    if (rows.valid()) return false;
+  }
+  return true;
 }
 
 }  // namespace kelbrant::graph

@@ -11,13 +11,6 @@
 
 namespace kelbrant::graph {
 
-Result<bool> node_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
-                          ApplyBudget& budget);
-Result<bool> edge_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge,
-                          ApplyBudget& budget);
-Result<bool> uuid_is_pack(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& uuid,
-                          ApplyBudget& budget);
-
 // Keeps a record's row in its scope's inventory in step with its access tags.
 Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind,
                                     const Uuid16& element, std::optional<ByteView> tag_before,
@@ -33,5 +26,9 @@ Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node
                                   int edge_delta);
 Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
                                                       uint32_t shard, uint64_t scope);
+Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope);
+
+// Neither a record nor a chunk of the pack's file is left.
+Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope);
 
 }  // namespace kelbrant::graph

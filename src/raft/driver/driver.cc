@@ -211,16 +211,30 @@ void RaftDriver::handle(msg::ApplyFailed&) {
 
 void RaftDriver::handle(msg::Propose& request) {
   notice_lost_leadership();
+  if (const auto proposed = propose(request); !proposed) request.reply.send(fail(proposed.error()));
+}
+
+void RaftDriver::handle(msg::ProposeRun& run) {
+  notice_lost_leadership();
+  Result<> proposed;
+  if (led_term_ != run.term) proposed = fail(DodError(DodError::Kind::kNotLeader));
+  for (msg::Propose& command : run.commands) {
+    if (proposed) proposed = propose(command);
+    if (!proposed) command.reply.send(fail(proposed.error()));
+  }
+}
+
+// Keeps the reply if it succeeds.
+Result<> RaftDriver::propose(msg::Propose& request) {
   // No follower could take it, and nothing behind it would ever commit.
   if (led_term_ && !fits_a_message(request.command) && !is_alone()) {
-    return request.reply.send(fail(DodError::rejected(fmt::format(
-        "command of {} bytes exceeds the raft message limit", request.command.size()))));
+    return fail(DodError::rejected(
+        fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
   const core::Context context = next_context();
-  if (const auto proposed = node_.propose(std::move(request.command), context); !proposed) {
-    return request.reply.send(fail(proposed.error()));
-  }
+  TRY(node_.propose(std::move(request.command), context));
   pipeline_.proposals().add(context, std::move(request.reply));
+  return {};
 }
 
 bool RaftDriver::fits_a_message(ByteView command) const {

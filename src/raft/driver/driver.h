@@ -52,6 +52,7 @@ class RaftDriver {
   void handle(msg::Step& step);
   void handle(msg::Unreachable& report);
   void handle(msg::Propose& request);
+  void handle(msg::ProposeRun& run);
   void handle(msg::Campaign& request);
   void handle(msg::GetStatus& request);
   void handle(msg::ReadIndex& request);
@@ -74,6 +75,7 @@ class RaftDriver {
   void dispatch(std::vector<Entry> committed);
   void resolve_reads();
   void notice_lost_leadership();
+  Result<> propose(msg::Propose& request);
   bool fits_a_message(ByteView command) const;
   bool is_alone() const;
   core::Context next_context() { return make_context(member_.node, next_seq_++); }

@@ -1,0 +1,43 @@
+// Content identifiers (CIDs, version 1): the name of some bytes, made from their hash. Packs and
+// delegations are known by theirs.
+//
+// Each has two forms, in bytes and as text in lower-case base32. Both readers take only the form
+// that would be written again, so that one thing never goes by two names.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace kelbrant {
+
+enum class CidError : uint8_t {
+  kInvalid,
+  kNotCanonical,  // a CID, but written in another way: in another alphabet, or with more behind it
+};
+
+struct Cid {
+  // What the named bytes are.
+  enum class Codec : uint64_t { kRaw = 0x55, kDagCbor = 0x71 };
+  enum class Hash : uint64_t { kSha2_256 = 0x12, kBlake3 = 0x1e };
+
+  static constexpr size_t kMaxDigestSize = 64;
+
+  static Result<Cid, CidError> from_bytes(ByteView bytes);
+  static Result<Cid, CidError> from_text(std::string_view text);
+
+  Bytes to_bytes() const;
+  std::string to_text() const;
+
+  bool operator==(const Cid&) const = default;
+
+  Codec codec{};
+  Hash hash{};
+  Bytes digest;
+};
+
+}  // namespace kelbrant

@@ -1,0 +1,51 @@
+// A function that reads the store and says what to commit: the batch alone, or the batch and a
+// value for the caller.
+//
+//   Result<pb::EffectsBatch>                build(const storage::Store& store, uint32_t shard)
+//   Result<std::pair<pb::EffectsBatch, T>>  build(const storage::Store& store, uint32_t shard)
+//
+// Its caller receives the `ApplyReply`, or that and the value.
+
+#pragma once
+
+#include <concepts>
+#include <optional>
+#include <type_traits>
+#include <utility>
+
+#include "exec/engine_error.h"
+#include "exec/error.h"
+#include "graph/applied.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::exec {
+
+template <typename Built>
+struct BuiltReply {
+  using Type = std::pair<graph::ApplyReply, typename Built::second_type>;
+};
+template <>
+struct BuiltReply<pb::EffectsBatch> {
+  using Type = graph::ApplyReply;
+};
+
+// Has `commit` call the builder without its value, and hands that over with the reply.
+template <typename Builder, typename Commit, typename... Args>
+auto commit_with_value(Builder& build, Commit&& commit) {
+  using Built = typename std::invoke_result_t<Builder&>::value_type;
+  using Reply = EngineResult<typename BuiltReply<Built>::Type>;
+  if constexpr (std::same_as<Built, pb::EffectsBatch>) {
+    return Reply(commit(build));
+  } else {
+    std::optional<typename Built::second_type> value;
+    EngineResult<graph::ApplyReply> reply = commit([&]() -> Result<pb::EffectsBatch> {
+      Built built = TRY(build());
+      value.emplace(std::move(built.second));
+      return std::move(built.first);
+    });
+    if (!reply) return Reply(fail(std::move(reply).error()));
+    return Reply(std::pair(*reply, std::move(*value)));
+  }
+}
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,75 @@
+// Lets many callers share one hold of the write gate, and with it one sync of the log.
+//
+// Whoever comes first builds a batch for each of those who wait, one after another, and proposes
+// them all before waiting for any. The store does not show the earlier ones yet, so the builders of
+// a round tell each other through the `Round`: a plain object that is made anew, from the store and
+// the shard, whenever a round begins. That is where a builder counts on what it must not give out
+// twice.
+//
+//   struct Turns {
+//     Turns(const storage::Store& store, uint32_t shard);
+//     std::unordered_map<Uuid16, uint64_t> next_seq;
+//   };
+//   CommitQueue<Turns> turns(engine);
+//   auto added = TRY(turns.commit([&](Turns& round) { return add_turn(round, request); }));
+//
+// A builder returns a batch, or a batch and a value (batch_builder.h). If it fails, or its batch is
+// refused, the round ends there, and those behind it are built again from what the store then
+// holds: nothing has to be undone, and no number is left out.
+
+#pragma once
+
+#include <deque>
+
+#include "base/mutex.h"
+#include "exec/engine.h"
+
+namespace kelbrant::exec {
+
+class CommitQueueBase {
+ protected:
+  using Build = FunctionRef<Result<pb::EffectsBatch>(void* round)>;
+
+  explicit CommitQueueBase(Engine& engine) : engine_(engine) {}
+
+  // Calls `with_round` with a function to run while a round lives.
+  using WithRound = FunctionRef<void(FunctionRef<void(void* round)>)>;
+  EngineResult<graph::ApplyReply> commit(Build build, WithRound with_round) EXCLUDES(mutex_);
+
+  Engine& engine_;
+
+ private:
+  struct Turn;
+
+  void serve(WithRound with_round) EXCLUDES(mutex_);
+
+  Mutex mutex_;
+  CondVar changed_;
+  std::deque<Turn*> waiting_ GUARDED_BY(mutex_);
+  bool serving_ GUARDED_BY(mutex_) = false;
+};
+
+template <typename Round>
+class CommitQueue : private CommitQueueBase {
+ public:
+  explicit CommitQueue(Engine& engine) : CommitQueueBase(engine) {}
+
+  template <typename Builder>
+  auto commit(Builder&& build) {
+    Round* round = nullptr;
+    auto build_here = [&] { return build(*round); };
+    return commit_with_value(build_here, [&](auto&& plain) {
+      return CommitQueueBase::commit(
+          [&](void* current) {
+            round = static_cast<Round*>(current);
+            return plain();
+          },
+          [&](FunctionRef<void(void*)> run) {
+            Round fresh(engine_.store(), engine_.shard());
+            run(&fresh);
+          });
+    });
+  }
+};
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,91 @@
+#include "exec/context.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "graph/builtins.h"
+#include "graph/records.h"
+#include "storage/keys.h"
+
+namespace kelbrant::exec {
+
+using storage::AclTag;
+
+AclScope AclScope::tags(std::vector<AclTag> tags) {
+  std::ranges::sort(tags);
+  return AclScope(std::move(tags));
+}
+
+bool AclScope::admits(ByteView acl_tag) const {
+  if (std::holds_alternative<All>(scope_)) return true;
+  const auto tag = AclTag::from_bytes(acl_tag);
+  if (!tag) return false;
+  if (const auto* allowed = listed_tags()) return std::ranges::binary_search(*allowed, *tag);
+  return tag->kind != AclTag::Kind::kPackScope;
+}
+
+ExecContext::ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,
+                         graph::SchemaRegistry schema, AclScope scope, const Params& params)
+    : store(store),
+      shard(shard),
+      txn(std::move(txn)),
+      schema(std::move(schema)),
+      scope(std::move(scope)) {
+  params_.reserve(params.size());
+  for (const auto& [name, value] : params) params_.try_emplace(name, value);
+}
+
+Result<ExecContext> ExecContext::create(const storage::Store& store, uint32_t shard,
+                                        rivize::Txn txn, AclScope scope, const Params& params) {
+  graph::SchemaRegistry schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
+  return ExecContext(store, shard, std::move(txn), std::move(schema), std::move(scope), params);
+}
+
+Result<NodeRef> ExecContext::load_node(const Uuid16& uuid) {
+  if (const auto* staged = overlay.node(uuid)) return staged->record;
+  std::optional<pb::NodeRecord> record = TRY(graph::get_node(txn, store, shard, uuid));
+  if (!record || !scope.admits(record->acl_tag)) return nullptr;
+  return std::make_shared<const Node>(uuid, *std::move(record));
+}
+
+Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
+  if (const auto* staged = overlay.edge(uuid)) return staged->record;
+  std::optional<pb::EdgeRecord> record = TRY(graph::get_edge(txn, store, shard, uuid));
+  if (!record || !scope.admits(record->acl_tag)) return nullptr;
+  return std::make_shared<const Edge>(uuid, *std::move(record));
+}
+
+Result<std::optional<std::vector<float>>> ExecContext::load_vector(uint8_t vector_kind,
+                                                                   const Uuid16& element) {
+  const auto row =
+      TRY(txn.find(store[storage::Cf::kVVec], storage::keys::vec_key(shard, vector_kind, element)));
+  if (!row) return std::nullopt;
+  if (row->size() % sizeof(float) != 0) {
+    return fail(graph::GraphError::malformed("v_vec embedding is not a whole f32 blob"));
+  }
+  std::vector<float> vector(row->size() / sizeof(float));
+  for (size_t i = 0; i < vector.size(); ++i) {
+    vector[i] = std::bit_cast<float>(load_le<uint32_t>(&(*row)[i * sizeof(float)]));
+  }
+  return vector;
+}
+
+bool ExecContext::is_visible(const pb::EdgeRecord& edge) const {
+  if (edge.etype != graph::etypes::kRelatesTo) return true;
+  const int64_t at = read_mode.at_us;
+  const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
+  switch (read_mode.kind) {
+    case graph::ReadMode::Kind::kAll:
+      return true;
+    case graph::ReadMode::Kind::kCurrent:
+      return !reached(edge.t_expired_us) && !reached(edge.t_invalid_us);
+    case graph::ReadMode::Kind::kAsOf:
+      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !reached(edge.t_invalid_us);
+    case graph::ReadMode::Kind::kTxAt:
+      return edge.t_created_us <= at && !reached(edge.t_expired_us);
+  }
+  fatal("a read mode has a kind");
+}
+
+}  // namespace kelbrant::exec

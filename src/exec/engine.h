@@ -1,0 +1,187 @@
+// One shard, ready to be asked and changed. Every client read, search and write of a shard goes
+// through its one engine.
+//
+//   auto engine = TRY(Engine::open("data", {}));
+//   auto answer = TRY(engine->execute("MATCH (n {uuid: $u}) RETURN n.name", {{"u", Value(uuid)}}));
+//
+// A write is one or more effects batches, each durable and applied whole or not at all. Who builds
+// a batch from what the store holds does so inside the write gate (write_gate.h), which stays
+// closed until the batch is applied, so that nobody builds on the same state.
+//
+// Any number of threads share an engine. Every operation waits for its answer.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "exec/batch_builder.h"
+#include "exec/engine_error.h"
+#include "exec/outcome.h"
+#include "exec/retrieval_tuning.h"
+#include "exec/shard_router.h"
+#include "exec/write_gate.h"
+#include "graph/apply/effects_applier.h"
+#include "index/vector/vector_indexes.h"
+#include "storage/store.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::exec {
+
+class EmbeddedRaftNode;
+
+// How fresh the state must be that a read sees.
+class ReadConsistency {
+ public:
+  enum class Kind : uint8_t { kLeader, kLinearizable, kStale };
+
+  // The store as it is here and now.
+  static constexpr ReadConsistency leader() { return {Kind::kLeader, 0}; }
+  // All that was committed before the call; only on the leader.
+  static constexpr ReadConsistency linearizable() { return {Kind::kLinearizable, 0}; }
+  // On any replica. Without a lag, all that was committed before the call; how far a replica is
+  // behind is not measured, so any other lag is the same.
+  static constexpr ReadConsistency stale(uint32_t max_lag_ms) { return {Kind::kStale, max_lag_ms}; }
+
+  Kind kind() const { return kind_; }
+  uint32_t max_lag_ms() const { return max_lag_ms_; }
+
+  bool operator==(const ReadConsistency&) const = default;
+
+ private:
+  constexpr ReadConsistency(Kind kind, uint32_t max_lag_ms)
+      : kind_(kind), max_lag_ms_(max_lag_ms) {}
+
+  Kind kind_;
+  uint32_t max_lag_ms_;
+};
+
+struct ScriptOptions {
+  // Repeated within a day, a write changes nothing more. Empty: one of its own.
+  Bytes request_id = {};
+  ReadConsistency consistency = ReadConsistency::leader();  // of a script that only reads
+  // The only records that the script may see or change. Without a list it sees all but those of
+  // installed packs.
+  std::optional<std::vector<storage::AclTag>> scope = {};
+};
+
+// What an engine may work with besides its shard. All may be missing.
+struct EngineCollaborators {
+  std::shared_ptr<index::VectorIndexes> vector_indexes = nullptr;
+  std::shared_ptr<const ShardRouter> router = nullptr;
+};
+
+class Engine {
+ public:
+  // A shard of its own for a process without a cluster: the store in `data` and a group of one
+  // voter in `raft`, made if they are missing. Returns once every write that was ever answered can
+  // be read.
+  static EngineResult<std::shared_ptr<Engine>> open(const std::string& dir,
+                                                    EngineCollaborators collaborators = {},
+                                                    FileSystem& files = FileSystem::real());
+
+  // On a shard whose group runs already.
+  Engine(std::shared_ptr<storage::Store> store, uint32_t shard,
+         std::shared_ptr<graph::EffectsApplier> applier, EngineCollaborators collaborators = {});
+
+  ~Engine();
+  Engine(const Engine&) = delete;
+  Engine& operator=(const Engine&) = delete;
+
+  uint32_t shard() const { return shard_; }
+  const storage::Store& store() const { return *store_; }
+  graph::EffectsApplier& applier() const { return *applier_; }
+
+  // --- Cypher ---
+
+  // Runs the statements of a script in order. If any of them writes, all run as one write: they see
+  // the changes of those before them, which are committed together at the end, and after an error
+  // nothing is. Only the chunks of `CALL { … } IN TRANSACTIONS` are committed on their own.
+  EngineResult<ExecOutcome> execute(std::string_view script, const Params& params = {},
+                                    const ScriptOptions& options = {});
+
+  // --- Reads ---
+
+  // A view of the shard that is as fresh as asked, with the vector indexes at least as far. It
+  // fails while the shard's rows are being replaced by a snapshot's.
+  EngineResult<rivize::Txn> begin_read(ReadConsistency consistency);
+
+  // --- Commits ---
+
+  // Each runs the builder once, inside the gate, and commits nothing if it fails (batch_builder.h).
+  // An error of kind `kHnsw` says that the batch is committed, and the vector indexes are behind.
+
+  // For what a client waits for.
+  template <typename Builder>
+  auto commit_built_batch(Builder&& build) {
+    return commit_built(Commit::kForeground, build);
+  }
+
+  // For background work, which lets clients go first.
+  template <typename Builder>
+  auto commit_built_batch_background(Builder&& build) {
+    return commit_built(Commit::kBackground, build);
+  }
+
+  // For background work whose batches depend on nothing that others write. They run side by side.
+  EngineResult<graph::ApplyReply> commit_prebuilt_background(const pb::EffectsBatch& batch);
+
+  // For the records of packs, which ordinary batches may not touch.
+  template <typename Builder>
+  auto commit_built_pack_install_batch_background(Builder&& build) {
+    return commit_built(Commit::kPackInstall, build);
+  }
+  EngineResult<graph::ApplyReply> commit_pack_cleanup_batch_background(
+      const pb::EffectsBatch& batch);
+
+  // For many client writes in one go (commit_queue.h). Asks for batches until there is none or one
+  // cannot be built, proposes them all, and only then waits for the first. There is an answer for
+  // each batch, and for the failure. No batch is applied without those before it.
+  using NextBatch = FunctionRef<std::optional<Result<pb::EffectsBatch>>()>;
+  std::vector<EngineResult<graph::ApplyReply>> commit_run(NextBatch next);
+
+  // --- Search and sizes ---
+
+  void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
+  RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
+
+  // Only needed by an engine on an existing group.
+  void enable_hnsw_persistence();
+
+  // Of this shard's vector indexes.
+  std::vector<index::VectorIndexSize> hnsw_index_sizes() const;
+
+ private:
+  enum class Commit : uint8_t { kForeground, kBackground, kShared, kPackInstall, kPackCleanup };
+
+  template <typename Builder>
+  auto commit_built(Commit kind, Builder& build) {
+    auto build_here = [&] { return build(*store_, shard_); };
+    return commit_with_value(build_here, [&](auto&& plain) { return commit(kind, plain); });
+  }
+  EngineResult<graph::ApplyReply> commit(Commit kind,
+                                         FunctionRef<Result<pb::EffectsBatch>()> build);
+
+  const std::unique_ptr<EmbeddedRaftNode> raft_;  // only of an engine that was opened
+  const std::shared_ptr<storage::Store> store_;
+  const uint32_t shard_;
+  const std::shared_ptr<graph::EffectsApplier> applier_;
+  const EngineCollaborators collaborators_;
+
+  WriteGate gate_;
+  std::atomic<uint64_t> caught_up_term_ = 0;
+
+  mutable Mutex tuning_mutex_;
+  RetrievalTuning tuning_ GUARDED_BY(tuning_mutex_);
+};
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,33 @@
+#include "exec/engine_error.h"
+
+#include <fmt/core.h>
+
+namespace kelbrant::exec {
+
+EngineError::EngineError(const cypher::ParseError& error)
+    : EngineError(Kind::kParse,
+                  fmt::format("parse error at byte {}: {}", error.span().begin, error.message())) {
+  parse_error_ = error;
+}
+
+EngineError EngineError::read_barrier(std::string_view why) {
+  return {Kind::kReadBarrier, fmt::format("linearizable read barrier failed: {}", why)};
+}
+
+EngineError EngineError::snapshot_installing(uint32_t shard) {
+  return {
+      Kind::kSnapshotInstalling,
+      fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet", shard)};
+}
+
+EngineError EngineError::hnsw(std::string_view why) {
+  return {Kind::kHnsw, fmt::format("hnsw maintenance failed: {}", why)};
+}
+
+EngineError EngineError::fanout(std::string_view why) {
+  return {Kind::kFanout, fmt::format("cross-shard aggregate cannot be merged from per-shard "
+                                     "partials: {}; scope the query with a group_id",
+                                     why)};
+}
+
+}  // namespace kelbrant::exec

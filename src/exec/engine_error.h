@@ -1,0 +1,72 @@
+// Why the engine of a shard did not do what it was asked. Clients see these texts.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/result.h"
+#include "cypher/parser.h"
+#include "cypher/planner.h"
+#include "exec/error.h"
+#include "raft/error.h"
+#include "rivize/error.h"
+#include "storage/error.h"
+
+namespace kelbrant::exec {
+
+class EngineError {
+ public:
+  enum class Kind : uint8_t {
+    kParse,
+    kPlan,
+    kExec,
+    kStorage,
+    kVesk,
+    kRaft,
+    kReadBarrier,
+    kSnapshotInstalling,
+    kHnsw,  // of the indexes that are derived from the shard's rows; what was committed stays so
+    kSearch,
+    kFanout,
+  };
+
+  EngineError(const cypher::ParseError& error);
+  EngineError(const cypher::PlanError& error) : EngineError(Kind::kPlan, error.message()) {}
+  EngineError(ExecError cause) : EngineError(Kind::kExec, cause.message()) {
+    exec_error_ = std::move(cause);
+  }
+  EngineError(const storage::StorageError& error) : EngineError(Kind::kStorage, error.message()) {}
+  EngineError(const rivize::VeskError& error) : EngineError(Kind::kVesk, error.message()) {}
+  EngineError(const raft::DodError& error) : EngineError(Kind::kRaft, error.message()) {}
+  static EngineError read_barrier(std::string_view why);
+  static EngineError snapshot_installing(uint32_t shard);
+  static EngineError hnsw(std::string_view why);
+  static EngineError search(std::string text) { return {Kind::kSearch, std::move(text)}; }
+  static EngineError fanout(std::string_view why);
+
+  Kind kind() const { return kind_; }
+  const std::string& message() const { return message_; }
+
+  // Of `kExec`; null for the others.
+  const ExecError* exec_error() const { return exec_error_ ? &*exec_error_ : nullptr; }
+
+  // Of `kParse`, with the place in the script; null for the others.
+  const cypher::ParseError* parse_error() const { return parse_error_ ? &*parse_error_ : nullptr; }
+
+ private:
+  EngineError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}
+
+  Kind kind_;
+  std::string message_;
+  std::optional<ExecError> exec_error_;
+  std::optional<cypher::ParseError> parse_error_;
+};
+
+template <typename T = void>
+using EngineResult = kelbrant::Result<T, EngineError>;
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,79 @@
+// The functions that make one value of the rows of a group. The values stream through an
+// accumulator, so that a group need not keep its rows.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "exec/eval/expression.h"
+
+namespace kelbrant::exec {
+
+enum class AggregateFunction : uint8_t { kCount, kSum, kAvg, kMin, kMax, kCollect };
+
+// By its exact name, in lower case.
+std::optional<AggregateFunction> aggregate_function(std::string_view name);
+
+class Accumulator {
+ public:
+  // Nulls do not count.
+  Result<> add(AggregateFunction function, const RuntimeValue& value);
+  // Skips values that have been there.
+  Result<> add_distinct(AggregateFunction function, const RuntimeValue& value);
+  // A row, for `count(*)`.
+  void add_row() { ++count_; }
+
+  // Of all values so far. It may be taken once.
+  RuntimeValue result(AggregateFunction function);
+
+ private:
+  int64_t count_ = 0;
+  int64_t exact_total_ = 0;
+  double total_ = 0;
+  bool has_float_ = false;
+  RuntimeValue extreme_;
+  RuntimeValue::List items_;
+  std::unique_ptr<std::unordered_set<Bytes>> seen_;
+};
+
+// The aggregate functions within the columns of one aggregation.
+class Aggregates {
+ public:
+  // Takes the calls out of a column, while the names of the rows that it works on are in scope.
+  void add(const cypher::ast::Expr& column, Slots& slots) { add_calls(column, slots); }
+
+  // What surrounds the calls. It reads their results, and no variable of the rows.
+  ExpressionPtr compile_column(const cypher::ast::Expr& column, Slots& slots) const;
+
+  // One accumulator for each call.
+  using State = std::vector<Accumulator>;
+  State new_state() const { return State(calls_.size()); }
+  Result<> add_row(State& state, const Row& row, ExecContext& context) const;
+  // Puts the results where the columns look for them.
+  void finish(State& state, Row& row) const;
+
+ private:
+  struct Call {
+    AggregateFunction function;
+    ExpressionPtr argument;  // null for `count(*)`
+    bool distinct;
+    Slot result;
+  };
+
+  // Whether there was one.
+  bool add_calls(const cypher::ast::Expr& expr, Slots& slots);
+
+  std::vector<Call> calls_;
+  // By the call's expression.
+  std::unordered_map<const cypher::ast::Expr*, Slot> results_;
+  // Every expression with a call inside.
+  std::unordered_set<const cypher::ast::Expr*> aggregating_;
+};
+
+}  // namespace kelbrant::exec

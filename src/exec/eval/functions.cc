@@ -1,0 +1,242 @@
+#include "exec/eval/functions.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/utf8.h"
+#include "exec/eval/operators.h"
+#include "exec/eval/properties.h"
+#include "graph/builtins.h"
+#include "index/vector/cosine.h"
+
+namespace kelbrant::exec {
+namespace {
+
+std::unexpected<ExecError> unexpected_argument(std::string_view function, std::string_view expected,
+                                               const RuntimeValue& value) {
+  return fail(ExecError::type(
+      fmt::format("{}() expects {}, got {}", function, expected, value.debug_text())));
+}
+
+Result<RuntimeValue> call_id(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.node() && !value.edge()) return unexpected_argument("id", "a node or edge", value);
+  const Uuid16& uuid = value.node() ? (*value.node())->uuid : (*value.edge())->uuid;
+  return RuntimeValue(load_be<int64_t>(uuid.bytes.data()));
+}
+
+Result<RuntimeValue> call_size(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (value.list()) return RuntimeValue(static_cast<int64_t>(value.list()->size()));
+  const auto* text = value.as<std::string>();
+  if (!text) return unexpected_argument("size", "a list or string", value);
+  int64_t characters = 0;
+  for (std::string_view rest = *text; !rest.empty(); ++characters) take_code_point(rest);
+  return RuntimeValue(characters);
+}
+
+RuntimeValue::List split(std::string_view text, std::string_view separator) {
+  RuntimeValue::List pieces;
+  const auto add = [&](std::string_view piece) { pieces.emplace_back(std::string(piece)); };
+  if (separator.empty()) {
+    add({});
+    while (!text.empty()) {
+      const std::string_view before = text;
+      take_code_point(text);
+      add(before.substr(0, before.size() - text.size()));
+    }
+    add({});
+    return pieces;
+  }
+  for (size_t end; (end = text.find(separator)) != text.npos;) {
+    add(text.substr(0, end));
+    text.remove_prefix(end + separator.size());
+  }
+  add(text);
+  return pieces;
+}
+
+Result<RuntimeValue> call_split(const Arguments& arguments) {
+  const RuntimeValue text = TRY(arguments.eval(0));
+  const RuntimeValue separator = TRY(arguments.eval(1));
+  if (!text.as<std::string>() || !separator.as<std::string>()) return RuntimeValue();
+  return RuntimeValue(split(*text.as<std::string>(), *separator.as<std::string>()));
+}
+
+template <typename Ref>
+RuntimeValue list_of(std::vector<Ref> elements) {
+  RuntimeValue::List list;
+  list.reserve(elements.size());
+  for (Ref& element : elements) list.emplace_back(std::move(element));
+  return RuntimeValue(std::move(list));
+}
+
+Result<RuntimeValue> call_nodes(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.path()) return unexpected_argument("nodes", "a path", value);
+  return list_of(value.path()->nodes());
+}
+
+Result<RuntimeValue> call_relationships(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.path()) return unexpected_argument("relationships", "a path", value);
+  return list_of(value.path()->edges());
+}
+
+Result<RuntimeValue> call_labels(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.node()) return unexpected_argument("labels", "a node", value);
+  RuntimeValue::List names;
+  for (const uint32_t label : (*value.node())->record.labels) {
+    // Clients know these four; all other labels stay out.
+    if (label < graph::labels::kEntity || label > graph::labels::kSaga) continue;
+    names.emplace_back(std::string(*arguments.context.schema.label_name(label)));
+  }
+  return RuntimeValue(std::move(names));
+}
+
+// The node at one end of the edge; null if this shard does not have it.
+Result<RuntimeValue> end_of_edge(const Arguments& arguments, std::string_view function,
+                                 Bytes pb::EdgeRecord::* end) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.edge()) return unexpected_argument(function, "an edge", value);
+  const Uuid16 uuid = TRY(bytes_to_uuid((*value.edge())->record.*end));
+  NodeRef node = TRY(arguments.context.load_node(uuid));
+  return node ? RuntimeValue(std::move(node)) : RuntimeValue();
+}
+
+Result<RuntimeValue> call_start_node(const Arguments& arguments) {
+  return end_of_edge(arguments, "startNode", &pb::EdgeRecord::src);
+}
+Result<RuntimeValue> call_end_node(const Arguments& arguments) {
+  return end_of_edge(arguments, "endNode", &pb::EdgeRecord::dst);
+}
+
+bool is_white_space(char32_t c) {
+  return (c >= 0x09 && c <= 0x0d) || c == 0x20 || c == 0x85 || c == 0xa0 || c == 0x1680 ||
+         (c >= 0x2000 && c <= 0x200a) || c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f ||
+         c == 0x3000;
+}
+
+std::string_view trimmed(std::string_view text) {
+  size_t begin = text.size();
+  size_t end = 0;
+  for (std::string_view rest = text; !rest.empty();) {
+    const size_t at = text.size() - rest.size();
+    if (is_white_space(take_code_point(rest))) continue;
+    begin = std::min(begin, at);
+    end = text.size() - rest.size();
+  }
+  return begin < end ? text.substr(begin, end - begin) : std::string_view();
+}
+
+std::optional<double> parse_float(std::string_view text) {
+  text = trimmed(text);
+  if (text.starts_with('+')) {
+    text.remove_prefix(1);
+    if (text.starts_with('-')) return std::nullopt;
+  }
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  // It also takes "nan(…)".
+  if (error == std::errc::invalid_argument || end != text.data() + text.size() ||
+      text.ends_with(')')) {
+    return std::nullopt;
+  }
+  // Too large or too small to be told apart from infinity or zero.
+  if (error == std::errc::result_out_of_range)
+    return std::strtod(std::string(text).c_str(), nullptr);
+  return number;
+}
+
+Result<RuntimeValue> call_to_float(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.as<double>()) return value;
+  if (const auto* number = value.as<int64_t>()) return RuntimeValue(static_cast<double>(*number));
+  const auto* text = value.as<std::string>();
+  const std::optional<double> number = text ? parse_float(*text) : std::nullopt;
+  return number ? RuntimeValue(*number) : RuntimeValue();
+}
+
+Result<RuntimeValue> call_to_string(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  return RuntimeValue(TRY(display_scalar(value)));
+}
+
+Result<RuntimeValue> call_coalesce(const Arguments& arguments) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    RuntimeValue value = TRY(arguments.eval(i));
+    if (!value.is_null()) return value;
+  }
+  return RuntimeValue();
+}
+
+Result<RuntimeValue> call_properties(const Arguments& arguments) {
+  return properties(TRY(arguments.eval(0)));
+}
+
+Result<RuntimeValue> call_cosine(const Arguments& arguments) {
+  if (arguments.size() != 2) {
+    return fail(ExecError::type(fmt::format(
+        "vector.similarity.cosine(a, b) expects 2 arguments, got {}", arguments.size())));
+  }
+  const RuntimeValue a = TRY(arguments.eval(0));
+  const RuntimeValue b = TRY(arguments.eval(1));
+  if (a.is_null() || b.is_null()) return RuntimeValue();
+  const std::vector<float> vector_a = TRY(as_f32_vector(a));
+  const std::vector<float> vector_b = TRY(as_f32_vector(b));
+  const auto similarity = index::cosine_similarity(vector_a, vector_b);
+  if (!similarity) {
+    return fail(ExecError::type("vector.similarity.cosine: " + similarity.error().message()));
+  }
+  return RuntimeValue(static_cast<double>(*similarity));
+}
+
+constexpr std::array kFunctions = {
+    Function{"id", 1, call_id},
+    Function{"size", 1, call_size},
+    Function{"split", 2, call_split},
+    Function{"nodes", 1, call_nodes},
+    Function{"relationships", 1, call_relationships},
+    Function{"labels", 1, call_labels},
+    Function{"startNode", 1, call_start_node},
+    Function{"endNode", 1, call_end_node},
+    Function{"toFloat", 1, call_to_float},
+    Function{"toString", 1, call_to_string},
+    Function{"coalesce", 0, call_coalesce},
+    Function{"properties", 1, call_properties},
+    Function{"vector.similarity.cosine", 0, call_cosine},
+};
+
+}  // namespace
+
+const Function* find_function(std::string_view name) {
+  const auto found = std::ranges::find(kFunctions, name, &Function::name);
+  return found == kFunctions.end() ? nullptr : &*found;
+}
+
+Result<RuntimeValue> load_embedding(ExecContext& context, uint8_t vector_kind,
+                                    const Uuid16& element) {
+  const auto vector = TRY(context.load_vector(vector_kind, element));
+  if (!vector) return RuntimeValue();
+  RuntimeValue::List list;
+  list.reserve(vector->size());
+  for (const float component : *vector) list.emplace_back(static_cast<double>(component));
+  return RuntimeValue(std::move(list));
+}
+
+}  // namespace kelbrant::exec

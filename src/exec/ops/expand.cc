@@ -1,0 +1,255 @@
+// The operators that follow relationships from a node that the row holds.
+
+#include <algorithm>
+#include <deque>
+#include <limits>
+#include <unordered_map>
+#include <utility>
+
+#include "exec/eval/operators.h"
+#include "exec/ops/binding.h"
+#include "exec/ops/operators.h"
+#include "graph/adjacency.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using cypher::ast::Direction;
+using graph::Neighbor;
+
+// The types that a pattern lists, as this shard knows them.
+class EdgeTypes {
+ public:
+  EdgeTypes(cypher::ast::Names names, const ExecContext& context) {
+    if (names.empty()) filters_.push_back(std::nullopt);
+    for (const std::string_view name : names) {
+      const std::optional<uint32_t> id = context.schema.etype_id(name);
+      if (!id || !std::in_range<uint16_t>(*id)) continue;
+      if (std::ranges::find(filters_, *id) == filters_.end()) filters_.push_back(*id);
+    }
+  }
+
+  // Each is a type, or nothing for all types.
+  const std::vector<std::optional<uint16_t>>& filters() const { return filters_; }
+
+ private:
+  std::vector<std::optional<uint16_t>> filters_;
+};
+
+// The node's edges in the direction, each once. Given `other`, only those that join the two.
+Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid16& node,
+                                                const EdgeTypes& etypes, Direction direction,
+                                                const Uuid16* other) {
+  std::vector<Neighbor> neighbors;
+  const auto add = [&](auto expand, auto expand_pair, bool with_loops) -> Result<> {
+    for (const std::optional<uint16_t> etype : etypes.filters()) {
+      const auto found =
+          TRY(other ? expand_pair(context.txn, context.store, context.shard, node, *other, etype)
+                    : expand(context.txn, context.store, context.shard, node, etype));
+      for (const Neighbor& neighbor : found) {
+        if (with_loops || neighbor.other != node) neighbors.push_back(neighbor);
+      }
+    }
+    return {};
+  };
+  if (direction != Direction::kIn) TRY(add(graph::expand_out, graph::expand_out_to, true));
+  if (direction != Direction::kOut) {
+    // The other direction has given the loops already.
+    TRY(add(graph::expand_in, graph::expand_in_from, direction == Direction::kIn));
+  }
+  return neighbors;
+}
+
+struct Hop {
+  EdgeRef edge;
+  NodeRef node;
+};
+
+// Null if the caller may not see the edge or the node at its other end.
+Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor) {
+  NodeRef node = TRY(context.load_node(neighbor.other));
+  if (!node) return Hop{};
+  EdgeRef edge = TRY(context.load_edge(neighbor.edge));
+  if (!edge || !context.is_visible(edge->record)) return Hop{};
+  return Hop{std::move(edge), std::move(node)};
+}
+
+// What both operators have: the names around a hop. They are bound from left to right, and the path
+// that a hop extends is that of the hop before it.
+struct HopNames {
+  HopNames(const plan::Expand& expand, Slots& slots)
+      : from(expand.from_var, true, slots),
+        edge(expand.edge_var, expand.edge_bound, slots),
+        to(expand.to_var, expand.to_bound, slots),
+        path_before(expand.extends_path ? slots.find(*expand.path_var) : std::nullopt),
+        path(expand.path_var, false, slots) {}
+
+  // The path that ends at the start of this hop.
+  Path start_path(const Row& row, const NodeRef& start) const {
+    const Path* before = path_before ? row[*path_before].path() : nullptr;
+    return before ? *before : Path(start);
+  }
+
+  Binding from;
+  Binding edge;
+  Binding to;
+  std::optional<Slot> path_before;
+  Binding path;
+};
+
+class ExpandOp final : public Operator {
+ public:
+  ExpandOp(const plan::Expand& expand, Slots& slots) : expand_(expand), names_(expand, slots) {}
+
+  void restart() override { has_started_ = false; }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!std::exchange(has_started_, true)) TRY(start(context, row));
+    while (at_ < neighbors_.size()) {
+      const Neighbor& neighbor = neighbors_[at_++];
+      if (!names_.edge.admits_edge(row, neighbor.edge)) continue;
+      Hop hop = TRY(load_hop(context, neighbor));
+      if (!hop.edge) continue;
+      if (names_.path.is_new()) {
+        names_.path.bind(row,
+                         RuntimeValue(names_.start_path(row, start_).extended(hop.edge, hop.node)));
+      }
+      names_.edge.bind(row, RuntimeValue(std::move(hop.edge)));
+      names_.to.bind(row, RuntimeValue(std::move(hop.node)));
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  Result<> start(ExecContext& context, const Row& row) {
+    neighbors_.clear();
+    at_ = 0;
+    start_ = TRY(names_.from.bound_node(row));
+    if (!start_) return {};
+    NodeRef end;
+    if (expand_.to_bound) {
+      end = TRY(names_.to.bound_node(row));
+      if (!end) return {};
+    }
+    neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes, context),
+                                       expand_.direction, end ? &end->uuid : nullptr));
+    return {};
+  }
+
+  const plan::Expand& expand_;
+  const HopNames names_;
+  bool has_started_ = false;
+  NodeRef start_;
+  std::vector<Neighbor> neighbors_;
+  size_t at_ = 0;
+};
+
+// Breadth first, so the shortest paths come first. A path never takes an edge twice.
+class VarLenExpandOp final : public Operator {
+ public:
+  VarLenExpandOp(const plan::Expand& expand, Slots& slots)
+      : expand_(expand),
+        names_(expand, slots),
+        min_(expand.var_length->min.value_or(1)),
+        max_(expand.var_length->max.value_or(std::numeric_limits<uint64_t>::max())) {}
+
+  void restart() override {
+    has_started_ = false;
+    queue_.clear();
+    to_extend_.reset();
+    hops_.clear();
+  }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!std::exchange(has_started_, true)) TRY(start(context, row));
+    while (true) {
+      // Not before somebody asks for more than the path itself.
+      if (const auto path = std::exchange(to_extend_, std::nullopt)) TRY(extend(context, *path));
+      if (queue_.empty()) return false;
+      to_extend_ = std::move(queue_.front());
+      queue_.pop_front();
+      if (TRY(bind(row, *to_extend_))) return true;
+    }
+  }
+
+ private:
+  static constexpr size_t kMaxPaths = 1'000'000;
+
+  Result<> start(ExecContext& context, const Row& row) {
+    const NodeRef start = TRY(names_.from.bound_node(row));
+    if (!start) return {};
+    etypes_.emplace(expand_.etypes, context);
+    queue_.push_back(names_.start_path(row, start));
+    start_length_ = queue_.front().length();
+    paths_ = 0;
+    return {};
+  }
+
+  // How many hops of the path are this operator's.
+  size_t depth_of(const Path& path) const { return path.length() - start_length_; }
+
+  Result<> extend(ExecContext& context, const Path& path) {
+    const size_t depth = depth_of(path);
+    if (depth >= max_) return {};
+    for (const Hop& hop : *TRY(hops_of(context, path.end()->uuid))) {
+      if (path.has_edge(hop.edge->uuid, depth)) continue;
+      if (++paths_ > kMaxPaths) {
+        return fail(ExecError::unsupported("variable-length expansion exceeds 1000000 paths"));
+      }
+      queue_.push_back(path.extended(hop.edge, hop.node));
+    }
+    return {};
+  }
+
+  // Paths pass through the same nodes again and again.
+  Result<const std::vector<Hop>*> hops_of(ExecContext& context, const Uuid16& node) {
+    const auto [known, is_new] = hops_.try_emplace(node);
+    if (is_new) {
+      for (const Neighbor& neighbor :
+           TRY(collect_neighbors(context, node, *etypes_, expand_.direction, nullptr))) {
+        Hop hop = TRY(load_hop(context, neighbor));
+        if (hop.edge) known->second.push_back(std::move(hop));
+      }
+    }
+    return &known->second;
+  }
+
+  Result<bool> bind(Row& row, const Path& path) const {
+    const size_t depth = depth_of(path);
+    if (depth < min_) return false;
+    if (!TRY(names_.to.admits_node(row, path.end()->uuid))) return false;
+    if (names_.edge.value(row)) {
+      RuntimeValue::List list;
+      for (EdgeRef& edge : path.last_edges(depth)) list.emplace_back(std::move(edge));
+      RuntimeValue edges(std::move(list));
+      if (names_.edge.is_bound() && !values_equal(edges, *names_.edge.value(row))) return false;
+      names_.edge.bind(row, std::move(edges));
+    }
+    names_.to.bind(row, RuntimeValue(path.end()));
+    names_.path.bind(row, RuntimeValue(path));
+    return true;
+  }
+
+  const plan::Expand& expand_;
+  const HopNames names_;
+  const uint64_t min_;
+  const uint64_t max_;
+
+  bool has_started_ = false;
+  std::optional<EdgeTypes> etypes_;
+  size_t start_length_ = 0;  // of the path that this one extends
+  std::deque<Path> queue_;
+  std::optional<Path> to_extend_;  // the one last taken from the queue
+  size_t paths_ = 0;
+  std::unordered_map<Uuid16, std::vector<Hop>> hops_;
+};
+
+}  // namespace
+
+OperatorPtr make(const plan::Expand& expand, Slots& slots) {
+  if (expand.var_length) return std::make_unique<VarLenExpandOp>(expand, slots);
+  return std::make_unique<ExpandOp>(expand, slots);
+}
+
+}  // namespace kelbrant::exec

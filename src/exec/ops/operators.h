@@ -1,0 +1,54 @@
+// Makes the operator of each plan node. Inside the room; others call `build`.
+//
+// The order of construction is that of the statement: a node looks its names up in `slots` as the
+// nodes before it have left them, and then binds its own.
+
+#pragma once
+
+#include "cypher/plan.h"
+#include "exec/ops/operator.h"
+
+namespace kelbrant::exec {
+
+namespace plan = cypher::plan;
+
+// scans.cc
+OperatorPtr make(const plan::UuidSeek& seek, Slots& slots);
+OperatorPtr make(const plan::EdgeUuidSeek& seek, Slots& slots);
+OperatorPtr make(const plan::LabelScan& scan, Slots& slots);
+OperatorPtr make(const plan::AllNodesScan& scan, Slots& slots);
+OperatorPtr make(const plan::RangeIndexScan& scan, Slots& slots);
+OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
+
+// expand.cc
+OperatorPtr make(const plan::Expand& expand, Slots& slots);
+
+// rows.cc
+OperatorPtr make(const plan::NoOp& no_op, Slots& slots);
+OperatorPtr make(const plan::Filter& filter, OperatorPtr input, Slots& slots);
+OperatorPtr make(const plan::Project& project, OperatorPtr input, Slots& slots);
+// The input is null if the statement begins here.
+OperatorPtr make(const plan::Unwind& unwind, OperatorPtr input, Slots& slots);
+// `pattern` has been made from the plan's, and has bound its names.
+OperatorPtr make(const plan::Optional& optional, OperatorPtr input, OperatorPtr pattern,
+                 Slots& slots);
+// `next` for each row of `input`.
+OperatorPtr make_chain(OperatorPtr input, OperatorPtr next);
+OperatorPtr make_write(std::unique_ptr<WriteClause> clause, OperatorPtr input);
+
+// Below a LIMIT every clause that writes runs to its end, and its count is taken more strictly.
+enum class Below : bool { kReads, kWrites };
+OperatorPtr make(const plan::Limit& limit, OperatorPtr input, Below below, Slots& slots);
+
+// sort.cc
+OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& slots);
+// The slots of the values that its rows were sorted by, if the operator is a sort.
+std::vector<Slot> sort_key_slots(const Operator& op);
+
+// aggregate.cc
+OperatorPtr make(const plan::Aggregate& aggregate, OperatorPtr input, Slots& slots);
+
+// How many rows a LIMIT lets through.
+Result<uint64_t> row_limit(const cypher::ast::Expr& count, Below below, ExecContext& context);
+
+}  // namespace kelbrant::exec

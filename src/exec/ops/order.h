@@ -1,0 +1,48 @@
+// The order of ORDER BY: within a column numbers by value, strings by their bytes, and null after
+// everything else. Values of other kinds, and those of two kinds, are not ordered, so this is no
+// order that the standard algorithms could work with; the sort here takes any comparison.
+
+#pragma once
+
+#include <algorithm>
+#include <compare>
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "exec/value.h"
+
+namespace kelbrant::exec {
+
+// Of two values of one column.
+std::weak_ordering cmp_key(const RuntimeValue& a, const RuntimeValue& b, bool descending);
+
+// Merges the sorted run [middle, end) into the sorted run [begin, middle). `before(b, a)` says that
+// b, which came later, has to go first.
+template <typename T, typename Before>
+void merge_runs(std::vector<T>& items, size_t begin, size_t middle, size_t end, Before& before,
+                std::vector<T>& buffer) {
+  buffer.assign(std::make_move_iterator(items.begin() + begin),
+                std::make_move_iterator(items.begin() + middle));
+  size_t out = begin;
+  size_t later = middle;
+  for (T& earlier : buffer) {
+    while (later < end && before(items[later], earlier)) {
+      items[out++] = std::move(items[later++]);
+    }
+    items[out++] = std::move(earlier);
+  }
+}
+
+// Stable.
+template <typename T, typename Before>
+void merge_sort(std::vector<T>& items, size_t begin, Before before) {
+  std::vector<T> buffer;
+  for (size_t width = 1; width < items.size() - begin; width *= 2) {
+    for (size_t i = begin; i + width < items.size(); i += 2 * width) {
+      merge_runs(items, i, i + width, std::min(i + 2 * width, items.size()), before, buffer);
+    }
+  }
+}
+
+}  // namespace kelbrant::exec

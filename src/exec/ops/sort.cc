@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <utility>
+
+#include "exec/eval/expression.h"
+#include "exec/eval/operators.h"
+#include "exec/ops/operators.h"
+#include "exec/ops/order.h"
+
+namespace kelbrant::exec {
+namespace {
+
+struct SortKey {
+  ExpressionPtr value;
+  Slot slot;  // where a row keeps the value
+  bool descending;
+};
+
+// Which values of a column can be compared with each other.
+enum class Comparable : uint8_t { kNull = 0, kNumber = 1, kText = 2, kNan = 4, kOther = 8 };
+
+Comparable comparable(const RuntimeValue& value) {
+  if (value.is_null()) return Comparable::kNull;
+  if (value.as<std::string>()) return Comparable::kText;
+  const std::optional<double> number = as_number(value);
+  if (!number) return Comparable::kOther;
+  return *number == *number ? Comparable::kNumber : Comparable::kNan;
+}
+
+class SortOp final : public Operator {
+ public:
+  SortOp(OperatorPtr input, std::vector<SortKey> keys, const cypher::ast::Expr* top_k, Below below)
+      : input_(std::move(input)),
+        keys_(std::move(keys)),
+        top_k_(top_k),
+        below_(below),
+        kinds_(keys_.size()) {}
+
+  void restart() override {
+    input_->restart();
+    has_run_ = false;
+    rows_.clear();
+  }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!std::exchange(has_run_, true)) {
+      TRY(sort_input(context, row));
+      at_ = 0;
+    }
+    if (at_ == rows_.size()) return false;
+    row = std::move(rows_[at_++]);
+    return true;
+  }
+
+  std::vector<Slot> key_slots() const {
+    std::vector<Slot> slots;
+    for (const SortKey& key : keys_) slots.push_back(key.slot);
+    return slots;
+  }
+
+ private:
+  // With a limit, no more than about twice as many rows are kept at any time.
+  static constexpr size_t kMinTail = 1024;
+
+  Result<> sort_input(ExecContext& context, Row& row) {
+    limit_ = TRY(eval_limit(context));
+    sorted_ = 0;
+    std::ranges::fill(kinds_, 0);
+    is_mixed_ = false;
+    while (TRY(input_->next(context, row))) {
+      for (size_t i = 0; i < keys_.size(); ++i) {
+        const RuntimeValue& value = row[keys_[i].slot] = TRY(keys_[i].value->eval(row, context));
+        kinds_[i] |= std::to_underlying(comparable(value));
+        is_mixed_ |= (kinds_[i] & (kinds_[i] - 1)) != 0;
+      }
+      if (!is_among_first(row)) continue;
+      rows_.push_back(row);
+      if (limit_ && rows_.size() - sorted_ >= std::max<size_t>(*limit_, kMinTail)) sort_tail();
+    }
+    sort_tail();
+    return {};
+  }
+
+  Result<std::optional<uint64_t>> eval_limit(ExecContext& context) const {
+    if (!top_k_) return std::nullopt;
+    if (below_ == Below::kReads) {
+      // Any other value leaves the rows uncut.
+      const RuntimeValue value = TRY(eval_constant(*top_k_, context));
+      if (!value.as<int64_t>()) return std::nullopt;
+    }
+    return TRY(row_limit(*top_k_, below_, context));
+  }
+
+  // False for a row that has enough others before it. While a column mixes kinds, nobody can tell.
+  bool is_among_first(const Row& row) const {
+    if (!limit_ || is_mixed_ || sorted_ < *limit_) return true;
+    return sorted_ > 0 && before(row, rows_[sorted_ - 1]);
+  }
+
+  // Whatever comes after the limit in a run comes after it in any merge with a later run, so it can
+  // go at once.
+  void sort_tail() {
+    const auto is_before = [this](const Row& a, const Row& b) { return before(a, b); };
+    merge_sort(rows_, sorted_, is_before);
+    std::vector<Row> buffer;
+    merge_runs(rows_, 0, sorted_, rows_.size(), is_before, buffer);
+    if (limit_ && rows_.size() > *limit_) rows_.resize(*limit_);
+    sorted_ = rows_.size();
+  }
+
+  bool before(const Row& a, const Row& b) const {
+    for (const SortKey& key : keys_) {
+      const std::weak_ordering order = cmp_key(a[key.slot], b[key.slot], key.descending);
+      if (order != 0) return order < 0;
+    }
+    return false;
+  }
+
+  const OperatorPtr input_;
+  const std::vector<SortKey> keys_;
+  const cypher::ast::Expr* const top_k_;  // optional
+  const Below below_;
+
+  bool has_run_ = false;
+  std::optional<uint64_t> limit_;
+  std::vector<Row> rows_;
+  size_t sorted_ = 0;           // how many of them are a sorted run; the others came later
+  std::vector<uint8_t> kinds_;  // that were seen in each key's column
+  bool is_mixed_ = false;
+  size_t at_ = 0;
+};
+
+// The column that holds the value of a sort key. Behind an aggregation it is the only place to find
+// it: `RETURN n.name, count(*) ORDER BY n.name`.
+std::optional<std::string_view> column_of(const cypher::ast::Expr& key, const plan::Node& input) {
+  const plan::Node* node = &input;
+  while (const auto* filter = plan::as<plan::Filter>(*node)) node = filter->input;
+  const auto* aggregate = plan::as<plan::Aggregate>(*node);
+  if (!aggregate || cypher::ast::as<cypher::ast::Ident>(key)) return std::nullopt;
+  const std::string text = cypher::ast::debug(key);
+  for (const plan::ProjectItem& item : aggregate->group) {
+    if (cypher::ast::debug(*item.expr) == text) return item.name;
+  }
+  for (const plan::AggregateItem& item : aggregate->aggs) {
+    if (cypher::ast::debug(*item.expr) == text) return item.name;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::weak_ordering cmp_key(const RuntimeValue& a, const RuntimeValue& b, bool descending) {
+  std::partial_ordering order =
+      a.is_null() || b.is_null() ? a.is_null() <=> b.is_null() : compare(a, b);
+  if (descending) order = 0 <=> order;
+  if (order < 0) return std::weak_ordering::less;
+  if (order > 0) return std::weak_ordering::greater;
+  return std::weak_ordering::equivalent;
+}
+
+OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& slots) {
+  std::vector<SortKey> keys;
+  keys.reserve(sort.keys.size());
+  for (const auto& [expr, descending] : sort.keys) {
+    const auto column = column_of(*expr, *sort.input);
+    const cypher::ast::Expr column_expr{cypher::ast::Ident{column.value_or("")}};
+    ExpressionPtr value = compile(column ? column_expr : *expr, slots);
+    keys.push_back({std::move(value), slots.add(), descending});
+  }
+  return std::make_unique<SortOp>(std::move(input), std::move(keys), sort.top_k, below);
+}
+
+std::vector<Slot> sort_key_slots(const Operator& op) {
+  const auto* sort = dynamic_cast<const SortOp*>(&op);
+  return sort ? sort->key_slots() : std::vector<Slot>();
+}
+
+}  // namespace kelbrant::exec

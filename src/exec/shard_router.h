@@ -1,0 +1,19 @@
+// Where a cluster keeps its groups. Relationships carry the shard of their far end.
+
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace kelbrant::exec {
+
+// May be called from many threads at once.
+class ShardRouter {
+ public:
+  virtual ~ShardRouter() = default;
+
+  virtual uint32_t owner_shard(std::string_view group_id) const = 0;
+  virtual uint64_t routing_epoch() const = 0;
+};
+
+}  // namespace kelbrant::exec

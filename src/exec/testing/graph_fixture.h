@@ -1,0 +1,45 @@
+// The fixture for tests that run Cypher over stored rows: a shard in memory, short ways to fill it,
+// and answers as text.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "cypher/planner.h"
+#include "exec/context.h"
+#include "exec/ops/execute.h"
+#include "graph/testing/shard_fixture.h"
+
+namespace kelbrant::exec {
+
+// As test cases show it: `"text"`, `5`, `1.5`, `time(5)`, `(Ada)`, `[KNOWS]`,
+// `(Ada)-[KNOWS]-(Bob)`.
+std::string shown(const RuntimeValue& value);
+
+// A line with the columns, then one for each row.
+std::string shown(const Table& table);
+
+std::shared_ptr<const cypher::Plan> plan_of(std::string_view script);
+
+class GraphTest : public graph::ShardTest {
+ protected:
+  // With the label and range index rows that the state machine would write. A node without a tag
+  // gets that of its group.
+  void put(const Uuid16& uuid, pb::NodeRecord node) const;
+  void put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const Uuid16& dst,
+           pb::EdgeRecord edge = {}) const;
+
+  ExecContext context(AclScope scope = AclScope::groups_and_contents()) const;
+
+  // The answer of the last statement, or the error.
+  std::string run(std::string_view script) const { return run(script, context()); }
+  std::string run(std::string_view script, ExecContext context) const;
+
+  Params params;
+};
+
+}  // namespace kelbrant::exec

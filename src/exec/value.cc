@@ -1,0 +1,212 @@
+#include "exec/value.h"
+
+#include <fmt/core.h>
+
+#include "wire/codec.h"
+
+namespace kelbrant::exec {
+
+// Leads from the end of a path to its start.
+struct Path::Step {
+  Step(std::shared_ptr<const Step> before, EdgeRef edge, NodeRef node)
+      : before(std::move(before)),
+        edge(std::move(edge)),
+        node(std::move(node)),
+        length(this->before ? this->before->length + 1 : 0) {}
+
+  // Step by step, because a path may be longer than the stack is deep.
+  ~Step() {
+    while (before && before.use_count() == 1) before = std::move(before->before);
+  }
+
+  mutable std::shared_ptr<const Step> before;  // null at the start
+  EdgeRef edge;                                // likewise
+  NodeRef node;
+  size_t length;
+};
+
+Path::Path(NodeRef start)
+    : last_(std::make_shared<const Step>(nullptr, nullptr, std::move(start))) {}
+
+Path Path::extended(EdgeRef edge, NodeRef node) const {
+  return Path(std::make_shared<const Step>(last_, std::move(edge), std::move(node)));
+}
+
+size_t Path::length() const { return last_->length; }
+const NodeRef& Path::end() const { return last_->node; }
+
+bool Path::has_edge(const Uuid16& edge, size_t count) const {
+  for (const Step* step = last_.get(); count > 0; step = step->before.get(), --count) {
+    if (step->edge->uuid == edge) return true;
+  }
+  return false;
+}
+
+std::vector<NodeRef> Path::nodes() const {
+  std::vector<NodeRef> nodes(length() + 1);
+  const Step* step = last_.get();
+  for (size_t i = nodes.size(); i > 0; step = step->before.get()) nodes[--i] = step->node;
+  return nodes;
+}
+
+std::vector<EdgeRef> Path::last_edges(size_t count) const {
+  std::vector<EdgeRef> edges(count);
+  const Step* step = last_.get();
+  for (size_t i = count; i > 0; step = step->before.get()) edges[--i] = step->edge;
+  return edges;
+}
+
+RuntimeValue::RuntimeValue(Value value) {
+  if (value.kind() == Value::Kind::kNull) return;
+  if (auto* items = std::get_if<Value::List>(&value.variant())) {
+    List list;
+    list.reserve(items->size());
+    for (Value& item : *items) list.emplace_back(std::move(item));
+    content_ = std::make_shared<const List>(std::move(list));
+  } else {
+    content_ = std::move(value);
+  }
+}
+
+std::optional<Value> RuntimeValue::to_value() const {
+  if (is_null()) return Value();
+  if (const Value* value = scalar()) return *value;
+  if (!list()) return std::nullopt;
+  Value::List values;
+  values.reserve(list()->size());
+  for (const RuntimeValue& item : *list()) {
+    std::optional<Value> value = item.to_value();
+    if (!value) return std::nullopt;
+    values.push_back(*std::move(value));
+  }
+  return Value(std::move(values));
+}
+
+namespace {
+
+template <typename Items, typename Text>
+std::string joined(const Items& items, Text text) {
+  std::string joined;
+  for (const auto& item : items) {
+    if (!joined.empty()) joined += ", ";
+    joined += text(item);
+  }
+  return joined;
+}
+
+template <typename Element>
+std::string pair_text(const std::shared_ptr<const Element>& element) {
+  return fmt::format("({}, {})", element->uuid.debug_text(), wire::debug_text(element->record));
+}
+
+template <typename Element>
+std::string element_text(std::string_view kind, const Element& element) {
+  return fmt::format("{} {{ uuid: {}, record: {} }}", kind, element.uuid.debug_text(),
+                     wire::debug_text(element.record));
+}
+
+}  // namespace
+
+std::string RuntimeValue::debug_text() const {
+  switch (kind()) {
+    case Kind::kNull:
+    case Kind::kUnbound:
+      return "Null";
+    case Kind::kScalar:
+      return fmt::format("Scalar({})", scalar()->debug_text());
+    case Kind::kNode:
+      return element_text("Node", **node());
+    case Kind::kEdge:
+      return element_text("Edge", **edge());
+    case Kind::kPath:
+      return fmt::format("Path {{ nodes: [{}], edges: [{}] }}",
+                         joined(path()->nodes(), pair_text<Node>),
+                         joined(path()->edges(), pair_text<Edge>));
+    case Kind::kList:
+      return fmt::format("List([{}])", joined(*list(), [](const RuntimeValue& item) {
+                           return item.debug_text();
+                         }));
+  }
+  fatal("a runtime value has a kind");
+}
+
+namespace {
+
+// Neither byte occurs in UTF-8, so no text can pass for a separator.
+constexpr char kEndOfItem = '\xfe';
+constexpr char kEndOfNodes = '\xff';
+
+}  // namespace
+
+void encode_value_key(const Value& value, Bytes& out) {
+  out.push_back(static_cast<char>(value.kind()));
+  switch (value.kind()) {
+    case Value::Kind::kNull:
+      break;
+    case Value::Kind::kBool:
+      out.push_back(*value.get_if<bool>() ? 1 : 0);
+      break;
+    case Value::Kind::kInt:
+      append_be(out, *value.get_if<int64_t>());
+      break;
+    case Value::Kind::kFloat:
+      append_be(out, std::bit_cast<uint64_t>(*value.get_if<double>()));
+      break;
+    case Value::Kind::kString:
+      out += *value.get_if<std::string>();
+      break;
+    case Value::Kind::kTimestamp:
+      append_be(out, value.get_if<storage::Timestamp>()->us);
+      break;
+    case Value::Kind::kList:
+      for (const Value& item : *value.get_if<Value::List>()) {
+        encode_value_key(item, out);
+        out.push_back(kEndOfItem);
+      }
+      break;
+    case Value::Kind::kMap:
+      for (const auto& [key, entry] : *value.get_if<Value::Map>()) {
+        out += key;
+        out.push_back('\0');
+        encode_value_key(entry, out);
+        out.push_back(kEndOfItem);
+      }
+      break;
+  }
+}
+
+void encode_key(const RuntimeValue& value, Bytes& out) {
+  switch (value.kind()) {
+    case RuntimeValue::Kind::kNull:
+    case RuntimeValue::Kind::kUnbound:
+      out.push_back(0);
+      break;
+    case RuntimeValue::Kind::kNode:
+      out.push_back(1);
+      out += (*value.node())->uuid.view();
+      break;
+    case RuntimeValue::Kind::kEdge:
+      out.push_back(2);
+      out += (*value.edge())->uuid.view();
+      break;
+    case RuntimeValue::Kind::kPath:
+      out.push_back(3);
+      for (const NodeRef& node : value.path()->nodes()) out += node->uuid.view();
+      out.push_back(kEndOfNodes);
+      for (const EdgeRef& edge : value.path()->edges()) out += edge->uuid.view();
+      break;
+    case RuntimeValue::Kind::kList:
+      out.push_back(4);
+      for (const RuntimeValue& item : *value.list()) {
+        encode_key(item, out);
+        out.push_back(kEndOfItem);
+      }
+      break;
+    case RuntimeValue::Kind::kScalar:
+      out.push_back(5);
+      encode_value_key(*value.scalar(), out);
+      break;
+  }
+}
+
+}  // namespace kelbrant::exec

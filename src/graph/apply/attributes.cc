@@ -1,0 +1,86 @@
+#include "graph/apply/attributes.h"
+
+#include <bit>
+#include <cmath>
+#include <optional>
+#include <string_view>
+
+#include "graph/apply/checks.h"
+#include "storage/pvalue.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::to_pvalue;
+using storage::Value;
+
+constexpr std::string_view kTier = "degradation_tier";
+constexpr std::string_view kWeight = "hebbian_weight";
+constexpr std::string_view kPotentiated = "hebbian_potentiated";
+
+// These read a record, let `change` have its attributes, and write it back. False if there is none.
+
+template <typename Change>
+Result<bool> change_node(ApplyContext& ctx, const Uuid16& uuid, Change change) {
+  rivize::ColumnFamily& nodes = ctx.store[Cf::kGNode];
+  const Key key = keys::node_key(ctx.shard, uuid);
+  const auto row = TRY(ctx.txn.find(nodes, key));
+  if (!row) return false;
+  pb::NodeRecord node = TRY(decode_stored_node_at(key, *row, ctx.shard));
+  change(node.attributes);
+  TRY(ctx.txn.put(nodes, key, TRY(encode_checked_node(node))));
+  return true;
+}
+
+template <typename Change>
+Result<bool> change_edge(ApplyContext& ctx, const Uuid16& uuid, Change change) {
+  rivize::ColumnFamily& edges = ctx.store[Cf::kGEdge];
+  const Key key = keys::edge_key(ctx.shard, uuid);
+  const auto row = TRY(ctx.txn.find(edges, key));
+  if (!row) return false;
+  pb::EdgeRecord edge = TRY(decode_stored_edge_at(key, *row, ctx.shard));
+  change(edge.attributes);
+  TRY(ctx.txn.put(edges, key, TRY(encode_checked_edge(edge))));
+  return true;
+}
+
+void set_or_clear_tier(Attributes& attributes, uint32_t tier, bool restore) {
+  if (restore) {
+    attributes.erase(kTier);
+  } else {
+    attributes.insert_or_assign(kTier, to_pvalue(Value(int64_t{tier})));
+  }
+}
+
+}  // namespace
+
+Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect) {
+  const Uuid16 uuid = TRY(checked_uuid(effect.element_uuid));
+  const auto change = [&](Attributes& attributes) {
+    set_or_clear_tier(attributes, effect.tier, effect.restore);
+  };
+  const bool found =
+      TRY(effect.is_edge ? change_edge(ctx, uuid, change) : change_node(ctx, uuid, change));
+  if (!found) {
+    return fail(GraphError::invalid_batch(effect.is_edge ? "degrade_element edge not found"
+                                                         : "degrade_element node not found"));
+  }
+  return {};
+}
+
+Result<> put_hebbian_weight(ApplyContext& ctx, const pb::PutHebbianWeight& effect) {
+  const double weight = std::bit_cast<float>(effect.weight_bits);
+  TRY(change_edge(ctx, TRY(checked_uuid(effect.edge_uuid)), [&](Attributes& attributes) {
+    attributes.insert_or_assign(kWeight, to_pvalue(Value(weight)));
+    attributes.insert_or_assign(kPotentiated, to_pvalue(Value(effect.potentiated)));
+  }));
+  return {};
+}
+
+float hebbian_weight_of(const Attributes& attributes) {
+  const pb::PValue* stored = attributes.get(kWeight);
+  const double* weight = stored ? stored->kind.float_value() : nullptr;
+  return weight && std::isfinite(*weight) ? static_cast<float>(*weight) : 0;
+}
+
+}  // namespace kelbrant::graph

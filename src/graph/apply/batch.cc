@@ -1,0 +1,72 @@
+#include "graph/apply/batch.h"
+
+#include <optional>
+
+#include "graph/apply/pack_batches.h"
+#include "graph/apply/pack_receipts.h"
+#include "graph/dedup.h"
+
+namespace kelbrant::graph {
+namespace {
+
+// Everything but the marker, in the caller's transaction.
+Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                      uint64_t index, const pb::EffectsBatch& batch,
+                                      const Tokenizer& tokenizer, IncidenceMemory& verified) {
+  if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
+  const bool is_cleanup = batch.write_origin == pb::WriteOrigin::kPackCleanup;
+  if (batch.write_origin != pb::WriteOrigin::kNormal) {
+    TRY(validate_privileged_batch_shape(batch));
+    if (is_cleanup) {
+      if (const auto reply = TRY(read_pack_cleanup_receipt(txn, store, shard, batch))) {
+        return *reply;
+      }
+    }
+    TRY(validate_privileged_batch_state(txn, store, shard, batch));
+  }
+  if (!batch.request_id.empty()) {
+    if (const auto reply =
+            TRY(dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
+      return *reply;
+    }
+  }
+  TRY(SchemaRegistry::persist_interned(txn, store, shard, batch.interned, batch.interned_etypes));
+
+  SchemaRegistry schema = TRY(SchemaRegistry::load(txn, store, shard));
+  ApplyContext ctx{.txn = txn,
+                   .store = store,
+                   .shard = shard,
+                   .write_origin = batch.write_origin,
+                   .log_index = index,
+                   .tokenizer = tokenizer,
+                   .schema = schema,
+                   .verified = verified};
+  for (const pb::Effect& effect : batch.effects) {
+    if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());
+    TRY(apply_op(ctx, effect, 0));
+  }
+
+  const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
+  if (is_cleanup) TRY(record_pack_cleanup_receipt(txn, store, shard, batch, reply));
+  if (!batch.request_id.empty()) {
+    TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us));
+  }
+  return reply;
+}
+
+}  // namespace
+
+Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t shard,
+                                                 const AppliedMarker& marker,
+                                                 const pb::EffectsBatch& batch) {
+  // Threads of this node write some of the same rows, as when a search counts what it has found. A
+  // commit that could conflict with theirs would stop the shard.
+  rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
+  const ApplyReply reply =
+      TRY(apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, verified_));
+  TRY(write_applied_marker(txn, store, shard, marker));
+  TRY(txn.commit());
+  return reply;
+}
+
+}  // namespace kelbrant::graph

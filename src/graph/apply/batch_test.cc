@@ -1,0 +1,102 @@
+#include "graph/apply/batch.h"
+
+#include <thread>
+
+#include "graph/apply/testing/apply_fixture.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::MetaTag;
+using storage::shard_rows;
+using storage::ShardRows;
+
+class BatchTest : public ApplyTest {
+ protected:
+  Bytes meta(MetaTag tag) const {
+    return store.get(Cf::kSMeta, keys::meta_key(kShard, tag)).value_or("none");
+  }
+
+  // The rows but for those of the marker, which moves with every entry.
+  ShardRows rows_beside_marker() const {
+    ShardRows rows = shard_rows(store, kShard);
+    for (const MetaTag tag : {MetaTag::kAppliedIndex, MetaTag::kAppliedLogId}) {
+      rows.erase({Cf::kSMeta, keys::meta_key(kShard, tag).to_bytes()});
+    }
+    return rows;
+  }
+
+  Result<ApplyReply> apply_at(uint64_t index, const pb::EffectsBatch& batch) {
+    return machine.apply_committed(*store, kShard, AppliedMarker::of_entry(index, 3), batch);
+  }
+
+  StateMachine machine;
+};
+
+TEST_F(BatchTest, ARepeatedRequestIsAnsweredAndNotAppliedAgain) {
+  constexpr int64_t kDayUs = 86'400'000'000;
+  pb::EffectsBatch batch{.shard_id = kShard,
+                         .request_id = "request",
+                         .created_at_us = 5,
+                         .effects = {put_entity(kAda, "Ada")}};
+  EXPECT_EQ(apply_at(17, batch), (ApplyReply{17, 1}));
+  EXPECT_EQ(meta(MetaTag::kAppliedIndex), hex_bytes("11 00 00 00 00 00 00 00"));
+  EXPECT_EQ(meta(MetaTag::kAppliedLogId), hex_bytes("08 03 18 11"));
+  EXPECT_EQ(meta(MetaTag::kMembership), "none");
+  const ShardRows rows = rows_beside_marker();
+
+  batch.created_at_us = 4 + kDayUs;
+  EXPECT_EQ(apply_at(18, batch), (ApplyReply{17, 1}));
+  EXPECT_EQ(must(read_applied_index(*store, kShard)), 18);
+  EXPECT_EQ(rows_beside_marker(), rows);
+
+  batch.created_at_us = 5 + kDayUs;
+  EXPECT_EQ(apply_at(19, batch), (ApplyReply{19, 1}));
+}
+
+TEST_F(BatchTest, ABatchThatFailsAnywhereChangesNothing) {
+  ASSERT_OK(apply({put_entity(kAda, "Ada")}));
+  const ShardRows rows = shard_rows(store, kShard);
+  const auto attempt = [&](pb::EffectsBatch batch) {
+    batch.shard_id = kShard;
+    const std::string error = error_text(apply_at(50, batch));
+    EXPECT_EQ(shard_rows(store, kShard), rows) << error;
+    return error;
+  };
+  EXPECT_EQ(attempt({.effects = {put_entity(kBob, "Bob"), put_entity(kAda, "Eve"), {}}}),
+            "effect has no op set");
+  EXPECT_EQ(attempt({.interned = {{"Robot", 300}},
+                     .effects = {put_entity(kBob, "Bob"),
+                                 pb::Effect::delete_trigger_sub({.sub_uuid = "x"})}}),
+            "invalid effects batch: uuid is not 16 bytes");
+  EXPECT_EQ(attempt({.write_origin = pb::WriteOrigin{3}}), "unknown write origin: 3");
+  EXPECT_EQ(error_text(apply_at(50, {.shard_id = 9})),
+            "batch shard_id 9 does not match target shard 7");
+}
+
+TEST_F(BatchTest, AnIdBelongsToTheNameThatCameFirst) {
+  EXPECT_OK(log.apply({.interned_etypes = {{"mentors", 600}}}));
+  EXPECT_EQ(error_kind(log.apply({.interned_etypes = {{"teaches", 600}}})),
+            GraphError::Kind::kInvalidBatch);
+  rivize::Txn txn = store->begin();
+  EXPECT_EQ(must(SchemaRegistry::load(txn, *store, kShard)).etype_name(600), "mentors");
+}
+
+// As when searches count what they have found.
+TEST_F(BatchTest, OtherWritersOfTheSameRowsStopNoBatch) {
+  std::jthread counting([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      rivize::Txn txn = store->begin();
+      must(txn.put((*store)[Cf::kStats], keys::stats_key(kShard, kAda), "found"));
+      // It may lose against the batch; the batch must not lose against it.
+      (void)txn.commit();
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_OK(apply({put_entity(kAda, "Ada"),
+                     pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true})}));
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

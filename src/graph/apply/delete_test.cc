@@ -1,0 +1,110 @@
+#include "graph/apply/testing/apply_fixture.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+using Deletion = ApplyTest;
+
+TEST_F(Deletion, OfAnEdgeLeavesItsHistoryAndItsDocid) {
+  ASSERT_OK(apply({put_entity(kAda, "Ada"), put_entity(kBob, "Bob")}));
+  const storage::ShardRows before = live_rows(*store);
+
+  const Uuid16 uuid = filled_uuid(0xee);
+  ASSERT_OK(apply({pb::Effect::put_edge(edge(uuid, kAda, kBob)), set_vector(uuid, 1)}));
+  const auto incidence_rows = [&] {
+    std::vector<Bytes> keys;
+    for (const auto& [place, value] : storage::shard_rows(*store, kShard)) {
+      if (place.first == Cf::kGEdgeIncidence) keys.push_back(place.second);
+    }
+    return keys;
+  };
+  EXPECT_THAT(incidence_rows(), SizeIs(9 + 1));
+
+  const pb::Effect deletion = pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()});
+  ASSERT_OK(apply({deletion, deletion}));
+  EXPECT_EQ(live_rows(*store), before);
+  EXPECT_THAT(incidence_rows(),
+              testing::ElementsAre(keys::edge_history_key(kShard, uuid).to_bytes()));
+  EXPECT_EQ(store.get(Cf::kGEdgeIncidence, keys::edge_history_key(kShard, uuid)),
+            Bytes("\x02\x03") + kAda.to_bytes() + Bytes("\x00\x01", 2) + kBob.to_bytes());
+  EXPECT_TRUE(store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)));
+
+  // It may come back, also between other nodes.
+  ASSERT_OK(apply({pb::Effect::put_edge(edge(uuid, kBob, kBob)), deletion}));
+  EXPECT_EQ(live_rows(*store), before);
+}
+
+TEST_F(Deletion, OfANodeWithItsEdgesRestoresItsNeighbours) {
+  constexpr uint64_t kNeighbours = 300;
+  std::vector<pb::Effect> neighbours;
+  for (uint64_t i = 0; i < kNeighbours; ++i) {
+    neighbours.push_back(put_entity(numbered_uuid(i), "neighbour"));
+  }
+  for (uint64_t i = 0; i < kNeighbours; i += 2) {
+    neighbours.push_back(pb::Effect::put_edge(
+        edge(numbered_uuid(1000 + i), numbered_uuid(i), numbered_uuid(i / 2))));
+  }
+  ASSERT_OK(apply(neighbours));
+  const storage::ShardRows before = live_rows(*store);
+
+  std::vector<pb::Effect> hub = {put_entity(kAda, "Ada"), set_vector(kAda, 0), set_vector(kAda, 1),
+                                 set_vector(kAda, 2),
+                                 pb::Effect::put_edge(edge(filled_uuid(0xee), kAda, kAda))};
+  for (uint64_t i = 0; i < kNeighbours; ++i) {
+    const Uuid16 neighbour = numbered_uuid(i);
+    hub.push_back(pb::Effect::put_edge(i % 3 == 0
+                                           ? edge(numbered_uuid(2000 + i), kAda, neighbour)
+                                           : edge(numbered_uuid(2000 + i), neighbour, kAda)));
+  }
+  ASSERT_OK(apply(hub));
+
+  const pb::Effect deletion = pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true});
+  ASSERT_OK(apply({deletion, deletion}));
+  EXPECT_EQ(live_rows(*store), before);
+}
+
+TEST_F(Deletion, OfANodeAloneLeavesItsEdges) {
+  const Uuid16 uuid = filled_uuid(0xee);
+  ASSERT_OK(apply({put_entity(kBob, "Bob"), put_entity(kAda, "Ada"),
+                   pb::Effect::put_edge(edge(uuid, kAda, kBob))}));
+  const storage::ShardRows before = live_rows(*store);
+  ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()})}));
+  EXPECT_TRUE(store.get(Cf::kGEdge, keys::edge_key(kShard, uuid)));
+
+  // The node can come back, and the edge can go without it.
+  ASSERT_OK(apply({put_entity(kAda, "Ada")}));
+  EXPECT_EQ(live_rows(*store), before);
+  ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()}),
+                   pb::Effect::delete_node({.uuid = kBob.to_bytes(), .detach = true})}));
+  EXPECT_THAT(live_rows(*store), IsEmpty());
+}
+
+TEST_F(Deletion, OfWhatIsNotThereWritesNothing) {
+  const Bytes uuid = kAda.to_bytes();
+  ASSERT_OK(apply({pb::Effect::delete_edge({.edge_uuid = uuid}),
+                   pb::Effect::delete_node({.uuid = uuid, .detach = true})}));
+  for (const auto& [place, value] : storage::shard_rows(*store, kShard)) {
+    EXPECT_EQ(place.first, Cf::kSMeta);
+  }
+  for (const pb::Effect& effect : {pb::Effect::delete_edge({.edge_uuid = uuid.substr(1)}),
+                                   pb::Effect::delete_node({.uuid = uuid.substr(1)})}) {
+    EXPECT_EQ(error_text(apply({effect})), "invalid effects batch: uuid is not 16 bytes");
+  }
+}
+
+// A wipe of the postings takes documents out of the index. Subtracting them from its statistics
+// again would take away others.
+TEST_F(Deletion, AfterAWipeOfThePostingsKeepsTheStatistics) {
+  ASSERT_OK(apply({put_entity(kAda, "Ada")}));
+  ASSERT_OK(apply({pb::Effect::wipe_data({.category = pb::WipeCategory::kPostings})}));
+  ASSERT_OK(apply({put_entity(kBob, "Ada")}));
+  ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()})}));
+  const storage::ShardRows after = live_rows(*store);
+  EXPECT_TRUE(after.contains({Cf::kTStat, keys::stat_corpus_key(kShard, 1).to_bytes()}));
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

@@ -1,0 +1,293 @@
+#include "graph/apply/pack_batches.h"
+
+#include <optional>
+#include <set>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "base/cid.h"
+#include "graph/apply/checks.h"
+#include "graph/apply/pack_artifact.h"
+#include "graph/apply/pack_records.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using Op = pb::Effect::Op;
+using storage::ElementKind;
+
+constexpr size_t kRequestIdSize = 16;
+constexpr size_t kMaxChunksInBatch = 32;
+constexpr std::string_view kGroupPrefix = "pack:";
+
+Result<> require(bool condition, std::string_view text) {
+  if (!condition) return fail(GraphError::invalid_batch(text));
+  return {};
+}
+
+Result<> validate_canonical_pack_group(std::string_view group_id) {
+  TRY(require(group_id.starts_with(kGroupPrefix) && group_id.size() > kGroupPrefix.size(),
+              "Pack group must use nonempty pack:<CID>"));
+  const auto cid = Cid::from_text(group_id.substr(kGroupPrefix.size()));
+  if (cid) return {};
+  return fail(GraphError::invalid_batch(cid.error() == CidError::kNotCanonical
+                                            ? "Pack group CID is not canonical"
+                                            : "Pack group contains invalid CID"));
+}
+
+Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
+  TRY(require(batch.interned.empty() && batch.interned_etypes.empty(),
+              "Pack cleanup cannot carry schema assignments"));
+  TRY(require(batch.effects.size() == 1, "Pack cleanup requires exactly one graph wipe"));
+  const pb::WipeData* wipe = batch.effects.front().op.wipe_data();
+  TRY(require(wipe != nullptr, "Pack cleanup requires WipeData(Graph)"));
+  TRY(require(wipe->category == pb::WipeCategory::kGraph,
+              "Pack cleanup requires graph wipe category"));
+  TRY(require(wipe->pack_scope_id != 0, "Pack cleanup requires an exact Pack scope"));
+  return validate_canonical_pack_group(wipe->group_id);
+}
+
+Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
+  TRY(require(batch.interned.empty() && batch.interned_etypes.empty(),
+              "Pack artifact batch cannot carry schema assignments"));
+  TRY(require(batch.effects.size() <= kMaxChunksInBatch,
+              "Pack artifact batch exceeds command-size limit"));
+  std::set<uint32_t> ordinals;
+  const pb::PutPackArtifactChunk* first = nullptr;
+  for (const pb::Effect& effect : batch.effects) {
+    const pb::PutPackArtifactChunk* chunk = effect.op.put_pack_artifact_chunk();
+    TRY(require(chunk != nullptr, "Pack artifact batch cannot mix graph effects"));
+    TRY(validate_pack_artifact_chunk_shape(*chunk));
+    TRY(require(ordinals.insert(chunk->ordinal).second,
+                "Pack artifact batch contains duplicate ordinal"));
+    if (first == nullptr) first = chunk;
+    TRY(require(same_pack_artifact_identity(*first, *chunk),
+                "Pack artifact batch mixes artifact identities"));
+  }
+  return {};
+}
+
+// Each assignment names an id that the batch uses, and none names one twice.
+bool assigns_only(const SchemaRegistry::Assignments& assignments, std::set<uint32_t> used) {
+  for (const auto& [name, id] : assignments) {
+    if (used.erase(id) == 0) return false;
+  }
+  return true;
+}
+
+class InstallShape {
+ public:
+  Result<> check(const pb::EffectsBatch& batch) {
+    for (const pb::Effect& effect : batch.effects) {
+      if (effect.op.arm() == Op::kNone) return fail(GraphError::empty_effect());
+      if (const pb::NodeRecord* node = effect.op.put_node()) {
+        TRY(add(TRY(checked_uuid(node->uuid)), nodes_, edges_,
+                "Pack install contains duplicate node UUID"));
+        labels_.insert(node->labels.begin(), node->labels.end());
+        TRY(check_owner(node->group_id, node->acl_tag));
+      } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
+        TRY(add(TRY(checked_uuid(edge->edge_uuid)), edges_, nodes_,
+                "Pack install contains duplicate edge UUID"));
+        etypes_.insert(edge->etype);
+        TRY(check_owner(edge->group_id, edge->acl_tag));
+      } else {
+        return fail(GraphError::invalid_batch("Pack install accepts only PutNode/PutEdge"));
+      }
+    }
+    TRY(require(assigns_only(batch.interned, std::move(labels_)),
+                "Pack install carries unused or duplicate label assignment"));
+    return require(assigns_only(batch.interned_etypes, std::move(etypes_)),
+                   "Pack install carries unused or duplicate etype assignment");
+  }
+
+ private:
+  using Uuids = std::unordered_set<Uuid16>;
+
+  static Result<> add(const Uuid16& uuid, Uuids& same_kind, const Uuids& other_kind,
+                      std::string_view if_repeated) {
+    TRY(require(same_kind.insert(uuid).second, if_repeated));
+    return require(!other_kind.contains(uuid), "Pack install UUID aliases node and edge");
+  }
+
+  // All records belong to one pack, as one group and one scope.
+  Result<> check_owner(std::string_view group_id, ByteView acl_tag) {
+    if (!tag_ || group_id != group_id_) TRY(validate_canonical_pack_group(group_id));
+    const AclTag tag = TRY(checked_acl_tag(acl_tag));
+    TRY(require(tag.kind == AclTag::Kind::kPackScope, "Pack install requires Pack ACL"));
+    if (!tag_) {
+      group_id_ = group_id;
+      tag_ = tag;
+    }
+    return require(group_id == group_id_ && tag == tag_,
+                   "Pack install batch mixes Pack groups or scopes");
+  }
+
+  Uuids nodes_;
+  Uuids edges_;
+  std::set<uint32_t> labels_;
+  std::set<uint32_t> etypes_;
+  std::string_view group_id_;
+  std::optional<AclTag> tag_;
+};
+
+// The rules that need the shard's rows.
+class StateRules {
+ public:
+  StateRules(rivize::Txn& txn, const Store& store, uint32_t shard)
+      : txn_(txn), store_(store), shard_(shard) {}
+
+  // Installing a record again changes nothing; a pack never changes one that is there.
+  Result<> check_install(const pb::EffectsBatch& batch) {
+    for (const pb::Effect& effect : batch.effects) {
+      if (const pb::NodeRecord* node = effect.op.put_node()) {
+        const Uuid16 uuid = TRY(checked_uuid(node->uuid));
+        const auto stored = TRY(stored_node(uuid));
+        TRY(require(!stored || *stored == *node,
+                    "Pack install cannot overwrite a nonidentical node"));
+        TRY(require(!TRY(stored_edge(uuid)), "Pack install node UUID aliases an edge"));
+        installed_.emplace(uuid, node);
+      } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
+        const Uuid16 uuid = TRY(checked_uuid(edge->edge_uuid));
+        const auto stored = TRY(stored_edge(uuid));
+        TRY(require(!stored || *stored == *edge,
+                    "Pack install cannot overwrite a nonidentical edge"));
+        TRY(require(!TRY(stored_node(uuid)), "Pack install edge UUID aliases a node"));
+        TRY(check_endpoint(*edge, edge->src));
+        TRY(check_endpoint(*edge, edge->dst));
+      }
+    }
+    return {};
+  }
+
+  // The first chunk that is stored says which file the others must be of.
+  Result<> check_artifact(const pb::EffectsBatch& batch) {
+    const pb::PutPackArtifactChunk& first = *batch.effects.front().op.put_pack_artifact_chunk();
+    std::optional<pb::PutPackArtifactChunk> opening;
+    if (const auto row = TRY(chunk_row(first.pack_scope_id, 0))) {
+      opening = TRY(wire::decode<pb::PutPackArtifactChunk>(*row));
+      TRY(validate_stored_pack_artifact_chunk(*opening, 0));
+    }
+    bool has_opening = opening.has_value();
+    for (const pb::Effect& effect : batch.effects) {
+      has_opening |= effect.op.put_pack_artifact_chunk()->ordinal == 0;
+    }
+    TRY(require(has_opening, "first Pack artifact batch must include ordinal zero"));
+
+    for (const pb::Effect& effect : batch.effects) {
+      const pb::PutPackArtifactChunk& chunk = *effect.op.put_pack_artifact_chunk();
+      TRY(require(!opening || same_pack_artifact_identity(chunk, *opening),
+                  "Pack artifact conflicts with committed identity"));
+      const auto row = TRY(chunk_row(chunk.pack_scope_id, chunk.ordinal));
+      if (!row || *row == wire::encode(chunk)) continue;
+      TRY(validate_stored_pack_artifact_chunk(TRY(wire::decode<pb::PutPackArtifactChunk>(*row)),
+                                              chunk.ordinal));
+      return fail(GraphError::invalid_batch("Pack artifact chunk conflicts with committed bytes"));
+    }
+    return {};
+  }
+
+  // Everything that the scope's inventory lists is there, is the pack's, and has been counted.
+  Result<> check_cleanup(const pb::WipeData& wipe) {
+    const AclTag owner{AclTag::Kind::kPackScope, wipe.pack_scope_id};
+    const auto is_owned = [&](const auto& record) -> Result<bool> {
+      return record.group_id == wipe.group_id && TRY(stored_acl_tag(record.acl_tag)) == owner;
+    };
+    PackScopeCounts found;
+    ApplyBudget budget;
+    TRY(scan_prefix_bounded(
+        txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, owner.id), budget,
+        [&](ByteView key, ByteView value) -> Result<> {
+          if (!value.empty()) return fail(GraphError::malformed("Pack inventory value"));
+          const auto listed = keys::parse_pack_record_key(key);
+          if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+          if (listed->kind == ElementKind::kNode) {
+            const auto node = TRY(stored_node(listed->element));
+            if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
+            ++found.nodes;
+            return require(TRY(is_owned(*node)),
+                           "Pack inventory node is outside cleanup authority");
+          }
+          const auto edge = TRY(stored_edge(listed->element));
+          if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
+          ++found.edges;
+          return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
+        }));
+    if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, owner.id))) {
+      return fail(GraphError::malformed("Pack inventory/count mismatch"));
+    }
+    return {};
+  }
+
+ private:
+  Result<std::optional<pb::NodeRecord>> stored_node(const Uuid16& uuid) {
+    const Key key = keys::node_key(shard_, uuid);
+    const auto row = TRY(txn_.find(store_[Cf::kGNode], key));
+    if (!row) return std::nullopt;
+    return decode_stored_node_at(key, *row, shard_);
+  }
+
+  Result<std::optional<pb::EdgeRecord>> stored_edge(const Uuid16& uuid) {
+    const Key key = keys::edge_key(shard_, uuid);
+    const auto row = TRY(txn_.find(store_[Cf::kGEdge], key));
+    if (!row) return std::nullopt;
+    return decode_stored_edge_at(key, *row, shard_);
+  }
+
+  Result<std::optional<ByteView>> chunk_row(uint64_t scope, uint32_t ordinal) {
+    return txn_.find(store_[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard_, scope, ordinal));
+  }
+
+  Result<> check_endpoint(const pb::EdgeRecord& edge, ByteView endpoint) {
+    const Uuid16 uuid = TRY(checked_uuid(endpoint));
+    std::optional<pb::NodeRecord> stored;
+    const pb::NodeRecord* node = nullptr;
+    if (const auto installed = installed_.find(uuid); installed != installed_.end()) {
+      node = installed->second;
+    } else {
+      stored = TRY(stored_node(uuid));
+      if (!stored) return fail(GraphError::missing_endpoint("Pack edge endpoint"));
+      node = &*stored;
+    }
+    return require(node->group_id == edge.group_id && node->acl_tag == edge.acl_tag,
+                   "Pack edge endpoint is outside its Pack scope");
+  }
+
+  rivize::Txn& txn_;
+  const Store& store_;
+  const uint32_t shard_;
+  std::unordered_map<Uuid16, const pb::NodeRecord*> installed_;  // by the batch, so far
+};
+
+bool carries_artifact(const pb::EffectsBatch& batch) {
+  return batch.effects.front().op.put_pack_artifact_chunk() != nullptr;
+}
+
+}  // namespace
+
+Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch) {
+  if (batch.write_origin < pb::WriteOrigin::kNormal ||
+      batch.write_origin > pb::WriteOrigin::kPackCleanup) {
+    return fail(GraphError::unknown_write_origin(std::to_underlying(batch.write_origin)));
+  }
+  TRY(require(batch.request_id.size() == kRequestIdSize,
+              "privileged Pack request_id must be 16 bytes"));
+  TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
+  TRY(require(batch.write_origin != pb::WriteOrigin::kNormal,
+              "privileged Pack boundary requires privileged origin"));
+  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return check_cleanup_shape(batch);
+  return carries_artifact(batch) ? check_artifact_shape(batch) : InstallShape().check(batch);
+}
+
+Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                         const pb::EffectsBatch& batch) {
+  StateRules rules(txn, store, shard);
+  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
+    return rules.check_cleanup(*batch.effects.front().op.wipe_data());
+  }
+  return carries_artifact(batch) ? rules.check_artifact(batch) : rules.check_install(batch);
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,26 @@
+// What makes the operations on packs happen once, however often they are asked for: a marker for
+// each fork, and a receipt for each cleanup. Both are there for good.
+
+#pragma once
+
+#include <optional>
+
+#include "graph/applied.h"
+#include "graph/apply/context.h"
+
+namespace kelbrant::graph {
+
+// Writing the same marker again does nothing; another one under its id makes the batch invalid.
+Result<> put_pack_fork_marker(ApplyContext& ctx, const pb::PutPackForkMarker& marker);
+Result<std::optional<pb::PutPackForkMarker>> read_pack_fork_marker(const Store& store,
+                                                                   uint32_t shard,
+                                                                   const Uuid16& marker);
+
+// The reply that this very batch got when it was applied.
+Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, const Store& store,
+                                                            uint32_t shard,
+                                                            const pb::EffectsBatch& batch);
+Result<> record_pack_cleanup_receipt(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                     const pb::EffectsBatch& batch, ApplyReply reply);
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,214 @@
+#include "graph/apply/wipe.h"
+
+#include <thread>
+
+#include "graph/apply/testing/apply_fixture.h"
+#include "graph/queues/outbox.h"
+#include "graph/queues/pending.h"
+#include "graph/records.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class Wiping : public ApplyTest {
+ protected:
+  static pb::Effect wipe(std::string group) {
+    return pb::Effect::wipe_group({.group_id = std::move(group)});
+  }
+  static pb::Effect wipe(pb::WipeCategory category, std::string group = "") {
+    return pb::Effect::wipe_data({.category = category, .group_id = std::move(group)});
+  }
+
+  static pb::Effect put_checkpoint(const Uuid16& episode, const Uuid16& session, std::string group,
+                                   pb::EnrichState state = pb::EnrichState::kPending) {
+    return pb::Effect::put_enrichment(
+        {.episode_uuid = episode.to_bytes(),
+         .checkpoint = pb::EnrichCheckpoint{
+             .state = state, .session_uuid = session.to_bytes(), .group_id = std::move(group)}});
+  }
+
+  // Something of every kind that belongs to a group, under uuids of its own.
+  static std::vector<pb::Effect> data_of(const std::string& group, uint8_t id) {
+    const auto uuid = [&](uint8_t number) {
+      Uuid16 uuid = filled_uuid(id);
+      uuid.bytes[15] = number;
+      return uuid;
+    };
+    const Bytes job = uuid(9).to_bytes(), subscription = uuid(10).to_bytes();
+    return {
+        put_entity(uuid(1), "Ada of " + group, group),
+        put_entity(uuid(2), "Bob of " + group, group),
+        pb::Effect::put_edge(edge(uuid(3), uuid(1), uuid(2), "knows", group)),
+        set_vector(uuid(1), 0),
+        set_vector(uuid(1), 2),
+        set_vector(uuid(3), 1),
+        pb::Effect::put_unique_entity(
+            {.group_id = group, .normalized_name = "ada", .uuid = uuid(1).to_bytes()}),
+        put_checkpoint(uuid(5), uuid(7), group),
+        put_checkpoint(uuid(6), uuid(7), group),
+        pb::Effect::append_session_message({.session_uuid = uuid(7).to_bytes(),
+                                            .seq = 3,
+                                            .message = pb::SessionMessage{.content = "hello"}}),
+        pb::Effect::put_context_manifest(
+            {.session_uuid = uuid(7).to_bytes(), .manifest = pb::ContextManifest()}),
+        pb::Effect::put_dream_job(
+            {.job_uuid = job,
+             .job = pb::DreamJob{.job_uuid = job, .scope = pb::DreamScope::group_id(group)}}),
+        pb::Effect::put_dream_coeffs({.group_id = group, .coeffs = pb::DreamCoeffs{.bias = 1}}),
+        pb::Effect::put_fusion_weights(
+            {.group_id = group, .weights = pb::FusionWeights{.weights = {1}, .dims = 1}}),
+        pb::Effect::put_trigger_sub(
+            {.sub = pb::TriggerSub{.sub_uuid = subscription, .group_id = group}}),
+    };
+  }
+};
+
+TEST_F(Wiping, OneGroupLeavesTheOthersAsIfItHadNeverBeen) {
+  const pb::Effect content_job =
+      pb::Effect::put_dream_job({.job_uuid = filled_uuid(0xcc).to_bytes(),
+                                 .job = pb::DreamJob{.scope = pb::DreamScope::content_id("gone")}});
+  ASSERT_OK(apply(data_of("kept", 0x10)));
+  ASSERT_OK(apply({content_job}));
+  const storage::ShardRows before = live_rows(*store);
+
+  Uuid16 of_kept = filled_uuid(0x10), of_gone = filled_uuid(0x20);
+  of_kept.bytes[15] = of_gone.bytes[15] = 1;
+  ASSERT_OK(apply(data_of("gone", 0x20)));
+  ASSERT_OK(apply({pb::Effect::put_edge(edge(filled_uuid(0xee), of_kept, of_gone, "x", "kept"))}));
+  const Key stats = keys::stats_key(kShard, of_gone);
+  store.put(Cf::kStats, stats, "local");
+  ASSERT_OK(apply({wipe("gone"), wipe("gone"), wipe("never")}));
+  EXPECT_EQ(live_rows(*store), before);
+  EXPECT_FALSE(store.get(Cf::kDDocid, keys::docid_key(kShard, of_gone)));
+  EXPECT_FALSE(
+      store.get(Cf::kCoherence, keys::coherence_key(kShard, storage::group_digest("gone"))));
+}
+
+TEST_F(Wiping, AllGroupsLeaveHistoriesAndTheStateOfTheLog) {
+  pb::EdgeRecord remote = edge(filled_uuid(0xee), kAda, kBob);
+  remote.dst_shard = 5;
+  ASSERT_OK(apply(data_of("a", 0x10)));
+  ASSERT_OK(apply(data_of("b", 0x20)));
+  ASSERT_OK(apply({put_entity(kAda, "Ada"), pb::Effect::put_edge(remote)}));
+  store.put(Cf::kVHnsw, keys::vhnsw_key(kShard, 0, storage::HnswTag::kHeader), "local");
+  store.put(Cf::kDelegations, keys::delegation_key(kShard, "d"), "local");
+
+  ASSERT_OK(apply({wipe("")}));
+  storage::ShardRows rows = storage::shard_rows(*store, kShard);
+  std::map<Cf, size_t> left;
+  for (const auto& [place, value] : rows) ++left[place.first];
+  const std::map<Cf, size_t> expected = {
+      {Cf::kSMeta, left[Cf::kSMeta]}, {Cf::kSOutbox, 2},        {Cf::kVLog, 6 + 6},
+      {Cf::kDelegations, 1},          {Cf::kGEdgeIncidence, 3},
+  };
+  EXPECT_EQ(left, expected);
+  EXPECT_EQ(must(scan_outbox(*store, kShard, 1)).at(0).mirror.effect,
+            pb::Effect::delete_edge({.edge_uuid = remote.edge_uuid}));
+
+  // The same data may come back.
+  ASSERT_OK(apply(data_of("a", 0x10)));
+  ASSERT_OK(apply({wipe("")}));
+  EXPECT_THAT(must(scan_outbox(*store, kShard, 0)), SizeIs(2));
+}
+
+TEST_F(Wiping, ACategoryLeavesTheRest) {
+  using enum pb::WipeCategory;
+  struct Case {
+    pb::WipeCategory category;
+    std::string group;
+    std::set<Cf> emptied;
+    std::set<Cf> reduced;
+  };
+  const Case cases[] = {
+      {kEnrichment, "", {Cf::kEnrichment, Cf::kEnrichPending}, {}},
+      {kEnrichment, "a", {}, {Cf::kEnrichment, Cf::kEnrichPending}},
+      {kDreams, "", {Cf::kDreamJobs}, {}},
+      {kDreams, "a", {}, {Cf::kDreamJobs}},
+      {kVectors, "", {Cf::kVVec}, {}},
+      {kVectors, "a", {}, {Cf::kVVec}},
+      {kPostings, "a", {Cf::kTPost, Cf::kTStat}, {}},
+      {kUnspecified, "a", {}, {}},
+      {pb::WipeCategory{99}, "", {}, {}},
+  };
+  const auto counts = [&] {
+    std::map<Cf, size_t> counts;
+    for (const auto& [place, value] : live_rows(*store)) ++counts[place.first];
+    return counts;
+  };
+  for (const Case& wiped : cases) {
+    SCOPED_TRACE(wire::debug_text(wiped.category) + " " + wiped.group);
+    ASSERT_OK(apply(data_of("a", 0x10)));
+    ASSERT_OK(apply(data_of("b", 0x20)));
+    std::map<Cf, size_t> expected = counts();
+    for (const Cf family : wiped.emptied) expected.erase(family);
+    for (const Cf family : wiped.reduced) expected[family] /= 2;
+    ASSERT_OK(apply({wipe(wiped.category, wiped.group)}));
+    EXPECT_EQ(counts(), expected);
+  }
+  EXPECT_EQ(error_text(apply({pb::Effect::wipe_data({.pack_scope_id = 1})})),
+            "invalid effects batch: ordinary WipeData cannot carry Pack scope authority");
+}
+
+// Episodes have their uuids from their content, and stages their request ids from those. What a
+// wipe has removed must not be taken for done when it comes again.
+TEST_F(Wiping, TheSameEpisodesCanBeEnrichedAgain) {
+  const Uuid16 session = filled_uuid(7);
+  const Uuid16 finished = filled_uuid(1), waiting = filled_uuid(2);
+  const auto advance = [&](const Uuid16& episode, pb::EnrichState state) {
+    const Bytes request_id =
+        "en" + episode.to_bytes() + static_cast<char>(std::to_underlying(state));
+    return must(log.apply(
+                    pb::EffectsBatch{.request_id = request_id,
+                                     .created_at_us = 1'000'000,
+                                     .effects = {put_checkpoint(episode, session, "g", state)}}))
+        .applied_index;
+  };
+  PendingLanes lanes(*store, kShard);
+  uint64_t last_index = 0;
+  const auto ingest_and_enrich = [&] {
+    ASSERT_OK(
+        apply({put_checkpoint(finished, session, "g"), put_checkpoint(waiting, session, "g")}));
+    for (const auto state : {pb::EnrichState::kContextRetrieved, pb::EnrichState::kEnriched}) {
+      const uint64_t index = advance(finished, state);
+      EXPECT_GT(index, last_index);
+      last_index = index;
+    }
+    const std::vector<PendingFrontier> frontier = must(lanes.pending_frontier());
+    ASSERT_THAT(frontier, SizeIs(1));
+    EXPECT_EQ(frontier[0].episode, waiting);
+    EXPECT_EQ(must(lanes.pending_backlog("", 10)).at(0).pending, 1);
+  };
+  for (const pb::Effect& effect : {wipe("g"), wipe(""), wipe(pb::WipeCategory::kEnrichment, "g"),
+                                   wipe(pb::WipeCategory::kEnrichment)}) {
+    ingest_and_enrich();
+    ASSERT_OK(apply({effect}));
+    EXPECT_THAT(must(lanes.pending_frontier()), IsEmpty());
+  }
+  ingest_and_enrich();
+}
+
+// The learning threads of a node write rows that a wipe removes. Neither may stop the other.
+TEST_F(Wiping, GoesOnWhileOthersWriteStatistics) {
+  std::atomic<bool> done = false;
+  std::thread writer([&] {
+    for (uint64_t i = 0; !done; i = (i + 1) % 100) {
+      rivize::Txn txn = store->begin();
+      must(txn.put((*store)[Cf::kStats], keys::stats_key(kShard, numbered_uuid(i)), "x"));
+      (void)txn.commit();
+    }
+  });
+  std::vector<pb::Effect> nodes;
+  for (uint64_t i = 0; i < 100; ++i) nodes.push_back(put_entity(numbered_uuid(i), "Ada"));
+  for (int round = 0; round < 20; ++round) {
+    EXPECT_OK(apply(nodes));
+    EXPECT_OK(apply({wipe(round % 2 == 0 ? "g" : "")}));
+  }
+  done = true;
+  writer.join();
+}
+
+}  // namespace
+}  // namespace kelbrant::graph

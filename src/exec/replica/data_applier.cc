@@ -53,17 +53,14 @@ std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
 }  // namespace
 
 DataApplier::DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard,
-                         ApplyBatch apply_batch, FileSystem& files)
-    : store_(std::move(store)),
-      shard_(shard),
-      apply_batch_(std::move(apply_batch)),
-      files_(files) {}
+                         std::shared_ptr<graph::StateMachine> machine, FileSystem& files)
+    : store_(std::move(store)), shard_(shard), machine_(std::move(machine)), files_(files) {}
 
-Outcome<std::unique_ptr<DataApplier>> DataApplier::create(std::shared_ptr<storage::Store> store,
-                                                          uint32_t shard, ApplyBatch apply_batch,
-                                                          FileSystem& files) {
+Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
+    std::shared_ptr<storage::Store> store, uint32_t shard,
+    std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   std::unique_ptr<DataApplier> applier(
-      new DataApplier(std::move(store), shard, std::move(apply_batch), files));
+      new DataApplier(std::move(store), shard, std::move(machine), files));
   // The last process may have died between an import and the rebuild that follows it.
   TRY(applier->rebuild_pending());
   return applier;
@@ -82,7 +79,7 @@ Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
 
   const graph::Result<graph::ApplyReply> reply = [&] {
     const auto deferral = store_->defer_commits();
-    return apply_batch_(*store_, shard_, marker, *batch);
+    return machine_->apply_committed(*store_, shard_, marker, *batch);
   }();
   if (reply) {
     return wire::encode(pb::ApplyReplyMsg{.applied_index = reply->applied_index,
@@ -118,8 +115,10 @@ Outcome<> DataApplier::snapshot_to_file(const std::string& path) {
 Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto file =
       TRY(in_context("open staged shard image " + path, files_.open(path, OpenMode::kRead)));
-  TRY(in_context("install staged shard image",
-                 storage::import_shard_streaming(*store_, shard_, *file)));
+  // Also after a failed import the rows are no longer those that it knew.
+  const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
+  machine_->forget_all();
+  TRY(in_context("install staged shard image", imported));
   return rebuild_pending();
 }
 

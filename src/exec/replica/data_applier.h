@@ -7,31 +7,24 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 
 #include "base/file.h"
-#include "graph/applied.h"
-#include "graph/apply/marker.h"
+#include "graph/apply/batch.h"
 #include "raft/applier.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
 
 namespace kelbrant::exec {
 
-// Commits the batch's effects together with the marker, or nothing.
-using ApplyBatch = std::function<graph::Result<graph::ApplyReply>(
-    const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,
-    const pb::EffectsBatch& batch)>;
-
 class DataApplier final : public raft::RaftApplier {
  public:
-  // The file system is that of the staging store.
-  static raft::Outcome<std::unique_ptr<DataApplier>> create(std::shared_ptr<storage::Store> store,
-                                                            uint32_t shard, ApplyBatch apply_batch,
-                                                            FileSystem& files = FileSystem::real());
+  // The state machine is for this shard alone. The file system is that of the staging store.
+  static raft::Outcome<std::unique_ptr<DataApplier>> create(
+      std::shared_ptr<storage::Store> store, uint32_t shard,
+      std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
 
   raft::Outcome<raft::LogId> durable_marker() override;
 
@@ -46,8 +39,8 @@ class DataApplier final : public raft::RaftApplier {
   raft::Outcome<> restore_from_file(const std::string& path) override;
 
  private:
-  DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard, ApplyBatch apply_batch,
-              FileSystem& files);
+  DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard,
+              std::shared_ptr<graph::StateMachine> machine, FileSystem& files);
 
   raft::Outcome<Bytes> reject_committed(const graph::AppliedMarker& marker,
                                         std::string_view reason);
@@ -55,7 +48,7 @@ class DataApplier final : public raft::RaftApplier {
 
   const std::shared_ptr<storage::Store> store_;
   const uint32_t shard_;
-  const ApplyBatch apply_batch_;
+  const std::shared_ptr<graph::StateMachine> machine_;
   FileSystem& files_;
 };
 

@@ -21,7 +21,8 @@ raft::Entry entry(raft::Index index, Bytes data = wire::encode(command("a"))) {
 class DataApplierTest : public testing::Test {
  protected:
   std::unique_ptr<DataApplier> applier(ApplyBatch apply_batch = count_command) {
-    return must(DataApplier::create(store_.shared(), kTestShard, std::move(apply_batch), disk_));
+    return must(DataApplier::create(store_.shared(), kTestShard,
+                                    std::make_shared<TestMachine>(std::move(apply_batch)), disk_));
   }
   std::unique_ptr<DataApplier> failing_with(GraphError error) {
     return applier([error](auto&&...) { return fail(error); });

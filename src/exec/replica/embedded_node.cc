@@ -30,14 +30,14 @@ raft::Result<> elect_and_catch_up(const raft::RaftNode& node) {
 
 raft::Result<std::unique_ptr<EmbeddedRaftNode>> EmbeddedRaftNode::open_single_voter(
     std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
-    ApplyBatch apply_batch, FileSystem& files) {
+    std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   auto raft_store = raft::RaftStore::open(raft_dir, files);
   if (!raft_store) {
     return fail(DodError::storage("open dod raft store: " + raft_store.error().message()));
   }
   auto snapshots = TRY(raft::in_context("open snapshot staging",
                                         raft::SnapshotStore::open(raft_dir + "/snapshots", files)));
-  auto applier = TRY(DataApplier::create(std::move(store), group, std::move(apply_batch), files));
+  auto applier = TRY(DataApplier::create(std::move(store), group, std::move(machine), files));
   auto node = TRY(raft::RaftNode::spawn({.node = kOnlyVoter,
                                          .group = group,
                                          .peers = {kOnlyVoter},

@@ -21,7 +21,7 @@ class EmbeddedRaftNode {
   // group's id is also the shard's.
   static raft::Result<std::unique_ptr<EmbeddedRaftNode>> open_single_voter(
       std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
-      ApplyBatch apply_batch, FileSystem& files = FileSystem::real());
+      std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
 
   // Stops the group, whoever still holds its effects applier.
   ~EmbeddedRaftNode() { node_->stop_and_join(); }

@@ -24,8 +24,9 @@ struct Shard {
   explicit Shard(const std::string& dir, FileSystem& files = FileSystem::real(),
                  ApplyBatch apply_batch = count_command)
       : store(must(storage::Store::open(dir + "/data", storage::test_store_options(files)))),
-        node(must(EmbeddedRaftNode::open_single_voter(store, dir + "/raft", kTestShard,
-                                                      std::move(apply_batch), files))) {}
+        node(must(EmbeddedRaftNode::open_single_voter(
+            store, dir + "/raft", kTestShard, std::make_shared<TestMachine>(std::move(apply_batch)),
+            files))) {}
 
   auto apply(const pb::EffectsBatch& batch) const { return node->effects_applier()->apply(batch); }
   raft::Index write(std::string text) const {
@@ -191,9 +192,10 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
             "proposal rejected before raft: Meta command cannot target a non-meta group");
   EXPECT_EQ(shard.node->committed_sync(), 3);
 
-  EXPECT_THAT(error_text(EmbeddedRaftNode::open_single_voter(shard.store, "/raft", kTestShard,
-                                                             count_command, disk)),
-              testing::StartsWith("raft storage: open dod raft store: "));
+  EXPECT_THAT(
+      error_text(EmbeddedRaftNode::open_single_voter(
+          shard.store, "/raft", kTestShard, std::make_shared<TestMachine>(count_command), disk)),
+      testing::StartsWith("raft storage: open dod raft store: "));
 
   const auto effects_applier = shard.node->effects_applier();
   shard.node.reset();

@@ -1,7 +1,10 @@
 #include "exec/replica/raft_effects_applier.h"
 
 #include <algorithm>
+#include <string>
+#include <string_view>
 
+#include "graph/apply/pack_batches.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
 
@@ -24,12 +27,60 @@ ApplyError to_apply_error(const DodError& error) {
   }
 }
 
-bool is_ordinary(const pb::EffectsBatch& batch) {
-  return batch.write_origin == pb::WriteOrigin::kNormal;
+// One way into the log. It takes batches of one origin, for data groups.
+struct Boundary {
+  pb::WriteOrigin origin;
+  std::string_view wrong_group;
+  std::string_view wrong_origin;           // what the group answers
+  std::string_view wrong_origin_of_apply;  // what the effects applier answers, before it asks
+
+  bool admits(const pb::EffectsBatch& batch) const { return batch.write_origin == origin; }
+  ApplyError refusal() const { return ApplyError::rejected(std::string(wrong_origin_of_apply)); }
+};
+
+constexpr Boundary kOrdinary{
+    .origin = pb::WriteOrigin::kNormal,
+    .wrong_group = "Effects command cannot target a non-data group",
+    .wrong_origin = "ordinary data proposal rejects privileged write origin",
+    .wrong_origin_of_apply = "ordinary raft effects proposer accepts only WRITE_ORIGIN_NORMAL",
+};
+constexpr Boundary kPackInstall{
+    .origin = pb::WriteOrigin::kPackInstall,
+    .wrong_group = "Pack install command cannot target a non-data group",
+    .wrong_origin = "pack install proposal requires WRITE_ORIGIN_PACK_INSTALL",
+    .wrong_origin_of_apply = "pack installer accepts only WRITE_ORIGIN_PACK_INSTALL",
+};
+constexpr Boundary kPackCleanup{
+    .origin = pb::WriteOrigin::kPackCleanup,
+    .wrong_group = "Pack cleanup command cannot target a non-data group",
+    .wrong_origin = "pack cleanup proposal requires WRITE_ORIGIN_PACK_CLEANUP",
+    .wrong_origin_of_apply = "pack cleanup accepts only WRITE_ORIGIN_PACK_CLEANUP",
+};
+
+graph::Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& batch) {
+  if (boundary.origin == pb::WriteOrigin::kNormal) return {};
+  return graph::validate_privileged_batch_shape(batch);
 }
 
-ApplyError wrong_origin() {
-  return ApplyError::rejected("ordinary raft effects proposer accepts only WRITE_ORIGIN_NORMAL");
+void propose(const raft::RaftNode& node, const pb::EffectsBatch& batch, const Boundary& boundary,
+             raft::Reply<raft::Applied> reply) {
+  if (node.is_meta_group()) {
+    reply.send(fail(DodError::rejected(std::string(boundary.wrong_group))));
+  } else if (!boundary.admits(batch)) {
+    reply.send(fail(DodError::rejected(std::string(boundary.wrong_origin))));
+  } else if (const auto shape = check_shape(boundary, batch); !shape) {
+    reply.send(fail(DodError::rejected(shape.error().message())));
+  } else {
+    node.inbox().post(raft::msg::Propose{wire::encode(batch), std::move(reply)});
+  }
+}
+
+raft::Result<raft::Applied> propose_and_wait(const raft::RaftNode& node,
+                                             const pb::EffectsBatch& batch,
+                                             const Boundary& boundary) {
+  raft::Awaited<raft::Applied> answer;
+  propose(node, batch, boundary, answer.reply());
+  return answer.wait();
 }
 
 ApplyOutcome to_outcome(const raft::Result<raft::Applied>& applied) {
@@ -45,37 +96,57 @@ ApplyOutcome to_outcome(const raft::Result<raft::Applied>& applied) {
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
 }
 
+ApplyOutcome apply_through(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                           const Boundary& boundary) {
+  if (!boundary.admits(batch)) return fail(boundary.refusal());
+  TRY(check_shape(boundary, batch));
+  return to_outcome(propose_and_wait(node, batch, boundary));
+}
+
 }  // namespace
 
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                   raft::Reply<raft::Applied> reply) {
-  if (node.is_meta_group()) {
-    reply.send(fail(DodError::rejected("Effects command cannot target a non-data group")));
-  } else if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    reply.send(fail(DodError::rejected("ordinary data proposal rejects privileged write origin")));
-  } else {
-    node.inbox().post(raft::msg::Propose{wire::encode(batch), std::move(reply)});
-  }
+  propose(node, batch, kOrdinary, std::move(reply));
+}
+void propose_pack_install(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                          raft::Reply<raft::Applied> reply) {
+  propose(node, batch, kPackInstall, std::move(reply));
+}
+void propose_pack_cleanup(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                          raft::Reply<raft::Applied> reply) {
+  propose(node, batch, kPackCleanup, std::move(reply));
 }
 
 raft::Result<raft::Applied> propose_data(const raft::RaftNode& node,
                                          const pb::EffectsBatch& batch) {
-  raft::Awaited<raft::Applied> answer;
-  propose_data(node, batch, answer.reply());
-  return answer.wait();
+  return propose_and_wait(node, batch, kOrdinary);
+}
+raft::Result<raft::Applied> propose_pack_install(const raft::RaftNode& node,
+                                                 const pb::EffectsBatch& batch) {
+  return propose_and_wait(node, batch, kPackInstall);
+}
+raft::Result<raft::Applied> propose_pack_cleanup(const raft::RaftNode& node,
+                                                 const pb::EffectsBatch& batch) {
+  return propose_and_wait(node, batch, kPackCleanup);
 }
 
 ApplyOutcome RaftEffectsApplier::apply(const pb::EffectsBatch& batch) {
-  if (!is_ordinary(batch)) return fail(wrong_origin());
-  return to_outcome(propose_data(*node_, batch));
+  return apply_through(*node_, batch, kOrdinary);
+}
+ApplyOutcome RaftEffectsApplier::apply_pack_install(const pb::EffectsBatch& batch) {
+  return apply_through(*node_, batch, kPackInstall);
+}
+ApplyOutcome RaftEffectsApplier::apply_pack_cleanup(const pb::EffectsBatch& batch) {
+  return apply_through(*node_, batch, kPackCleanup);
 }
 
 std::vector<ApplyOutcome> RaftEffectsApplier::apply_in_term(
     std::span<const pb::EffectsBatch> batches, uint64_t term) {
   std::vector<ApplyOutcome> outcomes;
   outcomes.reserve(batches.size());
-  if (!std::ranges::all_of(batches, &is_ordinary)) {
-    outcomes.assign(batches.size(), fail(wrong_origin()));
+  if (!std::ranges::all_of(batches, [](auto& batch) { return kOrdinary.admits(batch); })) {
+    outcomes.assign(batches.size(), fail(kOrdinary.refusal()));
     return outcomes;
   }
 

@@ -19,14 +19,26 @@ namespace kelbrant::exec {
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                   raft::Reply<raft::Applied> reply);
 
+// The same for a pack's batch, which must have the shape that its origin asks for.
+void propose_pack_install(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                          raft::Reply<raft::Applied> reply);
+void propose_pack_cleanup(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                          raft::Reply<raft::Applied> reply);
+
 // The same for a caller that waits.
 raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch);
+raft::Result<raft::Applied> propose_pack_install(const raft::RaftNode& node,
+                                                 const pb::EffectsBatch& batch);
+raft::Result<raft::Applied> propose_pack_cleanup(const raft::RaftNode& node,
+                                                 const pb::EffectsBatch& batch);
 
 class RaftEffectsApplier final : public graph::EffectsApplier {
  public:
   explicit RaftEffectsApplier(std::shared_ptr<raft::RaftNode> node) : node_(std::move(node)) {}
 
   graph::ApplyOutcome apply(const pb::EffectsBatch& batch) override;
+  graph::ApplyOutcome apply_pack_install(const pb::EffectsBatch& batch) override;
+  graph::ApplyOutcome apply_pack_cleanup(const pb::EffectsBatch& batch) override;
   std::vector<graph::ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
                                                  uint64_t term) override;
   uint64_t current_index() const override { return node_->applied_sync(); }

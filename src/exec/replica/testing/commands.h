@@ -4,7 +4,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "exec/replica/data_applier.h"
@@ -15,13 +18,32 @@ inline constexpr uint32_t kTestShard = 3;
 
 pb::EffectsBatch command(std::string text);
 
-// Two `ApplyBatch` functions. The second also counts, so that a command applied twice shows.
+using ApplyBatch = std::function<graph::Result<graph::ApplyReply>(
+    const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,
+    const pb::EffectsBatch& batch)>;
+
+// Two of these functions. The second also counts, so that a command applied twice shows.
 graph::Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
                                                const graph::AppliedMarker& marker,
                                                const pb::EffectsBatch& batch);
 graph::Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
                                                const graph::AppliedMarker& marker,
                                                const pb::EffectsBatch& batch);
+
+// Has each batch applied by such a function.
+class TestMachine final : public graph::StateMachine {
+ public:
+  explicit TestMachine(ApplyBatch apply_batch) : apply_batch_(std::move(apply_batch)) {}
+
+  graph::Result<graph::ApplyReply> apply_committed(const storage::Store& store, uint32_t shard,
+                                                   const graph::AppliedMarker& marker,
+                                                   const pb::EffectsBatch& batch) override {
+    return apply_batch_(store, shard, marker, batch);
+  }
+
+ private:
+  const ApplyBatch apply_batch_;
+};
 
 // In the order of the log.
 std::vector<std::string> stored_commands(const storage::Store& store);

@@ -14,7 +14,8 @@ Replica::Replica(raft::MemoryNetwork& network, raft::NodeId id, FileSystem& file
   parts.store = must(raft::RaftStore::open(dir + "/raft", files, rivize::SyncMode::kFull));
   parts.snapshots = snapshots_ = must(raft::SnapshotStore::open(dir + "/raft/snapshots", files));
   store_ = must(storage::Store::open(dir + "/data", {.no_fsync = false, .file_system = &files}));
-  parts.applier = must(DataApplier::create(store_, kTestShard, options.apply_batch, files));
+  parts.applier = must(DataApplier::create(
+      store_, kTestShard, std::make_shared<TestMachine>(options.apply_batch), files));
   parts.config.heartbeat_ticks = options.heartbeat_ticks;
   parts.config.election_min_ticks = options.election_ticks;
   parts.config.election_max_ticks = options.campaigns ? 2 * options.election_ticks : 1ULL << 60;

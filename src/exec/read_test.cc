@@ -1,5 +1,8 @@
 // What Cypher answers, as the cases of testdata/ say, and what it must not do on the way.
 
+#include <algorithm>
+
+#include "base/random.h"
 #include "base/testing/text_cases.h"
 #include "exec/testing/graph_fixture.h"
 #include "graph/builtins.h"
@@ -97,6 +100,202 @@ TEST_F(Reads, ExpressionsHaveTheirValues) {
 TEST_F(Reads, StatementsGiveTheirRows) {
   check_text_cases("src/exec/testdata/reads.txt",
                    [&](std::string_view input) { return run(input); });
+}
+
+// --- Within a script that writes ---
+
+TEST_F(Reads, AWriteScriptReadsWhatItHasStaged) {
+  const auto staged = [&] {
+    ExecContext context = this->context();
+    pb::NodeRecord ada = (*must(context.load_node(numbered_uuid(1)))).record;
+    ada.name = "Eve";
+    context.overlay.put_node(std::make_shared<const Node>(numbered_uuid(1), std::move(ada)));
+    pb::NodeRecord cyd = (*must(context.load_node(numbered_uuid(3)))).record;
+    cyd.labels = {labels::kSaga};
+    context.overlay.put_node(std::make_shared<const Node>(numbered_uuid(3), std::move(cyd)));
+    context.overlay.delete_node(numbered_uuid(4), true);
+    context.overlay.delete_edge(numbered_uuid(0x15));
+    context.overlay.put_node(std::make_shared<const Node>(
+        numbered_uuid(9), pb::NodeRecord{.uuid = numbered_uuid(9).to_bytes(), .name = "New"}));
+    return context;
+  };
+  const std::vector<std::pair<std::string_view, std::string_view>> cases = {
+      {"MATCH (n) WHERE n.group_id <> 'g3' RETURN n", "n\n(Eve)\n(Bob)\n(Cyd)"},
+      {"MATCH (n:Entity) RETURN n", "n\n(Eve)\n(Bob)"},
+      {"MATCH (n:Saga) RETURN n", "n\n(Cyd)"},
+      {"MATCH (n:Entity {name: 'Ada'}) RETURN n", "n"},
+      {"MATCH (n:Episodic {name: 'Talk'}) RETURN n", "n"},
+      {"MATCH (n {uuid: $ada}) RETURN n", "n\n(Eve)"},
+      {"MATCH (n {uuid: '00000000-0000-0000-0000-000000000009'}) RETURN n", "n\n(New)"},
+      {"MATCH (n {uuid: $ada})-[r]-(m) RETURN r", "r\n[KNOWS]\n[PAYS]"},
+      {"MATCH (n {uuid: $bob})-[r]->(m) RETURN r", "r\n[LIKES]"},
+  };
+  for (const auto& [script, answer] : cases) EXPECT_EQ(run(script, staged()), answer) << script;
+}
+
+// Notes for how many rows it runs, and changes nothing.
+class CountingClause final : public WriteClause {
+ public:
+  explicit CountingClause(std::vector<size_t>& runs) : runs_(runs) {}
+
+  Result<> run(ExecContext&, std::vector<Row>& rows) override {
+    runs_.push_back(rows.size());
+    return {};
+  }
+
+ private:
+  std::vector<size_t>& runs_;
+};
+
+TEST_F(Reads, EveryWritingClauseRunsOnceForAllRows) {
+  std::vector<size_t> runs;
+  const auto make = [&](const cypher::plan::Node&, Slots&) -> Result<std::unique_ptr<WriteClause>> {
+    return std::make_unique<CountingClause>(runs);
+  };
+  const WriteClauses writes = make;
+  const auto rows = [&](std::string_view script) -> std::string {
+    runs.clear();
+    ExecContext context = this->context();
+    const auto plan = plan_of(script);
+    const auto table = execute(plan->statements()[0], context, &writes);
+    return table ? std::to_string(table->rows.size()) : table.error().message();
+  };
+  EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 DELETE n"), "3");
+  EXPECT_THAT(runs, testing::ElementsAre(3, 3));
+  EXPECT_EQ(rows("UNWIND [] AS x CREATE (n {uuid: x})"), "0");
+  EXPECT_THAT(runs, testing::ElementsAre(0));
+  // Nobody asks for the rows, and still it runs.
+  EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 RETURN n LIMIT 0"), "0");
+  EXPECT_THAT(runs, testing::ElementsAre(3));
+  EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 WITH n LIMIT 2 SET n.x = 2 RETURN n"), "2");
+  EXPECT_THAT(runs, testing::ElementsAre(3, 2));
+  EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 RETURN n LIMIT -1"),
+            "type error: LIMIT must be a non-negative integer, got Some(Int(-1))");
+  EXPECT_THAT(rows("MATCH (n:Entity) SET n.x = 1 RETURN count(n)"),
+              testing::StartsWith("unsupported in read execution: write execution over Aggregate"));
+}
+
+// --- Who sees what ---
+
+TEST_F(Reads, CallersSeeTheRecordsOfTheirTags) {
+  const AclTag pack{AclTag::Kind::kPackScope, 1};
+  put(numbered_uuid(6), {.labels = {labels::kEntity}, .name = "Odd", .acl_tag = "odd"});
+  const std::string_view scan = "MATCH (n:Entity) RETURN n";
+  const std::string_view hops = "MATCH (n:Entity)-[r]->(m) RETURN r";
+  EXPECT_EQ(run(scan, context(AclScope::all())), "n\n(Ada)\n(Bob)\n(Cyd)\n(Hidden)\n(Odd)");
+  EXPECT_EQ(run(scan, context(AclScope::tags({pack}))), "n\n(Hidden)");
+  EXPECT_EQ(run(scan, context(AclScope::tags({}))), "n");
+  const auto g1 = [&] { return context(AclScope::tags({pack, AclTag::group_for("g1")})); };
+  EXPECT_EQ(run(scan, g1()), "n\n(Ada)\n(Bob)\n(Hidden)");
+  EXPECT_EQ(run("MATCH (n) RETURN n", g1()), "n\n(Ada)\n(Bob)\n(Talk)\n(Hidden)");
+  // Neither the relationship to a hidden node, nor a hidden one.
+  EXPECT_EQ(run(hops, g1()), "r\n[KNOWS]\n[DOUBTS]");
+  // The far end of a relationship that is visible itself.
+  EXPECT_EQ(
+      run("MATCH (a)-[r {uuid: '00000000-0000-0000-0000-000000000012'}]->(b) RETURN r, a", g1()),
+      "r | a\n[LIKES] | (Bob)");
+  EXPECT_EQ(run("MATCH (a)-[r {uuid: '00000000-0000-0000-0000-000000000012'}]->(b) RETURN b", g1()),
+            "variable 'b' is not bound");
+}
+
+TEST_F(Reads, FactsCountAtTheirTime) {
+  using Kind = graph::ReadMode::Kind;
+  const pb::EdgeRecord fact{.etype = etypes::kRelatesTo,
+                            .t_created_us = 10,
+                            .t_expired_us = 40,
+                            .t_valid_us = 20,
+                            .t_invalid_us = 30};
+  const std::vector<std::pair<graph::ReadMode, bool>> cases = {
+      {{Kind::kAll, 0}, true},    {{Kind::kCurrent, 29}, true}, {{Kind::kCurrent, 30}, false},
+      {{Kind::kAsOf, 19}, false}, {{Kind::kAsOf, 20}, true},    {{Kind::kAsOf, 30}, false},
+      {{Kind::kTxAt, 9}, false},  {{Kind::kTxAt, 10}, true},    {{Kind::kTxAt, 40}, false},
+  };
+  ExecContext context = this->context();
+  for (const auto& [mode, visible] : cases) {
+    context.read_mode = mode;
+    EXPECT_EQ(context.is_visible(fact), visible) << int(mode.kind) << ' ' << mode.at_us;
+    EXPECT_TRUE(context.is_visible({.etype = etypes::kMentions, .t_invalid_us = 0}));
+  }
+}
+
+TEST_F(Reads, DamageIsAnErrorAndNoShorterAnswer) {
+  const storage::Key talk = storage::keys::node_key(kShard, numbered_uuid(4));
+  store.put(storage::Cf::kGNode, talk, kUndecodable);
+  for (const std::string_view script :
+       {"MATCH (n) RETURN n.name", "MATCH (n:Episodic) RETURN n.name",
+        "MATCH (n:Episodic {name: 'Talk'}) RETURN n.name", "MATCH (n {uuid: $ada})-[]-(m) RETURN m",
+        "MATCH (n {uuid: $ada})-[*]-(m) RETURN m", "MATCH (n) RETURN count(*)"}) {
+    ExecContext context = this->context();
+    const auto table = execute(plan_of(script)->statements()[0], context);
+    ASSERT_FALSE(table) << script;
+    EXPECT_EQ(table.error().graph_kind(), graph::GraphError::Kind::kDecode) << script;
+  }
+}
+
+// --- Large and hostile ---
+
+TEST_F(Reads, ALimitedSortGivesTheFirstRowsOfAWholeOne) {
+  Random random(test_seed());
+  const auto random_list = [&](auto random_value) {
+    Value::List list;
+    for (int i = 0; i < 5000; ++i) list.push_back(random_value());
+    return Value(std::move(list));
+  };
+  for (const bool texts : {false, true}) {
+    int64_t number = 0;
+    params = {{"list", random_list([&] {
+                 const int64_t key = random.below(300);
+                 Value first = key == 0 ? Value() : texts ? Value(std::to_string(key)) : Value(key);
+                 return Value(Value::List{std::move(first), Value(++number)});
+               })}};
+    const std::string script =
+        "UNWIND $list AS pair RETURN pair[0] AS a, pair[1] AS b ORDER BY a DESC";
+    const std::string all = run(script);
+    for (const int limit : {0, 1, 7, 1500, 4999, 6000}) {
+      const std::string first = run(script + " LIMIT " + std::to_string(limit));
+      EXPECT_EQ(std::ranges::count(first, '\n'), std::min(limit, 5000));
+      EXPECT_TRUE(all.starts_with(first));
+    }
+  }
+  // Where kinds mix there is no order to speak of, but there are as many rows.
+  params = {{"list", random_list([&] {
+               return random.one_in(2) ? Value(int64_t(random.below(99))) : Value("text");
+             })}};
+  const std::string mixed = run("UNWIND $list AS x RETURN x ORDER BY x LIMIT 3000");
+  EXPECT_EQ(std::ranges::count(mixed, '\n'), 3000);
+}
+
+TEST_F(Reads, TooManyPathsAreAnError) {
+  constexpr uint64_t kNodes = 20;
+  for (uint64_t i = 0; i < kNodes; ++i) {
+    put(numbered_uuid(100 + i), {.name = "N" + std::to_string(i), .group_id = "clique"});
+  }
+  for (uint64_t from = 0; from < kNodes; ++from) {
+    for (uint64_t to = 0; to < kNodes; ++to) {
+      if (from == to) continue;
+      put(numbered_uuid(1000 + from * kNodes + to), numbered_uuid(100 + from), etypes::kRelatesTo,
+          numbered_uuid(100 + to), {.group_id = "clique"});
+    }
+  }
+  EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[r*]->(b) RETURN p, r, b"),
+            "unsupported in read execution: variable-length expansion exceeds 1000000 paths");
+  EXPECT_EQ(run("MATCH (a {name: 'N0'})-[*]->(b) RETURN b LIMIT 1"), "b\n(N1)");
+}
+
+TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
+  const auto repeated = [](std::string_view text, int times) {
+    std::string all;
+    for (int i = 0; i < times; ++i) all += text;
+    return all;
+  };
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN " + repeated("NOT ", 4998) + "true AS x"), "x\ntrue");
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" + 1", 4998) + " AS x"), "x\n4999");
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", 4998) + " AS x"), "x\n1.0");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH x + 1 AS x", 4990) + " RETURN x"), "x\n4991");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", 4990) + " RETURN x"), "x\n1");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", 2490) + " RETURN x"), "x\n1");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" OPTIONAL MATCH (:Saga)", 2490) + " RETURN x"),
+            "x\n1");
 }
 
 }  // namespace

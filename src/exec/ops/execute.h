@@ -27,7 +27,8 @@ Result<Table> execute(const cypher::LogicalPlan& plan, ExecContext& context,
 // The columns of the statement's answer; none if it ends without a RETURN.
 std::vector<std::string> output_columns(const cypher::plan::Node& root);
 
-// What other shards' answers to the same statement can be merged with (fanout.h).
+// The same for a statement that reads, in a form that can be merged with the answers of other
+// shards (fanout.h).
 struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY

@@ -1,0 +1,183 @@
+#include "exec/fanout.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "exec/eval/aggregate.h"
+#include "exec/ops/order.h"
+
+namespace kelbrant::exec {
+namespace {
+
+namespace ast = cypher::ast;
+namespace plan = cypher::plan;
+
+Bytes key_of(const Row& row, size_t columns) {
+  Bytes key;
+  for (size_t i = 0; i < columns; ++i) {
+    encode_key(row[i], key);
+    key.push_back('\xff');
+  }
+  return key;
+}
+
+// The shards' rows one after the other, with their sort keys if there are any.
+struct Rows {
+  explicit Rows(std::vector<PartialTable> shards) {
+    for (PartialTable& shard : shards) {
+      std::ranges::move(shard.table.rows, std::back_inserter(rows));
+      std::ranges::move(shard.sort_keys, std::back_inserter(sort_keys));
+    }
+  }
+
+  void remove_duplicates() {
+    std::unordered_set<Bytes> seen;
+    size_t kept = 0;
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (!seen.insert(key_of(rows[i], rows[i].size())).second) continue;
+      std::swap(rows[kept], rows[i]);
+      if (!sort_keys.empty()) std::swap(sort_keys[kept], sort_keys[i]);
+      ++kept;
+    }
+    rows.resize(kept);
+    if (!sort_keys.empty()) sort_keys.resize(kept);
+  }
+
+  void sort(std::span<const ast::SortKey> keys) {
+    if (sort_keys.empty()) return;
+    std::vector<size_t> order(rows.size());
+    for (size_t i = 0; i < order.size(); ++i) order[i] = i;
+    merge_sort(order, 0, [&](size_t a, size_t b) {
+      for (size_t i = 0; i < keys.size(); ++i) {
+        const auto key_order = cmp_key(sort_keys[a][i], sort_keys[b][i], keys[i].descending);
+        if (key_order != 0) return key_order < 0;
+      }
+      return false;
+    });
+    std::vector<Row> sorted;
+    sorted.reserve(rows.size());
+    for (const size_t i : order) sorted.push_back(std::move(rows[i]));
+    rows = std::move(sorted);
+  }
+
+  std::vector<Row> rows;
+  std::vector<Row> sort_keys;
+};
+
+// The function that makes one value of the shards' values.
+EngineResult<AggregateFunction> merging_function(const ast::Expr& column) {
+  const auto* call = ast::as<ast::FnCall>(column);
+  const auto function = call ? aggregate_function(call->name) : std::nullopt;
+  if (!function) return fail(EngineError::fanout("an aggregate nested inside a larger expression"));
+  if (function == AggregateFunction::kAvg) {
+    return fail(EngineError::fanout("avg() (a mean of per-shard means is not the global mean)"));
+  }
+  if (call->distinct) {
+    return fail(EngineError::fanout(
+        fmt::format("DISTINCT {}() (a value on two shards would be double-counted)", call->name)));
+  }
+  return function == AggregateFunction::kCount ? AggregateFunction::kSum : *function;
+}
+
+EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate,
+                                            std::vector<Row> rows) {
+  std::vector<AggregateFunction> functions;
+  for (const plan::AggregateItem& item : aggregate.aggs) {
+    functions.push_back(TRY(merging_function(*item.expr)));
+  }
+
+  // The first row of each group, in which the aggregates are replaced at the end.
+  const size_t group_columns = aggregate.group.size();
+  std::vector<Row> groups;
+  std::vector<std::vector<Accumulator>> states;
+  std::unordered_map<Bytes, size_t> places;
+  for (Row& row : rows) {
+    const auto [place, is_new] = places.try_emplace(key_of(row, group_columns), groups.size());
+    if (is_new) states.emplace_back(functions.size());
+    for (size_t i = 0; i < functions.size(); ++i) {
+      const RuntimeValue& part = row[group_columns + i];
+      Accumulator& state = states[place->second][i];
+      if (functions[i] == AggregateFunction::kCollect && part.list()) {
+        for (const RuntimeValue& item : *part.list()) TRY(state.add(functions[i], item));
+      } else {
+        TRY(state.add(functions[i], part));
+      }
+    }
+    if (is_new) groups.push_back(std::move(row));
+  }
+  for (size_t group = 0; group < groups.size(); ++group) {
+    for (size_t i = 0; i < functions.size(); ++i) {
+      groups[group][group_columns + i] = states[group][i].result(functions[i]);
+    }
+  }
+  return groups;
+}
+
+// The input of a node of a RETURN or WITH; null for any other.
+const plan::Node* input_of(const plan::Node& node) {
+  return std::visit(
+      []<typename T>(const T& content) -> const plan::Node* {
+        if constexpr (requires { content.input; }) return content.input;
+        return nullptr;
+      },
+      node.node);
+}
+
+bool is_distinct_return(const cypher::Plan& plan) {
+  const auto* query = std::get_if<ast::Query>(&plan.script().statements().back());
+  const auto* last = query ? std::get_if<ast::Return>(&query->clauses.back().node) : nullptr;
+  return last && last->distinct;
+}
+
+}  // namespace
+
+Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context) {
+  PartialTable answer;
+  for (const cypher::LogicalPlan& statement : plan.statements()) {
+    answer = TRY(execute_partial(statement, context));
+  }
+  return answer;
+}
+
+EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards) {
+  if (plan.statements().empty() || shards.empty()) return Table();
+  const plan::Node& root = *plan.statements().back().root;
+  const auto* sort = plan::as<plan::Sort>(root);
+  const bool has_order = sort || plan::as<plan::Limit>(root);
+  const plan::Node& projection = has_order ? *input_of(root) : root;
+
+  for (const plan::Node* node = input_of(projection); node; node = input_of(*node)) {
+    if (plan::as<plan::Aggregate>(*node)) {
+      return fail(EngineError::fanout("a WITH-aggregate precedes the final RETURN"));
+    }
+  }
+  const auto* aggregate = plan::as<plan::Aggregate>(projection);
+  if (aggregate && is_distinct_return(plan)) {
+    return fail(EngineError::fanout("RETURN DISTINCT with an aggregate"));
+  }
+  if (aggregate && has_order) {
+    return fail(EngineError::fanout("ORDER BY / LIMIT on the aggregate"));
+  }
+
+  Table merged{std::move(shards.front().table.columns), {}};
+  const std::optional<uint64_t> limit = shards.front().limit;
+  Rows rows(std::move(shards));
+  if (aggregate) {
+    merged.rows = TRY(merge_groups(*aggregate, std::move(rows.rows)));
+    return merged;
+  }
+  const auto* project = plan::as<plan::Project>(projection);
+  if (project && project->distinct) rows.remove_duplicates();
+  if (sort) rows.sort(sort->keys);
+  if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);
+  merged.rows = std::move(rows.rows);
+  return merged;
+}
+
+}  // namespace kelbrant::exec

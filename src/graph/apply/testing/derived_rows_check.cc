@@ -1,0 +1,122 @@
+#include "graph/apply/testing/derived_rows_check.h"
+
+#include <set>
+
+#include <fmt/core.h>
+
+#include "base/hex.h"
+#include "base/testing/test.h"
+#include "graph/queues/pending.h"
+#include "graph/testing/edge_rows.h"
+#include "graph/text/bm25.h"
+#include "graph/text/range_index.h"
+#include "storage/testing/test_store.h"
+#include "wire/codec.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::EdgeState;
+using storage::ShardRows;
+
+const std::set<Cf> kDerivedFamilies = {
+    Cf::kGOut,  Cf::kGIn,   Cf::kXLabel,   Cf::kXRange,        Cf::kGEdgeIncidence,
+    Cf::kTPost, Cf::kTStat, Cf::kRefIndex, Cf::kEnrichPending,
+};
+
+// Writes what the records of one store imply into another.
+class Derivation {
+ public:
+  Derivation(const ShardRows& stored, const Store& target, uint32_t shard)
+      : stored_(stored), target_(target), shard_(shard), txn_(target.begin()) {}
+
+  ShardRows run() {
+    for (const auto& [place, value] : stored_) {
+      const auto& [family, key] = place;
+      if (family == Cf::kGNode) add(must(wire::decode<pb::NodeRecord>(value)));
+      if (family == Cf::kGEdge) add(must(wire::decode<pb::EdgeRecord>(value)));
+      if (family == Cf::kEnrichment) {
+        must(maintain_pending_in_txn(txn_, target_, shard_, *keys::uuid_from_key(key),
+                                     must(wire::decode<pb::EnrichCheckpoint>(value))));
+      }
+      if (is_primary(family, key, value)) put(family, key, value);
+    }
+    return storage::shard_rows(txn_, target_, shard_);
+  }
+
+ private:
+  // Among the derived rows stand the names that entities hold, and what is left of deleted edges.
+  bool is_primary(Cf family, ByteView key, ByteView value) const {
+    if (family == Cf::kXRange) {
+      return key.starts_with(keys::range_prefix(shard_, keys::kUniqueEntityIndex).view());
+    }
+    const auto history = keys::parse_edge_history_key(key);
+    return family == Cf::kGEdgeIncidence && history &&
+           keys::parse_edge_history_value(value)->state == EdgeState::kTombstoned &&
+           !stored_.contains({Cf::kGEdge, keys::edge_key(shard_, history->edge).to_bytes()});
+  }
+
+  void put(Cf family, ByteView key, ByteView value = {}) {
+    must(txn_.put(target_[family], key, value));
+  }
+
+  void add(const pb::NodeRecord& node) {
+    const Uuid16 uuid = *Uuid16::from_bytes(node.uuid);
+    for (const uint32_t label : node.labels) put(Cf::kXLabel, keys::label_key(shard_, label, uuid));
+    for (const Key& entry : index_entries_for_node(shard_, node)) put(Cf::kXRange, entry);
+    add_text(uuid, &node);
+  }
+
+  void add(const pb::EdgeRecord& edge) {
+    const Uuid16 uuid = *Uuid16::from_bytes(edge.edge_uuid);
+    const Bytes manifest = keys::edge_incidence_key(shard_, uuid).to_bytes();
+    const auto incidence =
+        keys::parse_edge_incidence_value(stored_.at({Cf::kGEdgeIncidence, manifest}));
+    must(put_edge_rows(txn_, target_, shard_, edge, incidence->roles));
+    for (const Key& entry : index_entries_for_edge(shard_, edge)) put(Cf::kXRange, entry);
+    for (const Bytes& episode : edge.episodes) {
+      put(Cf::kRefIndex, keys::ref_key(shard_, *Uuid16::from_bytes(episode), uuid));
+    }
+    add_text(uuid, &edge);
+  }
+
+  void add_text(const Uuid16& uuid, ElementRef element) {
+    const auto field = fields::field_of(element);
+    if (!field) return;
+    const Bytes length = keys::stat_doclen_key(shard_, *field, uuid).to_bytes();
+    if (!stored_.contains({Cf::kTStat, length})) return;
+    must(maintain_postings(txn_, target_, shard_, uuid, {}, element, tokenizer_));
+  }
+
+  const ShardRows& stored_;
+  const Store& target_;
+  const uint32_t shard_;
+  const Tokenizer tokenizer_{};
+  rivize::Txn txn_;
+};
+
+}  // namespace
+
+std::vector<std::string> wrong_derived_rows(const Store& store, uint32_t shard) {
+  const ShardRows stored = storage::shard_rows(store, shard);
+  const storage::TestStore scratch;
+  const ShardRows expected = Derivation(stored, *scratch, shard).run();
+
+  std::vector<std::string> wrong;
+  const auto report = [&](const ShardRows& rows, const ShardRows& others, std::string_view what) {
+    for (const auto& [place, value] : rows) {
+      const auto& [family, key] = place;
+      const auto other = others.find(place);
+      if (!kDerivedFamilies.contains(family) || (other != others.end() && other->second == value)) {
+        continue;
+      }
+      wrong.push_back(fmt::format("{} {} {}: {}", what, storage::family_name(family), to_hex(key),
+                                  to_hex(value)));
+    }
+  };
+  report(stored, expected, "stored");
+  report(expected, stored, "expected");
+  return wrong;
+}
+
+}  // namespace kelbrant::graph

@@ -1,0 +1,232 @@
+#include "graph/apply/testing/random_batches.h"
+
+#include <initializer_list>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/random.h"
+#include "graph/builtins.h"
+#include "graph/types.h"
+#include "storage/pvalue.h"
+#include "storage/testing/samples.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::numbered_uuid;
+using storage::Value;
+
+constexpr uint64_t kNodes = 12;
+constexpr uint64_t kEdges = 20;
+constexpr uint64_t kFirstEdge = 100;
+constexpr uint64_t kEpisodes = 6;
+constexpr uint32_t kOtherShard = 5;
+
+class BatchMaker {
+ public:
+  BatchMaker(uint64_t seed, uint64_t number, uint32_t shard)
+      : random_(seed ^ Random(number).next()), number_(number), shard_(shard) {}
+
+  pb::EffectsBatch batch() {
+    pb::EffectsBatch batch{
+        .shard_id = shard_, .request_id = request_id(number_), .created_at_us = now_us()};
+    if (random_.one_in(10)) batch.interned.emplace("City", 6);
+    if (random_.one_in(10)) batch.interned_etypes.emplace("REFINES", 7);
+    for (auto n = random_.between(1, 9); n > 0; --n) batch.effects.push_back(effect());
+    return batch;
+  }
+
+ private:
+  static Bytes request_id(uint64_t number) { return "req" + numbered_uuid(number).to_bytes(); }
+
+  int64_t now_us() const { return static_cast<int64_t>(number_ + 1) * 1'000'000; }
+
+  template <typename T>
+  T any_of(std::initializer_list<T> choices) {
+    return choices.begin()[random_.below(choices.size())];
+  }
+
+  std::string text() {
+    return any_of<std::string>({"", "the", "Ada Lovelace", "an engine of numbers",
+                                "numbers and engines", "she wrote a program"});
+  }
+  std::string group() { return any_of<std::string>({"a", "a", "b", "b", ""}); }
+
+  // Only entities of one group can be merged.
+  static std::string usual_group(uint64_t node) { return node < kNodes / 3 ? "b" : "a"; }
+
+  Bytes node() { return numbered_uuid(random_.below(kNodes)).to_bytes(); }
+  Bytes edge() { return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes(); }
+  Bytes element() { return random_.one_in(2) ? node() : edge(); }
+  Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
+
+  pb::Effect effect() {
+    const uint64_t dice = random_.below(100);
+    if (dice < 22) return pb::Effect::put_node(node_record());
+    if (dice < 50) return pb::Effect::put_edge(edge_record());
+    if (dice < 54) return pb::Effect::delete_node({.uuid = node(), .detach = random_.one_in(2)});
+    if (dice < 60) return pb::Effect::delete_edge({.edge_uuid = edge()});
+    if (dice < 66) {
+      return pb::Effect::set_vector({.vkind = static_cast<uint32_t>(random_.below(3)),
+                                     .uuid = element(),
+                                     .values = {0.5f, static_cast<float>(random_.below(9))}});
+    }
+    if (dice < 72) return pb::Effect::mirror(mirror());
+    if (dice < 76) return removal();
+    return row();
+  }
+
+  pb::NodeRecord node_record() {
+    const uint64_t number = random_.below(kNodes);
+    const std::string group_id = random_.one_in(10) ? group() : usual_group(number);
+    pb::NodeRecord record{.uuid = numbered_uuid(number).to_bytes(),
+                          .labels = any_of<std::vector<uint32_t>>(
+                              {{labels::kEntity}, {labels::kEntity}, {2}, {3, 1}, {6, 6}, {}}),
+                          .name = text(),
+                          .group_id = group_id,
+                          .acl_tag = AclTag::group_for(group_id).to_bytes(),
+                          .created_at_us = now_us(),
+                          .summary = text()};
+    if (random_.one_in(3)) {
+      record.attributes.emplace("confidence", storage::to_pvalue(Value(0.25)));
+    }
+    if (random_.one_in(3)) record.attributes.emplace("content", storage::to_pvalue(Value(text())));
+    return record;
+  }
+
+  pb::EdgeRecord edge_record() {
+    const std::string group_id = group();
+    pb::EdgeRecord record{.edge_uuid = edge(),
+                          .etype = any_of<uint32_t>({1, 1, 1, 2, 7}),
+                          .src = node(),
+                          .dst = node(),
+                          .name = text(),
+                          .fact = text(),
+                          .group_id = group_id,
+                          .acl_tag = AclTag::group_for(group_id).to_bytes(),
+                          .t_created_us = now_us()};
+    if (random_.one_in(3)) record.t_valid_us = now_us();
+    if (random_.one_in(4)) record.dst_shard = any_of<uint32_t>({shard_, kOtherShard, 6});
+    for (auto n = random_.below(3); n > 0; --n) record.episodes.push_back(episode());
+    return record;
+  }
+
+  pb::MirrorOut mirror() {
+    pb::MirrorOut mirror{.target_shard = random_.one_in(4) ? kOtherShard : shard_};
+    switch (random_.below(4)) {
+      case 0:
+        mirror.effect = pb::Effect::delete_edge({.edge_uuid = edge()});
+        break;
+      case 1:
+        mirror.effect = pb::Effect::put_node(node_record());
+        break;
+      default:
+        mirror.effect = pb::Effect::put_edge(edge_record());
+        mirror.etype_name = any_of<std::string>({"", "RELATES_TO", "MENTIONS", "REFINES"});
+    }
+    return mirror;
+  }
+
+  pb::Effect removal() {
+    switch (random_.below(12)) {
+      case 0:
+        return pb::Effect::wipe_group({.group_id = group()});
+      case 1:
+        return pb::Effect::wipe_data(
+            {.category = static_cast<pb::WipeCategory>(random_.below(6)), .group_id = group()});
+      case 2:
+      case 3:
+        return pb::Effect::delete_vector(
+            {.vkind = static_cast<uint32_t>(random_.below(3)), .uuid = element()});
+      case 4:
+        return pb::Effect::trim_outbox({.upto_seq = random_.below(number_ + 1)});
+      case 5:
+        return pb::Effect::purge_dedup({.request_ids = {request_id(number_ / 2)}});
+      case 6:
+        return pb::Effect::delete_trigger_sub({.sub_uuid = episode()});
+      default:
+        return merge();
+    }
+  }
+
+  pb::Effect merge() {
+    const uint64_t winner = random_.below(kNodes);
+    pb::MergeEntities merge{.group_id = usual_group(winner),
+                            .winner_uuid = numbered_uuid(winner).to_bytes(),
+                            .reason = "the same"};
+    for (auto n = random_.between(1, 3); n > 0; --n) {
+      const uint64_t loser = random_.below(kNodes);
+      if (loser == winner || usual_group(loser) != merge.group_id) continue;
+      merge.loser_uuids.push_back(numbered_uuid(loser).to_bytes());
+    }
+    return pb::Effect::merge_entities(std::move(merge));
+  }
+
+  pb::Effect row() {
+    const auto some_state = [&] { return static_cast<pb::EnrichState>(random_.below(12)); };
+    switch (random_.below(12)) {
+      case 0:
+      case 1: {
+        // What names the row of the queue never changes.
+        const uint64_t number = random_.below(kEpisodes);
+        pb::PutEnrichment effect{
+            .episode_uuid = numbered_uuid(200 + number).to_bytes(),
+            .checkpoint = pb::EnrichCheckpoint{.state = some_state(),
+                                               .session_uuid = numbered_uuid(number % 2).to_bytes(),
+                                               .seq = number,
+                                               .group_id = number % 3 == 0 ? "a" : "b"}};
+        if (random_.one_in(3)) effect.expect_state = some_state();
+        return pb::Effect::put_enrichment(std::move(effect));
+      }
+      case 2:
+        return pb::Effect::append_session_message(
+            {.session_uuid = episode(),
+             .seq = number_,
+             .message = pb::SessionMessage{.content = text(), .expires_at_us = now_us()}});
+      case 3:
+        return pb::Effect::put_unique_entity(
+            {.group_id = group(), .normalized_name = text(), .uuid = node()});
+      case 4:
+        return pb::Effect::degrade_element({.element_uuid = node(),
+                                            .tier = static_cast<uint32_t>(random_.below(4)),
+                                            .restore = random_.one_in(3)});
+      case 5:
+        return pb::Effect::put_hebbian_weight(
+            {.edge_uuid = edge(), .weight_bits = 0x3f000000, .potentiated = random_.one_in(2)});
+      case 6:
+        return pb::Effect::put_dream_job(
+            {.job_uuid = episode(),
+             .job = pb::DreamJob{.scope = pb::DreamScope::group_id(group())}});
+      case 7:
+        return pb::Effect::put_context_manifest(
+            {.session_uuid = episode(),
+             .manifest = pb::ContextManifest{.entries = {{.uuid = node(), .score = 0.5}}}});
+      case 8:
+        return pb::Effect::put_p_trans_m(
+            {.from_uuid = node(), .to_uuid = node(), .count = number_});
+      case 9:
+        return pb::Effect::put_fusion_weights(
+            {.group_id = group(), .weights = pb::FusionWeights{.weights = {1, 2}, .dims = 8}});
+      case 10:
+        return pb::Effect::put_trigger_sub(
+            {.sub = pb::TriggerSub{.sub_uuid = episode(), .group_id = group()}});
+      default:
+        return pb::Effect::put_tree_ordinal({.parent_uuid = node(),
+                                             .child_uuid = node(),
+                                             .ordinal = static_cast<uint32_t>(number_)});
+    }
+  }
+
+  Random random_;
+  const uint64_t number_;
+  const uint32_t shard_;
+};
+
+}  // namespace
+
+pb::EffectsBatch random_batch(uint64_t seed, uint64_t number, uint32_t shard) {
+  return BatchMaker(seed, number, shard).batch();
+}
+
+}  // namespace kelbrant::graph

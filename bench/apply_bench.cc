@@ -1,0 +1,272 @@
+// apply_bench DIR [WORKLOAD...]
+//
+// What the state machine costs, in shard stores that it creates under DIR. A change to a busy node
+// must cost what it costs on a quiet one, so those workloads compare the two: a line gives the cost
+// of each, their ratio, and the largest ratio that is allowed (`must`) or wanted (`aim`).
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "graph/apply/batch.h"
+#include "graph/builtins.h"
+#include "storage/scan.h"
+#include "store/workload.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using graph::AppliedMarker;
+using storage::Uuid16;
+
+constexpr uint32_t kShard = 1;
+constexpr uint64_t kEffectsPerBatch = 1000;
+
+double seconds(FunctionRef<void()> work) { return 1 / per_second(1, work); }
+
+class Shard {
+ public:
+  explicit Shard(const std::string& dir) : store_(open_store(dir)) {}
+
+  const storage::Store& store() const { return *store_; }
+
+  void apply(std::vector<pb::Effect> effects) {
+    const pb::EffectsBatch batch{.shard_id = kShard, .effects = std::move(effects)};
+    const AppliedMarker marker = AppliedMarker::of_entry(++index_, 1);
+    must(machine_.apply_committed(*store_, kShard, marker, batch));
+  }
+
+  // In batches of an ordinary size.
+  void fill(uint64_t effects, FunctionRef<pb::Effect(uint64_t i)> effect) {
+    for (uint64_t i = 0; i < effects;) {
+      std::vector<pb::Effect> batch;
+      for (; i < effects && batch.size() < kEffectsPerBatch; ++i) batch.push_back(effect(i));
+      apply(std::move(batch));
+    }
+  }
+
+  uint64_t rows() const {
+    uint64_t rows = 0;
+    rivize::Txn txn = store_->begin();
+    for (const storage::Family& family : storage::kFamilies) {
+      must(storage::scan(
+          storage::key_iterator(txn, (*store_)[family.id], storage::keys::shard_prefix(kShard)),
+          [&](ByteView, ByteView) { ++rows; }));
+    }
+    return rows;
+  }
+
+ private:
+  const std::shared_ptr<storage::Store> store_;
+  graph::StateMachine machine_;
+  uint64_t index_ = 0;
+};
+
+// Names and summaries of real text share most of their words.
+std::string words(Random& random, int count) {
+  static constexpr std::string_view kSyllables[] = {"ka", "lo", "mi", "ne", "ru",
+                                                    "sa", "ti", "vo", "ba", "de"};
+  std::string text;
+  for (int i = 0; i < count; ++i) {
+    if (i > 0) text += ' ';
+    // Few words are frequent and many are rare.
+    uint64_t word = random.below(random.below(5000) + 1);
+    do {
+      text += kSyllables[word % 10];
+      word /= 10;
+    } while (word > 0);
+  }
+  return text;
+}
+
+pb::Effect put_entity(const Uuid16& uuid, Random& random) {
+  return pb::Effect::put_node({.uuid = uuid.to_bytes(),
+                               .labels = {graph::labels::kEntity},
+                               .name = words(random, 3),
+                               .group_id = "group",
+                               .acl_tag = storage::AclTag::group_for("group").to_bytes(),
+                               .created_at_us = 1'700'000'000'000'000,
+                               .summary = words(random, 20)});
+}
+
+pb::Effect put_fact(const Uuid16& uuid, const Uuid16& src, const Uuid16& dst) {
+  return pb::Effect::put_edge({.edge_uuid = uuid.to_bytes(),
+                               .etype = graph::etypes::kRelatesTo,
+                               .src = src.to_bytes(),
+                               .dst = dst.to_bytes(),
+                               .name = "works with",
+                               .fact = "They have worked together for years",
+                               .group_id = "group",
+                               .acl_tag = storage::AclTag::group_for("group").to_bytes(),
+                               .t_created_us = 1'700'000'000'000'000});
+}
+
+// A node with as many edges, to and from as many neighbours.
+class Hub {
+ public:
+  Hub(Shard& shard, Random& random, uint64_t edges) : shard_(shard), uuid_(random_uuid(random)) {
+    shard_.apply({put_entity(uuid_, random)});
+    for (uint64_t i = 0; i < edges; ++i) neighbours_.push_back(random_uuid(random));
+    shard_.fill(edges, [&](uint64_t i) { return put_entity(neighbours_[i], random); });
+    shard_.fill(edges, [&](uint64_t i) { return new_edge(random_uuid(random), i); });
+  }
+
+  pb::Effect new_edge(const Uuid16& uuid, uint64_t i) const {
+    const Uuid16& neighbour = neighbours_[i % neighbours_.size()];
+    return i % 2 == 0 ? put_fact(uuid, uuid_, neighbour) : put_fact(uuid, neighbour, uuid_);
+  }
+
+  // The time that a batch with one new edge takes. The edge is deleted again.
+  double time_one_edge(Random& random) const {
+    const Uuid16 edge = random_uuid(random);
+    std::vector<pb::Effect> batch = {new_edge(edge, random.next())};
+    const double time = seconds([&] { shard_.apply(std::move(batch)); });
+    shard_.apply({pb::Effect::delete_edge({.edge_uuid = edge.to_bytes()})});
+    return time;
+  }
+
+  double time_detach() const {
+    std::vector<pb::Effect> batch = {
+        pb::Effect::delete_node({.uuid = uuid_.to_bytes(), .detach = true})};
+    return seconds([&] { shard_.apply(std::move(batch)); });
+  }
+
+ private:
+  Shard& shard_;
+  const Uuid16 uuid_;
+  std::vector<Uuid16> neighbours_;
+};
+
+void print_growth(double small, double large, std::string_view sizes) {
+  const double ratio = large / small;
+  fmt::print("{:.1f} us, {:.1f} us: {:.2f} times ({}; must 4, aim 1.5){}\n", small * 1e6,
+             large * 1e6, ratio, sizes, ratio > 4 ? "  MISSED" : "");
+}
+
+void edge(const std::string& dir) {
+  Shard shard(dir);
+  Random random(1);
+  const Hub small(shard, random, 10);
+  const Hub large(shard, random, 100'000);
+  double time_at_small = 0;
+  double time_at_large = 0;
+  constexpr int kBatches = 3000;
+  for (int i = 0; i < kBatches; ++i) {
+    time_at_small += small.time_one_edge(random);
+    time_at_large += large.time_one_edge(random);
+  }
+  print_growth(time_at_small / kBatches, time_at_large / kBatches, "10 and 100,000 edges");
+}
+
+void detach(const std::string& dir) {
+  Shard shard(dir);
+  Random random(1);
+  constexpr int kSmallHubs = 20;
+  std::vector<Hub> small;
+  for (int i = 0; i < kSmallHubs; ++i) small.emplace_back(shard, random, 1000);
+  const Hub large(shard, random, 100'000);
+  double time_at_small = 0;
+  for (const Hub& hub : small) time_at_small += hub.time_detach();
+  print_growth(time_at_small / (kSmallHubs * 1000), large.time_detach() / 100'000,
+               "per edge, with 1,000 and 100,000");
+}
+
+// In bytes, from /proc/self/status.
+uint64_t memory(std::string_view field) {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with(field)) return std::stoull(line.substr(field.size() + 1)) * 1024;
+  }
+  fatal("no such memory figure");
+}
+
+void group_wipe(const std::string& dir) {
+  Shard shard(dir);
+  Random random(1);
+  shard.fill(200'000, [&](uint64_t) { return put_entity(random_uuid(random), random); });
+  const uint64_t rows_before = shard.rows();
+
+  std::ofstream("/proc/self/clear_refs") << "5";  // the peak starts anew
+  const uint64_t memory_before = memory("VmRSS:");
+  const double time =
+      seconds([&] { shard.apply({pb::Effect::wipe_group({.group_id = "group"})}); });
+  const uint64_t growth = memory("VmHWM:") - memory_before;
+  const uint64_t deleted = rows_before - shard.rows();
+  const uint64_t per_row = growth / deleted;
+  fmt::print(
+      "{} bytes of peak memory per deleted row (must 1024, aim 200){}; {} rows in {:.1f} s\n",
+      per_row, per_row > 1024 ? "  MISSED" : "", deleted, time);
+}
+
+// The rows are counted where they end up, so those that a batch writes twice count once.
+void nodes(const std::string& dir) {
+  constexpr uint64_t kNodes = 200'000;
+  constexpr uint64_t kPlainRows = 2'000'000;
+  Random random(1);
+  Shard shard(dir + "/shard");
+  std::vector<pb::Effect> effects;
+  for (uint64_t i = 0; i < kNodes; ++i) effects.push_back(put_entity(random_uuid(random), random));
+  const double time =
+      seconds([&] { shard.fill(kNodes, [&](uint64_t i) { return std::move(effects[i]); }); });
+  const double rate = static_cast<double>(shard.rows()) / time;
+
+  const auto plain = open_store(dir + "/plain");
+  const Bytes value(100, 'v');
+  const double plain_rate = per_second(kPlainRows, [&] {
+    for (uint64_t done = 0; done < kPlainRows;) {
+      rivize::Txn txn = plain->begin();
+      for (uint64_t i = 0; i < 1000; ++i, ++done) {
+        must(txn.put((*plain)[storage::Cf::kGNode],
+                     storage::keys::node_key(kShard, random_uuid(random)), value));
+      }
+      must(txn.commit());
+    }
+  });
+  fmt::print(
+      "{:.0f} rows/s, {:.0f} nodes/s; the engine alone {:.0f} rows/s: {:.2f} of it (aim 0.33)\n",
+      rate, kNodes / time, plain_rate, rate / plain_rate);
+}
+
+const std::vector<std::pair<std::string, std::function<void(const std::string& dir)>>> kWorkloads =
+    {{"edge", edge}, {"detach", detach}, {"group-wipe", group_wipe}, {"nodes-1k", nodes}};
+
+int usage() {
+  log_line("usage: apply_bench DIR [WORKLOAD...]\nworkloads:");
+  for (const auto& [name, body] : kWorkloads) log_line("  {}", name);
+  return 2;
+}
+
+int run(const std::string& parent, const std::vector<std::string>& names) {
+  for (const std::string& name : names) {
+    if (std::ranges::count(kWorkloads, name, [](auto& workload) { return workload.first; }) == 0) {
+      return usage();
+    }
+  }
+  for (const auto& [name, body] : kWorkloads) {
+    if (!names.empty() && std::ranges::count(names, name) == 0) continue;
+    const std::string dir = parent + "/" + name;
+    std::filesystem::remove_all(dir);
+    must(FileSystem::real().create_dirs(dir));
+    fmt::print("{:<12}", name);
+    std::fflush(stdout);
+    body(dir);
+    std::fflush(stdout);
+    std::filesystem::remove_all(dir);
+  }
+  return 0;
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  if (argc < 2) return kelbrant::bench::usage();
+  return kelbrant::bench::run(argv[1], {argv + 2, argv + argc});
+}

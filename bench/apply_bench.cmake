@@ -1,0 +1,1 @@
+kelbrant_bench(apply_bench CALLS graph graph_testing)

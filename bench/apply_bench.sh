@@ -1,0 +1,2 @@
+#!/usr/bin/env bash
+exec "$1/bench/apply_bench" "$2/apply_bench"

@@ -11,6 +11,9 @@
 namespace kelbrant::cypher {
 namespace {
 
+// Of a disjunction that may be an early test.
+constexpr uint32_t kShallow = 100;
+
 struct NodeIndex {
   std::string_view label;
   std::string_view property;
@@ -53,6 +56,35 @@ std::optional<Equality> equality_on(std::string_view var, const Expr& expr) {
   return Equality{property->key, comparison->right};
 }
 
+// The variable that the expression tests, when it only compares a property of it with a constant or
+// asks for a label, or for any one of several such things. Nothing in it can fail.
+std::optional<std::string_view> tested_variable(const Expr& expr) {
+  if (const auto* check = ast::as<ast::LabelCheck>(expr)) {
+    const auto* ident = ast::as<ast::Ident>(*check->operand);
+    return ident == nullptr ? std::nullopt : std::optional(ident->name);
+  }
+  const auto* binary = ast::as<ast::Binary>(expr);
+  if (binary == nullptr) return {};
+  if (binary->op == ast::BinOp::kOr && binary->left->height < kShallow) {
+    const auto left = tested_variable(*binary->left);
+    return left == tested_variable(*binary->right) ? left : std::nullopt;
+  }
+  const auto* property = ast::as<ast::Property>(*binary->left);
+  const auto* object = property == nullptr ? nullptr : ast::as<ast::Ident>(*property->object);
+  const bool constant = ast::as<ast::Literal>(*binary->right) != nullptr ||
+                        ast::as<ast::Param>(*binary->right) != nullptr;
+  if (binary->op != ast::BinOp::kEq || object == nullptr || !constant) return {};
+  return object->name;
+}
+
+// The beginning of the list. Only these predicates are considered for a seek or an early test, so
+// that a statement with a million of them is not planned for minutes.
+auto first_of(auto& conjuncts) {
+  constexpr size_t kConsidered = 1000;
+  const auto begin = conjuncts.begin();
+  return std::ranges::subrange(begin, begin + std::min(conjuncts.size(), kConsidered));
+}
+
 }  // namespace
 
 Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
@@ -60,6 +92,7 @@ Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
   Conjuncts conjuncts = split_and(clause.where);
   const PlanNode* plan = nullptr;
   for (const ast::PathPattern& pattern : clause.patterns) {
+    plan = narrowed(plan, conjuncts);
     plan = chain(plan, TRY(path(pattern, conjuncts)));
   }
   return filtered(plan, conjuncts);
@@ -82,6 +115,7 @@ Planned<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path,
   }
 
   for (size_t i = 1; i < elements.size(); i += 2) {
+    plan = narrowed(plan, conjuncts);
     plan::Expand expand = hop(from, std::get<ast::RelPattern>(elements[i]),
                               std::get<ast::NodePattern>(elements[i + 1]), conjuncts);
     expand.path_var = path.name;
@@ -131,7 +165,7 @@ const PlanNode* StatementPlanner::edge_seek(const ast::PathPattern& path, Conjun
   seek.dst_var = end(right);
   if (rel.direction == ast::Direction::kIn) std::swap(seek.src_var, seek.dst_var);
   seek.both_ways = rel.direction == ast::Direction::kUndirected;
-  seek.edge_bound = rel.var && !bind(*rel.var);
+  seek.edge_bound = seek.edge_var && !bind(*seek.edge_var);
   seek.src_bound = seek.src_var && !bind(*seek.src_var);
   seek.dst_bound = seek.dst_var && !bind(*seek.dst_var);
   return make(seek);
@@ -147,11 +181,12 @@ const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePa
   const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
   // Takes the first equality on a property that `wanted` accepts, if its value is known by now.
   const auto take = [&](auto wanted) -> const Expr* {
-    const auto found = std::ranges::find_if(conjuncts, [&](const Expr* conjunct) {
-      const auto candidate = equality_on(var, *conjunct);
-      return candidate && wanted(candidate->property) && reads_only(*candidate->value, in_scope);
+    const auto candidates = first_of(conjuncts);
+    const auto found = std::ranges::find_if(candidates, [&](const Expr* conjunct) {
+      const auto equality = equality_on(var, *conjunct);
+      return equality && wanted(equality->property) && reads_only(*equality->value, in_scope);
     });
-    if (found == conjuncts.end()) return nullptr;
+    if (found == candidates.end()) return nullptr;
     const Expr* taken = *found;
     conjuncts.erase(found);
     return taken;
@@ -173,7 +208,7 @@ const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePa
     plan = node.labels.empty() ? make(plan::AllNodesScan{var})
                                : make(plan::LabelScan{var, node.labels});
   }
-  if (node.var) bind(var);
+  bind(var);
   return plan;
 }
 
@@ -185,22 +220,20 @@ plan::Expand StatementPlanner::hop(std::string_view from, const ast::RelPattern&
                       .etypes = rel.types,
                       .direction = rel.direction,
                       .var_length = rel.var_length};
-  expand.to_bound = to.var && !bind(*to.var);
-  if (rel.var && rel.var == to.var) {
-    // One name for a relationship and the node it leads to: they are never the same element.
-    expand.edge_var = anonymous();
+  expand.to_bound = !bind(expand.to_var);
+  const bool one_name = rel.var && rel.var == to.var;
+  const bool has_props = !entries_of(rel.props).empty();
+  if (one_name || (!rel.var && has_props)) expand.edge_var = anonymous();
+  expand.edge_bound = expand.edge_var && !bind(*expand.edge_var);
+  if (one_name) {
+    // A relationship and the node that it leads to are never the same element.
     conjuncts.push_back(make(ast::Binary{make(ast::Ident{*expand.edge_var}), ast::BinOp::kEq,
                                          make(ast::Ident{*rel.var})}));
-  } else {
-    expand.edge_bound = rel.var && !bind(*rel.var);
   }
-  if (!entries_of(rel.props).empty()) {
-    if (!expand.edge_var) expand.edge_var = anonymous();
-    if (rel.var_length) {
-      constrain_each(*expand.edge_var, rel.props, conjuncts);
-    } else {
-      constrain(*expand.edge_var, rel.props, conjuncts);
-    }
+  if (has_props && rel.var_length) {
+    constrain_each(*expand.edge_var, rel.props, conjuncts);
+  } else if (has_props) {
+    constrain(*expand.edge_var, rel.props, conjuncts);
   }
   constrain(expand.to_var, to, conjuncts);
   return expand;
@@ -222,6 +255,18 @@ StatementPlanner::Conjuncts StatementPlanner::split_and(const Expr* predicate) c
     }
   }
   return conjuncts;
+}
+
+// Tests the elements known so far, as far as a plain test can tell. Null stays null.
+const PlanNode* StatementPlanner::narrowed(const PlanNode* plan, Conjuncts& conjuncts) {
+  if (plan == nullptr) return nullptr;
+  const auto tests = std::ranges::stable_partition(first_of(conjuncts), [&](const Expr* conjunct) {
+    const auto variable = tested_variable(*conjunct);
+    return !variable || !scope_.contains(*variable);
+  });
+  const Conjuncts early(tests.begin(), tests.end());
+  conjuncts.erase(tests.begin(), tests.end());
+  return filtered(plan, early);
 }
 
 const PlanNode* StatementPlanner::filtered(const PlanNode* input, const Conjuncts& conjuncts) {

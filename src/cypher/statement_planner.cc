@@ -256,9 +256,28 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
           : make(plan::Aggregate{input, arena_.copy(items), arena_.copy(aggregates)});
   if (clause.where != nullptr) plan = make(plan::Filter{plan, clause.where});
   if (!clause.order_by.empty()) {
-    return make(with_vector_scan(plan::Sort{plan, clause.order_by, clause.limit}));
+    const auto keys =
+        aggregates.empty() ? clause.order_by : keys_of_columns(clause.order_by, items, aggregates);
+    return make(with_vector_scan(plan::Sort{plan, keys, clause.limit}));
   }
   return clause.limit != nullptr ? make(plan::Limit{plan, clause.limit}) : plan;
+}
+
+// An aggregation leaves nothing but its columns, so ORDER BY count(*) has to mean the column
+// count(*).
+std::span<const ast::SortKey> StatementPlanner::keys_of_columns(
+    std::span<const ast::SortKey> keys, std::span<const plan::ProjectItem> group,
+    std::span<const plan::AggregateItem> aggregates) {
+  std::unordered_map<std::string, std::string_view> columns;
+  for (const plan::ProjectItem& item : group) columns.emplace(debug(*item.expr), item.name);
+  for (const plan::AggregateItem& item : aggregates) columns.emplace(debug(*item.expr), item.name);
+  std::vector<ast::SortKey> found;
+  for (const ast::SortKey& key : keys) {
+    const auto column = columns.find(debug(*key.expr));
+    found.push_back(
+        {column == columns.end() ? key.expr : make(ast::Ident{column->second}), key.descending});
+  }
+  return arena_.copy(found);
 }
 
 const Expr* StatementPlanner::joined(ast::BinOp op, std::span<const Expr* const> operands) {

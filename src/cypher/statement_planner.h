@@ -57,6 +57,9 @@ class StatementPlanner {
     return chain(before, make(next));
   }
   const PlanNode* project(const PlanNode* input, const ast::With& clause);
+  std::span<const ast::SortKey> keys_of_columns(std::span<const ast::SortKey> keys,
+                                                std::span<const plan::ProjectItem> group,
+                                                std::span<const plan::AggregateItem> aggregates);
 
   // MATCH, in match_planner.cc.
   Planned<const PlanNode*> match(const ast::Match& clause);
@@ -70,6 +73,7 @@ class StatementPlanner {
   void constrain(std::string_view var, const Expr* props, Conjuncts& conjuncts);
   void constrain_each(std::string_view list, const Expr* props, Conjuncts& conjuncts);
   const Expr* equality(std::string_view var, const ast::MapEntry& entry);
+  const PlanNode* narrowed(const PlanNode* plan, Conjuncts& conjuncts);
   const PlanNode* filtered(const PlanNode* input, const Conjuncts& conjuncts);
 
   // Vector scans, in vector_scan.cc: the sort, over a vector scan if that gives the same rows.

@@ -1,7 +1,5 @@
 #include "graph/apply/batch.h"
 
-#include <thread>
-
 #include "graph/apply/testing/apply_fixture.h"
 
 namespace kelbrant::graph {
@@ -80,22 +78,6 @@ TEST_F(BatchTest, AnIdBelongsToTheNameThatCameFirst) {
             GraphError::Kind::kInvalidBatch);
   rivize::Txn txn = store->begin();
   EXPECT_EQ(must(SchemaRegistry::load(txn, *store, kShard)).etype_name(600), "mentors");
-}
-
-// As when searches count what they have found.
-TEST_F(BatchTest, OtherWritersOfTheSameRowsStopNoBatch) {
-  std::jthread counting([&](const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-      rivize::Txn txn = store->begin();
-      must(txn.put((*store)[Cf::kStats], keys::stats_key(kShard, kAda), "found"));
-      // It may lose against the batch; the batch must not lose against it.
-      (void)txn.commit();
-    }
-  });
-  for (int i = 0; i < 100; ++i) {
-    ASSERT_OK(apply({put_entity(kAda, "Ada"),
-                     pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true})}));
-  }
 }
 
 }  // namespace

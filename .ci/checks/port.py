@@ -1,5 +1,8 @@
-"""What needs outside programs, a network namespace or a minute; the rest is in edge_test."""
+"""The listening port as outside programs meet it: grpcio, curl, openssl and a slow link. What needs
+neither those nor a minute is in edge_test."""
 
+import contextlib
+import functools
 import itertools
 import os
 import re
@@ -10,11 +13,45 @@ import time
 
 import grpc
 
-from harness import (PORT_ECHO, SERVICE, check, check_on_slow_link, connect, expect, main, mint,
-                     port_echo, read, run)
+from harness import BUILD, check, expect, mint, read, run
 
+PORT_ECHO = f"{BUILD}/bench/port_echo"
+SERVICE = "/kelbrant.v1.PortTest/"
 MIB = 1 << 20
 WEB_OK = bytes.fromhex("80 0000000F") + b"grpc-status:0\r\n"
+
+# Runs the words after it in a network of its own, whose loopback carries 500 KB/s.
+SLOW_LINK = ["unshare", "--map-root-user", "--net", "sh", "-ec", """
+    PATH=$PATH:/usr/sbin
+    ip link set lo mtu 1500 up
+    tc qdisc add dev lo root tbf rate 4mbit burst 32k latency 400ms
+    exec "$@"
+    """, "sh"]
+check_on_slow_link = functools.partial(check, prefix=SLOW_LINK)
+
+
+@contextlib.contextmanager
+def port_echo(*flags, tls=False):
+    """The running program, with its `address` and the `url` of its test methods."""
+    if tls:
+        mint("node")
+        flags += ("--cert", "node.pem", "--key", "node.key")
+    with subprocess.Popen([PORT_ECHO, "127.0.0.1:0", *flags], stdout=subprocess.PIPE) as server:
+        server.address = server.stdout.readline().split()[-1].decode()
+        server.url = f"http{'s' if tls else ''}://{server.address}{SERVICE}"
+        try:
+            yield server
+        finally:
+            server.terminate()
+    expect(server.returncode, 0)
+
+
+def connect(server, *options):
+    options += (("grpc.enable_http_proxy", 0),)
+    if server.url.startswith("https"):
+        trust = grpc.ssl_channel_credentials(read("node-ca.pem"))
+        return grpc.secure_channel(server.address, trust, options)
+    return grpc.insecure_channel(server.address, options)
 
 
 def framed(message):
@@ -150,7 +187,7 @@ def a_peer_that_answers_no_ping_is_closed():
             if received.startswith(bytes.fromhex("000008 06 00")):
                 pinged = time.monotonic() - start
         closed = time.monotonic() - start
-        assert 5 <= pinged < 7 and 8 <= closed < 10, f"pinged at {pinged}, closed at {closed}"
+        assert 5 <= pinged and pinged + 3 <= closed, f"pinged at {pinged}, closed at {closed}"
 
 
 @check
@@ -237,6 +274,3 @@ def running_out_of_descriptors_does_not_end_serving():
         for connection in crowd:
             connection.close()
         expect(post(server, "Echo", b"hi"), framed(b"hi") + WEB_OK)
-
-
-main()

@@ -1,0 +1,48 @@
+"""Calls the methods of a running node by their names, with their fields as arguments:
+
+    node = connect()
+    node.AddEpisode(group_id="home", session_id="chat", content=b"hello")
+
+The classes of the messages come from the schema, once:
+
+    protoc --proto_path=proto --python_out=examples proto/kelbrant/v1/*.proto
+"""
+
+import os
+
+import grpc
+from google.protobuf.struct_pb2 import Struct
+from google.protobuf.symbol_database import Default as message_classes
+from kelbrant.v1 import memory_pb2, query_pb2
+
+SCHEMAS = [memory_pb2, query_pb2]
+
+
+class Client:
+    def __init__(self, channel):
+        self.channel = channel
+
+    def __getattr__(self, name):
+        for schema in SCHEMAS:
+            for service in schema.DESCRIPTOR.services_by_name.values():
+                if name in service.methods_by_name:
+                    return self._method(service, service.methods_by_name[name])
+        raise AttributeError(f"no service has a method {name}")
+
+    def _method(self, service, method):
+        request, reply = (message_classes().GetSymbol(message.full_name)
+                          for message in (method.input_type, method.output_type))
+        call = self.channel.unary_unary(f"/{service.full_name}/{method.name}",
+                                        request.SerializeToString, reply.FromString)
+        return lambda **fields: call(request(**fields), wait_for_ready=True)
+
+
+def connect(address=os.environ.get("KELBRANT_ADDRESS", "127.0.0.1:50051")):
+    return Client(grpc.insecure_channel(address, [("grpc.enable_http_proxy", 0)]))
+
+
+def struct(**values):
+    """The form in which a script takes its parameters."""
+    fields = Struct()
+    fields.update(values)
+    return fields

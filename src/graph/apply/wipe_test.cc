@@ -190,6 +190,18 @@ TEST_F(Wiping, TheSameEpisodesCanBeEnrichedAgain) {
   ingest_and_enrich();
 }
 
+// A name or a word is part of keys, however long it is.
+TEST_F(Wiping, WorksForKeysOfAMegabyte) {
+  const std::string word(1'000'000, 'x');
+  ASSERT_OK(apply({put_entity(kAda, word, "g"),
+                   pb::Effect::put_unique_entity(
+                       {.group_id = "g", .normalized_name = word, .uuid = kAda.to_bytes()})}));
+  EXPECT_TRUE(store.get(Cf::kTPost, keys::post_key(kShard, 1, word, kAda)));
+  EXPECT_EQ(must(get_unique_entity(*store, kShard, "g", word)), kAda);
+  ASSERT_OK(apply({wipe("g")}));
+  EXPECT_THAT(live_rows(*store), IsEmpty());
+}
+
 // The learning threads of a node write rows that a wipe removes. Neither may stop the other.
 TEST_F(Wiping, GoesOnWhileOthersWriteStatistics) {
   std::atomic<bool> done = false;

@@ -7,6 +7,7 @@
 
 #include "base/random.h"
 #include "graph/builtins.h"
+#include "graph/identity.h"
 #include "graph/types.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
@@ -109,6 +110,13 @@ class BatchMaker {
     if (random_.one_in(3)) record.t_valid_us = now_us();
     if (random_.one_in(4)) record.dst_shard = any_of<uint32_t>({shard_, kOtherShard, 6});
     for (auto n = random_.below(3); n > 0; --n) record.episodes.push_back(episode());
+    if (random_.one_in(3)) {
+      // A merge gives facts new uuids, which others may have already.
+      record.name = "knows";
+      record.edge_uuid = identity::fact_edge_uuid(Uuid16::load(record.src.data()),
+                                                  Uuid16::load(record.dst.data()), record.name)
+                             .to_bytes();
+    }
     return record;
   }
 

@@ -10,7 +10,8 @@ namespace {
 
 constexpr std::string_view kAggregates[] = {"count", "collect", "sum", "avg", "min", "max"};
 
-// An operand of AND or OR in a chain this long nests no deeper than it would as written.
+// Longer chains of AND or OR become balanced trees, so that a pattern with a million properties
+// does not exhaust the stack of whoever evaluates it.
 constexpr size_t kLongestChain = 64;
 
 bool contains_aggregate(const Expr& expr) {
@@ -281,8 +282,6 @@ std::span<const ast::SortKey> StatementPlanner::keys_of_columns(
 }
 
 const Expr* StatementPlanner::joined(ast::BinOp op, std::span<const Expr* const> operands) {
-  // Long chains become balanced trees, so that a pattern with a million properties exhausts no
-  // stack.
   if (operands.size() > kLongestChain) {
     const size_t half = operands.size() / 2;
     return make(

@@ -20,6 +20,8 @@
 #pragma once
 
 #include <deque>
+#include <memory>
+#include <optional>
 
 #include "base/mutex.h"
 #include "exec/engine.h"
@@ -29,24 +31,27 @@ namespace kelbrant::exec {
 class CommitQueueBase {
  protected:
   using Build = FunctionRef<Result<pb::EffectsBatch>(void* round)>;
+  // Makes a round in place of the last one.
+  using NewRound = FunctionRef<void*()>;
 
   explicit CommitQueueBase(Engine& engine) : engine_(engine) {}
 
-  // Calls `with_round` with a function to run while a round lives.
-  using WithRound = FunctionRef<void(FunctionRef<void(void* round)>)>;
-  EngineResult<graph::ApplyReply> commit(Build build, WithRound with_round) EXCLUDES(mutex_);
+  EngineResult<graph::ApplyReply> commit(Build build, NewRound new_round) EXCLUDES(mutex_);
 
   Engine& engine_;
 
  private:
   struct Turn;
+  using TurnPtr = std::shared_ptr<Turn>;
 
-  void serve(WithRound with_round) EXCLUDES(mutex_);
+  void serve(const Turn& server, NewRound new_round) EXCLUDES(mutex_);
+  TurnPtr next_turn() EXCLUDES(mutex_);
+  void pass_on() EXCLUDES(mutex_);
 
   Mutex mutex_;
-  CondVar changed_;
-  std::deque<Turn*> waiting_ GUARDED_BY(mutex_);
-  bool serving_ GUARDED_BY(mutex_) = false;
+  std::deque<TurnPtr> waiting_ GUARDED_BY(mutex_);
+  // Whether one of the callers is serving the others, or has been called to.
+  bool is_served_ GUARDED_BY(mutex_) = false;
 };
 
 template <typename Round>
@@ -56,6 +61,7 @@ class CommitQueue : private CommitQueueBase {
 
   template <typename Builder>
   auto commit(Builder&& build) {
+    std::optional<Round> own_round;  // for when this caller serves the others
     Round* round = nullptr;
     auto build_here = [&] { return build(*round); };
     return commit_with_value(build_here, [&](auto&& plain) {
@@ -64,10 +70,7 @@ class CommitQueue : private CommitQueueBase {
             round = static_cast<Round*>(current);
             return plain();
           },
-          [&](FunctionRef<void(void*)> run) {
-            Round fresh(engine_.store(), engine_.shard());
-            run(&fresh);
-          });
+          [&]() -> void* { return &own_round.emplace(engine_.store(), engine_.shard()); });
     });
   }
 };

@@ -27,12 +27,31 @@ void Overlay::delete_node(const Uuid16& node, bool detach) {
   staged.record = nullptr;
   staged.deleted = true;
   staged.detach |= detach;
+  drop_vectors(node);
 }
 
 void Overlay::delete_edge(const Uuid16& edge) {
   StagedEdge& staged = edges_.at(edge);
   staged.record = nullptr;
   staged.deleted = true;
+  drop_vectors(edge);
+}
+
+void Overlay::drop_edge(const Uuid16& edge) {
+  edges_.at(edge).record = nullptr;
+  drop_vectors(edge);
+}
+
+void Overlay::push_vector(pb::SetVector vector) {
+  vectors_of_[Uuid16::load(vector.uuid.data())].push_back(vectors_.size());
+  vectors_.push_back(std::move(vector));
+}
+
+void Overlay::drop_vectors(const Uuid16& element) {
+  const auto found = vectors_of_.find(element);
+  if (found == vectors_of_.end()) return;
+  for (const size_t place : found->second) vectors_[place].uuid.clear();
+  vectors_of_.erase(found);
 }
 
 std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node) const {
@@ -71,7 +90,7 @@ std::vector<pb::Effect> Overlay::into_effects() && {
     if (staged.record) effects.push_back(pb::Effect::put_edge(staged.record->record));
   }
   for (pb::SetVector& vector : vectors_) {
-    effects.push_back(pb::Effect::set_vector(std::move(vector)));
+    if (!vector.uuid.empty()) effects.push_back(pb::Effect::set_vector(std::move(vector)));
   }
   return effects;
 }

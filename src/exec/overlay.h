@@ -33,12 +33,20 @@ class Overlay {
   void delete_node(const Uuid16& node, bool detach);
   void delete_edge(const Uuid16& edge);
 
-  // Two for one element are two effects.
-  void push_vector(pb::SetVector vector) { vectors_.push_back(std::move(vector)); }
+  // The edge is deleted with one of its nodes, and needs no effect of its own.
+  void drop_edge(const Uuid16& edge);
+
+  // Two for one element are two effects. The element's deletion takes back those before it.
+  void push_vector(pb::SetVector vector);
 
   // Null if the script has not touched it.
   const StagedNode* node(const Uuid16& node) const { return nodes_.find(node); }
   const StagedEdge* edge(const Uuid16& edge) const { return edges_.find(edge); }
+
+  // Whether the batch will change the element or its vectors.
+  bool touches(const Uuid16& element) const {
+    return node(element) || edge(element) || vectors_of_.contains(element);
+  }
 
   // The staged edges that leave or reach the node, in the order of first staging.
   std::vector<EdgeRef> edges_at(const Uuid16& node) const;
@@ -65,9 +73,12 @@ class Overlay {
     std::unordered_map<Uuid16, size_t> places;
   };
 
+  void drop_vectors(const Uuid16& element);
+
   Elements<NodeRef> nodes_;
   Elements<EdgeRef> edges_;
   std::vector<pb::SetVector> vectors_;
+  std::unordered_map<Uuid16, std::vector<size_t>> vectors_of_;  // places in `vectors_`
   // Edges that have been staged with the node at one end, whatever became of them.
   std::unordered_map<Uuid16, std::vector<Uuid16>> incident_;
 };

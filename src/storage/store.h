@@ -11,6 +11,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -61,6 +62,11 @@ class Store {
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
   Result<> write_deferred() { return db_.write_deferred(); }
 
+  // How many snapshots have taken the place of a shard's rows since the store was opened. Whatever is
+  // derived from rows and kept elsewhere is made anew when this has moved.
+  uint64_t installs() const { return installs_; }
+  void count_install() const { ++installs_; }
+
   rivize::DbStats db_stats() const { return db_.stats(); }
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
@@ -73,6 +79,7 @@ class Store {
 
   rivize::DB db_;
   const std::vector<rivize::ColumnFamily*> families_;
+  mutable std::atomic<uint64_t> installs_ = 0;
 };
 
 }  // namespace kelbrant::storage

@@ -137,7 +137,9 @@ SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader:
   TRY(delete_shard(store, shard));
   TRY(load_rows(store, SnapshotReader(source), position));
   TRY(delete_excluded_derived(store, shard));
-  return position.publish();
+  TRY(position.publish());
+  store.count_install();
+  return {};
 }
 
 }  // namespace

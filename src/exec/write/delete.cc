@@ -1,0 +1,47 @@
+#include <utility>
+#include <vector>
+
+#include "exec/eval/expression.h"
+#include "exec/write/clauses.h"
+
+namespace kelbrant::exec {
+namespace {
+
+// The names of what is deleted keep their values.
+class DeleteClause final : public WriteClause {
+ public:
+  DeleteClause(const cypher::plan::DeleteOps& remove, Slots& slots, WriteRun& run)
+      : run_(run), detach_(remove.detach) {
+    for (const cypher::ast::Expr* expr : remove.exprs) elements_.push_back(compile(*expr, slots));
+  }
+
+  Result<> run(ExecContext& context, std::vector<Row>& rows) override {
+    for (const Row& row : rows) {
+      for (const ExpressionPtr& element : elements_) {
+        const RuntimeValue value = TRY(element->eval(row, context));
+        if (value.edge()) {
+          TRY(run_.delete_edge((*value.edge())->uuid));
+        } else if (value.node()) {
+          TRY(run_.delete_node((*value.node())->uuid, detach_));
+        } else if (!value.is_null()) {
+          return fail(
+              ExecError::type("DELETE expects a node or relationship, got " + value.debug_text()));
+        }
+      }
+    }
+    return {};
+  }
+
+ private:
+  WriteRun& run_;
+  const bool detach_;
+  std::vector<ExpressionPtr> elements_;
+};
+
+}  // namespace
+
+WriteClausePtr make_clause(const cypher::plan::DeleteOps& remove, Slots& slots, WriteRun& run) {
+  return std::make_unique<DeleteClause>(remove, slots, run);
+}
+
+}  // namespace kelbrant::exec

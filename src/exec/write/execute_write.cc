@@ -1,0 +1,50 @@
+#include "exec/write/execute_write.h"
+
+#include <utility>
+
+#include "exec/ops/execute.h"
+#include "exec/write/clauses.h"
+
+namespace kelbrant::exec {
+
+namespace plan = cypher::plan;
+
+Result<WriteClausePtr> make_write_clause(const plan::Node& node, Slots& slots, WriteRun& run) {
+  return std::visit(
+      [&]<typename T>(const T& content) -> Result<WriteClausePtr> {
+        if constexpr (requires { make_clause(content, slots, run); }) {
+          return make_clause(content, slots, run);
+        } else {
+          return fail(ExecError::unsupported("write execution over " + plan::debug(node)));
+        }
+      },
+      node.node);
+}
+
+Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
+                                  ExecContext& context, const WriteTarget& target) {
+  WriteRun run(target, context);
+  const auto write = [&](const plan::Node& node, Slots& slots) {
+    return make_write_clause(node, slots, run);
+  };
+  const WriteClauses writes = write;
+
+  ExecOutcome outcome;
+  WriteSummaryInfo summary;
+  for (const cypher::LogicalPlan& statement : statements) {
+    run.summary = {};
+    Table table = TRY(execute(statement, context, &writes));
+    run.summary.rows_affected = table.rows.size();
+    summary.statements.push_back(std::move(run.summary));
+    if (table.columns.empty()) table.rows.clear();
+    outcome.columns = std::move(table.columns);
+    outcome.rows = std::move(table.rows);
+  }
+  TRY(run.flush());
+  summary.applied_index = run.applied_index();
+  summary.batches_applied = run.batches_applied();
+  outcome.summary = std::move(summary);
+  return outcome;
+}
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,66 @@
+#include "exec/write/pattern.h"
+
+#include <utility>
+
+#include "exec/eval/properties.h"
+#include "exec/write/set_property.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::exec {
+namespace {
+
+Result<> set_property(pb::NodeRecord& node, std::string_view key, Value value) {
+  return set_node_property(node, key, std::move(value));
+}
+Result<> set_property(pb::EdgeRecord& edge, std::string_view key, Value value) {
+  return set_edge_property(edge, key, std::move(value));
+}
+
+}  // namespace
+
+PatternProps::PatternProps(const cypher::ast::Expr* props, Slots& slots) {
+  const auto* map = props ? cypher::ast::as<cypher::ast::Map>(*props) : nullptr;
+  if (!map) return;
+  for (const auto& [key, value] : map->entries) {
+    if (key != "uuid") {
+      others_.emplace_back(key, compile(*value, slots));
+    } else if (!uuid_) {
+      uuid_ = compile(*value, slots);
+    }
+  }
+}
+
+Result<Uuid16> PatternProps::uuid(const Row& row, ExecContext& context) const {
+  return value_to_uuid16(TRY(uuid_->eval(row, context)));
+}
+
+template <typename Record>
+Result<> PatternProps::apply(const Row& row, ExecContext& context, Record& record) const {
+  for (const auto& [key, expression] : others_) {
+    std::optional<Value> value = TRY(expression->eval(row, context)).to_value();
+    if (!value) return fail(ExecError::type("pattern property must be a scalar"));
+    TRY(set_property(record, key, *std::move(value)));
+  }
+  return {};
+}
+
+Result<NodeRef> NewNode::stage(const Uuid16& uuid, const Row& row, WriteRun& run) const {
+  pb::NodeRecord node{.uuid = uuid.to_bytes()};
+  run.add_labels(node, labels_);
+  TRY(props_.apply(row, run.context(), node));
+  run.summary.created_uuids.push_back(storage::uuid_text(uuid));
+  return run.stage_node(std::move(node));
+}
+
+Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right,
+                               const Row& row, WriteRun& run) const {
+  pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
+                      .etype = run.etype_id(types_.front()),
+                      .src = (points_left_ ? right : left).to_bytes(),
+                      .dst = (points_left_ ? left : right).to_bytes()};
+  TRY(props_.apply(row, run.context(), edge));
+  run.summary.created_uuids.push_back(storage::uuid_text(uuid));
+  return run.stage_edge(std::move(edge));
+}
+
+}  // namespace kelbrant::exec

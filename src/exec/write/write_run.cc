@@ -1,0 +1,188 @@
+#include "exec/write/write_run.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "exec/eval/properties.h"
+#include "graph/adjacency.h"
+#include "graph/records.h"
+#include "wire/codec.h"
+
+namespace kelbrant::exec {
+
+using storage::AclTag;
+
+// --- What may be changed ---
+
+Result<> WriteRun::may_change(ByteView acl_tag) const {
+  if (context_.scope.listed_tags() && !context_.scope.admits(acl_tag)) {
+    return fail(ExecError::outside_scope());
+  }
+  const auto tag = AclTag::from_bytes(acl_tag);
+  if (tag && tag->kind == AclTag::Kind::kPackScope) return fail(ExecError::pack_tagged_record());
+  return {};
+}
+
+// Both changes would be whole records, and the one committed later would take the other back.
+Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
+  if (!outside_ || !outside_->touches(element)) return {};
+  return fail(ExecError::unsupported("record already changed outside this CALL"));
+}
+
+// The element's state before the change that is about to be staged; null if there is none. What is
+// staged has been checked before.
+Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
+  TRY(must_be_untouched_outside(node));
+  if (const auto* staged = context_.overlay.node(node)) return staged->record;
+  auto record = TRY(graph::get_node(context_.txn, context_.store, context_.shard, node));
+  if (!record) return nullptr;
+  TRY(may_change(record->acl_tag));
+  return std::make_shared<const Node>(node, *std::move(record));
+}
+
+Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
+  TRY(must_be_untouched_outside(edge));
+  if (const auto* staged = context_.overlay.edge(edge)) return staged->record;
+  auto record = TRY(graph::get_edge(context_.txn, context_.store, context_.shard, edge));
+  if (!record) return nullptr;
+  TRY(may_change(record->acl_tag));
+  return std::make_shared<const Edge>(edge, *std::move(record));
+}
+
+// A shared document stays shared as long as it stays in its group.
+template <typename Record>
+Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) const {
+  if (before && before->group_id == after.group_id) {
+    const auto tag = AclTag::from_bytes(before->acl_tag);
+    if (tag && tag->kind == AclTag::Kind::kContent) return before->acl_tag;
+  }
+  Bytes tag = AclTag::group_for(after.group_id).to_bytes();
+  TRY(may_change(tag));
+  return tag;
+}
+
+// --- Changes ---
+
+Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
+  const Uuid16 uuid = TRY(bytes_to_uuid(record.uuid));
+  const NodeRef before = TRY(node_before(uuid));
+  record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
+  auto node = std::make_shared<const Node>(uuid, std::move(record));
+  context_.overlay.put_node(node);
+  return node;
+}
+
+Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
+  const Uuid16 uuid = TRY(bytes_to_uuid(record.edge_uuid));
+  const EdgeRef before = TRY(edge_before(uuid));
+  record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
+  for (const Bytes* end : {&record.src, &record.dst}) {
+    TRY(must_be_untouched_outside(TRY(bytes_to_uuid(*end))));
+  }
+  if (target_.router) {
+    const NodeRef dst = TRY(context_.load_node(TRY(bytes_to_uuid(record.dst))));
+    const bool has_group = dst && !dst->record.group_id.empty();
+    record.dst_shard =
+        target_.router->owner_shard(has_group ? dst->record.group_id : record.group_id);
+    record.routing_epoch = target_.router->routing_epoch();
+  }
+  auto edge = std::make_shared<const Edge>(uuid, std::move(record));
+  context_.overlay.put_edge(edge);
+  return edge;
+}
+
+Result<> WriteRun::delete_edge(const Uuid16& edge) {
+  if (TRY(edge_before(edge))) context_.overlay.delete_edge(edge);
+  return {};
+}
+
+Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
+  if (!TRY(node_before(node))) return {};
+  const std::vector<EdgeRef> edges = TRY(edges_of(node));
+  if (!detach && !edges.empty()) return fail(ExecError::delete_with_relationships());
+  // The stored ones go with the node.
+  for (const EdgeRef& edge : edges) context_.overlay.drop_edge(edge->uuid);
+  context_.overlay.delete_node(node, detach);
+  return {};
+}
+
+// Those that are there now, whoever may see them; an error if the script may not delete one.
+Result<std::vector<EdgeRef>> WriteRun::edges_of(const Uuid16& node) {
+  std::vector<EdgeRef> edges = context_.overlay.edges_at(node);
+  if (outside_ && !outside_->edges_at(node).empty()) {
+    return fail(ExecError::unsupported("record already changed outside this CALL"));
+  }
+  for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
+    for (const graph::Neighbor& neighbor :
+         TRY(expand(context_.txn, context_.store, context_.shard, node, std::nullopt))) {
+      if (context_.overlay.edge(neighbor.edge)) continue;  // deleted, or in the list
+      if (EdgeRef edge = TRY(edge_before(neighbor.edge))) edges.push_back(std::move(edge));
+    }
+  }
+  return edges;
+}
+
+Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
+                              std::vector<float> values) {
+  if (!TRY(node_before(element)) && !TRY(edge_before(element))) return {};
+  context_.overlay.push_vector(
+      {.vkind = vector_kind, .uuid = element.to_bytes(), .values = std::move(values)});
+  return {};
+}
+
+void WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) {
+  for (const std::string_view name : labels) {
+    const auto [id, is_new] = context_.schema.intern_label(name);
+    if (is_new) new_labels_.try_emplace(name, id);
+    if (std::ranges::find(node.labels, id) == node.labels.end()) node.labels.push_back(id);
+  }
+}
+
+uint32_t WriteRun::etype_id(std::string_view name) {
+  const auto [id, is_new] = context_.schema.intern_etype(name);
+  if (is_new) new_etypes_.try_emplace(name, id);
+  return id;
+}
+
+// --- Batches ---
+
+Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
+  Overlay outside = std::exchange(context_.overlay, {});
+  outside_ = &outside;
+  const Result<> staged = stage();
+  outside_ = nullptr;
+  Overlay chunk = std::exchange(context_.overlay, std::move(outside));
+  TRY(staged);
+  TRY(commit(std::move(chunk), fmt::format("{}:{}", target_.request_id, chunks_++)));
+  context_.txn = context_.store.begin();
+  return {};
+}
+
+Result<> WriteRun::commit(Overlay staged, Bytes request_id) {
+  if (staged.empty() && new_labels_.empty() && new_etypes_.empty()) return {};
+  pb::EffectsBatch batch{.shard_id = context_.shard,
+                         .request_id = std::move(request_id),
+                         .created_at_us = std::max<int64_t>(Clock::system().now_us(), 0),
+                         .interned = std::exchange(new_labels_, {}),
+                         .effects = std::move(staged).into_effects(),
+                         .interned_etypes = std::exchange(new_etypes_, {})};
+  // Its replicas could not read it.
+  if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
+    return fail(ExecError::type(report.message()));
+  }
+  const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
+  if (!outcomes.front()) return fail(outcomes.front().error());
+  last_applied_index_ = outcomes.front()->applied_index;
+  ++batches_applied_;
+  return {};
+}
+
+uint64_t WriteRun::applied_index() const {
+  return batches_applied_ > 0 ? last_applied_index_ : target_.applier.current_index();
+}
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,95 @@
+// One run of a writing script: the way from what its clauses want to the batches that it commits.
+//
+// Records are changed only here. A change is staged in the context's overlay, after the stored
+// record has been looked at whatever the caller may see: nobody overwrites what is hidden from
+// them.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/function_ref.h"
+#include "cypher/ast.h"
+#include "exec/context.h"
+#include "exec/outcome.h"
+#include "exec/shard_router.h"
+#include "graph/apply/effects_applier.h"
+#include "graph/schema.h"
+
+namespace kelbrant::exec {
+
+// Where a script's batches go. All of it outlives the run.
+struct WriteTarget {
+  graph::EffectsApplier& applier;
+  uint64_t term;              // in which the store was found to be up to date
+  const ShardRouter* router;  // null outside of a cluster
+  ByteView request_id;
+};
+
+class WriteRun {
+ public:
+  WriteRun(const WriteTarget& target, ExecContext& context) : target_(target), context_(context) {}
+
+  ExecContext& context() { return context_; }
+
+  // --- Changes ---
+
+  // Creates or replaces an element, with the access tag that its group gives it. The uuid is that
+  // of the record.
+  Result<NodeRef> stage_node(pb::NodeRecord record);
+  Result<EdgeRef> stage_edge(pb::EdgeRecord record);
+
+  // The node may only have edges that the script has deleted before, unless `detach` deletes them.
+  Result<> delete_node(const Uuid16& node, bool detach);
+  Result<> delete_edge(const Uuid16& edge);
+
+  Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
+
+  // Names that the shard does not know yet are given an id.
+  void add_labels(pb::NodeRecord& node, cypher::ast::Names labels);
+  uint32_t etype_id(std::string_view name);
+
+  // --- Batches ---
+
+  // Commits what is staged, if there is anything.
+  Result<> flush() { return commit(std::move(context_.overlay), Bytes(target_.request_id)); }
+
+  // Runs `stage` on an empty overlay and commits the result on its own; what was staged before
+  // stays for later. Afterwards the script goes on from the state that this leaves in the store.
+  Result<> commit_chunk(FunctionRef<Result<>()> stage);
+
+  // Of the current statement.
+  StatementSummary summary;
+
+  // Of the last batch; the store's if there was none.
+  uint64_t applied_index() const;
+  uint32_t batches_applied() const { return batches_applied_; }
+
+ private:
+  Result<> may_change(ByteView acl_tag) const;
+  Result<> must_be_untouched_outside(const Uuid16& element) const;
+  Result<NodeRef> node_before(const Uuid16& node);
+  Result<EdgeRef> edge_before(const Uuid16& edge);
+  Result<std::vector<EdgeRef>> edges_of(const Uuid16& node);
+  template <typename Record>
+  Result<Bytes> tag_after(const Record* before, const Record& after) const;
+  Result<> commit(Overlay staged, Bytes request_id);
+
+  const WriteTarget target_;
+  ExecContext& context_;
+  // What the script has staged outside of the chunk that is running; null outside of chunks.
+  const Overlay* outside_ = nullptr;
+
+  // Assigned since the last batch, which brings them along.
+  graph::SchemaRegistry::Assignments new_labels_;
+  graph::SchemaRegistry::Assignments new_etypes_;
+
+  uint64_t chunks_ = 0;
+  uint32_t batches_applied_ = 0;
+  uint64_t last_applied_index_ = 0;
+};
+
+}  // namespace kelbrant::exec

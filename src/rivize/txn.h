@@ -67,6 +67,11 @@ class Txn {
                std::chrono::nanoseconds ttl = {});
   Result<> remove(ColumnFamily& family, ByteView key);
 
+  // Shows what it will commit to the family: each key once, with its value or, if it is removed,
+  // nothing.
+  void for_each_write(const ColumnFamily& family,
+                      FunctionRef<void(ByteView key, std::optional<ByteView> value)> visit) const;
+
   // An iterator sees the writes made before it, and may outlive the transaction.
   Iterator new_iterator(ColumnFamily& family) { return new_iterator_bounded(family, {}, {}); }
   Iterator new_iterator_bounded(ColumnFamily& family, Bound lower, Bound upper);

@@ -65,8 +65,13 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   const ApplyReply reply =
       TRY(apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, verified_));
   TRY(write_applied_marker(txn, store, shard, marker));
-  TRY(txn.commit());
+  TRY(feed_.commit(txn, store, marker.index));
   return reply;
+}
+
+void StateMachine::forget_all() {
+  verified_.forget_all();
+  feed_.tell_replaced();
 }
 
 }  // namespace kelbrant::graph

@@ -7,12 +7,13 @@
 
 #include "graph/applied.h"
 #include "graph/apply/context.h"
+#include "graph/apply/feed.h"
 #include "graph/apply/marker.h"
 
 namespace kelbrant::graph {
 
-// One shard's state machine, for the thread that follows the shard's log. Only `verified` may be
-// used by others meanwhile. Tests of replication put something simpler in its place.
+// One shard's state machine, for the thread that applies the shard's log. Others may use only its
+// feed and `verified`. Tests of replication put something simpler in its place.
 class StateMachine {
  public:
   virtual ~StateMachine() = default;
@@ -24,7 +25,9 @@ class StateMachine {
                                              const pb::EffectsBatch& batch);
 
   // The shard's rows have been replaced by those of a snapshot.
-  virtual void forget_all() { verified_.forget_all(); }
+  virtual void forget_all();
+
+  Feed& feed() { return feed_; }
 
   // For `preflight_normal_batch`.
   IncidenceMemory& verified() { return verified_; }
@@ -32,6 +35,7 @@ class StateMachine {
  private:
   const Tokenizer tokenizer_{};
   IncidenceMemory verified_;
+  Feed feed_;
 };
 
 // One effect, `depth` mirrors deep. It must have an operation.

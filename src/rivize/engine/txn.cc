@@ -95,6 +95,16 @@ class Txn::Impl {
     return {};
   }
 
+  void for_each_write(const ColumnFamily& family,
+                      FunctionRef<void(ByteView, std::optional<ByteView>)> visit) const {
+    check_owner(family);
+    for (const FamilyRecord& write : writes_.all()) {
+      if (write.family != &family) continue;
+      const RecordRef& record = write.record;
+      visit(record.key, record.tombstone ? std::nullopt : std::optional(record.value));
+    }
+  }
+
   Iterator new_iterator(ColumnFamily& family, Bound lower, Bound upper) {
     check_owner(family);
     std::shared_ptr<const View> view = db_->view.get();
@@ -219,6 +229,11 @@ Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,
 
 Result<> Txn::remove(ColumnFamily& family, ByteView key) {
   return impl_->write(family, {.key = key, .tombstone = true});
+}
+
+void Txn::for_each_write(const ColumnFamily& family,
+                         FunctionRef<void(ByteView, std::optional<ByteView>)> visit) const {
+  impl_->for_each_write(family, visit);
 }
 
 Iterator Txn::new_iterator_bounded(ColumnFamily& family, Bound lower, Bound upper) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -52,6 +53,12 @@ TEST_F(TxnTest, SeesItsOwnWritesAndNobodyElseDoesUntilItCommits) {
   EXPECT_EQ(rows_of(txn.new_iterator(a)), written);
   EXPECT_EQ(rows_of(std::move(early)), (Rows{{"k", "first"}}));
   EXPECT_EQ(db.rows("a"), (Rows{{"doomed", "old"}}));
+
+  std::map<Bytes, std::optional<Bytes>> to_commit;
+  txn.for_each_write(
+      a, [&](ByteView key, std::optional<ByteView> value) { to_commit.emplace(key, value); });
+  EXPECT_EQ(to_commit, (std::map<Bytes, std::optional<Bytes>>{
+                           {"doomed", {}}, {"k", "second"}, {"late", "3"}}));
 
   ASSERT_OK(txn.commit());
   EXPECT_EQ(db.rows("a"), written);

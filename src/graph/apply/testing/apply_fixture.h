@@ -30,6 +30,8 @@ class AppliedShard {
     return apply(pb::EffectsBatch{.effects = std::move(effects)});
   }
 
+  StateMachine& machine() { return machine_; }
+
  private:
   const Store& store_;
   const uint32_t shard_;

@@ -12,9 +12,18 @@ namespace kelbrant {
 // Writes the text and a newline in one system call.
 void write_log_line(std::string text);
 
+// The same on standard output, for what a person at the terminal wants to know. A line that nobody
+// can take is no reason to stop.
+void write_progress_line(std::string text);
+
 template <typename... Args>
 void log_line(fmt::format_string<Args...> format, Args&&... args) {
   write_log_line(fmt::format(format, std::forward<Args>(args)...));
+}
+
+template <typename... Args>
+void progress_line(fmt::format_string<Args...> format, Args&&... args) {
+  write_progress_line(fmt::format(format, std::forward<Args>(args)...));
 }
 
 }  // namespace kelbrant

@@ -14,6 +14,7 @@
 #include "cli/help.h"
 #include "cli/manual.h"
 #include "cli/output.h"
+#include "cli/serve.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -45,6 +46,7 @@ ExitStatus dispatch(Words words) {
   }
   if (command == "config") return run_config(rest);
   if (command == "manual") return print(manual());
+  if (command == "serve") return wants_help(rest) ? print_help(command) : run_serve(rest);
   if (find_command(command) == nullptr) return unknown_command(command);
   if (wants_help(rest)) return print_help(command);
   log_line("kelbrant {}: this version cannot do that yet.", command);

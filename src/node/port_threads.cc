@@ -1,0 +1,57 @@
+#include "node/port_threads.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include <sys/resource.h>
+
+#include "base/env.h"
+#include "base/text.h"
+
+namespace kelbrant::node {
+namespace {
+
+// What a blocked handler has touched of its stack and its heap, generously.
+constexpr uint64_t kBytesPerThread = 128 << 10;
+
+// Files with a limit on threads or on what a thread takes; "max" is none.
+struct Limit {
+  const char* path;
+  uint64_t per_thread;
+};
+constexpr Limit kLimits[] = {
+    {"/sys/fs/cgroup/pids.max", 1},      {"/sys/fs/cgroup/pids/pids.max", 1},
+    {"/proc/sys/kernel/threads-max", 1}, {"/proc/sys/kernel/pid_max", 1},
+    {"/proc/sys/vm/max_map_count", 2},  // a stack and its guard page
+};
+
+uint64_t threads_of_system(const storage::BudgetSources& sources) {
+  rlimit own{};
+  uint64_t threads = getrlimit(RLIMIT_NPROC, &own) == 0 ? own.rlim_cur : RLIM_INFINITY;
+  for (const auto& [path, per_thread] : kLimits) {
+    const auto limit = parse_decimal(trim_white_space(sources.file(path).value_or("")));
+    if (limit) threads = std::min(threads, *limit / per_thread);
+  }
+  return threads;
+}
+
+}  // namespace
+
+edge::ThreadLimits plan_port_threads(const storage::MemoryBudget& memory,
+                                     const storage::BudgetSources& sources) {
+  edge::ThreadLimits limits;
+  // Both kinds of handlers have a reserve.
+  const uint64_t wanted = limits.crowded_streams + limits.crowded_calls + 2 * limits.reserve;
+  // Of the threads, and of the memory that is not for the store, the port leaves half to others.
+  const uint64_t affordable =
+      std::min((memory.budget_bytes - memory.storage_bytes) / kBytesPerThread,
+               threads_of_system(sources)) /
+      2;
+  if (affordable >= wanted) return limits;
+  for (size_t* limit : {&limits.crowded_streams, &limits.crowded_calls, &limits.reserve}) {
+    *limit = std::max(*limit * affordable / wanted, limits.share);
+  }
+  return limits;
+}
+
+}  // namespace kelbrant::node

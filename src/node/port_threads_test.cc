@@ -1,0 +1,33 @@
+#include "node/port_threads.h"
+
+#include "base/testing/test.h"
+
+namespace kelbrant::node {
+namespace {
+
+constexpr uint64_t kGiB = 1 << 30;
+
+edge::ThreadLimits plan(uint64_t memory, std::string_view pids_max) {
+  storage::BudgetSources sources;
+  sources.file = [&](std::string_view path) -> std::optional<std::string> {
+    if (path != "/sys/fs/cgroup/pids.max") return std::nullopt;
+    return std::string(pids_max) + '\n';
+  };
+  return plan_port_threads(storage::MemoryBudget::from_ceiling(memory, "test"), sources);
+}
+
+TEST(PortThreads, FollowTheMemoryAndTheLimitsOfTheSystem) {
+  const edge::ThreadLimits most;
+  EXPECT_EQ(plan(64 * kGiB, "max").crowded_calls, most.crowded_calls);
+  EXPECT_EQ(plan(64 * kGiB, "max").crowded_streams, most.crowded_streams);
+  for (const edge::ThreadLimits& less : {plan(kGiB, "max"), plan(64 * kGiB, "2000")}) {
+    const size_t threads = less.crowded_calls + less.crowded_streams + 2 * less.reserve;
+    EXPECT_GT(threads, 900);
+    EXPECT_LT(threads, 1400);
+    EXPECT_LT(less.crowded_calls, less.crowded_streams);
+  }
+  EXPECT_EQ(plan(kGiB, "10").crowded_calls, most.share);
+}
+
+}  // namespace
+}  // namespace kelbrant::node

@@ -3,6 +3,10 @@
 
 JOBS ?= $(shell tools/job-count.sh)
 
+# Where `make run` keeps its data, and where it listens.
+DATA_DIR ?= ./data
+LISTEN ?= 127.0.0.1:50051
+
 # What `make lint` and `make format` look at, if not everything: `make lint PATHS=src/base`.
 PATHS ?=
 
@@ -29,10 +33,12 @@ build: ## Build everything into build/release
 	$(call configure,release)
 	ninja -C build/release -j$(JOBS)
 
-run: ## Build the program and run it
+run: ## Build the program and start a node
 	$(call configure,release)
 	ninja -C build/release -j$(JOBS) kelbrant
-	build/release/bin/kelbrant
+	@echo "Starting a node on $(LISTEN) with its data in $(DATA_DIR). README.md says what to try first."
+	build/release/bin/kelbrant serve --minimal --data-dir $(DATA_DIR) --listen $(LISTEN) \
+	  --ui-listen 127.0.0.1:8080
 
 test: ## Build everything and run the tests
 	$(call build_and_test,release)

@@ -25,7 +25,7 @@ KELBRANT = os.path.join(BUILD, "bin", "kelbrant")
 
 # The client that people copy from the examples is the one that the checks use.
 sys.path.insert(0, os.path.join(REPOSITORY, "examples"))
-from client import connect, struct  # noqa: E402, F401
+from client import Client, connect, struct  # noqa: E402, F401
 
 CHECKS = {}
 
@@ -84,27 +84,32 @@ class FreePort:
 class Node:
     """A running `kelbrant serve`, which keeps its directory and its port through restarts."""
 
-    def __init__(self, *flags, data_dir="data", **environment):
-        self.port = FreePort()
-        self.address = self.port.address
+    def __init__(self, *flags, data_dir="data", address=None, **environment):
+        self.port = None if address else FreePort()
+        self.address = address or self.port.address
         self.data_dir = data_dir
         self.flags = flags
-        self.environment = environment
+        self.environment = {**os.environ, **environment}
+        self.log = f"{data_dir}.log"
         self.process = None
+        self.client = None
 
     def __enter__(self):
         self.start()
         return self
 
-    def __exit__(self, *_):
+    def __exit__(self, failure, *_):
         self.kill()
+        if failure:
+            sys.stderr.write(self.output())
 
     def launch(self):
         """Starts the program without waiting for it."""
-        command = [KELBRANT, "serve", "--minimal", "--no-ui", "--data-dir", self.data_dir,
-                   "--listen", self.address, *self.flags]
-        self.process = subprocess.Popen(command, env={**os.environ, **self.environment},
-                                        stdout=subprocess.PIPE, text=True)
+        command = [KELBRANT, "serve", "--minimal", "--data-dir", self.data_dir, "--listen",
+                   self.address, *self.flags]
+        with open(self.log, "ab") as log:
+            self.process = subprocess.Popen(command, env=self.environment, stdout=log, stderr=log)
+        return self
 
     def start(self):
         self.launch()
@@ -112,14 +117,20 @@ class Node:
         self.client = connect(self.address)
 
     def is_listening(self):
-        expect(self.process.poll(), None)
+        assert self.process.poll() is None, f"the node has ended: {self.output()}"
+        host, port = self.address.split(":")
         with contextlib.suppress(ConnectionRefusedError):
-            host, port = self.address.split(":")
             socket.create_connection((host, int(port))).close()
             return True
+
+    def output(self):
+        """What this and earlier runs have printed."""
+        return read(self.log).decode()
 
     def kill(self):
         """As a crash would."""
         self.process.kill()
         self.process.wait()
-        self.process.stdout.close()
+        # Or the next client would be given this one's broken connection.
+        if self.client:
+            self.client.channel.close()

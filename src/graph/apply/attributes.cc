@@ -22,25 +22,21 @@ constexpr std::string_view kPotentiated = "hebbian_potentiated";
 
 template <typename Change>
 Result<bool> change_node(ApplyContext& ctx, const Uuid16& uuid, Change change) {
-  rivize::ColumnFamily& nodes = ctx.store[Cf::kGNode];
-  const Key key = keys::node_key(ctx.shard, uuid);
-  const auto row = TRY(ctx.txn.find(nodes, key));
-  if (!row) return false;
-  pb::NodeRecord node = TRY(decode_stored_node_at(key, *row, ctx.shard));
-  change(node.attributes);
-  TRY(ctx.txn.put(nodes, key, TRY(encode_checked_node(node))));
+  std::optional<pb::NodeRecord> node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, uuid));
+  if (!node) return false;
+  change(node->attributes);
+  TRY(ctx.txn.put(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, uuid),
+                  TRY(encode_checked_node(*node))));
   return true;
 }
 
 template <typename Change>
 Result<bool> change_edge(ApplyContext& ctx, const Uuid16& uuid, Change change) {
-  rivize::ColumnFamily& edges = ctx.store[Cf::kGEdge];
-  const Key key = keys::edge_key(ctx.shard, uuid);
-  const auto row = TRY(ctx.txn.find(edges, key));
-  if (!row) return false;
-  pb::EdgeRecord edge = TRY(decode_stored_edge_at(key, *row, ctx.shard));
-  change(edge.attributes);
-  TRY(ctx.txn.put(edges, key, TRY(encode_checked_edge(edge))));
+  std::optional<pb::EdgeRecord> edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, uuid));
+  if (!edge) return false;
+  change(edge->attributes);
+  TRY(ctx.txn.put(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, uuid),
+                  TRY(encode_checked_edge(*edge))));
   return true;
 }
 

@@ -164,6 +164,22 @@ Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint3
   return edge;
 }
 
+Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& node) {
+  const Key key = keys::node_key(shard, node);
+  const auto row = TRY(txn.find(store[Cf::kGNode], key));
+  if (!row) return std::nullopt;
+  return decode_stored_node_at(key, *row, shard);
+}
+
+Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& edge) {
+  const Key key = keys::edge_key(shard, edge);
+  const auto row = TRY(txn.find(store[Cf::kGEdge], key));
+  if (!row) return std::nullopt;
+  return decode_stored_edge_at(key, *row, shard);
+}
+
 Result<std::optional<pb::NodeRecord>> node_record_budgeted(rivize::Txn& txn, const Store& store,
                                                            uint32_t shard, const Uuid16& node,
                                                            ApplyBudget& budget) {

@@ -60,6 +60,12 @@ Result<> scan_prefix_bounded(rivize::Txn& txn, rivize::ColumnFamily& family, Byt
 Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard);
 Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard);
 
+// Uncharged, for the records that an effect itself changes.
+Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& node);
+Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& edge);
+
 Result<std::optional<pb::NodeRecord>> node_record_budgeted(rivize::Txn& txn, const Store& store,
                                                            uint32_t shard, const Uuid16& node,
                                                            ApplyBudget& budget);

@@ -29,12 +29,10 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
 }
 
 Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors vectors) {
-  rivize::ColumnFamily& edges = ctx.store[Cf::kGEdge];
-  const Key key = keys::edge_key(ctx.shard, edge);
-  const std::optional<ByteView> row = TRY(ctx.txn.find(edges, key));
-  if (!row) return validate_missing_edge_for_delete(ctx, edge);
+  const auto stored = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, edge));
+  if (!stored) return validate_missing_edge_for_delete(ctx, edge);
 
-  const pb::EdgeRecord record = TRY(decode_stored_edge_at(key, *row, ctx.shard));
+  const pb::EdgeRecord& record = *stored;
   const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx, record));
   const storage::EdgeEnds ends = TRY(stored_edge_ends(record));
   TRY(delete_edge_sides(ctx, edge, {roles, ends}));
@@ -45,7 +43,7 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors 
   if (vectors == EdgeVectors::kRemove) TRY(delete_all_vectors(ctx, edge));
   TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
   TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, record.acl_tag));
-  TRY(ctx.txn.remove(edges, key));
+  TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // The shard of the target holds a copy.
   if (holds(roles, storage::Role::kTarget)) return {};
@@ -54,12 +52,10 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors 
 
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   const Uuid16 node = TRY(checked_uuid(effect.uuid));
-  rivize::ColumnFamily& nodes = ctx.store[Cf::kGNode];
-  const Key key = keys::node_key(ctx.shard, node);
-  const std::optional<ByteView> row = TRY(ctx.txn.find(nodes, key));
-  if (!row) return {};
+  const auto stored = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, node));
+  if (!stored) return {};
 
-  const pb::NodeRecord record = TRY(decode_stored_node_at(key, *row, ctx.shard));
+  const pb::NodeRecord& record = *stored;
   if (effect.detach) {
     // A self-loop comes twice, and is gone the second time.
     TRY(for_each_incident_edge(ctx, node,
@@ -74,7 +70,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
   TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));
-  return ctx.txn.remove(nodes, key);
+  return ctx.txn.remove(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, node));
 }
 
 }  // namespace kelbrant::graph

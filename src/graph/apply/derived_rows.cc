@@ -85,10 +85,7 @@ Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<con
 }
 
 Result<bool> stored_node_exists(ApplyContext& ctx, const Uuid16& node) {
-  const Key key = keys::node_key(ctx.shard, node);
-  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
-  if (row) TRY(decode_stored_node_at(key, *row, ctx.shard));
-  return row.has_value();
+  return TRY(stored_node(ctx.txn, ctx.store, ctx.shard, node)).has_value();
 }
 
 void report_dangling_edge(std::string_view missing, uint32_t shard, const Uuid16& edge,

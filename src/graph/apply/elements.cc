@@ -23,20 +23,6 @@ using storage::ElementKind;
 using storage::Role;
 using storage::RoleSet;
 
-Result<std::optional<pb::NodeRecord>> stored_node(ApplyContext& ctx, const Uuid16& node) {
-  const Key key = keys::node_key(ctx.shard, node);
-  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
-  if (!row) return std::nullopt;
-  return decode_stored_node_at(key, *row, ctx.shard);
-}
-
-Result<std::optional<pb::EdgeRecord>> stored_edge(ApplyContext& ctx, const Uuid16& edge) {
-  const Key key = keys::edge_key(ctx.shard, edge);
-  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGEdge], key));
-  if (!row) return std::nullopt;
-  return decode_stored_edge_at(key, *row, ctx.shard);
-}
-
 template <typename Record>
 std::optional<ByteView> tag_of(const std::optional<Record>& stored) {
   return stored ? std::optional<ByteView>(stored->acl_tag) : std::nullopt;
@@ -97,7 +83,8 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
   const Uuid16 uuid = TRY(checked_uuid(node.uuid));
   const AclTag tag = TRY(checked_acl_tag(node.acl_tag));
   const Bytes encoded = TRY(encode_checked_node(node));
-  const std::optional<pb::NodeRecord> stored = TRY(stored_node(ctx, uuid));
+  const std::optional<pb::NodeRecord> stored =
+      TRY(stored_node(ctx.txn, ctx.store, ctx.shard, uuid));
   const pb::NodeRecord absent;
   const pb::NodeRecord& before = stored ? *stored : absent;
 
@@ -127,7 +114,8 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
                                  TRY(checked_uuid(edge.dst))}};
   const AclTag tag = TRY(checked_acl_tag(edge.acl_tag));
   const Bytes encoded = TRY(encode_checked_edge(edge));
-  const std::optional<pb::EdgeRecord> stored = TRY(stored_edge(ctx, uuid));
+  const std::optional<pb::EdgeRecord> stored =
+      TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, uuid));
   const pb::EdgeRecord absent;
   const pb::EdgeRecord& before = stored ? *stored : absent;
 

@@ -14,7 +14,6 @@
 #include "graph/apply/incidence.h"
 #include "graph/apply/vectors.h"
 #include "graph/identity.h"
-#include "graph/rows.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::graph {
@@ -24,13 +23,6 @@ constexpr std::string_view kSupersededBy = "superseded_by";
 constexpr std::string_view kAliases = "aliases";
 
 bool is_superseded(const pb::NodeRecord& node) { return node.attributes.contains(kSupersededBy); }
-
-Result<std::optional<pb::NodeRecord>> merge_participant(ApplyContext& ctx, const Uuid16& node) {
-  const Key key = keys::node_key(ctx.shard, node);
-  const std::optional<ByteView> row = TRY(ctx.txn.find(ctx.store[Cf::kGNode], key));
-  if (!row) return std::nullopt;
-  return decode_stored_node_at(key, *row, ctx.shard);
-}
 
 // The one merge that a batch asked for. Nothing is written before all its checks have passed.
 class Merge {
@@ -80,7 +72,8 @@ Result<> Merge::add_loser(const Uuid16& loser) {
 }
 
 Result<> Merge::check_participants() {
-  std::optional<pb::NodeRecord> winner = TRY(merge_participant(ctx_, winner_));
+  std::optional<pb::NodeRecord> winner =
+      TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, winner_));
   if (!winner) {
     return refuse(winner_, "the winner uuid names no node on this shard",
                   "MergeEntities: winner uuid names no node on this shard");
@@ -96,7 +89,8 @@ Result<> Merge::check_participants() {
   winner_record_ = *std::move(winner);
 
   for (auto loser = losers_.begin(); loser != losers_.end();) {
-    const std::optional<pb::NodeRecord> record = TRY(merge_participant(ctx_, *loser));
+    const std::optional<pb::NodeRecord> record =
+        TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, *loser));
     if (!record) {
       return refuse(*loser, "this loser uuid names no node on this shard",
                     "MergeEntities: a loser uuid names no node on this shard");
@@ -126,7 +120,7 @@ Result<> Merge::apply() {
   std::set<std::string> aliases = existing_aliases(winner_record_);
   for (const Uuid16& loser : losers_) {
     TRY(move_edges(loser));
-    pb::NodeRecord record = TRY(merge_participant(ctx_, loser)).value();
+    pb::NodeRecord record = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, loser)).value();
     if (!record.name.empty() && record.name != winner_record_.name) aliases.insert(record.name);
     TRY(supersede(loser, std::move(record)));
   }
@@ -146,18 +140,16 @@ Result<> Merge::move_edges(const Uuid16& loser) {
 }
 
 Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
-  const Key key = keys::edge_key(ctx_.shard, edge);
-  const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGEdge], key));
-  if (!row) return {};
-  const pb::EdgeRecord record = TRY(decode_stored_edge_at(key, *row, ctx_.shard));
-  const storage::EdgeEnds before = TRY(stored_edge_ends(record));
+  const auto record = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, edge));
+  if (!record) return {};
+  const storage::EdgeEnds before = TRY(stored_edge_ends(*record));
   storage::EdgeEnds after = before;
   if (before.src == loser) after.src = winner_;
   if (before.dst == loser) after.dst = winner_;
   if (after == before) return {};
-  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx_, record));
+  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx_, *record));
 
-  pb::EdgeRecord moved = record;
+  pb::EdgeRecord moved = *record;
   moved.src = after.src.to_bytes();
   moved.dst = after.dst.to_bytes();
   if (after.dst != before.dst) {
@@ -176,10 +168,10 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
 
   // A mirror keeps its uuid: by that, changes and the deletion of the original find it.
   if (is_mirror) return put_edge(ctx_, moved, EdgeSide::kLandedMirror);
-  if (edge != identity::fact_edge_uuid(before.src, before.dst, record.name)) {
+  if (edge != identity::fact_edge_uuid(before.src, before.dst, record->name)) {
     return put_edge(ctx_, moved, EdgeSide::kOwn);
   }
-  const Uuid16 new_edge = identity::fact_edge_uuid(after.src, after.dst, record.name);
+  const Uuid16 new_edge = identity::fact_edge_uuid(after.src, after.dst, record->name);
   return rename_fact(edge, new_edge, std::move(moved));
 }
 
@@ -205,9 +197,8 @@ pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other)
 // The uuid of a fact follows from its ends, so that enrichment finds it when it is stated again.
 Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved) {
   moved.edge_uuid = new_edge.to_bytes();
-  const Key key = keys::edge_key(ctx_.shard, new_edge);
-  if (const auto row = TRY(get_optional(ctx_.txn, ctx_.store[Cf::kGEdge], key))) {
-    moved = merge_fact_edge(TRY(decode_stored_edge_at(key, *row, ctx_.shard)), moved);
+  if (auto stored = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, new_edge))) {
+    moved = merge_fact_edge(*std::move(stored), moved);
   }
   TRY(copy_missing_vectors(ctx_, old_edge, new_edge));
   TRY(delete_edge_by_uuid(ctx_, old_edge));

@@ -144,17 +144,19 @@ class StateRules {
     for (const pb::Effect& effect : batch.effects) {
       if (const pb::NodeRecord* node = effect.op.put_node()) {
         const Uuid16 uuid = TRY(checked_uuid(node->uuid));
-        const auto stored = TRY(stored_node(uuid));
+        const auto stored = TRY(stored_node(txn_, store_, shard_, uuid));
         TRY(require(!stored || *stored == *node,
                     "Pack install cannot overwrite a nonidentical node"));
-        TRY(require(!TRY(stored_edge(uuid)), "Pack install node UUID aliases an edge"));
+        TRY(require(!TRY(stored_edge(txn_, store_, shard_, uuid)),
+                    "Pack install node UUID aliases an edge"));
         installed_.emplace(uuid, node);
       } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
         const Uuid16 uuid = TRY(checked_uuid(edge->edge_uuid));
-        const auto stored = TRY(stored_edge(uuid));
+        const auto stored = TRY(stored_edge(txn_, store_, shard_, uuid));
         TRY(require(!stored || *stored == *edge,
                     "Pack install cannot overwrite a nonidentical edge"));
-        TRY(require(!TRY(stored_node(uuid)), "Pack install edge UUID aliases a node"));
+        TRY(require(!TRY(stored_node(txn_, store_, shard_, uuid)),
+                    "Pack install edge UUID aliases a node"));
         TRY(check_endpoint(*edge, edge->src));
         TRY(check_endpoint(*edge, edge->dst));
       }
@@ -204,13 +206,13 @@ class StateRules {
           const auto listed = keys::parse_pack_record_key(key);
           if (!listed) return fail(GraphError::malformed("Pack inventory key"));
           if (listed->kind == ElementKind::kNode) {
-            const auto node = TRY(stored_node(listed->element));
+            const auto node = TRY(stored_node(txn_, store_, shard_, listed->element));
             if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
             ++found.nodes;
             return require(TRY(is_owned(*node)),
                            "Pack inventory node is outside cleanup authority");
           }
-          const auto edge = TRY(stored_edge(listed->element));
+          const auto edge = TRY(stored_edge(txn_, store_, shard_, listed->element));
           if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
           ++found.edges;
           return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
@@ -222,20 +224,6 @@ class StateRules {
   }
 
  private:
-  Result<std::optional<pb::NodeRecord>> stored_node(const Uuid16& uuid) {
-    const Key key = keys::node_key(shard_, uuid);
-    const auto row = TRY(txn_.find(store_[Cf::kGNode], key));
-    if (!row) return std::nullopt;
-    return decode_stored_node_at(key, *row, shard_);
-  }
-
-  Result<std::optional<pb::EdgeRecord>> stored_edge(const Uuid16& uuid) {
-    const Key key = keys::edge_key(shard_, uuid);
-    const auto row = TRY(txn_.find(store_[Cf::kGEdge], key));
-    if (!row) return std::nullopt;
-    return decode_stored_edge_at(key, *row, shard_);
-  }
-
   Result<std::optional<ByteView>> chunk_row(uint64_t scope, uint32_t ordinal) {
     return txn_.find(store_[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard_, scope, ordinal));
   }
@@ -247,7 +235,7 @@ class StateRules {
     if (const auto installed = installed_.find(uuid); installed != installed_.end()) {
       node = installed->second;
     } else {
-      stored = TRY(stored_node(uuid));
+      stored = TRY(stored_node(txn_, store_, shard_, uuid));
       if (!stored) return fail(GraphError::missing_endpoint("Pack edge endpoint"));
       node = &*stored;
     }

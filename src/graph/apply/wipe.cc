@@ -238,22 +238,18 @@ class PackCleanup {
   }
 
   Result<> delete_listed_edge(const Uuid16& uuid) {
-    const Key key = keys::edge_key(ctx_.shard, uuid);
-    const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGEdge], key));
-    if (!row) return fail(GraphError::malformed("Pack inventory edge missing"));
-    const pb::EdgeRecord edge = TRY(decode_stored_edge_at(key, *row, ctx_.shard));
-    if (!TRY(is_in_scope(edge))) {
+    const auto edge = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, uuid));
+    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
+    if (!TRY(is_in_scope(*edge))) {
       return fail(GraphError::invalid_batch("Pack edge is outside exact cleanup scope"));
     }
     return delete_edge_by_uuid(ctx_, uuid);
   }
 
   Result<> delete_listed_node(const Uuid16& uuid) {
-    const Key key = keys::node_key(ctx_.shard, uuid);
-    const std::optional<ByteView> row = TRY(ctx_.txn.find(ctx_.store[Cf::kGNode], key));
-    if (!row) return fail(GraphError::malformed("Pack inventory node missing"));
-    const pb::NodeRecord node = TRY(decode_stored_node_at(key, *row, ctx_.shard));
-    if (!TRY(is_in_scope(node))) {
+    const auto node = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, uuid));
+    if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
+    if (!TRY(is_in_scope(*node))) {
       return fail(GraphError::invalid_batch("Pack node is outside exact cleanup scope"));
     }
     return wipe_node(ctx_, uuid, Edges::kNone);

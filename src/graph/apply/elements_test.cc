@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/random.h"
+#include "graph/apply/batch.h"
 #include "graph/apply/pack_records.h"
 #include "graph/apply/testing/open_batch.h"
 #include "graph/apply/vectors.h"
@@ -243,7 +244,8 @@ TEST_F(Elements, WhatABatchBringsInABadFormIsRefused) {
   };
   for (const auto& [error, text] : cases) EXPECT_EQ(error, "invalid effects batch: " + text);
 
-  // One long word makes keys as long.
+  // One long word makes keys as long, and zero bytes make them longer still.
+  EXPECT_OK(put(entity(kBob, std::string(1'000'000, '\0'))));
   EXPECT_OK(put(padded(entity(kBob), &pb::NodeRecord::name, kMaxRecordSize)));
   EXPECT_OK(put(entity(kBob)));
   EXPECT_OK(put(padded(fact(kEve, kAda, kAda), &pb::EdgeRecord::fact, kMaxRecordSize)));
@@ -359,16 +361,16 @@ TEST_F(Elements, AVectorAndItsLogEntryAreWrittenTogether) {
 
 TEST_F(Elements, TheVectorLogOfALargeBatchReadsBackInOrder) {
   constexpr uint64_t kVectors = 70'000;
-  ASSERT_OK(in_batch(*store, [](ApplyContext& ctx) -> Result<> {
-    for (uint64_t i = 0; i < kVectors; ++i) {
-      TRY(set_vector(ctx, {.uuid = numbered_uuid(i * 7919 % kVectors).to_bytes()}));
-    }
-    return {};
-  }));
+  pb::EffectsBatch batch{.shard_id = kShard};
+  for (uint64_t i = 0; i < kVectors; ++i) {
+    const Uuid16 element = numbered_uuid(i * 7919 % kVectors);
+    batch.effects.push_back(pb::Effect::set_vector({.uuid = element.to_bytes()}));
+  }
+  ASSERT_OK(StateMachine().apply_committed(*store, kShard, AppliedMarker::of_entry(9, 1), batch));
   uint64_t read = 0;
   rivize::Txn txn = store->begin();
   ASSERT_OK(storage::scan_range(txn, (*store)[Cf::kVLog], keys::vlog_prefix(kShard),
-                                keys::vlog_upto(kShard, index), [&](ByteView, ByteView value) {
+                                keys::vlog_upto(kShard, 9), [&](ByteView, ByteView value) {
                                   const auto op = must(wire::decode<pb::VecOp>(value));
                                   ASSERT_EQ(op.uuid,
                                             numbered_uuid(read * 7919 % kVectors).to_bytes());

@@ -33,13 +33,24 @@ std::string outcome(const graph::ApplyOutcome& reply) {
   return reply.error().message();
 }
 
+graph::ApplyOutcome apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
+  graph::EffectsApplier& applier = *node.effects_applier();
+  switch (batch.write_origin) {
+    case pb::WriteOrigin::kPackInstall:
+      return applier.apply_pack_install(batch);
+    case pb::WriteOrigin::kPackCleanup:
+      return applier.apply_pack_cleanup(batch);
+    default:
+      return applier.apply(batch);
+  }
+}
+
 CHILD_MAIN(apply_random_batches) {
   const uint64_t seed = std::stoull(args[1]);
   const auto node = must(EmbeddedRaftNode::open_single_voter(
       open_shard(args[0]), args[0] + "/raft", kTestShard, std::make_shared<graph::StateMachine>()));
   for (uint64_t number = std::stoull(args[2]); number < kBatches; ++number) {
-    report_line(
-        outcome(node->effects_applier()->apply(graph::random_batch(seed, number, kTestShard))));
+    report_line(outcome(apply(*node, graph::random_batch(seed, number, kTestShard))));
     if (number % 200 == 199) must(node->group().compact());
   }
 }
@@ -54,11 +65,15 @@ storage::ShardRows replicated_rows(const storage::Store& store) {
   for (const auto tag : {storage::MetaTag::kAppliedIndex, storage::MetaTag::kAppliedLogId}) {
     rows.erase({Cf::kSMeta, storage::keys::meta_key(kTestShard, tag).to_bytes()});
   }
+  const storage::Key receipts = storage::Key::of(kTestShard, storage::MetaTag::kPackCleanupReceipt);
   for (auto& [place, value] : rows) {
-    if (place.first != Cf::kSDedup) continue;
-    auto reply = must(wire::decode<pb::DedupEntry>(value));
-    reply.applied_index = 0;
-    value = wire::encode(reply);
+    const auto& [family, key] = place;
+    if (family == Cf::kSDedup) {
+      auto reply = must(wire::decode<pb::DedupEntry>(value));
+      reply.applied_index = 0;
+      value = wire::encode(reply);
+    }
+    if (family == Cf::kSMeta && key.starts_with(receipts.view())) value.erase(0, sizeof(uint64_t));
   }
   return rows;
 }

@@ -21,7 +21,7 @@ using storage::ShardRows;
 
 const std::set<Cf> kDerivedFamilies = {
     Cf::kGOut,  Cf::kGIn,   Cf::kXLabel,   Cf::kXRange,        Cf::kGEdgeIncidence,
-    Cf::kTPost, Cf::kTStat, Cf::kRefIndex, Cf::kEnrichPending,
+    Cf::kTPost, Cf::kTStat, Cf::kRefIndex, Cf::kEnrichPending, Cf::kPackIndex,
 };
 
 // Writes what the records of one store imply into another.
@@ -64,6 +64,7 @@ class Derivation {
     const Uuid16 uuid = *Uuid16::from_bytes(node.uuid);
     for (const uint32_t label : node.labels) put(Cf::kXLabel, keys::label_key(shard_, label, uuid));
     for (const Key& entry : index_entries_for_node(shard_, node)) put(Cf::kXRange, entry);
+    add_to_pack(storage::ElementKind::kNode, uuid, node.acl_tag);
     add_text(uuid, &node);
   }
 
@@ -74,10 +75,17 @@ class Derivation {
         keys::parse_edge_incidence_value(stored_.at({Cf::kGEdgeIncidence, manifest}));
     must(put_edge_rows(txn_, target_, shard_, edge, incidence->roles));
     for (const Key& entry : index_entries_for_edge(shard_, edge)) put(Cf::kXRange, entry);
+    add_to_pack(storage::ElementKind::kEdge, uuid, edge.acl_tag);
     for (const Bytes& episode : edge.episodes) {
       put(Cf::kRefIndex, keys::ref_key(shard_, *Uuid16::from_bytes(episode), uuid));
     }
     add_text(uuid, &edge);
+  }
+
+  void add_to_pack(storage::ElementKind kind, const Uuid16& uuid, ByteView acl_tag) {
+    const auto tag = AclTag::from_bytes(acl_tag);
+    if (tag->kind != AclTag::Kind::kPackScope) return;
+    put(Cf::kPackIndex, keys::pack_record_key(shard_, tag->id, kind, uuid));
   }
 
   void add_text(const Uuid16& uuid, ElementRef element) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/cid.h"
 #include "base/random.h"
 #include "graph/builtins.h"
 #include "graph/identity.h"
@@ -23,6 +24,7 @@ constexpr uint64_t kEdges = 20;
 constexpr uint64_t kFirstEdge = 100;
 constexpr uint64_t kEpisodes = 6;
 constexpr uint32_t kOtherShard = 5;
+constexpr uint64_t kPackScope = 9;
 
 class BatchMaker {
  public:
@@ -30,6 +32,7 @@ class BatchMaker {
       : random_(seed ^ Random(number).next()), number_(number), shard_(shard) {}
 
   pb::EffectsBatch batch() {
+    if (random_.one_in(25)) return pack_batch();
     pb::EffectsBatch batch{
         .shard_id = shard_, .request_id = request_id(number_), .created_at_us = now_us()};
     if (random_.one_in(10)) batch.interned.emplace("City", 6);
@@ -61,6 +64,43 @@ class BatchMaker {
   Bytes edge() { return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes(); }
   Bytes element() { return random_.one_in(2) ? node() : edge(); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
+
+  // Installs some records of the one pack, or removes it. Where an ordinary element has the uuid of
+  // one, it is refused.
+  pb::EffectsBatch pack_batch() {
+    pb::EffectsBatch batch{.shard_id = shard_,
+                           .request_id = numbered_uuid(number_).to_bytes(),
+                           .created_at_us = now_us(),
+                           .write_origin = pb::WriteOrigin::kPackInstall};
+    if (random_.one_in(3)) {
+      batch.write_origin = pb::WriteOrigin::kPackCleanup;
+      batch.effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
+                                              .group_id = pack_group(),
+                                              .pack_scope_id = kPackScope})};
+      return batch;
+    }
+    const Bytes acl_tag = AclTag{AclTag::Kind::kPackScope, kPackScope}.to_bytes();
+    const Uuid16 nodes[] = {numbered_uuid(300), numbered_uuid(random_.below(kNodes))};
+    for (const Uuid16& node : nodes) {
+      batch.effects.push_back(pb::Effect::put_node({.uuid = node.to_bytes(),
+                                                    .labels = {labels::kEntity},
+                                                    .name = "an engine",
+                                                    .group_id = pack_group(),
+                                                    .acl_tag = acl_tag}));
+    }
+    const Uuid16 edge = identity::fact_edge_uuid(nodes[0], nodes[1], "knows");
+    batch.effects.push_back(pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
+                                                  .etype = etypes::kRelatesTo,
+                                                  .src = nodes[0].to_bytes(),
+                                                  .dst = nodes[1].to_bytes(),
+                                                  .name = "knows",
+                                                  .group_id = pack_group(),
+                                                  .acl_tag = acl_tag}));
+    return batch;
+  }
+  static std::string pack_group() {
+    return "pack:" + Cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'c')}.to_text();
+  }
 
   pb::Effect effect() {
     const uint64_t dice = random_.below(100);

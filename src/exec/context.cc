@@ -43,9 +43,16 @@ Result<ExecContext> ExecContext::create(const storage::Store& store, uint32_t sh
 }
 
 Result<NodeRef> ExecContext::load_node(const Uuid16& uuid) {
+  const storage::Key key = storage::keys::node_key(shard, uuid);
+  return decode_node(uuid, TRY(txn.find(store[storage::Cf::kGNode], key)));
+}
+
+Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteView> row) const {
   if (const auto* staged = overlay.node(uuid)) return staged->record;
-  std::optional<pb::NodeRecord> record = TRY(graph::get_node(txn, store, shard, uuid));
-  if (!record || !scope.admits(record->acl_tag)) return nullptr;
+  if (!row) return nullptr;
+  auto record = wire::decode<pb::NodeRecord>(*row);
+  if (!record) return fail(graph::GraphError(record.error()));
+  if (!scope.admits(record->acl_tag)) return nullptr;
   return std::make_shared<const Node>(uuid, *std::move(record));
 }
 

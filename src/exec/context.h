@@ -72,6 +72,9 @@ class ExecContext {
   Result<NodeRef> load_node(const Uuid16& uuid);
   Result<EdgeRef> load_edge(const Uuid16& uuid);
 
+  // `load_node` for a scan, which has read the node's row, or found none.
+  Result<NodeRef> decode_node(const Uuid16& uuid, std::optional<ByteView> row) const;
+
   // The embedding of this kind, as last committed. Whoever calls has loaded the element first.
   Result<std::optional<std::vector<float>>> load_vector(uint8_t vector_kind, const Uuid16& element);
 

@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include <fmt/core.h>
 
 #include "exec/eval/aggregate.h"
+#include "exec/key_index.h"
 #include "exec/ops/order.h"
 
 namespace kelbrant::exec {
@@ -37,10 +36,10 @@ struct Rows {
   }
 
   void remove_duplicates() {
-    std::unordered_set<Bytes> seen;
+    KeyIndex seen;
     size_t kept = 0;
     for (size_t i = 0; i < rows.size(); ++i) {
-      if (!seen.insert(key_of(rows[i], rows[i].size())).second) continue;
+      if (!seen.add(key_of(rows[i], rows[i].size())).is_new) continue;
       std::swap(rows[kept], rows[i]);
       if (!sort_keys.empty()) std::swap(sort_keys[kept], sort_keys[i]);
       ++kept;
@@ -96,13 +95,13 @@ EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate,
   const size_t group_columns = aggregate.group.size();
   std::vector<Row> groups;
   std::vector<std::vector<Accumulator>> states;
-  std::unordered_map<Bytes, size_t> places;
+  KeyIndex keys;
   for (Row& row : rows) {
-    const auto [place, is_new] = places.try_emplace(key_of(row, group_columns), groups.size());
+    const auto [group, is_new] = keys.add(key_of(row, group_columns));
     if (is_new) states.emplace_back(functions.size());
     for (size_t i = 0; i < functions.size(); ++i) {
       const RuntimeValue& part = row[group_columns + i];
-      Accumulator& state = states[place->second][i];
+      Accumulator& state = states[group][i];
       if (functions[i] == AggregateFunction::kCollect && part.list()) {
         for (const RuntimeValue& item : *part.list()) TRY(state.add(functions[i], item));
       } else {

@@ -22,6 +22,14 @@ using Slot = uint32_t;
 // By slot. As long as `Slots::count()` of its statement, once all operators are built.
 using Row = std::vector<RuntimeValue>;
 
+// The values in some of the slots.
+inline Row cells_of(const Row& row, const std::vector<Slot>& slots) {
+  Row cells;
+  cells.reserve(slots.size());
+  for (const Slot slot : slots) cells.push_back(row[slot]);
+  return cells;
+}
+
 class Slots {
  public:
   // Where the name stands for the clause that is being built; nothing if none before it binds it.

@@ -76,13 +76,13 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
     case AggregateFunction::kCount:
       break;
     case AggregateFunction::kCollect:
-      items_.push_back(value);
+      values().items.push_back(value);
       break;
     case AggregateFunction::kMin:
-      if (count_ == 1 || compare(value, extreme_) < 0) extreme_ = value;
+      if (count_ == 1 || compare(value, values().extreme) < 0) values().extreme = value;
       break;
     case AggregateFunction::kMax:
-      if (count_ == 1 || compare(value, extreme_) > 0) extreme_ = value;
+      if (count_ == 1 || compare(value, values().extreme) > 0) values().extreme = value;
       break;
     case AggregateFunction::kSum:
     case AggregateFunction::kAvg: {
@@ -109,10 +109,9 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
 
 Result<> Accumulator::add_distinct(AggregateFunction function, const RuntimeValue& value) {
   if (value.is_null()) return {};
-  if (!seen_) seen_ = std::make_unique<std::unordered_set<Bytes>>();
   Bytes key;
   encode_key(value, key);
-  return seen_->insert(std::move(key)).second ? add(function, value) : Result<>();
+  return values().seen.add(key).is_new ? add(function, value) : Result<>();
 }
 
 RuntimeValue Accumulator::result(AggregateFunction function) {
@@ -125,9 +124,9 @@ RuntimeValue Accumulator::result(AggregateFunction function) {
       return count_ == 0 ? RuntimeValue() : RuntimeValue(total_ / static_cast<double>(count_));
     case AggregateFunction::kMin:
     case AggregateFunction::kMax:
-      return std::move(extreme_);
+      return std::move(values().extreme);
     case AggregateFunction::kCollect:
-      return RuntimeValue(std::move(items_));
+      return RuntimeValue(std::move(values().items));
   }
   fatal("an aggregate function is one of six");
 }
@@ -158,7 +157,7 @@ ExpressionPtr Aggregates::compile_column(const ast::Expr& column, Slots& slots) 
   return ColumnCompiler(slots, results_, aggregating_).compile(column);
 }
 
-Result<> Aggregates::add_row(State& state, const Row& row, ExecContext& context) const {
+Result<> Aggregates::add_row(State state, const Row& row, ExecContext& context) const {
   for (size_t i = 0; i < calls_.size(); ++i) {
     const Call& call = calls_[i];
     if (!call.argument) {
@@ -177,7 +176,7 @@ Result<> Aggregates::add_row(State& state, const Row& row, ExecContext& context)
   return {};
 }
 
-void Aggregates::finish(State& state, Row& row) const {
+void Aggregates::finish(State state, Row& row) const {
   for (size_t i = 0; i < calls_.size(); ++i) {
     row[calls_[i].result] = state[i].result(calls_[i].function);
   }

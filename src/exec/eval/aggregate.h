@@ -6,12 +6,14 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "exec/eval/expression.h"
+#include "exec/key_index.h"
 
 namespace kelbrant::exec {
 
@@ -33,13 +35,22 @@ class Accumulator {
   RuntimeValue result(AggregateFunction function);
 
  private:
+  // What only some functions need. Most groups count or add up, and there may be many.
+  struct Values {
+    RuntimeValue extreme;
+    RuntimeValue::List items;
+    KeyIndex seen;
+  };
+  Values& values() {
+    if (!values_) values_ = std::make_unique<Values>();
+    return *values_;
+  }
+
   int64_t count_ = 0;
   int64_t exact_total_ = 0;
   double total_ = 0;
   bool has_float_ = false;
-  RuntimeValue extreme_;
-  RuntimeValue::List items_;
-  std::unique_ptr<std::unordered_set<Bytes>> seen_;
+  std::unique_ptr<Values> values_;
 };
 
 // The aggregate functions within the columns of one aggregation.
@@ -51,12 +62,13 @@ class Aggregates {
   // What surrounds the calls. It reads their results, and no variable of the rows.
   ExpressionPtr compile_column(const cypher::ast::Expr& column, Slots& slots) const;
 
-  // One accumulator for each call.
-  using State = std::vector<Accumulator>;
-  State new_state() const { return State(calls_.size()); }
-  Result<> add_row(State& state, const Row& row, ExecContext& context) const;
+  // How many accumulators each group has, one for each call.
+  size_t count() const { return calls_.size(); }
+  using State = std::span<Accumulator>;
+
+  Result<> add_row(State state, const Row& row, ExecContext& context) const;
   // Puts the results where the columns look for them.
-  void finish(State& state, Row& row) const;
+  void finish(State state, Row& row) const;
 
  private:
   struct Call {

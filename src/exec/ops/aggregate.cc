@@ -24,7 +24,8 @@ class AggregateOp final : public Operator {
   void restart() override {
     input_->restart();
     has_run_ = false;
-    groups_.clear();
+    values_.clear();
+    states_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
@@ -32,28 +33,25 @@ class AggregateOp final : public Operator {
       TRY(read_input(context, row));
       at_ = 0;
     }
-    if (at_ == groups_.size()) return false;
-    Group group = std::move(groups_[at_++]);
-    for (size_t i = 0; i < group_.size(); ++i) row[group_[i].slot] = std::move(group.values[i]);
-    aggregates_.finish(group.state, row);
+    if (at_ == groups_) return false;
+    for (size_t i = 0; i < group_.size(); ++i) {
+      row[group_[i].slot] = std::move(values_[at_ * group_.size() + i]);
+    }
+    aggregates_.finish(state_of(at_), row);
+    ++at_;
     for (const auto& [value, slot] : columns_) row[slot] = TRY(value->eval(row, context));
     return true;
   }
 
  private:
-  // In the order of their first rows.
-  struct Group {
-    std::vector<RuntimeValue> values;
-    Aggregates::State state;
-  };
-
   Result<> read_input(ExecContext& context, Row& row) {
     // Without group columns there is one group, also of no rows.
-    if (group_.empty()) groups_.push_back({{}, aggregates_.new_state()});
-    std::unordered_map<Bytes, size_t> places;
+    groups_ = 0;
+    if (group_.empty()) add_group(row);
+    KeyIndex keys;
     Bytes key;
     while (TRY(input_->next(context, row))) {
-      size_t place = 0;
+      size_t group = 0;
       if (!group_.empty()) {
         key.clear();
         for (const auto& [value, slot] : group_) {
@@ -61,20 +59,23 @@ class AggregateOp final : public Operator {
           encode_key(row[slot], key);
           key.push_back('\xfe');
         }
-        const auto [found, is_new] = places.try_emplace(key, groups_.size());
-        place = found->second;
-        if (is_new) groups_.push_back(new_group(row));
+        const KeyIndex::Place place = keys.add(key);
+        if (place.is_new) add_group(row);
+        group = place.index;
       }
-      TRY(aggregates_.add_row(groups_[place].state, row, context));
+      TRY(aggregates_.add_row(state_of(group), row, context));
     }
     return {};
   }
 
-  Group new_group(const Row& row) const {
-    Group group{{}, aggregates_.new_state()};
-    group.values.reserve(group_.size());
-    for (const Column& column : group_) group.values.push_back(row[column.slot]);
-    return group;
+  void add_group(const Row& row) {
+    ++groups_;
+    for (const Column& column : group_) values_.push_back(row[column.slot]);
+    states_.resize(groups_ * aggregates_.count());
+  }
+
+  Aggregates::State state_of(size_t group) {
+    return Aggregates::State(states_).subspan(group * aggregates_.count(), aggregates_.count());
   }
 
   const OperatorPtr input_;
@@ -82,7 +83,10 @@ class AggregateOp final : public Operator {
   const std::vector<Column> group_;    // evaluated for the rows that come in
   const std::vector<Column> columns_;  // for the results of the aggregates
   bool has_run_ = false;
-  std::vector<Group> groups_;
+  // The groups, in the order of their first rows: for each its values, and its accumulators.
+  size_t groups_ = 0;
+  std::vector<RuntimeValue> values_;
+  std::vector<Accumulator> states_;
   size_t at_ = 0;
 };
 

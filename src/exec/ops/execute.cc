@@ -24,13 +24,6 @@ const plan::Node* projection_of(const plan::Node& root) {
   }
 }
 
-Row cells_of(const Row& row, const std::vector<Slot>& slots) {
-  Row cells;
-  cells.reserve(slots.size());
-  for (const Slot slot : slots) cells.push_back(row[slot]);
-  return cells;
-}
-
 // With `sort_keys`, these are filled for each row.
 Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClauses* writes,
                   std::vector<Row>* sort_keys) {
@@ -39,13 +32,13 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   Table table{output_columns(root), {}};
   std::vector<Slot> columns;
   for (const std::string& column : table.columns) columns.push_back(*slots.find(column));
-  const std::vector<Slot> keys = sort_keys ? sort_key_slots(*op) : std::vector<Slot>();
+  const std::vector<Slot> keys = finish_with(*op, columns);
 
   Row row = slots.new_row();
   op->restart();
   while (TRY(op->next(context, row))) {
     table.rows.push_back(columns.empty() ? row : cells_of(row, columns));
-    if (!keys.empty()) sort_keys->push_back(cells_of(row, keys));
+    if (sort_keys && !keys.empty()) sort_keys->push_back(cells_of(row, keys));
   }
   return table;
 }

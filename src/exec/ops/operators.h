@@ -42,8 +42,9 @@ OperatorPtr make(const plan::Limit& limit, OperatorPtr input, Below below, Slots
 
 // sort.cc
 OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& slots);
-// The slots of the values that its rows were sorted by, if the operator is a sort.
-std::vector<Slot> sort_key_slots(const Operator& op);
+// Tells the last operator of a statement that only these columns are read. Returns where it leaves
+// the values that it has sorted by, if it is a sort.
+std::vector<Slot> finish_with(Operator& op, const std::vector<Slot>& columns);
 
 // aggregate.cc
 OperatorPtr make(const plan::Aggregate& aggregate, OperatorPtr input, Slots& slots);

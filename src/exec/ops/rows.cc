@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <string>
-#include <unordered_set>
 #include <utility>
 
 #include <fmt/core.h>
 
 #include "exec/eval/expression.h"
+#include "exec/key_index.h"
 #include "exec/ops/operators.h"
 
 namespace kelbrant::exec {
@@ -56,7 +56,7 @@ class ProjectOp final : public Operator {
   Result<bool> next(ExecContext& context, Row& row) override {
     while (TRY(input_->next(context, row))) {
       for (const auto& [value, slot] : columns_) row[slot] = TRY(value->eval(row, context));
-      if (!distinct_ || seen_.insert(key_of(row)).second) return true;
+      if (!distinct_ || seen_.add(key_of(row)).is_new) return true;
     }
     return false;
   }
@@ -74,7 +74,7 @@ class ProjectOp final : public Operator {
   const OperatorPtr input_;
   const std::vector<Column> columns_;
   const bool distinct_;
-  std::unordered_set<Bytes> seen_;
+  KeyIndex seen_;
 };
 
 class UnwindOp final : public Operator {

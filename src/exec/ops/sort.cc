@@ -11,8 +11,9 @@ namespace {
 
 struct SortKey {
   ExpressionPtr value;
-  Slot slot;  // where a row keeps the value
+  Slot slot;  // where a row has the value
   bool descending;
+  size_t place = slot;  // where a kept row has it
 };
 
 // Which values of a column can be compared with each other.
@@ -47,8 +48,23 @@ class SortOp final : public Operator {
       at_ = 0;
     }
     if (at_ == rows_.size()) return false;
-    row = std::move(rows_[at_++]);
+    Row kept = std::move(rows_[at_++]);
+    if (kept_.empty()) {
+      row = std::move(kept);
+    } else {
+      for (size_t i = 0; i < kept.size(); ++i) row[kept_[i]] = std::move(kept[i]);
+    }
     return true;
+  }
+
+  // Says that nobody reads any other slots behind this operator. Otherwise it keeps whole rows,
+  // with all the records in them.
+  void keep_only(std::vector<Slot> slots) {
+    kept_ = std::move(slots);
+    for (SortKey& key : keys_) {
+      key.place = kept_.size();
+      kept_.push_back(key.slot);
+    }
   }
 
   std::vector<Slot> key_slots() const {
@@ -73,7 +89,7 @@ class SortOp final : public Operator {
         is_mixed_ |= (kinds_[i] & (kinds_[i] - 1)) != 0;
       }
       if (!is_among_first(row)) continue;
-      rows_.push_back(row);
+      rows_.push_back(kept_.empty() ? row : cells_of(row, kept_));
       if (limit_ && rows_.size() - sorted_ >= std::max<size_t>(*limit_, kMinTail)) sort_tail();
     }
     sort_tail();
@@ -93,13 +109,15 @@ class SortOp final : public Operator {
   // False for a row that has enough others before it. While a column mixes kinds, nobody can tell.
   bool is_among_first(const Row& row) const {
     if (!limit_ || is_mixed_ || sorted_ < *limit_) return true;
-    return sorted_ > 0 && before(row, rows_[sorted_ - 1]);
+    return sorted_ > 0 && before(row, &SortKey::slot, rows_[sorted_ - 1]);
   }
 
   // Whatever comes after the limit in a run comes after it in any merge with a later run, so it can
   // go at once.
   void sort_tail() {
-    const auto is_before = [this](const Row& a, const Row& b) { return before(a, b); };
+    const auto is_before = [this](const Row& a, const Row& b) {
+      return before(a, &SortKey::place, b);
+    };
     merge_sort(rows_, sorted_, is_before);
     std::vector<Row> buffer;
     merge_runs(rows_, 0, sorted_, rows_.size(), is_before, buffer);
@@ -107,16 +125,19 @@ class SortOp final : public Operator {
     sorted_ = rows_.size();
   }
 
-  bool before(const Row& a, const Row& b) const {
+  // Whether `a`, which has its keys in these places, goes before the kept row `b`.
+  template <typename Place>
+  bool before(const Row& a, Place SortKey::* place, const Row& b) const {
     for (const SortKey& key : keys_) {
-      const std::weak_ordering order = cmp_key(a[key.slot], b[key.slot], key.descending);
+      const std::weak_ordering order = cmp_key(a[key.*place], b[key.place], key.descending);
       if (order != 0) return order < 0;
     }
     return false;
   }
 
   const OperatorPtr input_;
-  const std::vector<SortKey> keys_;
+  std::vector<SortKey> keys_;
+  std::vector<Slot> kept_;                // what the kept rows hold; all slots if there are none
   const cypher::ast::Expr* const top_k_;  // optional
   const Below below_;
 
@@ -169,9 +190,11 @@ OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& 
   return std::make_unique<SortOp>(std::move(input), std::move(keys), sort.top_k, below);
 }
 
-std::vector<Slot> sort_key_slots(const Operator& op) {
-  const auto* sort = dynamic_cast<const SortOp*>(&op);
-  return sort ? sort->key_slots() : std::vector<Slot>();
+std::vector<Slot> finish_with(Operator& op, const std::vector<Slot>& columns) {
+  auto* sort = dynamic_cast<SortOp*>(&op);
+  if (!sort) return {};
+  if (!columns.empty()) sort->keep_only(columns);
+  return sort->key_slots();
 }
 
 }  // namespace kelbrant::exec

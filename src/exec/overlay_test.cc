@@ -30,8 +30,9 @@ TEST(Overlay, BecomesTheEffectsOfOneBatch) {
   overlay.put_node(node(1));
   overlay.delete_edge(numbered_uuid(12));
   overlay.put_node(node(2, "old"));
-  overlay.push_vector({.vkind = 1});
-  overlay.push_vector({.vkind = 1});
+  overlay.push_vector({.vkind = 1, .uuid = numbered_uuid(2).to_bytes()});
+  overlay.push_vector({.vkind = 1, .uuid = numbered_uuid(1).to_bytes()});
+  overlay.push_vector({.vkind = 0, .uuid = numbered_uuid(2).to_bytes()});
   // Whatever hung on the old one goes before the new one comes.
   overlay.delete_node(numbered_uuid(1), true);
   overlay.put_node(node(1, "again"));
@@ -49,7 +50,8 @@ TEST(Overlay, BecomesTheEffectsOfOneBatch) {
                   pb::Effect::put_edge(edge(11, 1, 2)->record),
                   pb::Effect::delete_edge({.edge_uuid = numbered_uuid(12).to_bytes()}),
                   pb::Effect::put_edge(edge(12, 1, 3)->record),
-                  pb::Effect::set_vector({.vkind = 1}), pb::Effect::set_vector({.vkind = 1})));
+                  pb::Effect::set_vector({.vkind = 1, .uuid = numbered_uuid(2).to_bytes()}),
+                  pb::Effect::set_vector({.vkind = 0, .uuid = numbered_uuid(2).to_bytes()})));
 }
 
 TEST(Overlay, KnowsTheStagedEdgesOfANode) {

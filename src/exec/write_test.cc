@@ -1,5 +1,6 @@
-// What Cypher changes, as the cases of testdata/writes.txt say, on an engine over a real directory.
+// What Cypher changes, as the cases of testdata/writes.txt say.
 
+#include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "base/testing/text_cases.h"
 #include "exec/testing/scripts.h"
@@ -9,8 +10,8 @@ namespace {
 
 TEST(Writes, ScriptsChangeTheGraph) {
   check_text_cases("src/exec/testdata/writes.txt", [](std::string_view input) {
-    const TempDir dir;
-    return answers(*must(Engine::open(dir.path())), input);
+    FaultFileSystem disk(test_seed());
+    return answers(*must(Engine::open("/shard", {}, disk)), input);
   });
 }
 

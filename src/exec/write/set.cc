@@ -5,6 +5,7 @@
 
 #include <fmt/core.h>
 
+#include "base/text.h"
 #include "exec/eval/expression.h"
 #include "exec/write/clauses.h"
 #include "exec/write/set_property.h"
@@ -269,8 +270,7 @@ class SetVectorClause final : public WriteClause {
   Result<uint8_t> kind_of_property() const {
     const std::optional<uint8_t> kind = plan::vector_kind(property_);
     if (kind && *kind <= 1) return *kind;
-    return fail(ExecError::unsupported("unknown vector property " +
-                                       Value(std::string(property_)).debug_text()));
+    return fail(ExecError::unsupported("unknown vector property " + quoted_text(property_)));
   }
 
   Result<std::vector<float>> vector_in(const Row& row, ExecContext& context) const {

@@ -1,0 +1,397 @@
+// The engine of one shard: its scripts, its commits and what a crash leaves of them.
+
+#include "exec/engine.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <set>
+#include <thread>
+
+#include <fmt/core.h>
+
+#include "base/random.h"
+#include "base/testing/child_process.h"
+#include "base/testing/fault_file_system.h"
+#include "base/testing/scoped_env.h"
+#include "base/testing/test.h"
+#include "exec/commit_queue.h"
+#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/testing/test_group.h"
+#include "exec/testing/scripts.h"
+#include "graph/records.h"
+#include "storage/snapshot/snapshot.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using graph::AclTag;
+using storage::numbered_uuid;
+using storage::Store;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// Says what it was asked to do.
+class VectorIndexesOfTest final : public index::VectorIndexes {
+ public:
+  using Answer = kelbrant::Result<void, index::VectorIndexError>;
+
+  void enable_persistence(const index::PersistencePolicy&) override { calls_ += "persist "; }
+  Answer hydrate_shard(const Store&, uint32_t) override { return note("hydrate "); }
+  Answer maintain_after_commit(const Store&, uint32_t, uint64_t applied_index) override {
+    return note(fmt::format("maintain:{} ", applied_index));
+  }
+  std::vector<index::VectorIndexSize> index_sizes() const override {
+    return {{.shard = 1, .nodes = 3}, {.shard = 0, .vector_kind = 1, .nodes = 5}};
+  }
+
+  std::string take_calls() { return std::exchange(calls_, {}); }
+
+  bool fails = false;
+
+ private:
+  Answer note(std::string call) {
+    calls_ += call;
+    if (fails) return fail(index::VectorIndexError{"no room"});
+    return {};
+  }
+
+  std::string calls_;
+};
+
+// --- Crashes ---
+
+CHILD_MAIN(create_forever) {
+  const auto engine = must(Engine::open(args[0]));
+  std::vector<std::jthread> writers;
+  for (int writer = 0; writer < 3; ++writer) {
+    writers.emplace_back([&, writer] {
+      for (int i = 0;; ++i) {
+        const Value pair(Value::List{Value(storage::uuid_text(storage::random_uuid())),
+                                     Value(storage::uuid_text(storage::random_uuid()))});
+        must(engine->execute(
+            "CREATE (a:Entity {uuid: $u[0]})-[:R {uuid: $r}]->(b:Entity {uuid: $u[1]})",
+            {{"u", pair}, {"r", Value(storage::uuid_text(storage::random_uuid()))}}));
+        report_line(*(*pair.get_if<Value::List>())[0].get_if<std::string>());
+      }
+    });
+  }
+}
+
+TEST(Engine, KeepsWhatItHasAnsweredThroughKills) {
+  const TempDir dir;
+  Random random(test_seed());
+  std::vector<std::string> answered;
+  for (int round = 0; round < 5; ++round) {
+    ChildProcess child = ChildProcess::call("create_forever", {dir.path()});
+    for (uint64_t left = random.between(1, 200); left > 0; --left) {
+      answered.push_back(child.read_line().value());
+    }
+    EXPECT_EQ(child.kill(), 137);
+    while (auto line = child.read_line()) answered.push_back(*line);
+  }
+
+  const auto engine = must(Engine::open(dir.path()));
+  std::set<std::string> sources;
+  const ExecOutcome stored =
+      must(engine->execute("MATCH (a:Entity)-[:R]->(b:Entity) RETURN a.uuid"));
+  for (const Row& row : stored.rows) sources.insert(*row[0].as<std::string>());
+  for (const std::string& uuid : answered) EXPECT_TRUE(sources.contains(uuid)) << uuid;
+  // Pairs are stored whole.
+  EXPECT_EQ(answers(*engine, "MATCH (a:Entity) RETURN count(*)"),
+            fmt::format("count\n{}\n", 2 * sources.size()));
+}
+
+TEST(Engine, ReportsWhatWaitsAndTakesNoDirectoryTwice) {
+  const TempDir dir;
+  testing::internal::CaptureStderr();
+  const auto engine = must(Engine::open(dir.path()));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              HasSubstr("enrich queue: shard 0 — 0 pending episode(s) indexed\n"));
+  EXPECT_EQ(must(FileSystem::real().list(dir.path())).size(), 2);
+  EXPECT_EQ(Engine::open(dir.path()).error().kind(), EngineError::Kind::kStorage);
+}
+
+// --- Scripts ---
+
+class EngineTest : public testing::Test {
+ protected:
+  std::string run(std::string_view scripts, const ScriptOptions& options = {}) const {
+    return answers(*engine_, scripts, options);
+  }
+
+  static pb::NodeRecord node(uint64_t number, std::string name) {
+    return {.uuid = numbered_uuid(number).to_bytes(),
+            .name = std::move(name),
+            .group_id = "g1",
+            .acl_tag = AclTag::group_for("g1").to_bytes()};
+  }
+  static pb::EffectsBatch batch(pb::NodeRecord record) {
+    pb::EffectsBatch batch;
+    batch.effects.push_back(pb::Effect::put_node(std::move(record)));
+    return batch;
+  }
+
+  FaultFileSystem disk_{test_seed()};
+  const std::shared_ptr<VectorIndexesOfTest> indexes_ = std::make_shared<VectorIndexesOfTest>();
+  const std::shared_ptr<Engine> engine_ =
+      must(Engine::open("/shard", {.vector_indexes = indexes_}, disk_));
+};
+
+TEST_F(EngineTest, ErrorsNameTheirPlaceInTheWholeScript) {
+  EXPECT_EQ(run("RETURN 1; RETURN 2 3"),
+            "parse error at byte 19: unexpected trailing tokens after statement\n");
+  EXPECT_EQ(run(";; ;"), "nothing\n");
+}
+
+TEST_F(EngineTest, ARepeatedRequestChangesNothing) {
+  const ScriptOptions options{.request_id = "a request"};
+  run("CREATE (n {uuid: $a, x: 1})", options);
+  run("MATCH (n) SET n.x = 2");
+  run("CREATE (n {uuid: $a, x: 1})", options);
+  EXPECT_EQ(run("MATCH (n) RETURN n.x"), "n.x\n2\n");
+}
+
+TEST_F(EngineTest, ATagListConfinesWritingScriptsToo) {
+  run("CREATE (a {uuid: $a, name: 'A', group_id: 'g1'})-[:R {uuid: $r, group_id: 'g2'}]->"
+      "(b {uuid: $b, name: 'B', group_id: 'g2'}), (c {uuid: $c, name: 'C', group_id: 'g1'})");
+  const ScriptOptions only_g1{.scope = std::vector{AclTag::group_for("g1")}};
+  const std::string refused = "record is outside the caller's scope\n";
+
+  EXPECT_EQ(run("MATCH (n) SET n.x = 1 RETURN n, n.group_id", only_g1),
+            "n | n.group_id\n(A) | \"g1\"\n(C) | \"g1\"\n");
+  for (const std::string_view script :
+       {"CREATE (n {uuid: $b, group_id: 'g1'})", "MERGE (n {uuid: $b, group_id: 'g1'})",
+        "CREATE (n {uuid: $d, group_id: 'g2'})", "CREATE (n {uuid: $d})",
+        "MATCH (n {uuid: $a}) SET n.group_id = 'g2'", "MATCH (n {uuid: $a}) DETACH DELETE n"}) {
+    EXPECT_EQ(run(script, only_g1), refused) << script;
+  }
+  EXPECT_EQ(run("MATCH (n {uuid: $c}) DELETE n", only_g1), "1 rows, 0 created, 1 batches\n");
+  EXPECT_EQ(run("MATCH (n) RETURN n, n.x"), "n | n.x\n(A) | 1\n(B) | null\n");
+}
+
+TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
+  const AclTag shared{AclTag::Kind::kContent, 7};
+  pb::NodeRecord document = node('a', "A");
+  document.acl_tag = shared.to_bytes();
+  must(engine_->commit_built_batch(
+      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return batch(document); }));
+  const ScriptOptions reader{.scope = std::vector{shared}};
+  EXPECT_EQ(run("MATCH (n) SET n.x = 1 RETURN n.x", reader), "n.x\n1\n");
+  EXPECT_EQ(run("MATCH (n) RETURN n.x", reader), "n.x\n1\n");
+  run("MATCH (n) SET n.group_id = 'g2'");
+  EXPECT_EQ(run("MATCH (n) RETURN n.x", reader), "n.x\n");
+
+  document = node('b', "B");
+  document.group_id = "pack:bafkr4iaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa";
+  document.acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes();
+  pb::EffectsBatch install = batch(document);
+  install.write_origin = pb::WriteOrigin::kPackInstall;
+  install.request_id = Bytes(16, 'r');
+  must(engine_->commit_built_pack_install_batch_background(
+      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return install; }));
+  EXPECT_EQ(run("CREATE (n {uuid: $b})"),
+            "normal Cypher cannot mutate Pack-tagged graph records\n");
+}
+
+TEST_F(EngineTest, ChunksAreNumberedThroughTheScript) {
+  const ScriptOptions options{.request_id = "id"};
+  Value::List uuids;
+  for (int i = 0; i < 250; ++i) uuids.emplace_back(storage::uuid_text(numbered_uuid(1000 + i)));
+  const std::string create = "UNWIND $u AS u CALL (u) { MERGE (n {uuid: u}) } IN TRANSACTIONS OF ";
+  const ExecOutcome outcome = must(engine_->execute(
+      create + "100 ROWS; UNWIND [1] AS x CALL (x) { CREATE (n {uuid: $a, c: 1}) } IN TRANSACTIONS "
+               "OF 1 ROWS",
+      {{"u", Value(std::move(uuids))}, {"a", Value(storage::uuid_text(numbered_uuid('a')))}},
+      options));
+  EXPECT_EQ(outcome.summary->batches_applied, 4);
+
+  // Each of these is taken for a repetition.
+  for (const std::string_view id : {"id:0", "id:1", "id:2", "id:3"}) {
+    run("MATCH (n {uuid: $a}) SET n.c = 2", {.request_id = Bytes(id)});
+    EXPECT_EQ(run("MATCH (n {uuid: $a}) RETURN n.c"), "n.c\n1\n") << id;
+  }
+  run("MATCH (n {uuid: $a}) SET n.c = 2", {.request_id = "id:4"});
+  EXPECT_EQ(run("MATCH (n {uuid: $a}) RETURN n.c"), "n.c\n2\n");
+}
+
+// --- Commits ---
+
+TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
+  using Built = Result<std::pair<pb::EffectsBatch, int>>;
+  const auto failing = [](const Store&, uint32_t) -> Built { return fail(ExecError::type("no")); };
+  const uint64_t before = engine_->applier().current_index();
+  EXPECT_EQ(error_text(engine_->commit_built_batch(failing)), "type error: no");
+  EXPECT_EQ(error_text(engine_->commit_built_batch_background(failing)), "type error: no");
+  EXPECT_EQ(engine_->applier().current_index(), before);
+
+  const auto [reply, value] = must(engine_->commit_built_batch(
+      [&](const Store&, uint32_t) -> Built { return std::pair(batch(node('a', "A")), 5); }));
+  EXPECT_EQ(reply.effects_applied, 1);
+  EXPECT_EQ(value, 5);
+  must(engine_->commit_prebuilt_background(batch(node('b', "B"))));
+  EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
+}
+
+TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
+  const auto ordinary = [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
+    return batch(node('a', "A"));
+  };
+  EXPECT_EQ(error_text(engine_->commit_built_pack_install_batch_background(ordinary)),
+            "unsupported in read execution: invalid pack installer batch authority");
+  pb::EffectsBatch other = batch(node('a', "A"));
+  other.write_origin = pb::WriteOrigin::kPackInstall;
+  EXPECT_EQ(error_text(engine_->commit_pack_cleanup_batch_background(other)),
+            "unsupported in read execution: invalid pack cleanup batch authority");
+  EXPECT_THAT(error_text(engine_->commit_prebuilt_background(other)),
+              HasSubstr("privileged write origin"));
+}
+
+// The numbers that callers are given stand in no batch twice, and none is left out.
+struct Numbers {
+  Numbers(const Store& store, uint32_t shard) {
+    rivize::Txn txn = store.begin();
+    while (must(graph::get_node(txn, store, shard, numbered_uuid(next)))) ++next;
+  }
+  uint64_t next = 1;
+};
+
+TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
+  CommitQueue<Numbers> queue(*engine_);
+  constexpr int kCallers = 16;
+  constexpr int kCommits = 25;
+  Mutex mutex;
+  std::vector<uint64_t> given;
+  {
+    std::vector<std::jthread> callers;
+    for (int caller = 0; caller < kCallers; ++caller) {
+      callers.emplace_back([&, caller] {
+        for (int i = 0; i < kCommits; ++i) {
+          const auto added =
+              queue.commit([&](Numbers& round) -> Result<std::pair<pb::EffectsBatch, uint64_t>> {
+                const uint64_t number = round.next++;
+                if (i % 5 == caller % 5) return fail(ExecError::type("changed its mind"));
+                return std::pair(batch(node(number, "N")), number);
+              });
+          if (added) {
+            MutexLock lock(mutex);
+            given.push_back(added->second);
+          }
+        }
+      });
+    }
+  }
+  std::ranges::sort(given);
+  ASSERT_EQ(given.size(), kCallers * kCommits * 4 / 5);
+  for (size_t i = 0; i < given.size(); ++i) ASSERT_EQ(given[i], i + 1);
+  EXPECT_EQ(run("MATCH (n) RETURN count(*)"), "count\n320\n");
+}
+
+// --- Vector indexes and snapshots ---
+
+TEST_F(EngineTest, VectorIndexesFollowCommitsAndReads) {
+  EXPECT_EQ(indexes_->take_calls(), "persist hydrate ");
+  run("CREATE (n {uuid: $a, name: 'A'})");
+  EXPECT_EQ(indexes_->take_calls(),
+            fmt::format("maintain:{} ", engine_->applier().current_index()));
+  run("MATCH (n) RETURN n");
+  EXPECT_EQ(indexes_->take_calls(),
+            fmt::format("maintain:{} ", engine_->applier().current_index()));
+  EXPECT_THAT(engine_->hnsw_index_sizes(),
+              ElementsAre(index::VectorIndexSize{.shard = 0, .vector_kind = 1, .nodes = 5}));
+
+  indexes_->fails = true;
+  EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "hnsw maintenance failed: no room\n");
+  EXPECT_EQ(engine_->commit_prebuilt_background(batch(node('b', "C"))).error().kind(),
+            EngineError::Kind::kHnsw);
+  indexes_->fails = false;
+  EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
+}
+
+TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsIndexesMadeAnewOnce) {
+  run("CREATE (n {uuid: $a, name: 'A'})");
+  const Bytes image = must(storage::export_shard(engine_->store(), 0));
+  const Bytes broken = image.substr(0, image.size() / 2);
+  EXPECT_FALSE(storage::import_shard(engine_->store(), 0, broken));
+  for (const auto consistency :
+       {ReadConsistency::leader(), ReadConsistency::linearizable(), ReadConsistency::stale(500)}) {
+    EXPECT_EQ(run("MATCH (n) RETURN n", {.consistency = consistency}),
+              "shard 0 is installing a snapshot; a stale read cannot be served yet\n");
+  }
+
+  ASSERT_OK(storage::import_shard(engine_->store(), 0, image));
+  indexes_->take_calls();
+  indexes_->fails = true;
+  EXPECT_EQ(run("MATCH (n) RETURN n"), "hnsw maintenance failed: no room\n");
+  indexes_->fails = false;
+  EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n");
+  EXPECT_EQ(indexes_->take_calls(), "hydrate hydrate ");
+  run("MATCH (n) RETURN n");
+  EXPECT_THAT(indexes_->take_calls(), StartsWith("maintain"));
+}
+
+// --- Groups of several members ---
+
+std::unique_ptr<Engine> engine_on(Replica& replica) {
+  const auto machine = std::make_shared<graph::StateMachine>();
+  return std::make_unique<Engine>(
+      EngineShard{kTestShard, std::shared_ptr<Store>(std::shared_ptr<void>(), &replica.store()),
+                  machine, std::make_shared<RaftEffectsApplier>(replica.shared_node())});
+}
+
+ReplicaOptions with_graph() {
+  ReplicaOptions options{.peers = {0, 1, 2}};
+  options.apply_batch = [machine = std::make_shared<graph::StateMachine>()](const auto&... args) {
+    return machine->apply_committed(args...);
+  };
+  return options;
+}
+
+TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
+  TestGroup group;
+  for (const raft::NodeId id : {0, 1, 2}) {
+    ReplicaOptions options = with_graph();
+    options.campaigns = id == 1;
+    group.start(id, options);
+  }
+  group.make_leader(0);
+  EXPECT_EQ(answers(*engine_on(group[0]), "CREATE (n {uuid: $a, a: 1, b: 1})"),
+            "1 rows, 1 created, 1 batches\n");
+  const raft::Index created = group[0].node().committed_sync();
+  ASSERT_TRUE(eventually([&] { return group[1].node().applied_sync() == created; }));
+
+  // Node 1 stores the next entry, but learns that it is committed only some time after it leads.
+  std::atomic<bool> is_slow = true;
+  group.network().set_filter([&](raft::core::Message& message) {
+    if (message.to == 1) message.commit = std::min(message.commit, created);
+    return message.from != 1 || message.type != raft::core::MessageType::kAppend || !is_slow;
+  });
+  EXPECT_EQ(answers(*engine_on(group[0]), "MATCH (n {uuid: $a}) SET n.a = 2"),
+            "1 rows, 0 created, 1 batches\n");
+  ASSERT_TRUE(eventually([&] { return group[1].node().shared_status().last_log() > created; }));
+
+  group.network().isolate(0);
+  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader_sync(); }));
+  EXPECT_EQ(group[1].node().applied_sync(), created);
+  const std::jthread delay([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    is_slow = false;
+  });
+  EXPECT_EQ(answers(*engine_on(group[1]), "MATCH (n {uuid: $a}) SET n.b = 2 RETURN n.a, n.b"),
+            "n.a | n.b\n2 | 2\n");
+
+  const ScopedEnv timeout("KELBRANT_READ_BARRIER_TIMEOUT_MS", "50");
+  const auto cut_off = engine_on(group[0]);
+  EXPECT_THAT(
+      answers(*cut_off, "MATCH (n) RETURN n", {.consistency = ReadConsistency::linearizable()}),
+      StartsWith("linearizable read barrier failed: "));
+  EXPECT_THAT(answers(*cut_off, "MATCH (n) RETURN n", {.consistency = ReadConsistency::stale(0)}),
+              StartsWith("linearizable read barrier failed: a zero-lag stale read timed out "));
+  EXPECT_EQ(answers(*cut_off, "MATCH (n) RETURN n.a"), "n.a\n2\n");
+}
+
+}  // namespace
+}  // namespace kelbrant::exec

@@ -1,0 +1,1 @@
+kelbrant_bench(node_bench CALLS service_testing)

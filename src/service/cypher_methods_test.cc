@@ -1,0 +1,73 @@
+#include "service/testing/test_node.h"
+
+namespace kelbrant::service {
+namespace {
+
+using testing::ElementsAre;
+
+class CypherMethods : public NodeTest {
+ protected:
+  wire::CallResult<pb::CypherResponse> execute(pb::CypherRequest request) const {
+    return node.call(pb::QueryService::kExecuteCypher, request);
+  }
+};
+
+TEST_F(CypherMethods, WholeNumbersBecomeIntegers) {
+  constexpr std::string_view kUuid = "00000000-0000-0000-0000-000000000001";
+  using pb::google::Value;
+  const pb::google::Struct params{
+      {{"uuid", Value::string_value(std::string(kUuid))},
+       {"values", Value::list_value({{Value::number_value(3.0), Value::number_value(3.5)}})}}};
+  const auto created =
+      must(execute({.query = "CREATE (n:Entity {uuid: $uuid, name: 'a', values: $values}) RETURN n",
+                    .params = params}));
+  ASSERT_TRUE(created.summary);
+  EXPECT_THAT(created.summary->created_uuids, ElementsAre(kUuid));
+  EXPECT_EQ(created.summary->batches_applied, 1);
+
+  const auto read =
+      must(execute({.query = "MATCH (n {uuid: $uuid}) RETURN n.values AS v, n", .params = params}));
+  EXPECT_THAT(read.columns, ElementsAre("v", "n"));
+  EXPECT_FALSE(read.summary);
+  const pb::PList list{{pb::PValue::int_value(3), pb::PValue::float_value(3.5)}};
+  ASSERT_EQ(read.rows.size(), 1);
+  EXPECT_EQ(read.rows[0].values[0], pb::PValue::list_value(list));
+  EXPECT_EQ(read.rows[0].values[1].kind.map_value()->entries.at("values"),
+            pb::PValue::list_value(list));
+}
+
+TEST_F(CypherMethods, ErrorsSayWhoseFaultTheyAre) {
+  must(
+      node.cypher("CREATE (a:Entity {uuid: '00000000-0000-0000-0000-00000000000a'})"
+                  "-[r:RELATES_TO {uuid: '00000000-0000-0000-0000-00000000000b'}]->"
+                  "(b:Entity {uuid: '00000000-0000-0000-0000-00000000000c'})"));
+  for (const auto& [script, error] : std::map<std::string, std::string>{
+           {"MATCH (n) RETURN n;\nRETURN 'é' AS a b",
+            "INVALID_ARGUMENT: line 2, col 17: unexpected trailing tokens after statement"},
+           {"MATCH (n {uuid: '00000000-0000-0000-0000-00000000000a'}) DELETE n",
+            "FAILED_PRECONDITION: cannot delete node with existing relationships (use DETACH "
+            "DELETE)"},
+           {"MATCH (n) RETURN 1/0", "INTERNAL: type error: division by zero"}}) {
+    EXPECT_EQ(error_text(node.cypher(script)), error) << script;
+  }
+}
+
+TEST_F(CypherMethods, ARequestIdBelongsToItsGroup) {
+  const auto create = [&](const std::string& group, const std::string& name) {
+    const std::string uuid = "00000000-0000-0000-0000-0000000000" + name;
+    const pb::google::Struct params{{{"group_id", pb::google::Value::string_value(group)},
+                                     {"uuid", pb::google::Value::string_value(uuid)}}};
+    must(execute({.query = "CREATE (n:Entity {uuid: $uuid, group_id: $group_id})",
+                  .params = params,
+                  .request_id = "1"}));
+  };
+  const auto groups = [&] { return must(node.cypher("MATCH (n) RETURN n.group_id")); };
+  create("g1", "01");
+  create("g2", "02");
+  EXPECT_THAT(groups(), ElementsAre("String(\"g1\")", "String(\"g2\")"));
+  create("g1", "03");
+  EXPECT_EQ(groups().size(), 2);
+}
+
+}  // namespace
+}  // namespace kelbrant::service

@@ -1,0 +1,106 @@
+// No method lets a caller reach beyond the groups of its capability.
+
+#include "service/testing/test_node.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::service {
+namespace {
+
+using Memory = pb::MemoryService;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Visibility : public NodeTest {
+ protected:
+  // Both tenants have the same things, under the same names.
+  void SetUp() override {
+    for (const std::string group : {"g1", "g2"}) {
+      must(
+          node.call(Memory::kAddEpisode, {.group_id = group, .session_id = "s", .content = group}));
+      must(node.call(Memory::kCreateSession, {group, "s"}));
+      goals_[group] =
+          must(node.call(Memory::kUpsertGoal, {group, "goal", group, "open"})).goal_uuid;
+      trees_[group] =
+          must(node.call(Memory::kUpsertTree, {group, "Plan", "tree", {{"child"}}})).uuid;
+    }
+  }
+
+  // Everything that belongs to the second tenant.
+  std::vector<std::string> state_of_g2() const {
+    return must(node.cypher("MATCH (n) WHERE n.group_id = 'g2' RETURN n"));
+  }
+
+  std::map<std::string, Bytes> goals_;
+  std::map<std::string, Bytes> trees_;
+};
+
+TEST_F(Visibility, ByName) {
+  for (const Caller& caller : {Caller::reader("g1"), Caller::writer("g1")}) {
+    const auto refusal = [&](auto method, const auto& request) {
+      const std::string text = error_text(node.call(method, request, caller));
+      return text.starts_with("PERMISSION_DENIED: ") &&
+             text.ends_with(": the caller's capability does not cover this group");
+    };
+    EXPECT_TRUE(refusal(Memory::kAddEpisode, pb::AddEpisodeRequest{.group_id = "g2"}));
+    EXPECT_TRUE(refusal(Memory::kGetSessionBuffer, pb::SessionBufferRequest{"g2", "s"}));
+    EXPECT_TRUE(refusal(Memory::kCreateSession, pb::CreateSessionRequest{"g2", "t"}));
+    EXPECT_TRUE(refusal(Memory::kCloseSession, pb::CloseSessionRequest{"g2", "s"}));
+    EXPECT_TRUE(refusal(Memory::kUpsertTree, pb::UpsertTreeRequest{.group_id = "g2"}));
+    EXPECT_TRUE(refusal(Memory::kAddChild, pb::AddChildRequest{"g2", trees_["g2"], "x"}));
+    EXPECT_TRUE(refusal(Memory::kGetTree, pb::GetTreeRequest{"g2", trees_["g2"]}));
+    EXPECT_TRUE(refusal(Memory::kUpsertGoal, pb::UpsertGoalRequest{"g2", "goal"}));
+    EXPECT_TRUE(
+        refusal(Memory::kUpdateGoalStatus, pb::UpdateGoalStatusRequest{"g2", goals_["g2"], "x"}));
+    EXPECT_THAT(must(node.call(Memory::kListGoals, {"g2"}, caller)).goals, IsEmpty());
+  }
+  EXPECT_EQ(must(node.call(Memory::kListGoals, {"g1"}, Caller::reader("g1"))).goals.size(), 1);
+  must(node.call(Memory::kGetSessionBuffer, {"g1", "s"}, Caller::reader("g1")));
+  must(node.call(Memory::kAddEpisode, {.group_id = "g1"}, Caller::writer("g1")));
+}
+
+TEST_F(Visibility, ByUuid) {
+  const auto before = state_of_g2();
+  const Caller writer = Caller::writer("g1");
+  EXPECT_EQ(error_text(node.call(Memory::kUpdateGoalStatus, {"g1", goals_["g2"], "x"}, writer)),
+            "NOT_FOUND: UpdateGoalStatus: no goal exists with that uuid");
+  EXPECT_EQ(error_text(node.call(Memory::kAddChild, {"g1", trees_["g2"], "x"}, writer)),
+            "NOT_FOUND: tree parent node does not exist");
+  EXPECT_EQ(error_text(node.call(Memory::kUpsertTree, {.group_id = "g1", .root_uuid = trees_["g2"]},
+                                 writer)),
+            "NOT_FOUND: tree root node does not exist");
+  EXPECT_EQ(error_text(node.call(Memory::kGetTree, {"g1", trees_["g2"]}, Caller::reader("g1"))),
+            "NOT_FOUND: GetTree: the root node does not exist");
+  EXPECT_EQ(state_of_g2(), before);
+}
+
+TEST_F(Visibility, InATreeOfSeveralGroups) {
+  must(node.call(Memory::kAddChild, {"g2", trees_["g1"], "secret"}));
+  const pb::GetTreeRequest whole{"g1", trees_["g1"]};
+  EXPECT_EQ(must(node.call(Memory::kGetTree, whole)).children.size(), 2);
+  EXPECT_EQ(must(node.call(Memory::kGetTree, whole, Caller::reader("g1"))).children.size(), 1);
+  // Whether the name is taken is nobody else's business either.
+  must(node.call(Memory::kAddChild, {"g1", trees_["g1"], "secret"}, Caller::writer("g1")));
+}
+
+TEST_F(Visibility, ByCypher) {
+  const auto before = state_of_g2();
+  for (const std::string& group :
+       must(node.cypher("MATCH (n) RETURN n.group_id", {}, Caller::reader("g1")))) {
+    EXPECT_EQ(group, "String(\"g1\")");
+  }
+  EXPECT_THAT(must(node.cypher("MATCH (n {group_id: 'g2'}) RETURN n.name", {{"group_id", "g2"}},
+                               Caller::reader("g1"))),
+              IsEmpty());
+
+  const Caller writer = Caller::writer("g1");
+  must(node.cypher("MATCH (n) SET n.touched = true", {}, writer));
+  must(node.cypher("MATCH (n {group_id: 'g2'}) DETACH DELETE n", {}, writer));
+  const std::string goal = storage::uuid_text(*storage::Uuid16::from_bytes(goals_["g2"]));
+  EXPECT_EQ(error_text(node.cypher("CREATE (n:Goal {uuid: $uuid, group_id: 'g1'})",
+                                   {{"uuid", goal}}, writer)),
+            "PERMISSION_DENIED: record is outside the caller's scope");
+  EXPECT_EQ(state_of_g2(), before);
+}
+
+}  // namespace
+}  // namespace kelbrant::service

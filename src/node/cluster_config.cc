@@ -1,17 +1,69 @@
 #include "node/cluster_config.h"
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <ranges>
 
 #include <fmt/format.h>
+#include <openssl/crypto.h>
+#include <sys/stat.h>
 
 #include "base/env.h"
+#include "base/file.h"
 #include "base/hex.h"
+#include "base/text.h"
+#include "base/utf8.h"
 
 namespace kelbrant::node {
 namespace {
 
 ConfigError error(std::string message) { return ConfigError(std::move(message)); }
+
+// Memory for secrets, wiped when it is let go.
+template <size_t kSize>
+struct Secret {
+  Secret() = default;
+  Secret(const Secret&) = delete;
+  Secret& operator=(const Secret&) = delete;
+  ~Secret() { OPENSSL_cleanse(bytes.data(), bytes.size()); }
+
+  std::array<uint8_t, kSize> bytes{};
+};
+
+using Seed = Secret<32>;
+
+constexpr size_t kSeedDigits = 64;
+constexpr size_t kMaxKeyFile = 4096;  // blanks around the digits are allowed
+
+std::optional<uint8_t> digit_value(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  const char lower = digit | 0x20;
+  if (lower >= 'a' && lower <= 'f') return lower - 'a' + 10;
+  return std::nullopt;
+}
+
+// Either the 32 bytes themselves or their hexadecimal digits. No copy of them is left behind, so
+// nothing here goes through a string.
+ConfigResult<> read_seed(ByteView file, Seed& seed) {
+  if (file.size() == seed.bytes.size()) {
+    std::ranges::copy(file, seed.bytes.begin());
+    return {};
+  }
+  if (!is_utf8(file)) return fail(error("custodian key file is neither 32 raw bytes nor hex"));
+  const std::string_view digits = trim_white_space(file);
+  if (digits.size() != kSeedDigits) {
+    return fail(error(fmt::format(
+        "custodian key must be 32 raw bytes or 64 hex chars, got {} bytes", file.size())));
+  }
+  for (size_t i = 0; i < seed.bytes.size(); ++i) {
+    const auto high = digit_value(digits[2 * i]);
+    const auto low = digit_value(digits[2 * i + 1]);
+    if (!high || !low) return fail(error("custodian key contains a non-hex character"));
+    seed.bytes[i] = *high << 4 | *low;
+  }
+  return {};
+}
 
 }  // namespace
 
@@ -48,9 +100,9 @@ ConfigResult<std::vector<uint64_t>> ClusterConfig::parse_meta_members(std::strin
   return members;
 }
 
-ConfigResult<std::array<uint8_t, 32>> ClusterConfig::parse_custodian_pubkey(std::string_view text) {
+ConfigResult<authz::Ed25519PublicKey> ClusterConfig::parse_custodian_pubkey(std::string_view text) {
   if (text.starts_with("0x")) text.remove_prefix(2);
-  std::array<uint8_t, 32> key;
+  authz::Ed25519PublicKey key;
   if (text.size() != 2 * key.size()) {
     return fail(error(
         fmt::format("custodian pubkey must be 64 hex chars (32 bytes), got {}", text.size())));
@@ -68,6 +120,47 @@ ConfigResult<std::array<uint8_t, 32>> ClusterConfig::parse_custodian_pubkey(std:
 uint32_t ClusterConfig::owner_shard_count() const {
   if (owner_shards > 0) return owner_shards;
   return meta_members.empty() ? 1 : std::max<uint32_t>(peers.size(), 1);
+}
+
+ConfigResult<std::optional<authz::Ed25519PublicKey>> ClusterConfig::custodian_anchor() const {
+  if (custodian_pubkey && !authz::is_ed25519_public_key(*custodian_pubkey)) {
+    return fail(error(
+        "custodian pubkey is not a valid Ed25519 key: its bytes are not a point of the curve"));
+  }
+  return custodian_pubkey;
+}
+
+ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_signing_key() const {
+  if (!custodian_key) return std::nullopt;
+  const std::string& path = *custodian_key;
+  struct stat info{};
+  if (::stat(path.c_str(), &info) != 0) {
+    return fail(error(fmt::format("cannot stat --custodian-key {}: {}", path,
+                                  IoError::from_errno(errno).message())));
+  }
+  if ((info.st_mode & 077) != 0) {
+    return fail(error(
+        fmt::format("--custodian-key {} is group/world-accessible (mode {:o}); restrict it to 0600 "
+                    "(owner-only)",
+                    path, info.st_mode & 0777)));
+  }
+  Secret<kMaxKeyFile> content;
+  const auto unreadable = [&](const IoError& reason) {
+    return fail(error(fmt::format("cannot read --custodian-key {}: {}", path, reason.message())));
+  };
+  const auto file = FileSystem::real().open(path, OpenMode::kRead);
+  if (!file) return unreadable(file.error());
+  const std::span<char> buffer(reinterpret_cast<char*>(content.bytes.data()), kMaxKeyFile);
+  const auto size = (*file)->read_at(0, buffer);
+  if (!size) return unreadable(size.error());
+
+  Seed seed;
+  TRY(read_seed({buffer.data(), *size}, seed));
+  const auto key = authz::Ed25519SigningKey::from_seed(seed.bytes);
+  if (custodian_pubkey && *custodian_pubkey != key.public_key()) {
+    return fail(error("--custodian-key public key does not match --custodian-pubkey"));
+  }
+  return key;
 }
 
 ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(

@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -12,6 +11,7 @@
 #include <variant>
 #include <vector>
 
+#include "authz/ed25519.h"
 #include "node/config_error.h"
 #include "raft/net/node_tls.h"
 
@@ -48,13 +48,19 @@ struct ClusterConfig {
   static ConfigResult<std::vector<uint64_t>> parse_meta_members(std::string_view text);
 
   // 64 hexadecimal digits, perhaps behind "0x".
-  static ConfigResult<std::array<uint8_t, 32>> parse_custodian_pubkey(std::string_view text);
+  static ConfigResult<authz::Ed25519PublicKey> parse_custodian_pubkey(std::string_view text);
 
   // Whether this node is one of a cluster that the user has described.
   bool names_a_cluster() const { return node_id || !peers.empty() || !meta_members.empty(); }
 
   // The requested number, or else one for each peer; at least 1.
   uint32_t owner_shard_count() const;
+
+  // The key that every right to use this cluster goes back to. Without one the cluster is open.
+  ConfigResult<std::optional<authz::Ed25519PublicKey>> custodian_anchor() const;
+
+  // From the custodian's key file, if one is named, which only its owner may be able to read.
+  ConfigResult<std::optional<authz::Ed25519SigningKey>> custodian_signing_key() const;
 
   // The node's certificate and what it trusts; null if TLS is off. Material that it mints goes into
   // the data directory.
@@ -69,7 +75,7 @@ struct ClusterConfig {
   std::optional<std::string> custodian_key;
   std::optional<TlsSettings> tls;
   uint32_t owner_shards = 0;  // 0: not given
-  std::optional<std::array<uint8_t, 32>> custodian_pubkey;
+  std::optional<authz::Ed25519PublicKey> custodian_pubkey;
   bool no_auto_balance = false;
 };
 

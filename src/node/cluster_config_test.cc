@@ -1,5 +1,11 @@
 #include "node/cluster_config.h"
 
+#include <cstdio>
+#include <fstream>
+
+#include <sys/stat.h>
+
+#include "base/hex.h"
 #include "base/testing/test.h"
 
 namespace kelbrant::node {
@@ -26,6 +32,38 @@ TEST(ClusterConfig, ReadsThePublicKeyOfTheCustodian) {
             "custodian pubkey must be 64 hex chars (32 bytes), got 66");
   EXPECT_EQ(error_text(ClusterConfig::parse_custodian_pubkey("0000000000g0" + digits.substr(10))),
             "custodian pubkey has a non-hex byte at position 5");
+}
+
+TEST(ClusterConfig, ReadsTheKeyOfTheCustodian) {
+  const TempDir dir;
+  const std::string path = dir / "key";
+  const auto public_key = [&](std::string_view content, mode_t mode) {
+    std::remove(path.c_str());
+    std::ofstream(path) << content;
+    ::chmod(path.c_str(), mode);
+    const auto key = ClusterConfig{.custodian_key = path}.custodian_signing_key();
+    return key ? to_hex(ByteView(reinterpret_cast<const char*>((*key)->public_key().data()), 32))
+               : key.error().message();
+  };
+  const std::string seed = "4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6FB";
+  const std::string derived = "3d4017c3e843895a92b70aa74d1b7ebc9c982ccf2ec4968cc0cd55f12af4660c";
+  EXPECT_EQ(public_key(seed + "\n", 0600), derived);
+  EXPECT_EQ(public_key(*from_hex(seed), 0400), derived);
+  EXPECT_EQ(public_key(seed.substr(1) + "\n", 0600),
+            "custodian key must be 32 raw bytes or 64 hex chars, got 64 bytes");
+  EXPECT_EQ(public_key("x" + seed.substr(1), 0600), "custodian key contains a non-hex character");
+  EXPECT_EQ(public_key(seed, 0640), "--custodian-key " + path +
+                                        " is group/world-accessible (mode 640); restrict it to "
+                                        "0600 (owner-only)");
+  ::chmod(path.c_str(), 0600);
+  ClusterConfig config{.custodian_key = path,
+                       .custodian_pubkey = must(ClusterConfig::parse_custodian_pubkey(derived))};
+  EXPECT_OK(config.custodian_signing_key());
+  EXPECT_EQ(must(config.custodian_anchor()), config.custodian_pubkey);
+  config.custodian_pubkey = authz::Ed25519PublicKey{2};
+  EXPECT_EQ(error_text(config.custodian_signing_key()),
+            "--custodian-key public key does not match --custodian-pubkey");
+  EXPECT_THAT(error_text(config.custodian_anchor()), HasSubstr("is not a valid Ed25519 key"));
 }
 
 TEST(ClusterConfig, ReachesPeersOverTls) {

@@ -1,0 +1,37 @@
+// The keys of the custodian, its operators and agents: Ed25519 as in RFC 8032.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include <openssl/types.h>
+
+#include "base/bytes.h"
+
+namespace kelbrant::authz {
+
+using Ed25519PublicKey = std::array<uint8_t, 32>;
+using Ed25519Signature = std::array<uint8_t, 64>;
+
+// Whether the bytes are a point of the curve. Nothing that others can sign verifies against any
+// other bytes, so a mistyped key must not pass for one.
+bool is_ed25519_public_key(const Ed25519PublicKey& key);
+
+// A key pair. The library that holds the secret wipes it when the key is destroyed.
+class Ed25519SigningKey {
+ public:
+  static Ed25519SigningKey from_seed(std::span<const uint8_t, 32> seed);
+
+  Ed25519PublicKey public_key() const;
+  Ed25519Signature sign(ByteView message) const;
+
+ private:
+  explicit Ed25519SigningKey(std::shared_ptr<EVP_PKEY> key) : key_(std::move(key)) {}
+
+  std::shared_ptr<EVP_PKEY> key_;
+};
+
+}  // namespace kelbrant::authz

@@ -6,6 +6,7 @@
 namespace kelbrant::graph {
 namespace {
 
+// Of memory, from one commit to the next.
 constexpr size_t kKeptBytes = 1 << 20;
 
 }  // namespace
@@ -22,19 +23,16 @@ Result<> Feed::commit(rivize::Txn& txn, const Store& store, uint64_t applied_ind
   const MutexLock lock(mutex_);
   if (followers_.empty()) return txn.commit();
 
-  const bool collected = collect(txn, store);
+  const bool collected = changes_.collect(txn, store, families_);
   TRY(txn.commit());
   for (const auto& follower : followers_) {
     if (!collected) {
       follower->on_replaced();
-    } else if (!changes_.empty()) {
-      follower->on_commit(applied_index, changes_);
+    } else if (!changes_.rows.empty()) {
+      follower->on_commit(applied_index, changes_.rows);
     }
   }
-  if (bytes_.size() > kKeptBytes) {
-    changes_ = {};
-    bytes_ = {};
-  }
+  if (changes_.bytes.capacity() > kKeptBytes) changes_ = {};
   return {};
 }
 
@@ -43,28 +41,28 @@ void Feed::tell_replaced() {
   for (const auto& follower : followers_) follower->on_replaced();
 }
 
-bool Feed::collect(const rivize::Txn& txn, const Store& store) {
-  changes_.clear();
+bool Feed::Changes::collect(const rivize::Txn& txn, const Store& store,
+                            std::span<const Cf> families) {
+  rows.clear();
   size_t size = 0;
-  for (const Cf family : families_) {
+  for (const Cf family : families) {
     txn.for_each_write(store[family], [&](ByteView key, std::optional<ByteView> value) {
       size += sizeof(RowChange) + key.size() + value.value_or("").size();
-      if (size <= kMaxBytes) changes_.push_back({family, key, value});
+      if (size <= kMaxBytes) rows.push_back({family, key, value});
     });
   }
   if (size > kMaxBytes) return false;
 
-  // The transaction lets go of its own copies when it commits.
-  bytes_.clear();
-  bytes_.reserve(size);
+  bytes.clear();
+  bytes.reserve(size);
   const auto copy = [&](ByteView view) {
-    const size_t at = bytes_.size();
-    bytes_ += view;
-    return ByteView(bytes_.data() + at, view.size());
+    const size_t at = bytes.size();
+    bytes += view;
+    return ByteView(bytes.data() + at, view.size());
   };
-  for (RowChange& change : changes_) {
-    change.key = copy(change.key);
-    if (change.value) change.value = copy(*change.value);
+  for (RowChange& row : rows) {
+    row.key = copy(row.key);
+    if (row.value) row.value = copy(*row.value);
   }
   return true;
 }

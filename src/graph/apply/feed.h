@@ -55,17 +55,19 @@ class Feed {
   void tell_replaced() EXCLUDES(mutex_);
 
  private:
-  // Copies of what the transaction writes to the families that are followed. False if it is too
-  // much.
-  bool collect(const rivize::Txn& txn, const Store& store) REQUIRES(mutex_);
+  // Copies of what a transaction is about to write: it lets go of its own when it commits.
+  struct Changes {
+    // False if it is too much.
+    bool collect(const rivize::Txn& txn, const Store& store, std::span<const Cf> families);
+
+    std::vector<RowChange> rows;
+    Bytes bytes;
+  };
 
   Mutex mutex_;
   std::vector<std::shared_ptr<FeedFollower>> followers_ GUARDED_BY(mutex_);
   std::vector<Cf> families_ GUARDED_BY(mutex_);  // each once
-
-  // Of the commit under way; kept for the sake of their memory.
-  std::vector<RowChange> changes_ GUARDED_BY(mutex_);
-  Bytes bytes_ GUARDED_BY(mutex_);
+  Changes changes_ GUARDED_BY(mutex_);           // of the commit under way
 };
 
 }  // namespace kelbrant::graph

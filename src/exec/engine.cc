@@ -96,7 +96,6 @@ EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& p
   for (const cypher::LogicalPlan& statement : plan.statements()) {
     context.stats = {};
     Table table = TRY(exec::execute(statement, context));
-    if (table.columns.empty()) table.rows.clear();
     outcome.columns = std::move(table.columns);
     outcome.rows = std::move(table.rows);
     outcome.read_stats = context.stats;

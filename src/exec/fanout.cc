@@ -164,11 +164,12 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
     return fail(EngineError::fanout("ORDER BY / LIMIT on the aggregate"));
   }
 
-  Table merged{std::move(shards.front().table.columns), {}};
+  Table merged{.columns = std::move(shards.front().table.columns)};
   const std::optional<uint64_t> limit = shards.front().limit;
   Rows rows(std::move(shards));
   if (aggregate) {
     merged.rows = TRY(merge_groups(*aggregate, std::move(rows.rows)));
+    merged.row_count = merged.rows.size();
     return merged;
   }
   const auto* project = plan::as<plan::Project>(projection);
@@ -176,6 +177,7 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
   if (sort) rows.sort(sort->keys);
   if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);
   merged.rows = std::move(rows.rows);
+  merged.row_count = merged.rows.size();
   return merged;
 }
 

@@ -158,7 +158,7 @@ TEST_F(Reads, EveryWritingClauseRunsOnceForAllRows) {
     ExecContext context = this->context();
     const auto plan = plan_of(script);
     const auto table = execute(plan->statements()[0], context, &writes);
-    return table ? std::to_string(table->rows.size()) : table.error().message();
+    return table ? std::to_string(table->row_count) : table.error().message();
   };
   EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 DELETE n"), "3");
   EXPECT_THAT(runs, testing::ElementsAre(3, 3));

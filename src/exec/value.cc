@@ -63,6 +63,8 @@ RuntimeValue::RuntimeValue(Value value) {
     list.reserve(items->size());
     for (Value& item : *items) list.emplace_back(std::move(item));
     content_ = std::make_shared<const List>(std::move(list));
+  } else if (value.kind() == Value::Kind::kMap) {
+    content_ = std::make_shared<const Value>(std::move(value));
   } else {
     content_ = std::move(value);
   }

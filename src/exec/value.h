@@ -1,5 +1,6 @@
 // What Cypher computes with: property values, and the elements of the graph with their records.
-// Nodes, relationships, paths and lists are immutable and shared, so a value is cheap to copy.
+// Nodes, relationships, paths, lists and maps are immutable and shared, so a value is cheap to
+// copy.
 
 #pragma once
 
@@ -102,11 +103,17 @@ class RuntimeValue {
     return value;
   }
 
-  Kind kind() const { return static_cast<Kind>(content_.index()); }
+  Kind kind() const {
+    const size_t index = content_.index();
+    return index == kMapIndex ? Kind::kScalar : static_cast<Kind>(index);
+  }
   bool is_null() const { return kind() == Kind::kNull; }
 
   // Null pointers if the value is of another kind.
-  const Value* scalar() const { return std::get_if<Value>(&content_); }
+  const Value* scalar() const {
+    if (const auto* map = std::get_if<std::shared_ptr<const Value>>(&content_)) return map->get();
+    return std::get_if<Value>(&content_);
+  }
   const NodeRef* node() const { return std::get_if<NodeRef>(&content_); }
   const EdgeRef* edge() const { return std::get_if<EdgeRef>(&content_); }
   const Path* path() const { return std::get_if<Path>(&content_); }
@@ -131,8 +138,11 @@ class RuntimeValue {
   struct Null {};
   struct Unbound {};
 
-  // In the order of `Kind`.
-  std::variant<Null, Value, NodeRef, EdgeRef, Path, std::shared_ptr<const List>, Unbound> content_;
+  // In the order of `Kind`, and at the end the scalars that hold a map, which may be large.
+  static constexpr size_t kMapIndex = 7;
+  std::variant<Null, Value, NodeRef, EdgeRef, Path, std::shared_ptr<const List>, Unbound,
+               std::shared_ptr<const Value>>
+      content_;
 };
 
 // Appends bytes that are equal for the same values: for DISTINCT, groups and merged results. They

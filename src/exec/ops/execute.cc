@@ -29,7 +29,7 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
                   std::vector<Row>* sort_keys) {
   Slots slots;
   const OperatorPtr op = TRY(build(root, slots, writes));
-  Table table{output_columns(root), {}};
+  Table table{.columns = output_columns(root)};
   std::vector<Slot> columns;
   for (const std::string& column : table.columns) columns.push_back(*slots.find(column));
   const std::vector<Slot> keys = finish_with(*op, columns);
@@ -37,7 +37,8 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   Row row = slots.new_row();
   op->restart();
   while (TRY(op->next(context, row))) {
-    table.rows.push_back(columns.empty() ? row : cells_of(row, columns));
+    ++table.row_count;
+    if (!columns.empty()) table.rows.push_back(cells_of(row, columns));
     if (sort_keys && !keys.empty()) sort_keys->push_back(cells_of(row, keys));
   }
   return table;

@@ -14,9 +14,10 @@ namespace kelbrant::exec {
 
 // The answer to a statement.
 struct Table {
-  // None if the statement ends without a RETURN. Its rows then hold whatever it has bound.
+  // A statement that ends without a RETURN has no columns, and its rows are only counted.
   std::vector<std::string> columns;
   std::vector<Row> rows;
+  uint64_t row_count = 0;
 };
 
 // All rows or an error, never some of them. A statement that writes leaves its changes in the

@@ -34,9 +34,8 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
   for (const cypher::LogicalPlan& statement : statements) {
     run.summary = {};
     Table table = TRY(execute(statement, context, &writes));
-    run.summary.rows_affected = table.rows.size();
+    run.summary.rows_affected = table.row_count;
     summary.statements.push_back(std::move(run.summary));
-    if (table.columns.empty()) table.rows.clear();
     outcome.columns = std::move(table.columns);
     outcome.rows = std::move(table.rows);
   }

@@ -83,12 +83,21 @@ struct Flag {
   ConfigResult<> (*take)(Draft& draft, std::string_view value);
 };
 
+// `kField` finds in a draft what the flag sets.
+template <auto kField>
+ConfigResult<> text(Draft& draft, std::string_view value) {
+  kField(draft) = std::string(value);
+  return {};
+}
+
+template <auto kField, auto kParse>
+ConfigResult<> parsed(Draft& draft, std::string_view value) {
+  kField(draft) = TRY(kParse(value));
+  return {};
+}
+
 constexpr Flag kFlagsWithValue[] = {
-    {"--data-dir",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.args.data_dir = value;
-       return {};
-     }},
+    {"--data-dir", text<[](Draft& draft) -> auto& { return draft.args.data_dir; }>},
     {"--listen",
      [](Draft& draft, std::string_view value) {
        return set_address("--listen", value, draft.args.listen);
@@ -105,52 +114,26 @@ constexpr Flag kFlagsWithValue[] = {
      [](Draft& draft, std::string_view value) {
        return set_number<uint32_t>("--owner-shards", value, draft.args.cluster.owner_shards);
      }},
-    {"--peers",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.args.cluster.peers = TRY(ClusterConfig::parse_peers(value));
-       return {};
-     }},
-    {"--meta-members",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.args.cluster.meta_members = TRY(ClusterConfig::parse_meta_members(value));
-       return {};
-     }},
+    {"--peers", parsed<[](Draft& draft) -> auto& { return draft.args.cluster.peers; },
+                       ClusterConfig::parse_peers>},
+    {"--meta-members", parsed<[](Draft& draft) -> auto& { return draft.args.cluster.meta_members; },
+                              ClusterConfig::parse_meta_members>},
     {"--custodian-pubkey",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.args.cluster.custodian_pubkey = TRY(ClusterConfig::parse_custodian_pubkey(value));
-       return {};
-     }},
+     parsed<[](Draft& draft) -> auto& { return draft.args.cluster.custodian_pubkey; },
+            ClusterConfig::parse_custodian_pubkey>},
     {"--custodian-key",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.args.cluster.custodian_key = value;
-       return {};
-     }},
-    {"--tls",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.tls.mode = value;
-       return {};
-     }},
+     text<[](Draft& draft) -> auto& { return draft.args.cluster.custodian_key; }>},
+    {"--tls", text<[](Draft& draft) -> auto& { return draft.tls.mode; }>},
     {"--tls-san",
      [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       for (const std::string_view name : node::list_items(value))
+       for (const std::string_view name : node::list_items(value)) {
          draft.tls.sans.emplace_back(name);
+       }
        return {};
      }},
-    {"--tls-cert",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.tls.cert = value;
-       return {};
-     }},
-    {"--tls-key",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.tls.key = value;
-       return {};
-     }},
-    {"--tls-ca",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
-       draft.tls.ca = value;
-       return {};
-     }},
+    {"--tls-cert", text<[](Draft& draft) -> auto& { return draft.tls.cert; }>},
+    {"--tls-key", text<[](Draft& draft) -> auto& { return draft.tls.key; }>},
+    {"--tls-ca", text<[](Draft& draft) -> auto& { return draft.tls.ca; }>},
 };
 
 bool take_switch(Draft& draft, std::string_view flag) {

@@ -8,7 +8,6 @@
 #include "base/build_info/build_info.h"
 #include "base/log.h"
 #include "cluster/coordinator.h"
-#include "dream/stats_buffer.h"
 #include "edge/reflection.h"
 #include "edge/server.h"
 #include "exec/engine.h"
@@ -55,8 +54,7 @@ Result<void, StartError> serve(const BareServerConfig& config) {
   edge::Listener listener = TRY(edge::Listener::bind(config.listen));
   service::Collaborators collaborators;
   collaborators.add(std::make_shared<cluster::Coordinator>(*engine))
-      .add(std::make_shared<settings::Resolver>())
-      .add(std::make_shared<dream::StatsBuffer>());
+      .add(std::make_shared<settings::Resolver>());
   edge::Routes routes;
   service::add_methods(collaborators, routes);
   edge::add_reflection(routes);

@@ -1,0 +1,22 @@
+"""The examples of docs/memory.md, run in order against a new node."""
+
+import contextlib
+import io
+import re
+
+from harness import REPOSITORY, Node, check, expect, read
+
+
+@check
+def the_examples_of_the_memory_page_are_true():
+    page = read(f"{REPOSITORY}/docs/memory.md").decode()
+    examples = re.findall(r"```python\n(.*?)```\n(?:```\n(.*?)```\n)?", page, re.DOTALL)
+    expect(len(examples), page.count("```python"))
+    with Node() as node:
+        names = {}
+        for code, expected in examples:
+            # The first example connects to the default address.
+            code = code.replace("connect()", f"connect({node.address!r})")
+            with contextlib.redirect_stdout(io.StringIO()) as printed:
+                exec(code, names)
+            expect((code, printed.getvalue()), (code, expected))

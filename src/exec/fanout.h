@@ -1,5 +1,12 @@
 // One answer to a reading script that several shards have run.
 //
+//   for (const auto& engine : engines) {
+//     auto context = TRY(ExecContext::create(engine->store(), engine->shard(),
+//                                            TRY(engine->begin_read(consistency)), scope, params));
+//     answers.push_back(TRY(execute_partial(*plan, context)));
+//   }
+//   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
+//
 // What the last RETURN asks for holds for all shards together: DISTINCT, ORDER BY and LIMIT, and
 // the aggregates that can be had from those of each shard. The other aggregates are refused, and so
 // is one in a WITH; its DISTINCT and LIMIT hold for each shard alone.

@@ -175,6 +175,20 @@ TEST_F(Reads, EveryWritingClauseRunsOnceForAllRows) {
               testing::StartsWith("unsupported in read execution: write execution over Aggregate"));
 }
 
+TEST_F(Reads, ScansCountWhatTheyRead) {
+  const std::vector<std::pair<std::string_view, ScanStats>> cases = {
+      {"MATCH (n {uuid: $ada}) RETURN n", {0, 0}},
+      {"MATCH (n:Entity) RETURN n", {4, 3}},  // the hidden one is never loaded
+      {"MATCH (n:Entity {name: 'Ada'}) RETURN n", {1, 1}},
+      {"MATCH (n) RETURN n", {8, 8}},
+  };
+  for (const auto& [script, stats] : cases) {
+    ExecContext context = this->context();
+    must(execute(plan_of(script)->statements()[0], context));
+    EXPECT_EQ(context.stats, stats) << script;
+  }
+}
+
 // --- Who sees what ---
 
 TEST_F(Reads, CallersSeeTheRecordsOfTheirTags) {

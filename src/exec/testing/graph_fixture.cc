@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include "base/text.h"
-#include "graph/text/range_index.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -79,27 +78,25 @@ std::shared_ptr<const cypher::Plan> plan_of(std::string_view script) {
   return must(cypher::plan_script(must(cypher::parse_script(script))));
 }
 
-void GraphTest::put(const Uuid16& uuid, pb::NodeRecord node) const {
+void GraphTest::put(const Uuid16& uuid, pb::NodeRecord node) {
+  const Bytes tag = std::move(node.acl_tag);
   node.uuid = uuid.to_bytes();
-  if (node.acl_tag.empty()) node.acl_tag = storage::AclTag::group_for(node.group_id).to_bytes();
-  put_node(uuid, node);
-  for (const uint32_t label : node.labels) {
-    store.put(storage::Cf::kXLabel, storage::keys::label_key(kShard, label, uuid));
-  }
-  for (const storage::Key& entry : graph::index_entries_for_node(kShard, node)) {
-    store.put(storage::Cf::kXRange, entry);
-  }
+  node.acl_tag = storage::AclTag::group_for(node.group_id).to_bytes();
+  must(log_.apply({pb::Effect::put_node(node)}));
+  if (tag.empty()) return;
+  node.acl_tag = tag;
+  put_node(uuid, std::move(node));
 }
 
 void GraphTest::put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const Uuid16& dst,
-                    pb::EdgeRecord edge) const {
+                    pb::EdgeRecord edge) {
   const pb::EdgeRecord ends = graph::edge_record(uuid, {src, etype, dst});
   edge.edge_uuid = ends.edge_uuid;
   edge.etype = ends.etype;
   edge.src = ends.src;
   edge.dst = ends.dst;
-  if (edge.acl_tag.empty()) edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
-  put_edge(edge);
+  edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
+  must(log_.apply({pb::Effect::put_edge(edge)}));
 }
 
 ExecContext GraphTest::context(AclScope scope) const {

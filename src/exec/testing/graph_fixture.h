@@ -12,6 +12,7 @@
 #include "cypher/planner.h"
 #include "exec/context.h"
 #include "exec/ops/execute.h"
+#include "graph/apply/testing/apply_fixture.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::exec {
@@ -27,11 +28,11 @@ std::shared_ptr<const cypher::Plan> plan_of(std::string_view script);
 
 class GraphTest : public graph::ShardTest {
  protected:
-  // With the label and range index rows that the state machine would write. A node without a tag
-  // gets that of its group.
-  void put(const Uuid16& uuid, pb::NodeRecord node) const;
+  // Through the state machine. Elements get the access tag of their group; a node may ask for
+  // another, be it one that no batch could give it.
+  void put(const Uuid16& uuid, pb::NodeRecord node);
   void put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const Uuid16& dst,
-           pb::EdgeRecord edge = {}) const;
+           pb::EdgeRecord edge = {});
 
   ExecContext context(AclScope scope = AclScope::groups_and_contents()) const;
 
@@ -40,6 +41,9 @@ class GraphTest : public graph::ShardTest {
   std::string run(std::string_view script, ExecContext context) const;
 
   Params params;
+
+ private:
+  graph::AppliedShard log_{*store, kShard};
 };
 
 }  // namespace kelbrant::exec

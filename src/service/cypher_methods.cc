@@ -84,14 +84,12 @@ class Cypher {
   explicit Cypher(const Collaborators& node)
       : coordinator_(node.require<Coordinator>()),
         stats_(node.find<dream::StatsBuffer>()),
-        debug_log_(node.find<DebugSink>()) {
-    if (!debug_log_) debug_log_ = noop_sink();
-  }
+        debug_log_(node.find_or(noop_sink())) {}
 
   edge::Result<pb::CypherResponse> execute(const edge::Call& call,
                                            pb::CypherRequest request) const {
     CallReport report(*debug_log_, DebugStage::kExecuteCypher);
-    if (report) describe(*report.operator->(), request);
+    if (report) describe(*report, request);
     auto reply = run(call, std::move(request));
     if (report && reply) {
       report->title = fmt::format("cypher ok — {} row(s)", reply->rows.size());
@@ -140,7 +138,7 @@ class Cypher {
 
   const std::shared_ptr<Coordinator> coordinator_;
   const std::shared_ptr<dream::StatsBuffer> stats_;  // null: accesses are not counted
-  std::shared_ptr<DebugSink> debug_log_;
+  const std::shared_ptr<DebugSink> debug_log_;
 };
 
 }  // namespace

@@ -12,6 +12,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "service/call_report.h"
 #include "storage/pvalue.h"
 #include "storage/uuid.h"
 
@@ -229,12 +230,6 @@ void record_element_access(dream::StatsBuffer& stats, const RuntimeValue& value,
   } else if (const RuntimeValue::List* list = value.list()) {
     for (const RuntimeValue& item : *list) record_element_access(stats, item, now_ms);
   }
-}
-
-std::string_view first_characters(std::string_view text, size_t count) {
-  std::string_view rest = text;
-  for (; count > 0 && !rest.empty(); --count) take_code_point(rest);
-  return text.substr(0, text.size() - rest.size());
 }
 
 std::string render_params(const google::Struct& params, const RenderLimits& limits) {

@@ -43,7 +43,4 @@ inline constexpr RenderLimits kPayloadLimits{256, 24, 4000};
 // "{limit=3, name="Ada"}"
 std::string render_params(const pb::google::Struct& params, const RenderLimits& limits);
 
-// The first characters of a text.
-std::string_view first_characters(std::string_view text, size_t count);
-
 }  // namespace kelbrant::service

@@ -18,7 +18,6 @@
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "service/call_report.h"
-#include "service/cypher_values.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -37,9 +36,10 @@ class EpisodeRound {
 
   // Gives the session's next number out.
   graph::Result<uint64_t> take_seq(const Uuid16& session) {
-    const auto [entry, is_first] = next_seq_.try_emplace(session);
-    if (is_first) {
-      entry->second = TRY(graph::next_session_seq(txn_, store_, shard_, session));
+    auto entry = next_seq_.find(session);
+    if (entry == next_seq_.end()) {
+      const uint64_t next = TRY(graph::next_session_seq(txn_, store_, shard_, session));
+      entry = next_seq_.emplace(session, next).first;
     }
     return entry->second++;
   }
@@ -64,9 +64,7 @@ using EpisodeQueue = exec::CommitQueue<EpisodeRound>;
 class Episodes {
  public:
   explicit Episodes(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()), debug_log_(node.find<DebugSink>()) {
-    if (!debug_log_) debug_log_ = noop_sink();
-  }
+      : coordinator_(node.require<Coordinator>()), debug_log_(node.find_or(noop_sink())) {}
 
   edge::Result<pb::AddEpisodeResponse> add(const edge::Call& call, pb::AddEpisodeRequest request) {
     CallReport report(*debug_log_, DebugStage::kAddEpisode);
@@ -143,7 +141,7 @@ class Episodes {
   }
 
   const std::shared_ptr<Coordinator> coordinator_;
-  std::shared_ptr<DebugSink> debug_log_;
+  const std::shared_ptr<DebugSink> debug_log_;
 
   Mutex mutex_;
   std::map<exec::Engine*, EpisodeQueue> queues_ GUARDED_BY(mutex_);

@@ -90,13 +90,10 @@ graph::Result<uint32_t> GroupWrite::etype(std::string_view name) {
   return id;
 }
 
-pb::EffectsBatch GroupWrite::take(bool refused) {
-  if (refused) {
-    batch_.interned.clear();
-    batch_.interned_etypes.clear();
-    batch_.effects.clear();
-  }
-  return std::move(batch_);
+void GroupWrite::discard() {
+  batch_.interned.clear();
+  batch_.interned_etypes.clear();
+  batch_.effects.clear();
 }
 
 }  // namespace kelbrant::service

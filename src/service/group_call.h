@@ -93,8 +93,10 @@ class GroupWrite {
 
   void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
 
-  // The finished batch, which is empty if the request was refused.
-  pb::EffectsBatch take(bool refused);
+  // Drops what was added, as if nothing had been asked for.
+  void discard();
+
+  pb::EffectsBatch take() { return std::move(batch_); }
 
   const graph::Store& store;
   const uint32_t shard;
@@ -119,8 +121,11 @@ auto commit(exec::Engine& engine, Build&& build) {
                            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, Built>> {
     GroupWrite write(store, shard);
     Built built = build(write);
-    if (!built && built.error().failure()) return fail(exec::ExecError(*built.error().failure()));
-    return std::pair(write.take(!built), std::move(built));
+    if (!built) {
+      if (const auto* failure = built.error().failure()) return fail(exec::ExecError(*failure));
+      write.discard();
+    }
+    return std::pair(write.take(), std::move(built));
   };
   auto committed = engine.commit_built_batch(builder);
   if (!committed) return Reply(fail(engine_error_to_status(committed.error())));

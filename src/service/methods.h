@@ -40,6 +40,12 @@ class Collaborators {
   }
 
   template <typename T>
+  std::shared_ptr<T> find_or(std::shared_ptr<T> fallback) const {
+    std::shared_ptr<T> found = find<T>();
+    return found ? found : fallback;
+  }
+
+  template <typename T>
   std::shared_ptr<T> require() const {
     std::shared_ptr<T> found = find<T>();
     INVARIANT(found != nullptr, "the node has every collaborator that its methods require");

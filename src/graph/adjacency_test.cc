@@ -58,7 +58,7 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
     return keys::edge_history_value({state, roles, other}).to_bytes();
   };
 
-  for (const Role role : {Role::kSource, Role::kTarget}) {
+  for (const Role role : storage::kRoles) {
     using Place = std::pair<Cf, Key>;
     const Uuid16& node = ends.endpoint(role);
     constexpr Cf kIncidence = Cf::kGEdgeIncidence;
@@ -144,7 +144,7 @@ TEST_F(Adjacency, ARandomGraphWithMissingEndpointRowsReadsBackInOrder) {
     const EdgeEnds link{numbered_uuid(from), random_etype(random), numbered_uuid(to)};
     const Uuid16 uuid = numbered_uuid(random.next());
     put_edge(edge_record(uuid, link));
-    for (const Role role : {Role::kSource, Role::kTarget}) {
+    for (const Role role : storage::kRoles) {
       const bool outbound = role == Role::kSource;
       if (random.one_in(10)) {
         store.remove(Cf::kGEdgeIncidence,
@@ -158,7 +158,7 @@ TEST_F(Adjacency, ARandomGraphWithMissingEndpointRowsReadsBackInOrder) {
   }
 
   for (uint64_t node = 0; node < kNodes; ++node) {
-    for (const Role role : {Role::kSource, Role::kTarget}) {
+    for (const Role role : storage::kRoles) {
       std::vector<Neighbor>& neighbors = expected[node][int(role)];
       std::ranges::sort(neighbors, {},
                         [](const Neighbor& n) { return std::tie(n.etype, n.other, n.edge); });

@@ -44,6 +44,7 @@ enum class HnswTag : uint8_t { kHeader = 0, kIdMap = 1, kVector = 2, kNeighbors 
 
 // Which end of an edge a row is about.
 enum class Role : uint8_t { kSource = 0, kTarget = 1 };
+inline constexpr Role kRoles[] = {Role::kSource, Role::kTarget};
 
 // The ends of an edge whose rows a shard holds.
 enum class RoleSet : uint8_t { kSource = 1, kTarget = 2, kBoth = 3 };

@@ -14,10 +14,9 @@ using keys::EdgeHistory;
 using keys::EdgeIncidence;
 using storage::EdgeEnds;
 using storage::EdgeState;
+using storage::kRoles;
 using storage::Role;
 using storage::RoleSet;
-
-constexpr Role kRoles[] = {Role::kSource, Role::kTarget};
 
 // Where an effect stands: in the batch itself, or in a mirror that has arrived or is to be sent.
 enum class Place : uint8_t { kDirect, kLanded, kOutbound };

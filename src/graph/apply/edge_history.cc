@@ -15,7 +15,7 @@ using storage::Role;
 template <typename Check>
 Result<> check_endpoint_rows(ApplyContext& ctx, const Uuid16& edge, const EdgeIncidence& incidence,
                              Check check) {
-  for (const Role role : {Role::kSource, Role::kTarget}) {
+  for (const Role role : storage::kRoles) {
     if (!holds(incidence.roles, role)) continue;
     const Uuid16& node = incidence.ends.endpoint(role);
     const bool is_second_of_loop = role == Role::kTarget && holds(incidence.roles, Role::kSource) &&

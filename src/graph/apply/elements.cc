@@ -55,7 +55,7 @@ RoleSet roles_of(const ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide s
 // "src" or "dst"; nothing if this shard has each endpoint that it must have.
 Result<std::optional<std::string_view>> missing_endpoint(ApplyContext& ctx,
                                                          const EdgeIncidence& incidence) {
-  for (const Role role : {Role::kSource, Role::kTarget}) {
+  for (const Role role : storage::kRoles) {
     if (holds(incidence.roles, role) &&
         !TRY(stored_node_exists(ctx, incidence.ends.endpoint(role)))) {
       return role == Role::kSource ? "src" : "dst";

@@ -14,10 +14,9 @@ using namespace std::string_view_literals;
 using keys::EdgeIncidence;
 using keys::EndpointSummary;
 using storage::EdgeEnds;
+using storage::kRoles;
 using storage::Role;
 using storage::RoleSet;
-
-constexpr Role kRoles[] = {Role::kSource, Role::kTarget};
 
 enum class Change : bool { kAdd, kRemove };
 

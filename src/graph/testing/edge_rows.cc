@@ -51,7 +51,7 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
               keys::edge_history_value({storage::EdgeState::kActive, roles, ends})));
 
   const keys::AdjacencyKeys adjacency = keys::out_in_keys(shard, ends, edge);
-  for (const Role role : {Role::kSource, Role::kTarget}) {
+  for (const Role role : storage::kRoles) {
     if (!holds(roles, role)) continue;
     const Uuid16& node = ends.endpoint(role);
     TRY(role == Role::kSource ? txn.put(store[Cf::kGOut], adjacency.out, {})

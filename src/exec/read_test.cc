@@ -302,9 +302,14 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
     for (int i = 0; i < times; ++i) all += text;
     return all;
   };
-  EXPECT_EQ(run("UNWIND [1] AS x RETURN " + repeated("NOT ", 4998) + "true AS x"), "x\ntrue");
+#ifdef __SANITIZE_ADDRESS__
+  constexpr int kNested = 1000;  // its stack frames are several times as large
+#else
+  constexpr int kNested = 4998;
+#endif
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN " + repeated("NOT ", kNested) + "true AS x"), "x\ntrue");
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", kNested) + " AS x"), "x\n1.0");
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" + 1", 4998) + " AS x"), "x\n4999");
-  EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", 4998) + " AS x"), "x\n1.0");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH x + 1 AS x", 4990) + " RETURN x"), "x\n4991");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", 4990) + " RETURN x"), "x\n1");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", 2490) + " RETURN x"), "x\n1");

@@ -61,7 +61,11 @@ class BatchMaker {
   static std::string usual_group(uint64_t node) { return node < kNodes / 3 ? "b" : "a"; }
 
   Bytes node() { return numbered_uuid(random_.below(kNodes)).to_bytes(); }
-  Bytes edge() { return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes(); }
+  Bytes edge() {
+    // Writers choose uuids, so an edge may have that of a node.
+    if (random_.one_in(20)) return node();
+    return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes();
+  }
   Bytes element() { return random_.one_in(2) ? node() : edge(); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
 
@@ -167,7 +171,7 @@ class BatchMaker {
         mirror.effect = pb::Effect::delete_edge({.edge_uuid = edge()});
         break;
       case 1:
-        mirror.effect = pb::Effect::put_node(node_record());
+        mirror.effect = effect();  // perhaps a mirror again
         break;
       default:
         mirror.effect = pb::Effect::put_edge(edge_record());

@@ -1,6 +1,8 @@
 // What Cypher answers, as the cases of testdata/ say, and what it must not do on the way.
 
 #include <algorithm>
+#include <limits>
+#include <string>
 
 #include "base/random.h"
 #include "base/testing/text_cases.h"
@@ -11,6 +13,7 @@
 namespace kelbrant::exec {
 namespace {
 
+using namespace std::string_literals;
 using storage::AclTag;
 using storage::numbered_uuid;
 using storage::Timestamp;
@@ -100,6 +103,52 @@ TEST_F(Reads, ExpressionsHaveTheirValues) {
 TEST_F(Reads, StatementsGiveTheirRows) {
   check_text_cases("src/exec/testdata/reads.txt",
                    [&](std::string_view input) { return run(input); });
+}
+
+TEST_F(Reads, ASeekFindsWhatAFilterFinds) {
+  const int64_t large = int64_t{1} << 53;
+  const std::vector<Value> values = {
+      Value(),
+      Value(true),
+      Value(int64_t{0}),
+      Value(0.0),
+      Value(-0.0),
+      Value(Timestamp{0}),
+      Value(int64_t{5}),
+      Value(5.0),
+      Value(Timestamp{5}),
+      Value(5.5),
+      Value(int64_t{-5}),
+      Value(large),
+      Value(large + 1),
+      Value(double(large)),
+      Value(std::numeric_limits<double>::quiet_NaN()),
+      Value(std::numeric_limits<double>::infinity()),
+      Value(""),
+      Value("a"),
+      Value("a\0"s),
+      Value("5"),
+      Value(Value::List{Value(int64_t{5})}),
+      Value(Value::Map{{"a", Value(int64_t{5})}}),
+  };
+  for (size_t i = 0; i < values.size(); ++i) {
+    put(numbered_uuid(100 + i), {.labels = {labels::kEpisodic},
+                                 .name = std::to_string(i),
+                                 .attributes = {{"valid_at", storage::to_pvalue(values[i])}}});
+  }
+  int found = 0;
+  for (const Value& value : values) {
+    params = {{"value", value}};
+    const std::string sought =
+        run("MATCH (n:Episodic {valid_at: $value}) RETURN n.name AS name ORDER BY name");
+    // Written this way round, it is no seek.
+    EXPECT_EQ(
+        sought,
+        run("MATCH (n:Episodic) WHERE $value = n.valid_at RETURN n.name AS name ORDER BY name"))
+        << value.debug_text();
+    found += std::ranges::count(sought, '\n');
+  }
+  EXPECT_GT(found, 30);
 }
 
 // --- Within a script that writes ---

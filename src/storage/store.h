@@ -62,8 +62,8 @@ class Store {
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
   Result<> write_deferred() { return db_.write_deferred(); }
 
-  // How many snapshots have taken the place of a shard's rows since the store was opened. Whatever is
-  // derived from rows and kept elsewhere is made anew when this has moved.
+  // How many snapshots have taken the place of a shard's rows since the store was opened. Whatever
+  // is derived from rows and kept elsewhere is made anew when this has moved.
   uint64_t installs() const { return installs_; }
   void count_install() const { ++installs_; }
 

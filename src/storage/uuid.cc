@@ -1,5 +1,7 @@
 #include "storage/uuid.h"
 
+#include <algorithm>
+
 #include <unistd.h>
 
 #include "base/hex.h"
@@ -29,16 +31,20 @@ std::optional<Uuid16> parse_uuid(std::string_view text) {
     text = text.substr(1, kTextSize);
   }
 
-  std::string digits(text);
-  if (digits.size() == kTextSize) {
-    for (const size_t place : kHyphens) {
-      if (text[place] != '-') return std::nullopt;
+  const bool has_hyphens = text.size() == kTextSize;
+  if (!has_hyphens && text.size() != kDigits) return std::nullopt;
+  Uuid16 uuid;
+  size_t at = 0;
+  for (uint8_t& byte : uuid.bytes) {
+    if (has_hyphens && std::ranges::count(kHyphens, at) > 0 && text[at++] != '-') {
+      return std::nullopt;
     }
-    std::erase(digits, '-');
+    const int high = hex_digit(text[at++]);
+    const int low = hex_digit(text[at++]);
+    if (high < 0 || low < 0) return std::nullopt;
+    byte = static_cast<uint8_t>(high << 4 | low);
   }
-  if (digits.size() != kDigits) return std::nullopt;
-  const std::optional<Bytes> bytes = from_hex(digits);
-  return bytes ? Uuid16::from_bytes(*bytes) : std::nullopt;
+  return uuid;
 }
 
 Uuid16 random_uuid() {

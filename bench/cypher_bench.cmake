@@ -1,0 +1,1 @@
+kelbrant_bench(cypher_bench CALLS exec exec_testing)

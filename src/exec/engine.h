@@ -26,6 +26,7 @@
 #include "base/mutex.h"
 #include "exec/batch_builder.h"
 #include "exec/engine_error.h"
+#include "exec/ops/execute.h"
 #include "exec/outcome.h"
 #include "exec/plan_cache.h"
 #include "exec/retrieval_tuning.h"
@@ -118,6 +119,10 @@ class Engine {
   EngineResult<ExecOutcome> execute(std::string_view script, const Params& params = {},
                                     const ScriptOptions& options = {});
 
+  // This shard's part of the answer to a script that reads, to be merged with others (fanout.h).
+  EngineResult<PartialTable> execute_partial(const cypher::Plan& plan, const Params& params = {},
+                                             const ScriptOptions& options = {});
+
   // --- Reads ---
 
   // A view of the shard that is as fresh as asked, with the vector indexes at least as far. It
@@ -175,6 +180,7 @@ class Engine {
   Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
          EngineCollaborators collaborators);
 
+  EngineResult<ExecContext> context_to_read(const Params& params, const ScriptOptions& options);
   EngineResult<ExecOutcome> read(const cypher::Plan& plan, const Params& params,
                                  const ScriptOptions& options);
   EngineResult<ExecOutcome> write(const cypher::Plan& plan, const Params& params,

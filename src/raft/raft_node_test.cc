@@ -375,6 +375,28 @@ TEST_F(RaftNodeTest, OnlyAMemberAloneTakesACommandThatFitsNoMessage) {
   EXPECT_OK(node_->propose_raw(Bytes(800, 'x')));
 }
 
+TEST_F(RaftNodeTest, ARunIsProposedInItsTermAndUpToTheFirstRefusal) {
+  lead();
+  ASSERT_OK(node_->propose_conf_change({ChangeKind::kAddLearner, 1}));
+  const auto propose_run = [&](Term term, std::vector<Bytes> commands) {
+    std::vector<Awaited<Applied>> answers(commands.size());
+    msg::ProposeRun run{.term = term};
+    for (size_t i = 0; i < commands.size(); ++i) {
+      run.commands.push_back({std::move(commands[i]), answers[i].reply()});
+    }
+    node_->inbox().post(std::move(run));
+    std::vector<std::string> errors;
+    for (auto& answer : answers) errors.push_back(error_text(answer.wait()));
+    return errors;
+  };
+  const Term term = status().term;
+  EXPECT_THAT(propose_run(term + 1, {"a", "b"}), ElementsAre("not leader", "not leader"));
+  EXPECT_THAT(propose_run(term, {"c", "d", Bytes(990, 'x'), "e"}),
+              ElementsAre(kNoError, kNoError, HasSubstr("990 bytes"), HasSubstr("990 bytes")));
+  EXPECT_OK(node_->propose_raw("f"));
+  EXPECT_EQ(notes_.text, "cdf");
+}
+
 TEST_F(RaftNodeTest, AFollowerAppliesOldFormChangesAndSkipsImpossibleOnes) {
   ASSERT_OK(start({1}));
   testing::internal::CaptureStderr();

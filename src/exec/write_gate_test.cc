@@ -1,0 +1,100 @@
+#include "exec/write_gate.h"
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "base/random.h"
+#include "base/testing/test.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using Mode = WriteGate::Mode;
+
+// Someone who wants in. Whoever has not entered after a while is taken to be waiting.
+class Writer {
+ public:
+  Writer(WriteGate& gate, Mode mode)
+      : thread_([this, &gate, mode] {
+          const WriteGate::Hold hold(gate, mode);
+          entered_ = true;
+          while (!leaves_) std::this_thread::yield();
+        }) {}
+
+  bool enters() const {
+    return eventually([&] { return entered_.load(); });
+  }
+  bool waits() const {
+    return !eventually([&] { return entered_.load(); }, std::chrono::milliseconds(30));
+  }
+  void leave() {
+    leaves_ = true;
+    thread_.join();
+  }
+
+ private:
+  std::atomic<bool> entered_ = false;
+  std::atomic<bool> leaves_ = false;
+  std::jthread thread_;
+};
+
+TEST(WriteGate, ThoseWhoWaitToBeAloneLetNoMoreSharersIn) {
+  for (const Mode exclusive : {Mode::kForeground, Mode::kBackground}) {
+    WriteGate gate;
+    Writer a(gate, Mode::kShared);
+    Writer b(gate, Mode::kShared);
+    ASSERT_TRUE(a.enters() && b.enters());
+    Writer alone(gate, exclusive);
+    ASSERT_TRUE(alone.waits());
+    Writer late(gate, Mode::kShared);
+    EXPECT_TRUE(late.waits());
+    a.leave();
+    EXPECT_TRUE(alone.waits());
+    b.leave();
+    EXPECT_TRUE(alone.enters());
+    EXPECT_TRUE(late.waits());
+    alone.leave();
+    EXPECT_TRUE(late.enters());
+    late.leave();
+  }
+}
+
+TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
+  WriteGate gate;
+  Writer first(gate, Mode::kBackground);
+  ASSERT_TRUE(first.enters());
+  Writer background(gate, Mode::kBackground);
+  ASSERT_TRUE(background.waits());
+  Writer client(gate, Mode::kForeground);
+  ASSERT_TRUE(client.waits());
+  first.leave();
+  EXPECT_TRUE(client.enters());
+  EXPECT_TRUE(background.waits());
+  client.leave();
+  EXPECT_TRUE(background.enters());
+  background.leave();
+}
+
+TEST(WriteGate, NobodyIsInTogetherWithOneWhoIsAlone) {
+  WriteGate gate;
+  std::atomic<int> inside = 0;
+  std::vector<std::jthread> threads;
+  const uint64_t seed = test_seed();
+  for (uint64_t thread = 0; thread < 6; ++thread) {
+    threads.emplace_back([&, thread] {
+      Random random(seed + thread);
+      for (int i = 0; i < 3000; ++i) {
+        const auto mode = static_cast<Mode>(random.below(3));
+        const int weight = mode == Mode::kShared ? 1 : 100;
+        const WriteGate::Hold hold(gate, mode);
+        const int now = inside += weight;
+        EXPECT_TRUE(mode == Mode::kShared ? now < 100 : now == 100) << now;
+        inside -= weight;
+      }
+    });
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::exec

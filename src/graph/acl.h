@@ -6,8 +6,7 @@
 #include <optional>
 #include <span>
 #include <variant>
-
-#include <roaring/roaring.hh>
+#include <vector>
 
 #include "base/bytes.h"
 #include "storage/ids.h"
@@ -23,17 +22,15 @@ inline bool acl_admits_tag(std::optional<std::span<const storage::AclTag>> allow
   return tag && std::ranges::find(*allowed, *tag) != allowed->end();
 }
 
-// Which vectors a statement or a search may see. It travels with the execution context to the
-// vector index.
+// Whose records a search of an index may find.
 struct AclFilter {
   struct Unrestricted {};
   // Everything but the records of installed packs.
   struct NonPack {};
-  struct VectorIds {
-    Roaring allowed;
-  };
+  // Only those with one of these tags.
+  using Tags = std::vector<storage::AclTag>;
 
-  std::variant<Unrestricted, NonPack, VectorIds> scope;
+  std::variant<Unrestricted, NonPack, Tags> scope;
 };
 
 }  // namespace kelbrant::graph

@@ -1,22 +1,17 @@
 #include "graph/inspect/posting_lists.h"
 
 #include <algorithm>
-#include <array>
 #include <unordered_set>
 #include <utility>
 
 #include "graph/text/bm25.h"
+#include "graph/text/fields.h"
 #include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
 
 namespace values = storage::values;
-
-// By field id.
-constexpr std::array<std::string_view, 5> kFieldNames = {"episode_content", "node_name_and_summary",
-                                                         "community_name", "edge_name_and_fact",
-                                                         "review_content"};
 
 std::vector<std::string> distinct(const std::vector<std::string>& terms) {
   std::unordered_set<std::string_view> seen;
@@ -49,7 +44,7 @@ Result<PostingListRow::Posting> read_posting(rivize::Txn& txn, const Store& stor
 
 Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t shard,
                                  uint8_t field, const std::string& term) {
-  PostingListRow list{.term = term, .field_name = kFieldNames[field], .field_id = field};
+  PostingListRow list{.term = term, .field_name = fields::kNames[field], .field_id = field};
   const auto frequency = TRY(txn.find(store[Cf::kTStat], keys::stat_df_key(shard, field, term)));
   list.doc_frequency = TRY(number_in(frequency, "t_stat df varint"));
 
@@ -72,14 +67,14 @@ Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t 
 
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
                                       std::string_view field_name, const Tokenizer& tokenizer) {
-  if (!field_name.empty() && std::ranges::count(kFieldNames, field_name) == 0) {
+  if (!field_name.empty() && std::ranges::count(fields::kNames, field_name) == 0) {
     return fail(GraphError::malformed("unknown fulltext field name"));
   }
   PostingLists lists{.text = std::string(text), .terms = distinct(tokenizer.tokenize(text))};
   rivize::Txn txn = store.begin();
   for (const std::string& term : lists.terms) {
-    for (uint8_t field = 0; field < kFieldNames.size(); ++field) {
-      if (!field_name.empty() && field_name != kFieldNames[field]) continue;
+    for (uint8_t field = 0; field < fields::kNames.size(); ++field) {
+      if (!field_name.empty() && field_name != fields::kNames[field]) continue;
       PostingListRow row = TRY(read_list(txn, store, shard, field, term));
       if (row.doc_frequency != 0 || !row.postings.empty()) lists.rows.push_back(std::move(row));
     }

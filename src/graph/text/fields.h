@@ -3,9 +3,11 @@
 
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "wire/pb/records.h"
@@ -23,6 +25,11 @@ inline constexpr uint8_t kNodeNameAndSummary = 1;
 inline constexpr uint8_t kCommunityName = 2;
 inline constexpr uint8_t kEdgeNameAndFact = 3;
 inline constexpr uint8_t kReviewContent = 4;
+
+// By id, as clients name them.
+inline constexpr std::array<std::string_view, 5> kNames = {
+    "episode_content", "node_name_and_summary", "community_name", "edge_name_and_fact",
+    "review_content"};
 
 struct Document {
   uint8_t field = 0;

@@ -1,0 +1,1 @@
+kelbrant_bench(text_bench CALLS index/text graph_testing)

@@ -1,0 +1,89 @@
+#include "index/text/posting_cache.h"
+
+#include <utility>
+
+namespace kelbrant::index {
+namespace {
+
+// With its place in the table. Names are short.
+constexpr size_t kBytesPerTerm = 256;
+
+}  // namespace
+
+PostingCache::Term& PostingCache::hold(ByteView name) {
+  auto found = terms_.find(name);
+  if (found == terms_.end()) {
+    found = terms_.try_emplace(Bytes(name)).first;
+    count(found->second, kBytesPerTerm + name.size());
+  }
+  Term& term = found->second;
+  ++term.holders;
+  term.is_used = true;
+  return term;
+}
+
+void PostingCache::make_room() {
+  if (bytes_ <= max_bytes_) return;
+  // By more than asked for, so that not every search has to look for room.
+  const size_t wanted = max_bytes_ / 8 * 7;
+  for (int round = 0; round < 2 && bytes_ > wanted; ++round) {
+    for (auto place = terms_.begin(); place != terms_.end() && bytes_ > wanted;) {
+      Term& term = place->second;
+      if (term.holders > 0 || std::exchange(term.is_used, false)) {
+        ++place;
+      } else {
+        bytes_ -= term.bytes;
+        place = terms_.erase(place);
+      }
+    }
+  }
+}
+
+void PostingCache::patch(ByteView name, const Patch& patch) {
+  const auto found = terms_.find(name);
+  if (found == terms_.end()) return;
+  Term& term = found->second;
+  if (term.state == State::kLoading) {
+    term.missed.push_back(patch);
+  } else if (term.state == State::kPresent) {
+    const size_t before = term.postings->bytes();
+    apply(patch, term.postings.edit());
+    count(term, term.bytes + term.postings->bytes() - before);
+  }
+}
+
+void PostingCache::finish_loading(Term& term, PostingList postings) {
+  for (const Patch& patch : std::exchange(term.missed, {})) apply(patch, postings);
+  count(term, term.bytes + postings.bytes());
+  term.postings = Cow(std::move(postings));
+  term.state = State::kPresent;
+}
+
+void PostingCache::fail_loading(Term& term) {
+  term.missed = {};
+  term.state = State::kAbsent;
+}
+
+void PostingCache::clear() {
+  for (auto& [name, term] : terms_) {
+    if (term.state != State::kPresent) continue;
+    count(term, term.bytes - term.postings->bytes());
+    term.postings = {};
+    term.state = State::kAbsent;
+  }
+}
+
+void PostingCache::apply(const Patch& patch, PostingList& postings) {
+  if (patch.frequency) {
+    postings.put({patch.place, *patch.frequency});
+  } else {
+    postings.erase(patch.place);
+  }
+}
+
+void PostingCache::count(Term& term, size_t bytes) {
+  bytes_ += bytes - term.bytes;
+  term.bytes = bytes;
+}
+
+}  // namespace kelbrant::index

@@ -1,0 +1,304 @@
+#include "index/text/scorer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <utility>
+
+#include "index/text/candidates.h"
+
+namespace kelbrant::index {
+namespace {
+
+// The two parameters of BM25 are k1 = 1.2 and b = 0.75.
+constexpr float kTopFactor = 2.2F;  // k1 + 1: no term scores more than this times its idf
+
+float idf_of(uint64_t doc_count, uint64_t frequency) {
+  const auto n = static_cast<float>(doc_count);
+  const auto df = static_cast<float>(frequency);
+  return std::log(((n - df) + 0.5F) / (df + 0.5F) + 1.0F);
+}
+
+float mean_length(const Corpus& corpus) {
+  if (corpus.doc_count == 0) return 0;
+  return static_cast<float>(corpus.total_len) / static_cast<float>(corpus.doc_count);
+}
+
+using Pieces = std::vector<std::span<const Posting>>;
+
+Pieces visible_pieces(const TextView& view, const PostingList& postings) {
+  Pieces pieces;
+  for (const ScopeRange& scope : view.visible.scopes) postings.find(scope, pieces);
+  return pieces;
+}
+
+uint64_t count(const Pieces& pieces) {
+  uint64_t count = 0;
+  for (const auto& piece : pieces) count += piece.size();
+  return count;
+}
+
+// A term of the query in one field, with what the caller may see of its postings.
+struct Leaf {
+  float score(const DocumentPages& documents, uint32_t document, uint32_t frequency) const {
+    const auto length = static_cast<float>(documents.length(document));
+    const auto tf = static_cast<float>(frequency);
+    const float norm = ((length / mean) * 0.75F + 0.25F) * 1.2F;
+    return (idf * (tf * kTopFactor)) / (norm + tf);
+  }
+  float bound() const { return std::max(idf, 0.0F) * kTopFactor; }
+
+  LeafKey key;
+  const PostingList* postings = nullptr;
+  Pieces pieces;
+  uint64_t count = 0;
+  float idf = 0;
+  float mean = 0;  // length of a document; not 0
+};
+
+class Search {
+ public:
+  Search(const TextSearch& request, std::vector<LeafKey> keys, const TextView& view)
+      : request_(request), words_(request.query.words()), view_(view) {
+    leaves_.reserve(keys.size());
+    for (size_t i = 0; i < keys.size(); ++i) leaves_.push_back(leaf(keys[i], *view.postings[i]));
+  }
+
+  ScorerResult<std::vector<TextHit>> run() {
+    if (!is_disjunction()) {
+      match_words();
+      return best_hits();
+    }
+    // Documents that cannot be among the best are passed over. An admission test may make room for
+    // more of them than was expected.
+    uint64_t wanted = request_.limit;
+    if (request_.admission) wanted += std::min(wanted, kUnlimited - wanted) / 4 + 16;
+    // With the statistics of others a term may even count against a document.
+    if (std::ranges::any_of(leaves_, [](const Leaf& leaf) { return leaf.idf < 0; })) {
+      wanted = kUnlimited;
+    }
+    const bool is_complete = add_up(wanted);
+    std::vector<TextHit> hits = TRY(best_hits());
+    if (is_complete || hits.size() == request_.limit) return hits;
+    candidates_ = {};
+    add_up(kUnlimited);
+    return best_hits();
+  }
+
+ private:
+  static constexpr uint64_t kUnlimited = std::numeric_limits<uint64_t>::max();
+
+  Leaf leaf(const LeafKey& key, const PostingList& postings) const {
+    Leaf leaf{.key = key, .postings = &postings, .pieces = visible_pieces(view_, postings)};
+    leaf.count = count(leaf.pieces);
+    float mean = 0;
+    if (const Bm25GlobalStats* global = request_.global) {
+      leaf.idf = idf_of(global->doc_count, global->frequency(key.term));
+      mean = global->avgdl;
+    } else {
+      const Corpus& corpus = view_.visible.corpora[key.field];
+      leaf.idf = idf_of(corpus.doc_count, leaf.count);
+      mean = mean_length(corpus);
+    }
+    constexpr float kSmallest = std::numeric_limits<float>::min();
+    leaf.mean = mean > kSmallest ? mean : kSmallest;  // also if it is no number
+    return leaf;
+  }
+
+  const Leaf& leaf_of(const Query::Word& word, std::string_view term) const {
+    const LeafKey key{word.field.value_or(request_.field), term};
+    return *std::ranges::lower_bound(leaves_, key, {}, &Leaf::key);
+  }
+
+  float score(const Leaf& leaf, const Posting& posting) const {
+    return leaf.score(*view_.documents, posting.place.document, posting.frequency);
+  }
+
+  // --- Alternatives ---
+
+  // A repeated word counts once, unless it is the only one.
+  bool is_disjunction() const {
+    const bool has_alternatives = std::ranges::all_of(words_, [](const Query::Word& word) {
+      return word.op == Query::Operator::kOr && word.terms.size() == 1;
+    });
+    return has_alternatives && (leaves_.size() > 1 || words_.size() == 1);
+  }
+
+  // Adds up the scores of all documents that may be among the best `wanted`: those of rare terms
+  // first, so that a document which has only common ones need not be looked at. Returns whether
+  // that was every document.
+  bool add_up(uint64_t wanted) {
+    std::ranges::stable_sort(leaves_, [](const Leaf& a, const Leaf& b) {
+      return a.bound() != b.bound() ? a.bound() > b.bound() : a.key.term < b.key.term;
+    });
+    // The most that a document can get from this leaf and those after it.
+    std::vector<double> rest(leaves_.size() + 1);
+    for (size_t i = leaves_.size(); i-- > 0;) rest[i] = rest[i + 1] + leaves_[i].bound();
+
+    double enough = -std::numeric_limits<double>::infinity();
+    uint64_t work = 0;  // since it was last set
+    const auto narrow = [&](double rest) {
+      if (candidates_.size() <= wanted || work < candidates_.size()) return;
+      work = 0;
+      enough = score_of_place(wanted);
+      candidates_.drop_if([&](const Candidate& c) { return c.score + rest < enough; });
+    };
+
+    for (size_t i = 0; i < leaves_.size(); ++i) {
+      const Leaf& leaf = leaves_[i];
+      if (rest[i] < enough && candidates_.size() < leaf.count / kLookUpCost) {
+        for (Candidate& candidate : candidates_) {
+          const auto frequency = leaf.postings->frequency(candidate.place);
+          if (!frequency) continue;
+          candidate.score += score(leaf, {candidate.place, *frequency});
+        }
+        work += candidates_.size();
+      } else {
+        for (const std::span<const Posting> piece : leaf.pieces) {
+          for (const Posting& posting : piece) {
+            const float more = score(leaf, posting);
+            if (Candidate* candidate = candidates_.find(posting.place.document)) {
+              candidate->score += more;
+            } else if (more + rest[i + 1] >= enough) {
+              candidates_.add({posting.place, more});
+            }
+          }
+          work += piece.size();
+          narrow(rest[i]);
+        }
+      }
+      narrow(rest[i + 1]);
+    }
+    return enough == -std::numeric_limits<double>::infinity();
+  }
+
+  // A little below the score of the candidate in this place, so that no rounding of a sum matters.
+  double score_of_place(uint64_t place) {
+    std::vector<float> scores;
+    scores.reserve(candidates_.size());
+    for (const Candidate& candidate : candidates_) scores.push_back(candidate.score);
+    std::ranges::nth_element(scores, scores.begin() + (place - 1), std::greater());
+    const double rounding = static_cast<double>(leaves_.size() + 8) * 0x1p-23;
+    return scores[place - 1] * (1 - std::min(rounding, 1.0));
+  }
+
+  // --- Any other query ---
+
+  // Word by word. Whoever has matched neither the last AND nor a word after it is out.
+  void match_words() {
+    for (uint32_t i = 0; i < words_.size(); ++i) {
+      const Query::Word& word = words_[i];
+      const bool all_so_far = word.op == Query::Operator::kAnd;
+      const auto match = [&](Place place, float score) {
+        Candidate* candidate = candidates_.find(place.document);
+        const bool counts = candidate && candidate->word >= last_and_;
+        if (all_so_far && !counts) return;
+        if (!candidate) return candidates_.add({place, score, i});
+        candidate->score = counts ? candidate->score + score : score;
+        candidate->word = i;
+      };
+      if (word.terms.size() == 1) {
+        for_each_posting(leaf_of(word, word.terms[0]), match);
+      } else {
+        for (const Candidate& both : match_all(word)) match(both.place, both.score);
+      }
+      if (all_so_far) last_and_ = i;
+    }
+    candidates_.drop_if([&](const Candidate& c) { return c.word < last_and_; });
+  }
+
+  // The documents with all terms of a word.
+  Candidates match_all(const Query::Word& word) const {
+    Candidates all;
+    for (uint32_t i = 0; i < word.terms.size(); ++i) {
+      for_each_posting(leaf_of(word, word.terms[i]), [&](Place place, float score) {
+        if (i == 0) return all.add({place, score, 0});
+        Candidate* candidate = all.find(place.document);
+        if (!candidate || candidate->word != i - 1) return;
+        candidate->score += score;
+        candidate->word = i;
+      });
+    }
+    all.drop_if([&](const Candidate& c) { return c.word != word.terms.size() - 1; });
+    return all;
+  }
+
+  template <typename Visitor>
+  void for_each_posting(const Leaf& leaf, Visitor visit) const {
+    for (const std::span<const Posting> piece : leaf.pieces) {
+      for (const Posting& posting : piece) visit(posting.place, score(leaf, posting));
+    }
+  }
+
+  // --- Hits ---
+
+  ScorerResult<std::vector<TextHit>> best_hits() {
+    const auto uuid = [&](const Candidate& candidate) -> const Uuid16& {
+      return view_.documents->uuid(candidate.place.document);
+    };
+    const auto worse = [&](const Candidate& a, const Candidate& b) {
+      return a.score != b.score ? a.score < b.score : uuid(a) > uuid(b);
+    };
+    std::vector<TextHit> hits;
+    const auto begin = candidates_.begin();
+    auto end = candidates_.end();
+    std::ranges::make_heap(begin, end, worse);
+    for (; hits.size() < request_.limit && begin != end; --end) {
+      std::ranges::pop_heap(begin, end, worse);
+      const Candidate& best = *(end - 1);
+      if (request_.admission && !TRY((*request_.admission)(uuid(best)))) continue;
+      hits.push_back({uuid(best), best.score});
+    }
+    return hits;
+  }
+
+  // A look-up in a list costs about as much as reading so many postings.
+  static constexpr uint64_t kLookUpCost = 16;
+
+  const TextSearch& request_;
+  const std::vector<Query::Word>& words_;
+  const TextView& view_;
+  std::vector<Leaf> leaves_;
+  Candidates candidates_;
+  uint32_t last_and_ = 0;
+};
+
+}  // namespace
+
+ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search) {
+  std::vector<LeafKey> keys;
+  for (const Query::Word& word : search.query.words()) {
+    for (const std::string& term : word.terms) {
+      keys.push_back({word.field.value_or(search.field), term});
+    }
+  }
+  std::ranges::sort(keys);
+  const auto repeated = std::ranges::unique(keys);
+  keys.erase(repeated.begin(), repeated.end());
+
+  const TextView view = TRY(index.view(keys, search.filter));
+  if (search.limit == 0) return {};
+  return Search(search, std::move(keys), view).run();
+}
+
+ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
+                                                              std::span<const std::string> terms,
+                                                              const graph::AclFilter& filter) {
+  std::vector<LeafKey> keys;
+  for (const std::string& term : terms) keys.push_back({field, term});
+  const TextView view = TRY(index.view(keys, filter));
+  CorpusContribution contribution{.corpus = view.visible.corpora[field], .dfs = {}};
+  for (size_t i = 0; i < keys.size(); ++i) {
+    contribution.dfs[terms[i]] = count(visible_pieces(view, *view.postings[i]));
+  }
+  return contribution;
+}
+
+ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term) {
+  const LeafKey key{field, term};
+  const TextView view = TRY(index.view({&key, 1}, {graph::AclFilter::Unrestricted{}}));
+  return idf_of(view.visible.corpora[field].doc_count, view.postings[0]->size());
+}
+
+}  // namespace kelbrant::index

@@ -1,0 +1,74 @@
+// Full-text search of one shard by BM25.
+//
+//   const Query query = TRY(Query::parse("red apple", tokenizer));
+//   for (const TextHit& hit : TRY(search(index, {.field = 0, .query = query, .filter = filter,
+//                                                .limit = 10}))) ...
+//
+// What counts is only what the caller may see: the scores of one tenant say nothing about another's
+// documents.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "graph/acl.h"
+#include "index/text/query.h"
+#include "index/text/scorer_error.h"
+#include "index/text/text_index.h"
+
+namespace kelbrant::index {
+
+struct TextHit {
+  Uuid16 element;
+  float score = 0;
+
+  bool operator==(const TextHit&) const = default;
+};
+
+// What takes the place of a shard's own statistics when several shards are searched as one.
+struct Bm25GlobalStats {
+  uint64_t frequency(std::string_view term) const {
+    const auto found = dfs.find(term);
+    return found == dfs.end() ? 0 : found->second;
+  }
+
+  const std::map<std::string, uint64_t, std::less<>>& dfs;  // how many documents have each term
+  uint64_t doc_count = 0;
+  float avgdl = 0;  // the mean length of a document
+};
+
+// Whether an element may be a hit. It is asked only of those that would be.
+using CandidateAdmission = FunctionRef<ScorerResult<bool>(const Uuid16& element)>;
+
+struct TextSearch {
+  uint8_t field = 0;  // of the words that name none
+  const Query& query;
+  const graph::AclFilter& filter;
+  uint64_t limit = 0;
+  std::optional<CandidateAdmission> admission = {};
+  const Bm25GlobalStats* global = nullptr;
+};
+
+// The best hits, in descending order of their scores and among equals in that of their uuids.
+ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search);
+
+// What a shard adds to the global statistics: of a field, and of each term in it.
+struct CorpusContribution {
+  Corpus corpus;
+  std::map<std::string, uint64_t, std::less<>> dfs;
+};
+ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
+                                                              std::span<const std::string> terms,
+                                                              const graph::AclFilter& filter);
+
+// How much a term tells, in the whole shard.
+ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term);
+
+}  // namespace kelbrant::index

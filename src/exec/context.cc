@@ -18,7 +18,7 @@ AclScope AclScope::tags(std::vector<AclTag> tags) {
 }
 
 bool AclScope::admits(ByteView acl_tag) const {
-  if (std::holds_alternative<All>(scope_)) return true;
+  if (std::holds_alternative<graph::AclFilter::Unrestricted>(filter_.scope)) return true;
   const auto tag = AclTag::from_bytes(acl_tag);
   if (!tag) return false;
   if (const auto* allowed = listed_tags()) return std::ranges::binary_search(*allowed, *tag);

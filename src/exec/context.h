@@ -13,9 +13,11 @@
 #include "exec/error.h"
 #include "exec/overlay.h"
 #include "exec/value.h"
+#include "graph/acl.h"
 #include "graph/read_mode.h"
 #include "graph/schema.h"
 #include "graph/types.h"
+#include "index/text/text_index.h"
 
 namespace kelbrant::exec {
 
@@ -26,9 +28,9 @@ using Params = Value::Map;
 class AclScope {
  public:
   // Everything, records with an improper tag included.
-  static AclScope all() { return AclScope(All{}); }
+  static AclScope all() { return AclScope(graph::AclFilter::Unrestricted{}); }
   // Everything but the records of installed packs.
-  static AclScope groups_and_contents() { return AclScope(GroupsAndContents{}); }
+  static AclScope groups_and_contents() { return AclScope(graph::AclFilter::NonPack{}); }
   // Only records with one of these tags.
   static AclScope tags(std::vector<storage::AclTag> tags);
   // What a request without a list of its own sees is `groups_and_contents`.
@@ -38,19 +40,18 @@ class AclScope {
 
   bool admits(ByteView acl_tag) const;
 
+  // The same for the indexes.
+  const graph::AclFilter& filter() const { return filter_; }
+
   // Null unless it is a list of tags; they are sorted.
   const std::vector<storage::AclTag>* listed_tags() const {
-    return std::get_if<std::vector<storage::AclTag>>(&scope_);
+    return std::get_if<graph::AclFilter::Tags>(&filter_.scope);
   }
 
  private:
-  struct All {};
-  struct GroupsAndContents {};
-  using Scope = std::variant<All, GroupsAndContents, std::vector<storage::AclTag>>;
+  explicit AclScope(decltype(graph::AclFilter::scope) scope) : filter_{std::move(scope)} {}
 
-  explicit AclScope(Scope scope) : scope_(std::move(scope)) {}
-
-  Scope scope_;
+  graph::AclFilter filter_;
 };
 
 struct ScanStats {
@@ -92,6 +93,8 @@ class ExecContext {
   graph::ReadMode read_mode;  // every stored edge, unless a search sets it
   Overlay overlay;
   ScanStats stats;
+  // Null where a statement runs without an engine.
+  index::TextIndex* text_index = nullptr;
 
  private:
   ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,

@@ -65,6 +65,8 @@ EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
       new Engine(std::move(raft), std::move(shard), std::move(collaborators)));
   engine->enable_hnsw_persistence();
   TRY(engine->rebuild_indexes("indexed"));
+  // Or else the first search would wait for it. What cannot be read concerns only searches.
+  (void)engine->text_index_->load();
   return engine;
 }
 
@@ -75,6 +77,7 @@ Engine::Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
                EngineCollaborators collaborators)
     : shard_(std::move(shard)),
       collaborators_(std::move(collaborators)),
+      text_index_(index::TextIndex::follow(shard_.machine->feed(), *shard_.store, shard_.id)),
       raft_(std::move(raft)),
       indexed_installs_(store().installs()) {}
 
@@ -96,8 +99,15 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
 
 EngineResult<ExecContext> Engine::context_to_read(const Params& params,
                                                   const ScriptOptions& options) {
-  return TRY(ExecContext::create(store(), shard(), TRY(begin_read(options.consistency)),
-                                 AclScope::of_caller(options.scope), params));
+  return TRY(make_context(TRY(begin_read(options.consistency)), params, options));
+}
+
+Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
+                                         const ScriptOptions& options) const {
+  ExecContext context = TRY(ExecContext::create(store(), shard(), std::move(txn),
+                                                AclScope::of_caller(options.scope), params));
+  context.text_index = text_index_.get();
+  return context;
 }
 
 EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
@@ -124,8 +134,7 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
                              .term = TRY(catch_up_to_write()),
                              .router = collaborators_.router.get(),
                              .request_id = request_id};
-    ExecContext context = TRY(ExecContext::create(store(), shard(), store().begin(),
-                                                  AclScope::of_caller(options.scope), params));
+    ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));
   }());
   TRY(maintain_indexes(outcome.summary->applied_index));

@@ -25,6 +25,7 @@
 #include "base/function_ref.h"
 #include "base/mutex.h"
 #include "exec/batch_builder.h"
+#include "exec/context.h"
 #include "exec/engine_error.h"
 #include "exec/ops/execute.h"
 #include "exec/outcome.h"
@@ -34,6 +35,7 @@
 #include "exec/write_gate.h"
 #include "graph/apply/batch.h"
 #include "graph/apply/effects_applier.h"
+#include "index/text/text_index.h"
 #include "index/vector/vector_indexes.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
@@ -186,6 +188,9 @@ class Engine {
   EngineResult<ExecOutcome> write(const cypher::Plan& plan, const Params& params,
                                   const ScriptOptions& options);
 
+  Result<ExecContext> make_context(rivize::Txn txn, const Params& params,
+                                   const ScriptOptions& options) const;
+
   EngineResult<> catch_up(ReadConsistency consistency) const;
   EngineResult<uint64_t> catch_up_to_write();
 
@@ -208,6 +213,7 @@ class Engine {
   // Stops before the shard is let go.
   const EngineShard shard_;
   const EngineCollaborators collaborators_;
+  const std::shared_ptr<index::TextIndex> text_index_;
   const std::unique_ptr<EmbeddedRaftNode> raft_;  // null on a group that belongs to others
 
   WriteGate gate_;

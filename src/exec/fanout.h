@@ -1,9 +1,7 @@
 // One answer to a reading script that several shards have run.
 //
 //   for (const auto& engine : engines) {
-//     auto context = TRY(ExecContext::create(engine->store(), engine->shard(),
-//                                            TRY(engine->begin_read(consistency)), scope, params));
-//     answers.push_back(TRY(execute_partial(*plan, context)));
+//     answers.push_back(TRY(engine->execute_partial(*plan, params, options)));
 //   }
 //   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
 //

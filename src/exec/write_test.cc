@@ -27,5 +27,12 @@ TEST(Writes, ScriptsChangeTheGraph) {
   });
 }
 
+TEST(Fulltext, ScriptsSearchByWords) {
+  check_text_cases("src/exec/testdata/fulltext.txt", [](std::string_view input) {
+    FaultFileSystem disk(test_seed());
+    return answers(*must(Engine::open("/shard", {}, disk)), input);
+  });
+}
+
 }  // namespace
 }  // namespace kelbrant::exec

@@ -20,6 +20,10 @@ OperatorPtr make(const plan::AllNodesScan& scan, Slots& slots);
 OperatorPtr make(const plan::RangeIndexScan& scan, Slots& slots);
 OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
 
+// fulltext.cc
+bool is_fulltext_search(const plan::ProcedureCall& call);
+OperatorPtr make_fulltext_search(const plan::ProcedureCall& call, Slots& slots);
+
 // expand.cc
 OperatorPtr make(const plan::Expand& expand, Slots& slots);
 

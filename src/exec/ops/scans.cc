@@ -422,7 +422,7 @@ constexpr std::array<std::string_view, 13> kIndexNames = {
     "Community_name",  "Community_created_at", "Saga_group_id",     "Saga_name",
     "Saga_created_at"};
 
-// "db.indexes" is the only procedure that needs no index of its own.
+// "db.indexes" is the only other procedure that reads.
 class ProcedureCallOp final : public Operator {
  public:
   ProcedureCallOp(std::string_view name, Slot column) : name_(name), column_(column) {}
@@ -466,6 +466,7 @@ OperatorPtr make(const plan::RangeIndexScan& scan, Slots& slots) {
 }
 
 OperatorPtr make(const plan::ProcedureCall& call, Slots& slots) {
+  if (is_fulltext_search(call)) return make_fulltext_search(call, slots);
   const auto item = std::ranges::find(call.yields, "name", &cypher::ast::YieldItem::field);
   const std::string_view column =
       item == call.yields.end() ? "name" : item->alias.value_or(item->field);

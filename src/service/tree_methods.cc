@@ -92,7 +92,6 @@ class TreeBuilder {
 
     struct Sibling {
       Uuid16 uuid;
-      bool is_new = false;
       bool is_named = false;  // by one of the specs
     };
     std::map<std::string, Sibling> siblings;
@@ -116,10 +115,9 @@ class TreeBuilder {
       child.is_named = true;
       if (added) {
         child.uuid = add_child(parent, std::move(spec.name), ordinal);
-        child.is_new = true;
         ordinal = next_ordinal(ordinal);
       }
-      TRY(add_children(child.uuid, depth + 1, child.is_new, spec.children));
+      TRY(add_children(child.uuid, depth + 1, added, spec.children));
     }
     return {};
   }

@@ -124,7 +124,8 @@ class Cypher {
     pb::CypherResponse reply{.columns = std::move(outcome->columns)};
     reply.rows.reserve(outcome->rows.size());
     const int64_t now_ms = stats_ ? Clock::system().now_ms() : 0;
-    for (const auto& row : outcome->rows) {
+    for (exec::Row& shown : outcome->rows) {
+      const exec::Row row = std::move(shown);  // a long answer is not held twice
       pb::PRow& cells = reply.rows.emplace_back();
       cells.values.reserve(row.size());
       for (const exec::RuntimeValue& value : row) {

@@ -23,6 +23,22 @@ Result<> visit_accesses(const Store& store, uint32_t shard,
   return storage::scan_prefix(txn, store[Cf::kStats], keys::stats_prefix(shard), decode);
 }
 
+// `change` tells whether there was anything to change.
+template <typename Record, typename Change>
+Result<uint64_t> update_stats(const Store& store, uint32_t shard, std::span<const Record> records,
+                              Change change) {
+  rivize::Txn txn = store.begin();
+  uint64_t written = 0;
+  for (const Record& record : records) {
+    pb::Stats stats = TRY(get_stats(txn, store, shard, record.element)).value_or(pb::Stats());
+    if (!change(stats, record)) continue;
+    TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, record.element), wire::encode(stats)));
+    ++written;
+  }
+  if (written > 0) TRY(txn.commit());
+  return written;
+}
+
 bool ranks_before(const ElementAccess& a, const ElementAccess& b) {
   return std::tie(b.access_count, b.last_access_ms, a.element) <
          std::tie(a.access_count, a.last_access_ms, b.element);
@@ -37,17 +53,20 @@ Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store,
 
 Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
                                   std::span<const ImportanceDelta> records) {
-  rivize::Txn txn = store.begin();
-  uint64_t written = 0;
-  for (const auto& [element, delta] : records) {
-    if (!(delta > 0)) continue;  // NaN too
-    pb::Stats stats = TRY(get_stats(txn, store, shard, element)).value_or(pb::Stats());
-    stats.importance_promotion = std::clamp(delta + stats.importance_promotion, 0.0f, 1.0f);
-    TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, element), wire::encode(stats)));
-    ++written;
-  }
-  if (written > 0) TRY(txn.commit());
-  return written;
+  return update_stats(store, shard, records, [](pb::Stats& stats, const ImportanceDelta& record) {
+    if (!(record.delta > 0)) return false;  // NaN too
+    stats.importance_promotion = std::clamp(record.delta + stats.importance_promotion, 0.0f, 1.0f);
+    return true;
+  });
+}
+
+Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
+                                std::span<const ElementAccess> records) {
+  return update_stats(store, shard, records, [](pb::Stats& stats, const ElementAccess& record) {
+    stats.access_count += record.access_count;
+    stats.last_access_ms = std::max(stats.last_access_ms, record.last_access_ms);
+    return true;
+  });
 }
 
 Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,

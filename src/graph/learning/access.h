@@ -28,11 +28,6 @@ struct ImportanceDelta {
 Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
                                   std::span<const ImportanceDelta> records);
 
-// The elements that have been accessed, in the order of their uuids, each with the epoch
-// milliseconds of its last access.
-Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
-                                                                 uint32_t shard);
-
 struct ElementAccess {
   Uuid16 element;
   uint64_t access_count = 0;
@@ -40,6 +35,15 @@ struct ElementAccess {
 
   bool operator==(const ElementAccess&) const = default;
 };
+
+// Adds the counts and keeps the later of two times; likewise.
+Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
+                                std::span<const ElementAccess> records);
+
+// The elements that have been accessed, in the order of their uuids, each with the epoch
+// milliseconds of its last access.
+Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
+                                                                 uint32_t shard);
 
 // The most accessed elements; among equals the more recent first, and then the smaller uuid.
 Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit);

@@ -126,9 +126,9 @@ TEST_F(Learning, AccessesAreRankedByCountThenTimeThenUuid) {
                                 {numbered_uuid(2), 2, 10},
                                 {numbered_uuid(3), 2, 20},
                                 {numbered_uuid(4), 9, 0}};
-  for (const auto& [element, count, last_ms] : rows) {
-    put_record(Cf::kStats, keys::stats_key(kShard, element), pb::Stats{count, last_ms});
-  }
+  EXPECT_EQ(must(flush_accesses(*store, kShard, rows)), 5);
+  const ElementAccess more[] = {{numbered_uuid(4), 0, 0}, {numbered_uuid(3), 0, 15}};
+  EXPECT_EQ(must(flush_accesses(*store, kShard, more)), 2);
   store.put(Cf::kStats, keys::stats_prefix(kShard), kUndecodable);
 
   EXPECT_THAT(must(top_access(*store, kShard, 20)),

@@ -68,8 +68,8 @@ CHILD_MAIN(create_forever) {
   const auto engine = must(Engine::open(args[0]));
   std::vector<std::jthread> writers;
   for (int writer = 0; writer < 3; ++writer) {
-    writers.emplace_back([&, writer] {
-      for (int i = 0;; ++i) {
+    writers.emplace_back([&] {
+      while (true) {
         const Value pair(Value::List{Value(storage::uuid_text(storage::random_uuid())),
                                      Value(storage::uuid_text(storage::random_uuid()))});
         must(engine->execute(
@@ -145,6 +145,13 @@ TEST_F(EngineTest, ErrorsNameTheirPlaceInTheWholeScript) {
   EXPECT_EQ(run("RETURN 1; RETURN 2 3"),
             "parse error at byte 19: unexpected trailing tokens after statement\n");
   EXPECT_EQ(run(";; ;"), "nothing\n");
+}
+
+TEST_F(EngineTest, AStatementMayWriteInAsManyClausesAsItMayHave) {
+  std::string script = "MERGE (n {uuid: $a}) SET n.x = 0";
+  for (int i = 2; i < 5000; ++i) script += " SET n.x = n.x + 1";
+  EXPECT_EQ(run(script), "1 rows, 1 created, 1 batches\n");
+  EXPECT_EQ(run("MATCH (n) RETURN n.x"), "n.x\n4998\n");
 }
 
 TEST_F(EngineTest, ARepeatedRequestChangesNothing) {

@@ -16,6 +16,14 @@ namespace kelbrant::exec {
 
 using storage::AclTag;
 
+namespace {
+
+ExecError changed_outside() {
+  return ExecError::unsupported("record already changed outside this CALL");
+}
+
+}  // namespace
+
 // --- What may be changed ---
 
 Result<> WriteRun::may_change(ByteView acl_tag) const {
@@ -30,7 +38,7 @@ Result<> WriteRun::may_change(ByteView acl_tag) const {
 // Both changes would be whole records, and the one committed later would take the other back.
 Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
   if (!outside_ || !outside_->touches(element)) return {};
-  return fail(ExecError::unsupported("record already changed outside this CALL"));
+  return fail(changed_outside());
 }
 
 // The element's state before the change that is about to be staged; null if there is none. What is
@@ -102,25 +110,25 @@ Result<> WriteRun::delete_edge(const Uuid16& edge) {
 
 Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
   if (!TRY(node_before(node))) return {};
-  const std::vector<EdgeRef> edges = TRY(edges_of(node));
-  if (!detach && !edges.empty()) return fail(ExecError::delete_with_relationships());
-  // The stored ones go with the node.
-  for (const EdgeRef& edge : edges) context_.overlay.drop_edge(edge->uuid);
+  for (const Uuid16& edge : TRY(edges_of(node))) {
+    if (!detach) return fail(ExecError::delete_with_relationships());
+    // What is stored of it goes with the node.
+    if (TRY(edge_before(edge))) context_.overlay.drop_edge(edge);
+  }
   context_.overlay.delete_node(node, detach);
   return {};
 }
 
-// Those that are there now, whoever may see them; an error if the script may not delete one.
-Result<std::vector<EdgeRef>> WriteRun::edges_of(const Uuid16& node) {
-  std::vector<EdgeRef> edges = context_.overlay.edges_at(node);
-  if (outside_ && !outside_->edges_at(node).empty()) {
-    return fail(ExecError::unsupported("record already changed outside this CALL"));
-  }
+// Those that the node has now, whoever may see them.
+Result<std::vector<Uuid16>> WriteRun::edges_of(const Uuid16& node) {
+  if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
+  std::vector<Uuid16> edges;
+  for (const EdgeRef& edge : context_.overlay.edges_at(node)) edges.push_back(edge->uuid);
   for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
     for (const graph::Neighbor& neighbor :
          TRY(expand(context_.txn, context_.store, context_.shard, node, std::nullopt))) {
-      if (context_.overlay.edge(neighbor.edge)) continue;  // deleted, or in the list
-      if (EdgeRef edge = TRY(edge_before(neighbor.edge))) edges.push_back(std::move(edge));
+      // One that the script has staged is in the list, or deleted.
+      if (!context_.overlay.edge(neighbor.edge)) edges.push_back(neighbor.edge);
     }
   }
   return edges;

@@ -1,0 +1,55 @@
+// What the rest of a node asks of the Raft groups that it hosts: who leads, how far each has come,
+// and a way to bring a write to another leader. The answers never wait, and are true of the moment
+// at which they are given.
+
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "raft/types.h"
+#include "wire/pb/raft.h"
+#include "wire/status.h"
+
+namespace kelbrant::raft {
+
+struct GroupStatus {
+  std::optional<NodeId> leader_id;  // node 0 is a node like any other
+  Term term = 0;
+  Index applied = 0;
+  Index committed = 0;
+  Index last_log = 0;
+  GroupId group = 0;
+  bool is_leader = false;
+};
+
+class GroupLeadership {
+ public:
+  virtual ~GroupLeadership() = default;
+
+  // Whether this node leads the group and its store has every write that was ever answered.
+  virtual bool is_leader(GroupId group) const = 0;
+
+  // How many committed entries are still to be applied here; 0 for a group that is not hosted.
+  virtual Index apply_lag(GroupId group) const = 0;
+
+  virtual bool hosts(GroupId group) const = 0;
+
+  // Ascending.
+  virtual std::vector<GroupId> hosted_groups() const = 0;
+
+  // Nothing for a group that is not hosted.
+  virtual std::optional<GroupStatus> group_status(GroupId group) const = 0;
+};
+
+class WriteForwarder {
+ public:
+  virtual ~WriteForwarder() = default;
+
+  // Has the node that leads the group propose the command, and waits for the committed reply.
+  // Nothing is retried: a node that does not lead answers UNAVAILABLE, "not leader".
+  virtual kelbrant::Result<pb::RaftReply, wire::Status> forward_write(NodeId leader, GroupId group,
+                                                                      pb::RaftCommand command) = 0;
+};
+
+}  // namespace kelbrant::raft

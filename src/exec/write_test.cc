@@ -1,10 +1,16 @@
 // What Cypher changes, as the cases of testdata/writes.txt say, and the examples of docs/cypher.md.
 
+#include <algorithm>
+
+#include <fmt/core.h>
+
+#include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "base/testing/text_cases.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/scripts.h"
+#include "storage/testing/test_store.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -32,6 +38,75 @@ TEST(Fulltext, ScriptsSearchByWords) {
     FaultFileSystem disk(test_seed());
     return answers(*must(Engine::open("/shard", {}, disk)), input);
   });
+}
+
+// What the graph consists of: its records, what is derived from them, and the vectors.
+storage::ShardRows graph_rows(const Engine& engine) {
+  using storage::Cf;
+  constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,  Cf::kGOut, Cf::kGIn,
+                              Cf::kXLabel, Cf::kXRange, Cf::kVVec, Cf::kTPost};
+  storage::ShardRows rows = storage::shard_rows(engine.store(), engine.shard());
+  std::erase_if(rows, [&](const auto& row) {
+    return std::ranges::find(kFamilies, row.first.first) == std::end(kFamilies);
+  });
+  return rows;
+}
+
+// A statement on one or two of a handful of elements.
+std::string random_statement(Random& random) {
+  const char a = static_cast<char>('a' + random.below(4));
+  const char b = static_cast<char>('a' + random.below(4));
+  const char r = static_cast<char>('r' + random.below(3));
+  const uint64_t x = random.below(100);
+  switch (random.below(12)) {
+    case 0:
+      return fmt::format("CREATE (n:Entity {{uuid: ${}, name: 'Name {}', x: {}}})", a, x, x);
+    case 1:
+      return fmt::format("MERGE (n:Saga {{uuid: ${}}}) SET n.x = {}, n:Entity", a, x);
+    case 2:
+      return fmt::format("MATCH (n {{uuid: ${}}}) SET n.x = n.x + {}", a, x);
+    case 3:
+      return fmt::format("MATCH (n {{uuid: ${}}}) SET n = {{name: 'New {}'}}", a, x);
+    case 4:
+      return fmt::format("MATCH (n {{uuid: ${}}}) DELETE n", a);
+    case 5:
+      return fmt::format("MATCH (n {{uuid: ${}}}) DETACH DELETE n", a);
+    case 6:
+      return fmt::format("MATCH ()-[r {{uuid: ${}}}]->() DELETE r", r);
+    case 7:
+      return fmt::format("MATCH ()-[r {{uuid: ${}}}]->() SET r.fact = 'Fact {}'", r, x);
+    case 8:
+      return fmt::format(
+          "MATCH (n {{uuid: ${}}}) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [{}])",
+          a, x);
+    case 9:
+      return fmt::format("CREATE (a {{uuid: ${}}})<-[r:R {{uuid: ${}, x: {}}}]-(b {{uuid: ${}}})",
+                         a, r, x, b);
+    default:
+      return fmt::format(
+          "MATCH (a {{uuid: ${}}}) MATCH (b {{uuid: ${}}}) MERGE (a)-[r:R {{uuid: ${}}}]->(b)", a,
+          b, r);
+  }
+}
+
+// A script leaves what its statements would have left one by one, as long as they look for elements
+// by their uuids.
+TEST(Writes, AScriptDoesWhatItsStatementsDo) {
+  FaultFileSystem disk(test_seed());
+  const auto one_by_one = must(Engine::open("/one", {}, disk));
+  const auto at_once = must(Engine::open("/all", {}, disk));
+  Random random(test_seed());
+  for (int round = 0; round < 150; ++round) {
+    std::string script;
+    for (uint64_t left = random.between(2, 15); left > 0; --left) {
+      const std::string statement = random_statement(random);
+      if (answers(*one_by_one, statement).find(" rows, ") == std::string::npos) continue;
+      script += (script.empty() ? "" : "; ") + statement;
+    }
+    if (script.empty()) continue;
+    ASSERT_THAT(answers(*at_once, script), testing::HasSubstr(" rows, ")) << script;
+    ASSERT_TRUE(graph_rows(*at_once) == graph_rows(*one_by_one)) << script;
+  }
 }
 
 }  // namespace

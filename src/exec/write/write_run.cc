@@ -110,24 +110,27 @@ Result<> WriteRun::delete_edge(const Uuid16& edge) {
 
 Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
   if (!TRY(node_before(node))) return {};
-  for (const Uuid16& edge : TRY(edges_of(node))) {
-    if (!detach) return fail(ExecError::delete_with_relationships());
-    // What is stored of it goes with the node.
+  const std::vector<EdgeRef> staged = context_.overlay.edges_at(node);
+  const std::vector<Uuid16> stored = TRY(stored_edges_of(node));
+  if (!detach && !(staged.empty() && stored.empty())) {
+    return fail(ExecError::delete_with_relationships());
+  }
+  // One that has been staged may be stored with other ends.
+  for (const EdgeRef& edge : staged) context_.overlay.delete_edge(edge->uuid);
+  for (const Uuid16& edge : stored) {
     if (TRY(edge_before(edge))) context_.overlay.drop_edge(edge);
   }
   context_.overlay.delete_node(node, detach);
   return {};
 }
 
-// Those that the node has now, whoever may see them.
-Result<std::vector<Uuid16>> WriteRun::edges_of(const Uuid16& node) {
+// Those that the script has not changed, whoever may see them.
+Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
   std::vector<Uuid16> edges;
-  for (const EdgeRef& edge : context_.overlay.edges_at(node)) edges.push_back(edge->uuid);
   for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
     for (const graph::Neighbor& neighbor :
          TRY(expand(context_.txn, context_.store, context_.shard, node, std::nullopt))) {
-      // One that the script has staged is in the list, or deleted.
       if (!context_.overlay.edge(neighbor.edge)) edges.push_back(neighbor.edge);
     }
   }

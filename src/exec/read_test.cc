@@ -360,6 +360,13 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", kNested) + " AS x"), "x\n1.0");
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" + 1", 4998) + " AS x"), "x\n4999");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH x + 1 AS x", 4990) + " RETURN x"), "x\n4991");
+  const std::string deeper = " WITH " + repeated("[", 60) + "x" + repeated("]", 60) + " AS x";
+  const std::string too_deep = "type error: a value nests more than 128 lists and maps";
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(deeper, 2) + " RETURN size(x) AS x"), "x\n1");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(deeper, 4990) + " RETURN size(x)"), too_deep);
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH {a: x} AS x", 4990) + " RETURN 1"), too_deep);
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH collect(x) AS x", 4990) + " RETURN 1"),
+            too_deep);
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", 4990) + " RETURN x"), "x\n1");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", 2490) + " RETURN x"), "x\n1");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" OPTIONAL MATCH (:Saga)", 2490) + " RETURN x"),

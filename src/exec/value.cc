@@ -1,5 +1,8 @@
 #include "exec/value.h"
 
+#include <algorithm>
+#include <bit>
+
 #include <fmt/core.h>
 
 #include "wire/codec.h"
@@ -56,18 +59,47 @@ std::vector<EdgeRef> Path::last_edges(size_t count) const {
   return edges;
 }
 
+namespace {
+
+uint32_t depth_of(const Value& value) {
+  uint32_t inside = 0;
+  if (const auto* list = value.get_if<Value::List>()) {
+    for (const Value& item : *list) inside = std::max(inside, depth_of(item));
+  } else if (const auto* map = value.get_if<Value::Map>()) {
+    for (const auto& [key, item] : *map) inside = std::max(inside, depth_of(item));
+  } else {
+    return 0;
+  }
+  return inside + 1;
+}
+
+}  // namespace
+
+RuntimeValue::RuntimeValue(List list) {
+  uint32_t inside = 0;
+  for (const RuntimeValue& item : list) inside = std::max(inside, item.depth());
+  content_ = std::make_shared<const Nested<List>>(std::move(list), inside + 1);
+}
+
 RuntimeValue::RuntimeValue(Value value) {
   if (value.kind() == Value::Kind::kNull) return;
   if (auto* items = std::get_if<Value::List>(&value.variant())) {
     List list;
     list.reserve(items->size());
     for (Value& item : *items) list.emplace_back(std::move(item));
-    content_ = std::make_shared<const List>(std::move(list));
+    *this = RuntimeValue(std::move(list));
   } else if (value.kind() == Value::Kind::kMap) {
-    content_ = std::make_shared<const Value>(std::move(value));
+    const uint32_t depth = depth_of(value);
+    content_ = std::make_shared<const Nested<Value>>(std::move(value), depth);
   } else {
     content_ = std::move(value);
   }
+}
+
+uint32_t RuntimeValue::depth() const {
+  if (const auto* list = std::get_if<SharedList>(&content_)) return (*list)->depth;
+  const auto* map = std::get_if<SharedMap>(&content_);
+  return map ? (*map)->depth : 0;
 }
 
 std::optional<Value> RuntimeValue::to_value() const {

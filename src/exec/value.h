@@ -16,6 +16,7 @@
 
 #include "base/bytes.h"
 #include "storage/ids.h"
+#include "storage/pvalue.h"
 #include "storage/value.h"
 #include "wire/pb/records.h"
 
@@ -95,7 +96,7 @@ class RuntimeValue {
   explicit RuntimeValue(NodeRef node) : content_(std::move(node)) {}
   explicit RuntimeValue(EdgeRef edge) : content_(std::move(edge)) {}
   explicit RuntimeValue(Path path) : content_(std::move(path)) {}
-  explicit RuntimeValue(List list) : content_(std::make_shared<const List>(std::move(list))) {}
+  explicit RuntimeValue(List list);
 
   static RuntimeValue unbound() {
     RuntimeValue value;
@@ -111,15 +112,15 @@ class RuntimeValue {
 
   // Null pointers if the value is of another kind.
   const Value* scalar() const {
-    if (const auto* map = std::get_if<std::shared_ptr<const Value>>(&content_)) return map->get();
-    return std::get_if<Value>(&content_);
+    const auto* map = std::get_if<SharedMap>(&content_);
+    return map ? &(*map)->content : std::get_if<Value>(&content_);
   }
   const NodeRef* node() const { return std::get_if<NodeRef>(&content_); }
   const EdgeRef* edge() const { return std::get_if<EdgeRef>(&content_); }
   const Path* path() const { return std::get_if<Path>(&content_); }
   const List* list() const {
-    const auto* list = std::get_if<std::shared_ptr<const List>>(&content_);
-    return list ? list->get() : nullptr;
+    const auto* list = std::get_if<SharedList>(&content_);
+    return list ? &(*list)->content : nullptr;
   }
   // The content of a scalar: `value.as<std::string>()`.
   template <typename T>
@@ -127,6 +128,11 @@ class RuntimeValue {
     const Value* value = scalar();
     return value ? value->get_if<T>() : nullptr;
   }
+
+  // How many lists and maps lie inside each other. No stored record and no answer holds more than
+  // `kMaxDepth`, nor does any column of a row, so that whoever walks a value may do it recursively.
+  uint32_t depth() const;
+  static constexpr uint32_t kMaxDepth = storage::kMaxValueDepth;
 
   // Nothing for nodes, edges and paths, and for lists that contain one.
   std::optional<Value> to_value() const;
@@ -138,11 +144,17 @@ class RuntimeValue {
   struct Null {};
   struct Unbound {};
 
+  template <typename Content>
+  struct Nested {
+    Content content;
+    uint32_t depth;
+  };
+  using SharedList = std::shared_ptr<const Nested<List>>;
+  using SharedMap = std::shared_ptr<const Nested<Value>>;
+
   // In the order of `Kind`, and at the end the scalars that hold a map, which may be large.
   static constexpr size_t kMapIndex = 7;
-  std::variant<Null, Value, NodeRef, EdgeRef, Path, std::shared_ptr<const List>, Unbound,
-               std::shared_ptr<const Value>>
-      content_;
+  std::variant<Null, Value, NodeRef, EdgeRef, Path, SharedList, Unbound, SharedMap> content_;
 };
 
 // Appends bytes that are equal for the same values: for DISTINCT, groups and merged results. They

@@ -436,6 +436,15 @@ Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& con
   return truth && *truth;
 }
 
+Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecContext& context) {
+  RuntimeValue value = TRY(column.eval(row, context));
+  if (value.depth() > RuntimeValue::kMaxDepth) {
+    return fail(ExecError::type(
+        fmt::format("a value nests more than {} lists and maps", RuntimeValue::kMaxDepth)));
+  }
+  return value;
+}
+
 Result<RuntimeValue> eval_constant(const ast::Expr& expr, ExecContext& context) {
   Slots slots;
   const ExpressionPtr expression = compile(expr, slots);

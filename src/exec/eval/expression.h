@@ -34,6 +34,9 @@ ExpressionPtr compile(const cypher::ast::Expr& expr, Slots& slots);
 // Whether the predicate is true; null and values of other kinds are not.
 Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& context);
 
+// The same as `eval`, for what the row is going to keep. It may not nest too deep.
+Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecContext& context);
+
 // Of an expression that stands outside of any row, as that of a LIMIT: literals and parameters.
 Result<RuntimeValue> eval_constant(const cypher::ast::Expr& expr, ExecContext& context);
 

@@ -39,7 +39,7 @@ class AggregateOp final : public Operator {
     }
     aggregates_.finish(state_of(at_), row);
     ++at_;
-    for (const auto& [value, slot] : columns_) row[slot] = TRY(value->eval(row, context));
+    for (const auto& [value, slot] : columns_) row[slot] = TRY(eval_column(*value, row, context));
     return true;
   }
 
@@ -55,7 +55,7 @@ class AggregateOp final : public Operator {
       if (!group_.empty()) {
         key.clear();
         for (const auto& [value, slot] : group_) {
-          row[slot] = TRY(value->eval(row, context));
+          row[slot] = TRY(eval_column(*value, row, context));
           encode_key(row[slot], key);
           key.push_back('\xfe');
         }

@@ -55,7 +55,7 @@ class ProjectOp final : public Operator {
 
   Result<bool> next(ExecContext& context, Row& row) override {
     while (TRY(input_->next(context, row))) {
-      for (const auto& [value, slot] : columns_) row[slot] = TRY(value->eval(row, context));
+      for (const auto& [value, slot] : columns_) row[slot] = TRY(eval_column(*value, row, context));
       if (!distinct_ || seen_.add(key_of(row)).is_new) return true;
     }
     return false;

@@ -220,6 +220,10 @@ TEST_F(Reads, EveryWritingClauseRunsOnceForAllRows) {
   EXPECT_THAT(runs, testing::ElementsAre(3, 2));
   EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 RETURN n LIMIT -1"),
             "type error: LIMIT must be a non-negative integer, got Some(Int(-1))");
+  std::string many;
+  for (int i = 0; i < 4990; ++i) many += " WITH n";
+  EXPECT_THAT(rows("MATCH (n:Entity) SET n.x = 1" + many + " RETURN count(n)"),
+              testing::StartsWith("unsupported in read execution: write execution over Aggregate"));
   EXPECT_THAT(rows("MATCH (n:Entity) SET n.x = 1 RETURN count(n)"),
               testing::StartsWith("unsupported in read execution: write execution over Aggregate"));
 }
@@ -360,6 +364,8 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", kNested) + " AS x"), "x\n1.0");
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" + 1", 4998) + " AS x"), "x\n4999");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH x + 1 AS x", 4990) + " RETURN x"), "x\n4991");
+  EXPECT_THAT(run("UNWIND [1] AS x RETURN toString(count(x)" + repeated(" + 1", 4990) + ")"),
+              testing::StartsWith("unsupported in read execution: aggregate expression shape"));
   const std::string deeper = " WITH " + repeated("[", 60) + "x" + repeated("]", 60) + " AS x";
   const std::string too_deep = "type error: a value nests more than 128 lists and maps";
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(deeper, 2) + " RETURN size(x) AS x"), "x\n1");

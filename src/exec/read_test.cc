@@ -151,6 +151,26 @@ TEST_F(Reads, ASeekFindsWhatAFilterFinds) {
   EXPECT_GT(found, 30);
 }
 
+TEST_F(Reads, AHopIsTheSameWhereverItStarts) {
+  Random random(test_seed());
+  for (uint64_t i = 0; i < 60; ++i) {
+    put(numbered_uuid(1000 + i), numbered_uuid(0x20 + random.below(3)), 1 + random.below(3),
+        numbered_uuid(0x20 + random.below(3)), {.name = std::to_string(i), .group_id = "g3"});
+  }
+  for (const std::string hop : {"-[r]->", "<-[r]-", "-[r]-", "-[r:RELATES_TO|HAS_MEMBER]-"}) {
+    const std::string nodes = "MATCH (a:Community) MATCH (b:Community) ";
+    const std::string answer = " RETURN a.name, r.name, b.name ORDER BY a.name, r.name, b.name";
+    std::string path = hop;
+    path.replace(path.find(']'), 1, "*1..1]");
+    const std::string expected = run("MATCH (a:Community)" + hop + "(b)" + answer);
+    EXPECT_GT(std::ranges::count(expected, '\n'), 10) << hop;
+    // Between two known nodes, as a path of one hop, and between two of them.
+    EXPECT_EQ(run(nodes + "MATCH (a)" + hop + "(b)" + answer), expected) << hop;
+    EXPECT_EQ(run("MATCH (a:Community)" + path + "(b) UNWIND r AS r" + answer), expected) << hop;
+    EXPECT_EQ(run(nodes + "MATCH (a)" + path + "(b) UNWIND r AS r" + answer), expected) << hop;
+  }
+}
+
 // --- Within a script that writes ---
 
 TEST_F(Reads, AWriteScriptReadsWhatItHasStaged) {

@@ -88,8 +88,8 @@ struct ImageFetched {
 }  // namespace msg
 
 using DriverMsg =
-    std::variant<msg::Step, msg::Unreachable, msg::Propose, msg::ProposeRun, msg::Campaign, msg::GetStatus,
-                 msg::ReadIndex, msg::TransferLeader, msg::ConfChange, msg::Compact,
+    std::variant<msg::Step, msg::Unreachable, msg::Propose, msg::ProposeRun, msg::Campaign,
+                 msg::GetStatus, msg::ReadIndex, msg::TransferLeader, msg::ConfChange, msg::Compact,
                  msg::GetConfState, msg::Stop, msg::AppliedBatch, msg::ImageRestored,
                  msg::ImageWritten, msg::ApplyFailed, msg::ImageFetched>;
 

@@ -8,7 +8,8 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <shared_mutex>
+
+#include <pthread.h>
 
 #ifdef __clang__
 #define THREAD_ANNOTATION(x) __attribute__((x))
@@ -48,15 +49,28 @@ class THREAD_ANNOTATION(capability("mutex")) Mutex {
   std::mutex mutex_;
 };
 
+// Whoever waits to write goes before new readers, so that no stream of readers can shut them out.
+// Hence a reader must not lock a second time.
 class THREAD_ANNOTATION(capability("mutex")) SharedMutex {
  public:
-  void lock() ACQUIRES() { mutex_.lock(); }
-  void unlock() RELEASES() { mutex_.unlock(); }
-  void lock_shared() ACQUIRES_SHARED() { mutex_.lock_shared(); }
-  void unlock_shared() RELEASES_SHARED() { mutex_.unlock_shared(); }
+  SharedMutex() {
+    pthread_rwlockattr_t attributes;
+    pthread_rwlockattr_init(&attributes);
+    pthread_rwlockattr_setkind_np(&attributes, PTHREAD_RWLOCK_PREFER_WRITER_NONRECURSIVE_NP);
+    pthread_rwlock_init(&lock_, &attributes);
+    pthread_rwlockattr_destroy(&attributes);
+  }
+  ~SharedMutex() { pthread_rwlock_destroy(&lock_); }
+  SharedMutex(const SharedMutex&) = delete;
+  SharedMutex& operator=(const SharedMutex&) = delete;
+
+  void lock() ACQUIRES() { pthread_rwlock_wrlock(&lock_); }
+  void unlock() RELEASES() { pthread_rwlock_unlock(&lock_); }
+  void lock_shared() ACQUIRES_SHARED() { pthread_rwlock_rdlock(&lock_); }
+  void unlock_shared() RELEASES_SHARED() { pthread_rwlock_unlock(&lock_); }
 
  private:
-  std::shared_mutex mutex_;
+  pthread_rwlock_t lock_;
 };
 
 // Holds a `Mutex` for a scope.

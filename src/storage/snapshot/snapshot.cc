@@ -137,8 +137,9 @@ SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader:
   TRY(delete_shard(store, shard));
   TRY(load_rows(store, SnapshotReader(source), position));
   TRY(delete_excluded_derived(store, shard));
-  TRY(position.publish());
+  // Counted first: whoever sees the new rows has to know that they are new.
   store.count_install();
+  TRY(position.publish());
   return {};
 }
 

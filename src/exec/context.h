@@ -18,6 +18,7 @@
 #include "graph/schema.h"
 #include "graph/types.h"
 #include "index/text/text_index.h"
+#include "index/vector/registry.h"
 
 namespace kelbrant::exec {
 
@@ -93,8 +94,9 @@ class ExecContext {
   graph::ReadMode read_mode;  // every stored edge, unless a search sets it
   Overlay overlay;
   ScanStats stats;
-  // Null where a statement runs without an engine.
+  // Both are null where a statement runs without an engine.
   index::TextIndex* text_index = nullptr;
+  index::HnswRegistry* vector_indexes = nullptr;
 
  private:
   ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,

@@ -64,9 +64,10 @@ EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
   const std::shared_ptr<Engine> engine(
       new Engine(std::move(raft), std::move(shard), std::move(collaborators)));
   engine->enable_hnsw_persistence();
-  TRY(engine->rebuild_indexes("indexed"));
+  TRY(engine->rebuild_queue("indexed"));
   // Or else the first search would wait for it. What cannot be read concerns only searches.
   (void)engine->text_index_->load();
+  (void)engine->vector_indexes_->maintain_after_commit();
   return engine;
 }
 
@@ -78,8 +79,10 @@ Engine::Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
     : shard_(std::move(shard)),
       collaborators_(std::move(collaborators)),
       text_index_(index::TextIndex::follow(shard_.machine->feed(), *shard_.store, shard_.id)),
+      vector_indexes_(std::make_unique<index::HnswRegistry>(shard_.store, shard_.id,
+                                                            shard_.machine->feed())),
       raft_(std::move(raft)),
-      indexed_installs_(store().installs()) {}
+      queued_installs_(store().installs()) {}
 
 Engine::~Engine() = default;
 
@@ -107,6 +110,7 @@ Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
   ExecContext context = TRY(ExecContext::create(store(), shard(), std::move(txn),
                                                 AclScope::of_caller(options.scope), params));
   context.text_index = text_index_.get();
+  context.vector_indexes = vector_indexes_.get();
   return context;
 }
 
@@ -137,7 +141,7 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
     ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));
   }());
-  TRY(maintain_indexes(outcome.summary->applied_index));
+  TRY(maintain_indexes());
   return outcome;
 }
 
@@ -151,7 +155,7 @@ EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   if (TRY(txn.find(store()[Cf::kSMeta], installing))) {
     return fail(EngineError::snapshot_installing(shard()));
   }
-  TRY(refresh_indexes(txn));
+  TRY(refresh_queue());
   return txn;
 }
 
@@ -193,7 +197,7 @@ EngineResult<ApplyReply> Engine::commit_in_gate(Commit kind, Propose propose) {
     return TRY(propose(TRY(catch_up_to_write())));
   }());
   // By now the next writer is at work.
-  TRY(maintain_indexes(reply.applied_index));
+  TRY(maintain_indexes());
   return reply;
 }
 
@@ -277,7 +281,7 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next) {
   }
 
   if (applied_index == 0) return answers;
-  if (const auto maintained = maintain_indexes(applied_index); !maintained) {
+  if (const auto maintained = maintain_indexes(); !maintained) {
     for (auto& answer : answers) {
       if (answer) answer = fail(maintained.error());
     }
@@ -285,52 +289,29 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next) {
   return answers;
 }
 
-// --- Indexes beside the store ---
+// --- What is derived from the shard's rows ---
 
-EngineResult<> Engine::maintain_indexes(uint64_t applied_index) const {
-  if (!collaborators_.vector_indexes) return {};
-  const auto maintained =
-      collaborators_.vector_indexes->maintain_after_commit(store(), shard(), applied_index);
+EngineResult<> Engine::maintain_indexes() const {
+  const auto maintained = vector_indexes_->maintain_after_commit();
   if (!maintained) return fail(EngineError::hnsw(maintained.error().message()));
   return {};
 }
 
-EngineResult<> Engine::refresh_indexes(rivize::Txn& txn) {
-  if (indexed_installs_ != store().installs()) {
-    MutexLock lock(rebuild_mutex_);
-    const uint64_t installs = store().installs();
-    if (indexed_installs_ != installs) {
-      TRY(rebuild_indexes("reindexed after install"));
-      indexed_installs_ = installs;
-      return {};
-    }
-  }
-  if (!collaborators_.vector_indexes) return {};
-  const auto applied_index = graph::read_applied_index_in_txn(txn, store(), shard());
-  if (!applied_index) return fail(ExecError(applied_index.error()));
-  return maintain_indexes(*applied_index);
-}
-
-EngineResult<> Engine::rebuild_indexes(std::string_view done) const {
-  const auto pending = graph::rebuild_pending(store(), shard());
-  if (!pending) return fail(EngineError::hnsw(pending.error().message()));
-  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), *pending, done);
-
-  if (!collaborators_.vector_indexes) return {};
-  const auto hydrated = collaborators_.vector_indexes->hydrate_shard(store(), shard());
-  if (!hydrated) return fail(EngineError::hnsw(hydrated.error().message()));
+EngineResult<> Engine::refresh_queue() {
+  if (queued_installs_ == store().installs()) return {};
+  const MutexLock lock(rebuild_mutex_);
+  const uint64_t installs = store().installs();
+  if (queued_installs_ == installs) return {};
+  TRY(rebuild_queue("reindexed after install"));
+  queued_installs_ = installs;
   return {};
 }
 
-void Engine::enable_hnsw_persistence() {
-  if (collaborators_.vector_indexes) collaborators_.vector_indexes->enable_persistence({});
-}
-
-std::vector<index::VectorIndexSize> Engine::hnsw_index_sizes() const {
-  if (!collaborators_.vector_indexes) return {};
-  auto sizes = collaborators_.vector_indexes->index_sizes();
-  std::erase_if(sizes, [&](const auto& size) { return size.shard != shard(); });
-  return sizes;
+EngineResult<> Engine::rebuild_queue(std::string_view done) const {
+  const auto pending = graph::rebuild_pending(store(), shard());
+  if (!pending) return fail(EngineError::hnsw(pending.error().message()));
+  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), *pending, done);
+  return {};
 }
 
 // --- Search ---

@@ -36,7 +36,7 @@
 #include "graph/apply/batch.h"
 #include "graph/apply/effects_applier.h"
 #include "index/text/text_index.h"
-#include "index/vector/vector_indexes.h"
+#include "index/vector/registry.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
 
@@ -89,7 +89,6 @@ struct EngineShard {
 
 // What an engine may work with besides its shard. All may be missing.
 struct EngineCollaborators {
-  std::shared_ptr<index::VectorIndexes> vector_indexes = nullptr;
   std::shared_ptr<const ShardRouter> router = nullptr;
 };
 
@@ -127,8 +126,8 @@ class Engine {
 
   // --- Reads ---
 
-  // A view of the shard that is as fresh as asked, with the vector indexes at least as far. It
-  // fails while the shard's rows are being replaced by a snapshot's.
+  // A view of the shard that is as fresh as asked. It fails while the shard's rows are being
+  // replaced by a snapshot's.
   EngineResult<rivize::Txn> begin_read(ReadConsistency consistency);
 
   // --- Commits ---
@@ -170,11 +169,16 @@ class Engine {
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
 
+  // They are brought up to date after each commit, and whenever they are searched.
+  index::HnswRegistry& vector_indexes() const { return *vector_indexes_; }
+
   // Only needed by an engine on an existing group.
-  void enable_hnsw_persistence();
+  void enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
 
   // Of this shard's vector indexes.
-  std::vector<index::VectorIndexSize> hnsw_index_sizes() const;
+  std::vector<index::HnswIndexSize> hnsw_index_sizes() const {
+    return vector_indexes_->index_sizes();
+  }
 
  private:
   enum class Commit : uint8_t { kForeground, kBackground, kShared, kPackInstall, kPackCleanup };
@@ -206,14 +210,15 @@ class Engine {
   Result<graph::ApplyReply> apply(Commit kind, const pb::EffectsBatch& batch, uint64_t term);
   Result<> preflight(const pb::EffectsBatch& batch) const;
 
-  EngineResult<> maintain_indexes(uint64_t applied_index) const;
-  EngineResult<> refresh_indexes(rivize::Txn& txn) EXCLUDES(rebuild_mutex_);
-  EngineResult<> rebuild_indexes(std::string_view done) const;
+  EngineResult<> maintain_indexes() const;
+  EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);
+  EngineResult<> rebuild_queue(std::string_view done) const;
 
   // Stops before the shard is let go.
   const EngineShard shard_;
   const EngineCollaborators collaborators_;
   const std::shared_ptr<index::TextIndex> text_index_;
+  const std::unique_ptr<index::HnswRegistry> vector_indexes_;
   const std::unique_ptr<EmbeddedRaftNode> raft_;  // null on a group that belongs to others
 
   WriteGate gate_;
@@ -221,9 +226,9 @@ class Engine {
   // The term of the group in which this node last found its store up to date.
   std::atomic<uint64_t> up_to_date_in_term_ = 0;
 
-  // Serialises the rebuilding of what is derived from the shard's rows after a snapshot.
+  // After a snapshot, one reader rebuilds the queue of episodes that await enrichment.
   Mutex rebuild_mutex_;
-  std::atomic<uint64_t> indexed_installs_;
+  std::atomic<uint64_t> queued_installs_;
 
   mutable Mutex tuning_mutex_;
   RetrievalTuning tuning_ GUARDED_BY(tuning_mutex_);

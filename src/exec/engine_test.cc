@@ -34,34 +34,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// Says what it was asked to do.
-class VectorIndexesOfTest final : public index::VectorIndexes {
- public:
-  using Answer = kelbrant::Result<void, index::VectorIndexError>;
-
-  void enable_persistence(const index::PersistencePolicy&) override { calls_ += "persist "; }
-  Answer hydrate_shard(const Store&, uint32_t) override { return note("hydrate "); }
-  Answer maintain_after_commit(const Store&, uint32_t, uint64_t applied_index) override {
-    return note(fmt::format("maintain:{} ", applied_index));
-  }
-  std::vector<index::VectorIndexSize> index_sizes() const override {
-    return {{.shard = 1, .nodes = 3}, {.shard = 0, .vector_kind = 1, .nodes = 5}};
-  }
-
-  std::string take_calls() { return std::exchange(calls_, {}); }
-
-  bool fails = false;
-
- private:
-  Answer note(std::string call) {
-    calls_ += call;
-    if (fails) return fail(index::VectorIndexError{"no room"});
-    return {};
-  }
-
-  std::string calls_;
-};
-
 // --- Crashes ---
 
 CHILD_MAIN(create_forever) {
@@ -136,9 +108,7 @@ class EngineTest : public testing::Test {
   }
 
   FaultFileSystem disk_{test_seed()};
-  const std::shared_ptr<VectorIndexesOfTest> indexes_ = std::make_shared<VectorIndexesOfTest>();
-  const std::shared_ptr<Engine> engine_ =
-      must(Engine::open("/shard", {.vector_indexes = indexes_}, disk_));
+  const std::shared_ptr<Engine> engine_ = must(Engine::open("/shard", {}, disk_));
 };
 
 TEST_F(EngineTest, ErrorsNameTheirPlaceInTheWholeScript) {
@@ -299,26 +269,27 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
 
 // --- Vector indexes and snapshots ---
 
-TEST_F(EngineTest, VectorIndexesFollowCommitsAndReads) {
-  EXPECT_EQ(indexes_->take_calls(), "persist hydrate ");
+TEST_F(EngineTest, VectorIndexesFollowCommits) {
   run("CREATE (n {uuid: $a, name: 'A'})");
-  EXPECT_EQ(indexes_->take_calls(),
-            fmt::format("maintain:{} ", engine_->applier().current_index()));
-  run("MATCH (n) RETURN n");
-  EXPECT_EQ(indexes_->take_calls(),
-            fmt::format("maintain:{} ", engine_->applier().current_index()));
+  run("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])");
   EXPECT_THAT(engine_->hnsw_index_sizes(),
-              ElementsAre(index::VectorIndexSize{.shard = 0, .vector_kind = 1, .nodes = 5}));
+              ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
+                          index::HnswIndexSize{.vkind = 1}));
 
-  indexes_->fails = true;
-  EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "hnsw maintenance failed: no room\n");
+  // A write that they cannot follow is committed all the same, and reads do without them.
+  const storage::Key damaged =
+      storage::keys::vlog_key(0, engine_->applier().current_index() + 1, 0xffff);
+  rivize::Txn txn = engine_->store().begin();
+  ASSERT_OK(txn.put(engine_->store()[storage::Cf::kVLog], damaged, "\xff"));
+  ASSERT_OK(txn.commit());
+  EXPECT_THAT(run("MATCH (n) SET n.name = 'B'"),
+              StartsWith("hnsw maintenance failed: v_log decode: "));
   EXPECT_EQ(engine_->commit_prebuilt_background(batch(node('b', "C"))).error().kind(),
             EngineError::Kind::kHnsw);
-  indexes_->fails = false;
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
 }
 
-TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsIndexesMadeAnewOnce) {
+TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsQueueMadeAnewOnce) {
   run("CREATE (n {uuid: $a, name: 'A'})");
   const Bytes image = must(storage::export_shard(engine_->store(), 0));
   const Bytes broken = image.substr(0, image.size() / 2);
@@ -330,14 +301,11 @@ TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsIndexesMadeAnewOnce) {
   }
 
   ASSERT_OK(storage::import_shard(engine_->store(), 0, image));
-  indexes_->take_calls();
-  indexes_->fails = true;
-  EXPECT_EQ(run("MATCH (n) RETURN n"), "hnsw maintenance failed: no room\n");
-  indexes_->fails = false;
+  testing::internal::CaptureStderr();
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n");
-  EXPECT_EQ(indexes_->take_calls(), "hydrate hydrate ");
-  run("MATCH (n) RETURN n");
-  EXPECT_THAT(indexes_->take_calls(), StartsWith("maintain"));
+  EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "enrich queue: shard 0 — 0 pending episode(s) reindexed after install\n");
 }
 
 // --- Groups of several members ---

@@ -18,7 +18,8 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
     }
   }
 
-  std::shared_ptr<const Plan> plan = TRY(cypher::plan_script(TRY(cypher::parse_script(script))));
+  std::shared_ptr<const Plan> plan =
+      TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
   if (plan->bytes() > max_bytes_ / 8) return plan;
   WriteLock lock(mutex_);
   make_room(plan->bytes());

@@ -84,15 +84,6 @@ class Builder {
     return Built{make_chain(std::move(input.op), std::move(next.op)), input.writes};
   }
 
-  // The planner makes these only when it is asked for vector scans, which nobody does as long as
-  // `index/` has none.
-  Result<Built> add(const plan::Node& node, const plan::CosineScan&, Built) {
-    return fail(ExecError::unsupported("no vector index for " + plan::debug(node)));
-  }
-  Result<Built> add(const plan::Node& node, const plan::HnswTopK&, Built) {
-    return fail(ExecError::unsupported("no vector index for " + plan::debug(node)));
-  }
-
   // All others write.
   template <typename T>
   Result<Built> add(const plan::Node& node, const T&, Built) {
@@ -100,12 +91,7 @@ class Builder {
   }
 
   static bool is_write(const plan::Node& node) {
-    return std::visit(
-        []<typename T>(const T&) {
-          return !Leaf<T> && !WithInput<T> && !std::is_same_v<T, plan::CosineScan> &&
-                 !std::is_same_v<T, plan::HnswTopK>;
-        },
-        node.node);
+    return std::visit([]<typename T>(const T&) { return !Leaf<T> && !WithInput<T>; }, node.node);
   }
 
   Result<Built> write(const plan::Node& node, OperatorPtr input) {

@@ -24,6 +24,10 @@ OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
 bool is_fulltext_search(const plan::ProcedureCall& call);
 OperatorPtr make_fulltext_search(const plan::ProcedureCall& call, Slots& slots);
 
+// vector_scans.cc
+OperatorPtr make(const plan::CosineScan& scan, Slots& slots);
+OperatorPtr make(const plan::HnswTopK& scan, Slots& slots);
+
 // expand.cc
 OperatorPtr make(const plan::Expand& expand, Slots& slots);
 

@@ -12,6 +12,7 @@
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "exec/ops/binding.h"
+#include "exec/ops/matching.h"
 #include "exec/ops/operators.h"
 #include "graph/ascending_lookup.h"
 #include "storage/keys.h"
@@ -24,14 +25,6 @@ namespace {
 using cypher::ast::Names;
 using storage::Cf;
 namespace keys = storage::keys;
-
-// Whether the node carries any of the labels; no labels admit every node.
-bool labels_match(Names wanted, const pb::NodeRecord& node, const ExecContext& context) {
-  return wanted.empty() || std::ranges::any_of(wanted, [&](std::string_view label) {
-           const std::optional<uint32_t> id = context.schema.label_id(label);
-           return id && std::ranges::find(node.labels, *id) != node.labels.end();
-         });
-}
 
 class UuidSeekOp final : public Operator {
  public:
@@ -89,11 +82,7 @@ class EdgeUuidSeekOp final : public Operator {
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
     EdgeRef edge = TRY(context.load_edge(uuid));
     if (!edge || !context.is_visible(edge->record) || !edge_.admits_edge(row, uuid)) return nullptr;
-    const bool has_type =
-        etypes_.empty() || std::ranges::any_of(etypes_, [&](std::string_view etype) {
-          return context.schema.etype_id(etype) == edge->record.etype;
-        });
-    if (!has_type) return nullptr;
+    if (!etype_matches(etypes_, edge->record, context)) return nullptr;
     edge_.bind(row, RuntimeValue(edge));
     return edge;
   }

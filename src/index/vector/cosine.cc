@@ -1,52 +1,21 @@
 #include "index/vector/cosine.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include <fmt/core.h>
+
+#include "index/vector/kernels.h"
 
 namespace kelbrant::index {
 namespace {
 
-// Sums are kept in lanes, always the same number of them, so that every machine gets the same
-// result whatever its registers can hold.
-constexpr size_t kLanes = 4;
-using Lanes [[gnu::vector_size(kLanes * sizeof(float))]] = float;
-
-Lanes load(const float* from) {
-  Lanes lanes;
-  std::memcpy(&lanes, from, sizeof lanes);
-  return lanes;
-}
-
-float sum(const Lanes& lanes) { return (lanes[0] + lanes[2]) + (lanes[1] + lanes[3]); }
-
-double cosine_distance(std::span<const float> a, std::span<const float> b) {
-  Lanes products{};
-  Lanes squares_a{};
-  Lanes squares_b{};
-  const auto add = [&](const Lanes& x, const Lanes& y) {
-    products += x * y;
-    squares_a += x * x;
-    squares_b += y * y;
-  };
-  size_t i = 0;
-  for (; i + kLanes <= a.size(); i += kLanes) add(load(&a[i]), load(&b[i]));
-  if (i < a.size()) {
-    Lanes x{};
-    Lanes y{};
-    std::memcpy(&x, &a[i], (a.size() - i) * sizeof(float));
-    std::memcpy(&y, &b[i], (b.size() - i) * sizeof(float));
-    add(x, y);
-  }
-
-  const double product = sum(products);
-  const double square_a = sum(squares_a);
-  const double square_b = sum(squares_b);
+double cosine_distance(double product, double square_a, double square_b) {
   if (square_a == 0 && square_b == 0) return 0;
   if (product == 0) return 1;
   const double distance = 1 - product / (std::sqrt(square_a) * std::sqrt(square_b));
-  return distance > 0 ? distance : 0;
+  // One infinite component must not make a vector the best hit of every search.
+  return std::isfinite(distance) ? std::clamp(distance, 0.0, 2.0) : 1;
 }
 
 }  // namespace
@@ -58,7 +27,15 @@ std::string CosineError::message() const {
 
 Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b) {
   if (a.size() != b.size() || a.empty()) return fail(CosineError{a.size(), b.size()});
-  return 1 - static_cast<float>(cosine_distance(a, b));
+  return CosineQuery(a).similarity_to(b.data());
+}
+
+CosineQuery::CosineQuery(std::span<const float> vector)
+    : vector_(vector), square_(products(vector.data(), vector.data(), vector.size()).square) {}
+
+float CosineQuery::similarity_to(const void* other) const {
+  const auto [product, square] = products(vector_.data(), static_cast<const float*>(other), size());
+  return 1 - static_cast<float>(cosine_distance(product, square_, square));
 }
 
 }  // namespace kelbrant::index

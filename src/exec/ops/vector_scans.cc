@@ -1,0 +1,214 @@
+// The operators that find elements by the similarity of their vectors, the most similar first.
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "exec/eval/expression.h"
+#include "exec/eval/properties.h"
+#include "exec/ops/matching.h"
+#include "exec/ops/operators.h"
+#include "index/vector/cosine.h"
+#include "storage/keys.h"
+#include "storage/scan.h"
+
+namespace kelbrant::exec {
+namespace {
+
+using storage::Cf;
+namespace keys = storage::keys;
+
+struct Hit {
+  // Whether the other one is the better hit.
+  bool operator<(const Hit& other) const {
+    return similarity != other.similarity ? similarity < other.similarity : uuid > other.uuid;
+  }
+
+  float similarity;
+  Uuid16 uuid;
+};
+
+// What both operators have: whom a hit may stand for, and where it goes in the row.
+class VectorScan {
+ public:
+  template <typename PlanNode>
+  VectorScan(const PlanNode& scan, Slots& slots)
+      : target_(scan.target),
+        query_(compile(*scan.query, slots)),
+        limit_(scan.limit),
+        anchor_(slots.bind(scan.anchor_var)),
+        score_(slots.bind(scan.score_var)) {}
+
+  // Nothing is similar to null.
+  Result<std::optional<std::vector<float>>> query(const Row& row, ExecContext& context) const {
+    const RuntimeValue value = TRY(query_->eval(row, context));
+    if (value.is_null()) return std::nullopt;
+    return TRY(as_f32_vector(value));
+  }
+
+  Result<uint64_t> limit(ExecContext& context) const {
+    if (!limit_) return std::numeric_limits<uint64_t>::max();
+    const RuntimeValue value = TRY(eval_constant(*limit_, context));
+    const auto* limit = value.as<int64_t>();
+    if (!limit) return fail(ExecError::type("vector LIMIT expects an integer"));
+    return std::max<int64_t>(*limit, 0);
+  }
+
+  // The element, unless the caller may not see it or the pattern asks for others; then null.
+  Result<RuntimeValue> load(const Uuid16& uuid, ExecContext& context) const {
+    if (const auto* nodes = std::get_if<plan::NodeTarget>(&target_)) {
+      NodeRef node = TRY(context.load_node(uuid));
+      if (!node || !labels_match(nodes->labels, node->record, context)) return RuntimeValue();
+      return RuntimeValue(std::move(node));
+    }
+    const auto& edges = std::get<plan::EdgeTarget>(target_);
+    EdgeRef edge = TRY(context.load_edge(uuid));
+    if (!edge || !etype_matches(edges.etypes, edge->record, context) ||
+        !context.is_visible(edge->record)) {
+      return RuntimeValue();
+    }
+    // As for every pattern, both ends have to be visible too.
+    for (const Bytes& end : {edge->record.src, edge->record.dst}) {
+      if (!TRY(context.load_node(TRY(bytes_to_uuid(end))))) return RuntimeValue();
+    }
+    return RuntimeValue(std::move(edge));
+  }
+
+  void bind(Row& row, RuntimeValue element, float similarity) const {
+    row[anchor_] = std::move(element);
+    row[score_] = RuntimeValue(static_cast<double>(similarity));
+  }
+
+ private:
+  const plan::VecTarget& target_;
+  const ExpressionPtr query_;
+  const cypher::ast::Expr* const limit_;
+  const Slot anchor_;
+  const Slot score_;
+};
+
+// Compares every stored vector, and then loads the elements of the most similar ones for as long as
+// somebody asks.
+class CosineScanOp final : public Operator {
+ public:
+  CosineScanOp(const plan::CosineScan& scan, Slots& slots)
+      : scan_(scan, slots), kind_(scan.vkind) {}
+
+  void restart() override { has_started_ = false; }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!std::exchange(has_started_, true)) TRY(start(context, row));
+    while (left_ > 0 && !hits_.empty()) {
+      std::ranges::pop_heap(hits_, std::less());
+      const Hit hit = hits_.back();
+      hits_.pop_back();
+      ++context.stats.records_loaded;
+      RuntimeValue element = TRY(scan_.load(hit.uuid, context));
+      if (element.is_null()) continue;
+      --left_;
+      scan_.bind(row, std::move(element), hit.similarity);
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  Result<> start(ExecContext& context, const Row& row) {
+    hits_.clear();
+    left_ = TRY(scan_.limit(context));
+    const auto vector = TRY(scan_.query(row, context));
+    if (!vector || left_ == 0) return {};
+    const index::CosineQuery query(*vector);
+    const size_t size = vector->size() * sizeof(float);
+    TRY(storage::scan_prefix(context.txn, context.store[Cf::kVVec],
+                             keys::vec_prefix(context.shard, kind_),
+                             [&](ByteView key, ByteView stored) -> Result<> {
+                               ++context.stats.entries_read;
+                               const std::optional<Uuid16> uuid = keys::trailing_uuid(key);
+                               if (!uuid)
+                                 return fail(ExecError::type("node key shorter than a uuid"));
+                               if (stored.size() % sizeof(float) != 0)
+                                 return fail(ExecError::type("v_vec f32 blob"));
+                               if (stored.size() != size || stored.empty()) return {};
+                               hits_.push_back({query.similarity_to(stored.data()), *uuid});
+                               return {};
+                             }));
+    std::ranges::make_heap(hits_, std::less());
+    return {};
+  }
+
+  const VectorScan scan_;
+  const uint8_t kind_;
+  bool has_started_ = false;
+  uint64_t left_ = 0;
+  std::vector<Hit> hits_;  // a heap with the best on top
+};
+
+// Asks the vector index.
+class HnswTopKOp final : public Operator {
+ public:
+  HnswTopKOp(const plan::HnswTopK& scan, Slots& slots) : scan_(scan, slots), kind_(scan.vkind) {}
+
+  void restart() override { has_started_ = false; }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!std::exchange(has_started_, true)) TRY(start(context, row));
+    if (at_ == found_.size()) return false;
+    Found& found = found_[at_++];
+    scan_.bind(row, std::move(found.element), found.similarity);
+    return true;
+  }
+
+ private:
+  struct Found {
+    RuntimeValue element;
+    float similarity;
+  };
+
+  Result<> start(ExecContext& context, const Row& row) {
+    found_.clear();
+    at_ = 0;
+    const auto vector = TRY(scan_.query(row, context));
+    const uint64_t limit = TRY(scan_.limit(context));
+    if (!context.vector_indexes) {
+      return fail(ExecError::unsupported("approx vector read has no HNSW registry"));
+    }
+    if (!vector) return {};
+    // Only elements that the statement can bind count as hits.
+    Result<> loaded;
+    const auto admit = [&](const Uuid16& uuid) {
+      if (!loaded) return false;
+      auto element = scan_.load(uuid, context);
+      if (!element) loaded = fail(std::move(element).error());
+      if (!element || element->is_null()) return false;
+      found_.push_back({*std::move(element), 0});
+      return true;
+    };
+    const auto hits = context.vector_indexes->search_filtered_by(
+        kind_, {.vector = *vector, .k = limit}, context.scope.filter(), admit);
+    TRY(std::move(loaded));
+    if (!hits) return fail(ExecError::type("hnsw search: " + hits.error().message()));
+    // A search that had to begin again has asked about some of them before.
+    found_.erase(found_.begin(), found_.end() - hits->size());
+    for (size_t i = 0; i < hits->size(); ++i) found_[i].similarity = (*hits)[i].similarity;
+    return {};
+  }
+
+  const VectorScan scan_;
+  const uint8_t kind_;
+  bool has_started_ = false;
+  std::vector<Found> found_;
+  size_t at_ = 0;
+};
+
+}  // namespace
+
+OperatorPtr make(const plan::CosineScan& scan, Slots& slots) {
+  return std::make_unique<CosineScanOp>(scan, slots);
+}
+
+OperatorPtr make(const plan::HnswTopK& scan, Slots& slots) {
+  return std::make_unique<HnswTopKOp>(scan, slots);
+}
+
+}  // namespace kelbrant::exec

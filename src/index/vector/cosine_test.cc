@@ -1,0 +1,73 @@
+#include "index/vector/cosine.h"
+
+#include <limits>
+#include <vector>
+
+#include "base/random.h"
+#include "base/testing/test.h"
+#include "index/vector/vector_table.h"
+
+namespace kelbrant::index {
+namespace {
+
+TEST(Cosine, ComparesDirections) {
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  struct Case {
+    std::vector<float> a;
+    std::vector<float> b;
+    float similarity;
+  };
+  const std::vector<Case> cases = {
+      {{1, 0}, {0, 1}, 0},         {{1, 2}, {2, 4}, 1},           {{1, 2}, {-1, -2}, -1},
+      {{0, 0}, {0, 0}, 1},         {{0, 0}, {1, 0}, 0},           {{1, 1}, {kInfinity, 0}, 0},
+      {{1, 1}, {1e30F, 1e30F}, 0}, {{1, 1}, {1e-30F, 1e-30F}, 0}, {{1, 1}, {-kInfinity, 1}, 0},
+  };
+  for (const auto& [a, b, similarity] : cases) {
+    EXPECT_FLOAT_EQ(must(cosine_similarity(a, b)), similarity) << testing::PrintToString(b);
+    EXPECT_EQ(must(cosine_similarity(a, b)), must(cosine_similarity(b, a)));
+  }
+  EXPECT_EQ(error_text(cosine_similarity({}, {})), "cosine of zero-length vectors is undefined");
+  EXPECT_EQ(error_text(cosine_similarity(std::vector<float>{1}, std::vector<float>{1, 2})),
+            "cosine dimension mismatch: 1 vs 2");
+}
+
+// Searches pass over whatever an estimate rules out.
+TEST(VectorTable, EstimatesAreAsCloseAsTheySay) {
+  Random random(test_seed());
+  for (const size_t dimension : {1, 2, 63, 64, 100, 768, 5000}) {
+    VectorTable table(dimension);
+    std::vector<uint32_t> ids(40);
+    table.reserve(ids.size());
+    std::vector<float> vector(dimension);
+    const auto draw = [&](uint64_t kind) {
+      for (float& component : vector) {
+        component = static_cast<float>(random.below(2001)) / 1000 - 1;
+        if (kind == 1) component *= 1e-18F;
+        if (kind == 2) component *= 1e18F;
+        if (kind == 3 && !random.one_in(dimension)) component *= 1e-4F;  // one that outweighs all
+        if (kind == 4) component = 0;
+        if (kind == 5 && random.one_in(2)) component = std::numeric_limits<float>::infinity();
+      }
+    };
+    for (uint32_t id = 0; id < ids.size(); ++id) {
+      ids[id] = id;
+      draw(id % 6);
+      table.put(id, vector.data());
+    }
+    for (uint64_t kind = 0; kind < 6; ++kind) {
+      draw(kind);
+      auto probe = table.probe();
+      table.aim(probe, vector);
+      std::vector<float> estimates(ids.size());
+      probe.estimate(ids, estimates);
+      for (const uint32_t id : ids) {
+        EXPECT_NEAR(estimates[id], must(cosine_similarity(vector, table.vector(id))),
+                    probe.error(id))
+            << dimension << ' ' << kind << ' ' << id;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::index

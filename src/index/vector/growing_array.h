@@ -1,0 +1,68 @@
+// An array that grows without moving what it holds. One thread may add items while others read
+// those that were there before.
+
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdlib>
+#include <type_traits>
+
+#include <sys/mman.h>
+
+#include "base/result.h"
+
+namespace kelbrant::index {
+
+// Each item is `width` of `T`, of no particular value until it is written. Memory that was never
+// touched costs nothing.
+template <typename T>
+  requires std::is_trivially_destructible_v<T>
+class GrowingArray {
+ public:
+  explicit GrowingArray(size_t width = 1) : width_(width) {}
+  ~GrowingArray() {
+    for (T* block : blocks_) std::free(block);
+  }
+  GrowingArray(const GrowingArray&) = delete;
+  GrowingArray& operator=(const GrowingArray&) = delete;
+
+  T* at(size_t item) const {
+    const size_t place = item + kFirstBlock;
+    const int block = std::bit_width(place) - std::bit_width(kFirstBlock);
+    return blocks_[block] + (place - (kFirstBlock << block)) * width_;
+  }
+  T& operator[](size_t item) const { return *at(item); }
+
+  void reserve(size_t items) {
+    while (capacity_ < items) {
+      const size_t size = kFirstBlock << used_;
+      blocks_[used_++] = allocate(size * width_ * sizeof(T));
+      capacity_ += size;
+    }
+  }
+
+ private:
+  // Each block is twice as large as the one before it.
+  static constexpr size_t kFirstBlock = 256;
+
+  static T* allocate(size_t bytes) {
+    constexpr size_t kCacheLine = 64;
+    constexpr size_t kHugePage = 2 << 20;
+    void* block = nullptr;
+    const bool is_huge = bytes >= kHugePage;
+    const int error = ::posix_memalign(&block, is_huge ? kHugePage : kCacheLine, bytes);
+    INVARIANT(error == 0, "out of memory for a vector index");
+    // A search hops all over the array, and with small pages nearly every hop misses the TLB.
+    if (is_huge) ::madvise(block, bytes, MADV_HUGEPAGE);
+    return static_cast<T*>(block);
+  }
+
+  const size_t width_;
+  std::array<T*, 40> blocks_{};
+  size_t used_ = 0;
+  size_t capacity_ = 0;
+};
+
+}  // namespace kelbrant::index

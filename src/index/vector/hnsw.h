@@ -1,0 +1,174 @@
+// One vector index: the vectors of one kind by the uuids of their elements, the graph that finds
+// the nearest of them, and the access tags that decide who may.
+//
+// Each vector gets the next id and keeps it. When its element gets another one or is deleted, the
+// id becomes a tombstone: no search returns it, but the graph still leads through it, until the
+// index is built anew.
+//
+// Any number of threads may search while one thread changes the index.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include <roaring/roaring.hh>
+
+#include "base/bytes.h"
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "base/random.h"
+#include "base/result.h"
+#include "graph/acl.h"
+#include "index/vector/acl_bitmaps.h"
+#include "index/vector/graph.h"
+#include "index/vector/team.h"
+#include "index/vector/vector_table.h"
+#include "storage/ids.h"
+
+namespace kelbrant::index {
+
+using storage::AclTag;
+using storage::Uuid16;
+
+// A search for a vector of another length than those of the index.
+struct HnswError {
+  std::string message() const;
+
+  size_t index_dim;
+  size_t vector_dim;
+};
+
+struct VectorHit {
+  Uuid16 uuid;
+  float similarity;
+
+  bool operator==(const VectorHit&) const = default;
+};
+
+// Asked whether a hit counts, only about those that would be among the results. It must not search.
+using Admit = FunctionRef<bool(const Uuid16& element)>;
+
+struct VectorQuery {
+  std::span<const float> vector;
+  uint64_t k = 0;
+  // How many candidates a search keeps in sight: the more, the surer and slower.
+  uint64_t ef = 200;
+};
+
+class Hnsw {
+ public:
+  // An index of dimension 0 holds nothing.
+  explicit Hnsw(size_t dimension = 0, const HnswParams& params = {});
+
+  // --- For many threads ---
+
+  // The most similar first, and of equally similar ones the smaller uuid.
+  Result<std::vector<VectorHit>, HnswError> search_filtered_by(const VectorQuery& query,
+                                                               const graph::AclFilter& filter,
+                                                               Admit admit) const EXCLUDES(mutex_);
+
+  size_t dimension() const { return dimension_; }
+
+  struct Sizes {
+    uint64_t nodes = 0;  // tombstones included
+    uint64_t live = 0;
+  };
+  Sizes sizes() const EXCLUDES(mutex_);
+
+  // --- For the thread that changes it ---
+
+  struct Element {
+    Uuid16 uuid;
+    // As it is stored. One of another length only retires the one that the element had before.
+    ByteView vector;
+    std::optional<AclTag> tag;
+  };
+  // Adds vectors, or replaces them. No element occurs twice.
+  void insert(std::span<const Element> elements, Team& team) EXCLUDES(mutex_);
+  // False if the element had no vector.
+  bool tombstone(const Uuid16& element) EXCLUDES(mutex_);
+  void set_tag(const Uuid16& element, std::optional<AclTag> tag) EXCLUDES(mutex_);
+
+  bool holds(const Uuid16& element) const { return live_id(element).has_value(); }
+  // The length that most stored vectors have, if it is not that of this index.
+  std::optional<size_t> commoner_dimension() const;
+
+  // --- What is stored of it (persist.h) ---
+
+  struct Node {
+    Uuid16 uuid;
+    bool is_tombstone;
+    uint8_t level;
+  };
+  Node node(uint32_t id) const;
+  // Empty for a tombstone whose vector is lost.
+  ByteView vector(uint32_t id) const;
+  const Graph& graph() const { return graph_; }
+
+  // The ids of which something has changed since it was stored.
+  const Roaring& dirty() const { return dirty_; }
+  void set_dirty(Roaring ids) { dirty_ = std::move(ids); }
+
+  // To load it: first every node in the order of the ids, then what is known of their vectors and
+  // links, which the caller has checked, then `finish_loading`. Nodes without a vector become
+  // tombstones, and their neighbours are linked past them.
+  void load_node(const Node& node);
+  std::optional<uint32_t> newest_id(const Uuid16& element) const;
+  void load_vector(uint32_t id, ByteView vector);
+  void load_links(uint32_t id, size_t layer, std::span<const uint32_t> links) {
+    graph_.set_links(id, layer, links);
+  }
+  void finish_loading(std::optional<uint32_t> entry_point, Team& team);
+
+ private:
+  struct Scored;
+
+  std::optional<uint32_t> live_id(const Uuid16& element) const;
+  uint8_t draw_level();
+  void insert_batch(std::span<const Element> elements, Team& team) EXCLUDES(mutex_);
+  bool is_vector(uint32_t id, ByteView vector) const;
+  uint32_t first_with_vector_of(uint32_t id);
+  void add_copy(uint32_t first, uint32_t copy) REQUIRES(mutex_);
+  void retire(uint32_t id) REQUIRES(mutex_);
+  void link_past(const Roaring& outside, Team& team);
+  void link_lonely(const Roaring& outside, Team& team);
+  void forget_other_length(const Uuid16& element);
+
+  bool is_walk_cheaper(uint64_t allowed, uint64_t ef) const REQUIRES_SHARED(mutex_);
+  std::vector<VectorHit> best(std::span<const float> query, uint64_t k,
+                              std::vector<std::pair<float, uint32_t>> candidates,
+                              const AclBitmaps::Allowed& allowed, bool with_copies,
+                              Admit admit) const REQUIRES_SHARED(mutex_);
+
+  const size_t dimension_;
+  VectorTable vectors_;
+  GrowingArray<Uuid16> uuids_;
+  uint32_t count_ = 0;
+
+  // Known to the thread that changes the index.
+  std::unordered_map<Uuid16, uint32_t> by_uuid_;  // the newest id of each
+  Roaring tombstones_;
+  Random levels_;
+  Roaring dirty_;
+  Roaring without_vector_;  // tombstones that lost it before they were loaded
+  std::unordered_map<uint64_t, uint32_t> by_content_;  // the first id of each vector, by its hash
+  std::unordered_map<Uuid16, size_t> other_lengths_;   // of stored vectors that are not in here
+  std::unordered_map<size_t, uint64_t> length_counts_;
+
+  // What searches look at. That thread takes the lock only to change it.
+  mutable SharedMutex mutex_;
+  Graph graph_;
+  AclBitmaps tags_;
+  // Only the first of equal vectors is in the graph: copies, linked to each other, would cut it
+  // apart. By that first id, the ids of all of them in the order of their uuids.
+  std::unordered_map<uint32_t, std::vector<uint32_t>> copies_;
+  Sizes sizes_;
+};
+
+}  // namespace kelbrant::index

@@ -1,0 +1,266 @@
+#include "index/vector/hnsw.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+#include <vector>
+
+#include "base/testing/test.h"
+#include "index/vector/cosine.h"
+#include "storage/testing/samples.h"
+
+namespace kelbrant::index {
+namespace {
+
+using graph::AclFilter;
+using storage::numbered_uuid;
+
+ByteView bytes_of(const std::vector<float>& vector) {
+  return {reinterpret_cast<const char*>(vector.data()), vector.size() * sizeof(float)};
+}
+
+constexpr AclTag kPack{AclTag::Kind::kPackScope, 1};
+
+// Vectors around a few centres, as real embeddings are, beside a plain list of them.
+class HnswTest : public testing::Test {
+ protected:
+  static constexpr size_t kDimension = 32;
+
+  float unit() { return static_cast<float>(random_.below(2001)) / 1000 - 1; }
+
+  std::vector<float> draw() {
+    std::vector<float> vector = centres_[random_.below(centres_.size())];
+    for (float& component : vector) component += unit() / 2;
+    return vector;
+  }
+
+  struct Stored {
+    Uuid16 uuid;
+    std::vector<float> vector;
+    std::optional<AclTag> tag;
+  };
+
+  void add(std::vector<Stored> all) {
+    std::vector<Hnsw::Element> elements;
+    for (const Stored& one : all) elements.push_back({one.uuid, bytes_of(one.vector), one.tag});
+    index_.insert(elements, team_);
+    std::ranges::move(all, std::back_inserter(stored_));
+  }
+
+  std::vector<VectorHit> search(std::span<const float> vector, uint64_t k,
+                                const AclFilter& filter) {
+    return must(index_.search_filtered_by({.vector = vector, .k = k}, filter,
+                                          [](const Uuid16&) { return true; }));
+  }
+
+  // What a search should find.
+  std::vector<VectorHit> exact(std::span<const float> vector, uint64_t k, const AclFilter& filter) {
+    std::vector<VectorHit> hits;
+    for (const auto& [uuid, other, tag] : stored_) {
+      if (!tag || (std::holds_alternative<AclFilter::NonPack>(filter.scope) && tag == kPack))
+        continue;
+      const auto* tags = std::get_if<AclFilter::Tags>(&filter.scope);
+      if (tags && std::ranges::count(*tags, *tag) == 0) continue;
+      hits.push_back({uuid, must(cosine_similarity(vector, other))});
+    }
+    std::ranges::sort(hits, [](const VectorHit& a, const VectorHit& b) {
+      return a.similarity != b.similarity ? a.similarity > b.similarity : a.uuid < b.uuid;
+    });
+    hits.resize(std::min<size_t>(k, hits.size()));
+    return hits;
+  }
+
+  // The share of the exact ten best that searches for new vectors find.
+  double recall(const AclFilter& filter) {
+    constexpr int kQueries = 100;
+    size_t found = 0;
+    size_t sought = 0;
+    for (int i = 0; i < kQueries; ++i) {
+      const std::vector<float> vector = draw();
+      const std::vector<VectorHit> hits = search(vector, 10, filter);
+      const std::vector<VectorHit> best = exact(vector, 10, filter);
+      sought += best.size();
+      found += std::ranges::count_if(
+          best, [&](const VectorHit& hit) { return std::ranges::count(hits, hit) > 0; });
+    }
+    return static_cast<double>(found) / static_cast<double>(sought);
+  }
+
+  Random random_{test_seed()};
+  std::vector<std::vector<float>> centres_ = [this] {
+    std::vector<std::vector<float>> centres(10, std::vector<float>(kDimension));
+    for (auto& centre : centres) std::ranges::generate(centre, [this] { return unit(); });
+    return centres;
+  }();
+  Team team_{2};
+  Hnsw index_{kDimension};
+  std::vector<Stored> stored_;
+};
+
+TEST_F(HnswTest, DrawsTheSameLevelsEachTime) {
+  add({{numbered_uuid(0), draw(), kPack},
+       {numbered_uuid(1), draw(), kPack},
+       {numbered_uuid(2), draw(), kPack},
+       {numbered_uuid(3), draw(), kPack},
+       {numbered_uuid(4), draw(), kPack},
+       {numbered_uuid(5), draw(), kPack},
+       {numbered_uuid(6), draw(), kPack},
+       {numbered_uuid(7), draw(), kPack}});
+  std::vector<int> levels;
+  for (uint32_t id = 0; id < 8; ++id) levels.push_back(index_.node(id).level);
+  EXPECT_THAT(levels, testing::ElementsAre(1, 0, 1, 0, 0, 0, 0, 1));
+}
+
+TEST_F(HnswTest, TheNumberOfThreadsDoesNotChangeTheGraph) {
+  std::vector<std::vector<float>> vectors;
+  for (int i = 0; i < 3000; ++i) vectors.push_back(draw());
+  std::vector<Hnsw::Element> elements;
+  for (size_t i = 0; i < vectors.size(); ++i) {
+    elements.push_back({numbered_uuid(i), bytes_of(vectors[i]), kPack});
+  }
+  Hnsw other(kDimension);
+  Team alone(1);
+  Team four(4);
+  index_.insert(elements, four);
+  other.insert(elements, alone);
+  for (uint32_t id = 0; id < vectors.size(); ++id) {
+    for (size_t layer = 0; layer <= index_.node(id).level; ++layer) {
+      EXPECT_TRUE(
+          std::ranges::equal(index_.graph().links(id, layer), other.graph().links(id, layer)))
+          << id;
+    }
+  }
+}
+
+TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
+  const AclTag groups[] = {AclTag::group_for("a"), AclTag::group_for("b"), AclTag::group_for("c")};
+  std::vector<Stored> stored;
+  for (uint64_t i = 0; i < 8000; ++i) {
+    const std::optional<AclTag> tag = i % 100 == 0 ? std::nullopt
+                                                   : std::optional(i % 50 == 1   ? kPack
+                                                                   : i % 40 == 0 ? groups[2]
+                                                                                 : groups[i % 2]);
+    stored.push_back({numbered_uuid(i), draw(), tag});
+  }
+  add(std::move(stored));
+  EXPECT_GT(recall({AclFilter::Unrestricted{}}), 0.97);
+  EXPECT_GT(recall({AclFilter::NonPack{}}), 0.97);
+  EXPECT_GT(recall({AclFilter::Tags{groups[0], groups[2]}}), 0.97);
+  // Few are compared one by one.
+  EXPECT_EQ(recall({AclFilter::Tags{groups[2]}}), 1);
+  EXPECT_EQ(recall({AclFilter::Tags{kPack}}), 1);
+  EXPECT_EQ(search(draw(), 10, {AclFilter::Tags{}}).size(), 0);
+
+  // A limit may be any number.
+  const std::vector<float> vector = draw();
+  const uint64_t most = std::numeric_limits<int64_t>::max();
+  EXPECT_EQ(search(vector, most, {AclFilter::NonPack{}}),
+            exact(vector, most, {AclFilter::NonPack{}}));
+  EXPECT_EQ(search(vector, 0, {AclFilter::NonPack{}}).size(), 0);
+
+  // Whoever is choosy gets as many hits, and is asked about few.
+  size_t asked = 0;
+  const auto hits = must(index_.search_filtered_by(
+      {.vector = vector, .k = 10}, {AclFilter::Unrestricted{}}, [&](const Uuid16& uuid) {
+        ++asked;
+        return uuid.bytes[15] % 4 == 0;
+      }));
+  EXPECT_EQ(hits.size(), 10);
+  EXPECT_LT(asked, 400);
+
+  EXPECT_EQ(error_text(index_.search_filtered_by({.vector = std::vector<float>{1, 2}, .k = 1},
+                                                 {AclFilter::Unrestricted{}},
+                                                 [](const Uuid16&) { return true; })),
+            "vector dimensionality 2 != index 32");
+}
+
+// Names repeat, and so do their vectors, bit for bit or nearly.
+TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
+  for (const float difference : {0.0F, 1e-6F}) {
+    SCOPED_TRACE(difference);
+    Hnsw fresh(kDimension);
+    const std::vector<float> name = draw();
+    std::vector<std::vector<float>> vectors;
+    std::vector<Hnsw::Element> elements;
+    for (uint64_t i = 0; i < 2000; ++i) {
+      std::vector<float> vector = i % 2 == 0 ? name : draw();
+      if (i % 2 == 0) vector[i % kDimension] += difference * unit();
+      vectors.push_back(std::move(vector));
+    }
+    for (uint64_t i = 0; i < 2000; ++i) {
+      const std::string group = i % 2 == 0 ? std::to_string(i) : "others";
+      elements.push_back({numbered_uuid(i), bytes_of(vectors[i]), AclTag::group_for(group)});
+    }
+    fresh.insert(elements, team_);
+
+    size_t found = 0;
+    for (int i = 0; i < 100; ++i) {
+      const std::vector<float> vector = draw();
+      std::vector<std::pair<float, uint64_t>> best;
+      for (uint64_t j = 1; j < 2000; j += 2) {
+        best.emplace_back(-must(cosine_similarity(vector, vectors[j])), j);
+      }
+      std::ranges::sort(best);
+      const auto hits = must(fresh.search_filtered_by(
+          {.vector = vector, .k = 10, .ef = 20}, {AclFilter::Tags{AclTag::group_for("others")}},
+          [](const Uuid16&) { return true; }));
+      for (int j = 0; j < 10; ++j) {
+        found += std::ranges::count(hits, numbered_uuid(best[j].second), &VectorHit::uuid);
+      }
+    }
+    EXPECT_GT(found, 950);
+
+    for (uint64_t i = 0; i < 2000; i += 2) {
+      const auto hits = must(fresh.search_filtered_by(
+          {.vector = name, .k = 1}, {AclFilter::Tags{AclTag::group_for(std::to_string(i))}},
+          [](const Uuid16&) { return true; }));
+      ASSERT_EQ(hits.size(), 1);
+      EXPECT_EQ(hits[0].uuid, numbered_uuid(i));
+    }
+    if (difference == 0) {
+      const auto hits =
+          must(fresh.search_filtered_by({.vector = name, .k = 3}, {AclFilter::Unrestricted{}},
+                                        [](const Uuid16&) { return true; }));
+      EXPECT_THAT(
+          hits, testing::ElementsAre(VectorHit{numbered_uuid(0), 1}, VectorHit{numbered_uuid(2), 1},
+                                     VectorHit{numbered_uuid(4), 1}));
+    }
+  }
+}
+
+TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
+  const AclFilter a{AclFilter::Tags{AclTag::group_for("a")}};
+  const AclFilter b{AclFilter::Tags{AclTag::group_for("b")}};
+  const std::vector<float> vector = draw();
+  const auto found = [&](const AclFilter& filter) { return search(vector, 5, filter).size(); };
+
+  add({{numbered_uuid(1), vector, std::nullopt},
+       {numbered_uuid(2), vector, AclTag::group_for("a")}});
+  EXPECT_EQ(found(a), 1);
+  index_.set_tag(numbered_uuid(1), AclTag::group_for("a"));
+  EXPECT_EQ(found(a), 2);
+  index_.set_tag(numbered_uuid(1), AclTag::group_for("b"));
+  EXPECT_EQ(found(a), 1);
+  EXPECT_EQ(found(b), 1);
+
+  // A new vector takes the place of the old one; the same one again changes nothing.
+  add({{numbered_uuid(1), draw(), AclTag::group_for("b")}});
+  add({{numbered_uuid(2), vector, AclTag::group_for("a")}});
+  EXPECT_EQ(found(b), 1);
+  EXPECT_EQ(index_.sizes().nodes, 3);
+  EXPECT_EQ(index_.sizes().live, 2);
+
+  // One of another length only retires the old one.
+  add({{numbered_uuid(1), {1, 2, 3}, AclTag::group_for("b")}});
+  EXPECT_EQ(found(b), 0);
+  EXPECT_FALSE(index_.tombstone(numbered_uuid(1)));
+  EXPECT_TRUE(index_.tombstone(numbered_uuid(2)));
+  EXPECT_EQ(found(a), 0);
+  EXPECT_EQ(index_.commoner_dimension(), std::nullopt);
+  add({{numbered_uuid(1), {1, 2, 3}, AclTag::group_for("b")}});
+  EXPECT_EQ(index_.commoner_dimension(), 3);
+}
+
+}  // namespace
+}  // namespace kelbrant::index

@@ -1,0 +1,84 @@
+// How a vector index follows the store: it is built from the vectors (`v_vec`), kept up to date
+// from the log of their changes (`v_log`), and written to rows of its own (`v_hnsw`), from which it
+// is loaded much faster than it was built. docs/indexes.md shows those rows.
+//
+// Everything here reads one transaction, and leaves the index as that sees the vectors.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "graph/error.h"
+#include "index/vector/hnsw.h"
+#include "rivize/txn.h"
+#include "storage/store.h"
+
+namespace kelbrant::index {
+
+class PersistError {
+ public:
+  PersistError(const rivize::VeskError& cause);
+  PersistError(const graph::GraphError& cause) : message_(cause.message()) {}
+  PersistError(const HnswError& cause) : message_(cause.message()) {}
+  static PersistError malformed(std::string_view what);
+  static PersistError vlog_decode(const wire::DecodeError& cause);
+
+  const std::string& message() const { return message_; }
+
+ private:
+  explicit PersistError(std::string message) : message_(std::move(message)) {}
+
+  std::string message_;
+};
+
+template <typename T = void>
+using PersistResult = kelbrant::Result<T, PersistError>;
+
+// The vectors of names, which belong to nodes, and of facts, which belong to edges. Those of other
+// kinds have no access tags, so that nobody could find them.
+inline constexpr uint8_t kVectorKinds = 2;
+
+// The vectors of one kind in a shard.
+struct VectorRows {
+  const storage::Store& store;
+  uint32_t shard;
+  uint8_t kind;
+};
+
+// Builds the index anew. It gets the length that most of the vectors have; among equals, the
+// greater.
+PersistResult<std::unique_ptr<Hnsw>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
+                                                          Team& team);
+
+// From the stored image, and from what has changed since. Fails if the image is damaged, and builds
+// the index anew if there is none.
+PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& rows, Team& team);
+
+// The elements whose vectors were set or deleted after `applied_index`, by kind; each once, in the
+// order of the log.
+using ChangedVectors = std::array<std::vector<Uuid16>, kVectorKinds>;
+PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store,
+                                            uint32_t shard, uint64_t applied_index);
+
+// Takes over the vectors that these elements have now.
+PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
+                       Hnsw& index, Team& team);
+
+// Nothing if it has no record, or one with an improper tag.
+PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
+                                                    const Uuid16& element);
+
+// Put the image into the transaction, as of `applied_index`, and answer the number of its rows: all
+// of them, or those of the ids that are dirty. Without a stored image, both write all.
+PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const Hnsw& index,
+                                     uint64_t applied_index);
+PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
+                                            const Hnsw& index, uint64_t applied_index);
+
+}  // namespace kelbrant::index

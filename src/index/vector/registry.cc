@@ -1,0 +1,470 @@
+#include "index/vector/registry.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "graph/applied.h"
+#include "storage/budget.h"
+#include "storage/keys.h"
+#include "storage/scan.h"
+
+namespace kelbrant::index {
+
+using storage::Cf;
+using storage::Key;
+using storage::MetaTag;
+namespace keys = storage::keys;
+
+namespace {
+
+// So few vectors are linked in a moment.
+constexpr uint64_t kSmallIndex = 2000;
+
+// Tombstones for each live vector, above which an index is built anew.
+constexpr double kTombstoneRebuildRatio = 0.2;
+
+constexpr std::chrono::duration<uint32_t> kWindow = std::chrono::minutes(5);
+
+size_t cores() { return storage::CpuBudget::global().cores(); }
+
+// An index full of tombstones is slow, and one of a length that few vectors still have is useless.
+bool is_worn(const Hnsw& index) {
+  const auto [nodes, live] = index.sizes();
+  const auto tombstones = static_cast<double>(nodes - live);
+  return index.commoner_dimension() ||
+         (live > 0 && tombstones > kTombstoneRebuildRatio * static_cast<double>(live));
+}
+
+}  // namespace
+
+// The elements whose records have changed, by the kind of vector that they can have.
+struct HnswRegistry::Changes {
+  std::array<std::vector<Uuid16>, kVectorKinds> elements;
+  // Any record may have changed.
+  bool all = false;
+
+  void add(const Changes& more) {
+    for (size_t kind = 0; kind < kVectorKinds; ++kind) {
+      elements[kind].insert(elements[kind].end(), more.elements[kind].begin(),
+                            more.elements[kind].end());
+    }
+    all |= more.all;
+  }
+};
+
+// --- What the state machine tells ---
+
+class HnswRegistry::News final : public graph::FeedFollower {
+ public:
+  static constexpr std::array kFamilies = {Cf::kGNode, Cf::kGEdge, Cf::kVLog};
+
+  void on_commit(uint64_t, std::span<const graph::RowChange> changes) override {
+    const MutexLock lock(mutex_);
+    bool is_news = false;
+    for (const graph::RowChange& change : changes) {
+      if (std::ranges::count(kFamilies, change.family) == 0) continue;
+      is_news = true;
+      if (change.family == Cf::kVLog || changes_.all) continue;
+      std::vector<Uuid16>& elements = changes_.elements[change.family == Cf::kGNode ? 0 : 1];
+      if (const auto uuid = keys::trailing_uuid(change.key)) elements.push_back(*uuid);
+      if (elements.size() > kMostElements) changes_ = {.all = true};
+    }
+    if (is_news) ++told_;
+  }
+
+  void on_replaced() override {
+    const MutexLock lock(mutex_);
+    changes_ = {.all = true};
+    ++told_;
+  }
+
+  // Moves with every change that an index may have to follow, before that is answered.
+  uint64_t told() const { return told_; }
+
+  Changes take() {
+    const MutexLock lock(mutex_);
+    return std::exchange(changes_, {});
+  }
+
+  // After a failure.
+  void forget() {
+    const MutexLock lock(mutex_);
+    changes_ = {.all = true};
+  }
+
+ private:
+  static constexpr size_t kMostElements = 1 << 16;
+
+  Mutex mutex_;
+  Changes changes_ GUARDED_BY(mutex_);
+  std::atomic<uint64_t> told_ = 1;
+};
+
+// An index that is being built beside the one that serves.
+struct HnswRegistry::Build {
+  uint64_t applied_index;  // of the state that it is built from
+  Changes changes;         // of records since then
+};
+
+HnswRegistry::HnswRegistry(std::shared_ptr<const storage::Store> store, uint32_t shard,
+                           graph::Feed& feed)
+    : store_(std::move(store)),
+      shard_(shard),
+      news_(std::make_shared<News>()),
+      last_persist_(std::chrono::steady_clock::now()) {
+  for (auto& index : indexes_) index = std::make_shared<Hnsw>();
+  feed.follow(News::kFamilies, news_);
+  renewals_ = Thread(fmt::format("kelbrant-hnsw-{}", shard), [this] { renew_in_background(); });
+}
+
+HnswRegistry::~HnswRegistry() {
+  {
+    const MutexLock lock(maintain_mutex_);
+    is_closing_ = true;
+  }
+  renewals_changed_.notify_all();
+  renewals_.join();
+}
+
+void HnswRegistry::enable_persistence(const PersistPolicy& policy) {
+  const MutexLock lock(maintain_mutex_);
+  policy_ = policy;
+}
+
+std::shared_ptr<Hnsw> HnswRegistry::index(uint8_t kind) const {
+  const MutexLock lock(indexes_mutex_);
+  return indexes_[kind];
+}
+
+void HnswRegistry::install(uint8_t kind, std::shared_ptr<Hnsw> index) {
+  const MutexLock lock(indexes_mutex_);
+  indexes_[kind] = std::move(index);
+}
+
+// --- Following the store ---
+
+bool HnswRegistry::is_current() const {
+  return known_news_ == news_->told() && known_installs_ == store_->installs();
+}
+
+PersistResult<> HnswRegistry::maintain_after_commit() {
+  if (is_current()) return {};
+  const MutexLock lock(maintain_mutex_);
+  return is_current() ? PersistResult<>() : maintain();
+}
+
+PersistResult<> HnswRegistry::maintain() {
+  auto caught_up = catch_up();
+  if (!caught_up) news_->forget();
+  return caught_up;
+}
+
+PersistResult<> HnswRegistry::catch_up() {
+  // What is told from here on may be seen already, and is then looked at twice.
+  const uint64_t told = news_->told();
+  const uint64_t installs = store_->installs();
+  const Changes changes = news_->take();
+  rivize::Txn txn = store_->begin();
+  if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling)))) {
+    return fail(PersistError::malformed("shard: a snapshot is being installed"));
+  }
+  const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
+
+  const bool is_hydrated = known_news_ != 0 && known_installs_ == installs;
+  uint64_t changed = 0;
+  if (is_hydrated) {
+    changed = TRY(follow(txn, changes));
+  } else {
+    TRY(hydrate(txn));
+  }
+  applied_index_ = applied_index;
+  known_installs_ = installs;
+  known_news_ = told;
+  TRY(renew_where_due(txn));
+  persist_if_due(changed);
+  return {};
+}
+
+PersistResult<> HnswRegistry::hydrate(rivize::Txn& txn) {
+  Team team(cores());
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    auto loaded = load(txn, rows(kind), team);
+    has_image_[kind] = loaded.has_value();
+    if (loaded) {
+      log_line(
+          "hnsw hydrate: shard {} vkind {} — {} node(s) ready (persisted graph + replay, or cold "
+          "build)",
+          shard_, kind, (*loaded)->sizes().nodes);
+    } else {
+      log_line(
+          "hnsw hydrate: shard {} vkind {} persisted graph unusable ({}); cold-rebuilding from "
+          "v_vec",
+          shard_, kind, loaded.error().message());
+      loaded = TRY(bulk_build_from_vvec(txn, rows(kind), team));
+    }
+    install(kind, *std::move(loaded));
+  }
+  return {};
+}
+
+PersistResult<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& changes) {
+  const ChangedVectors vectors = TRY(changed_since(txn, *store_, shard_, applied_index_));
+  uint64_t changed = 0;
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const std::shared_ptr<Hnsw> index = this->index(kind);
+    Team team(vectors[kind].size() > Graph::kBatch ? cores() : 1);
+    TRY(replay(txn, rows(kind), vectors[kind], *index, team));
+    TRY(update_tags(txn, kind, *index, changes));
+    changed += vectors[kind].size();
+  }
+  for (Build* build : builds_) build->changes.add(changes);
+  return changed;
+}
+
+PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& index,
+                                          const Changes& changes) {
+  const auto update = [&](const Uuid16& element) -> PersistResult<> {
+    if (!index.holds(element)) return {};
+    index.set_tag(element, TRY(record_acl_tag(txn, rows(kind), element)));
+    return {};
+  };
+  if (!changes.all) {
+    for (const Uuid16& element : changes.elements[kind]) TRY(update(element));
+    return {};
+  }
+  const auto nodes = static_cast<uint32_t>(index.sizes().nodes);
+  for (uint32_t id = 0; id < nodes; ++id) {
+    const Hnsw::Node node = index.node(id);
+    if (!node.is_tombstone) TRY(update(node.uuid));
+  }
+  return {};
+}
+
+// --- Building anew ---
+
+PersistResult<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const std::shared_ptr<Hnsw> index = this->index(kind);
+    if (!is_worn(*index)) continue;
+    if (index->sizes().nodes > kSmallIndex) {
+      is_renewal_due_[kind] = true;
+      renewals_changed_.notify_all();
+      continue;
+    }
+    Team team(1);
+    install(kind, TRY(bulk_build_from_vvec(txn, rows(kind), team)));
+    has_image_[kind] = false;
+  }
+  return {};
+}
+
+void HnswRegistry::renew_in_background() {
+  while (true) {
+    uint8_t kind = 0;
+    {
+      const MutexLock lock(maintain_mutex_);
+      const auto due = [&] { return std::ranges::find(is_renewal_due_, true); };
+      while (due() == is_renewal_due_.end() && !is_closing_)
+        renewals_changed_.wait(maintain_mutex_);
+      if (is_closing_) return;
+      kind = static_cast<uint8_t>(due() - is_renewal_due_.begin());
+    }
+    const auto rebuilt = rebuild(kind);
+    if (!rebuilt) {
+      log_line("hnsw rebuild: shard {} vkind {} failed ({}); the old index serves on", shard_, kind,
+               rebuilt.error().message());
+    }
+    {
+      // By now it may be worn again.
+      const MutexLock lock(maintain_mutex_);
+      is_renewal_due_[kind] = rebuilt && is_worn(*index(kind));
+    }
+    renewals_changed_.notify_all();
+  }
+}
+
+bool HnswRegistry::wait_for_renewal(uint8_t kind) {
+  const MutexLock lock(maintain_mutex_);
+  if (!is_renewal_due_[kind]) return false;
+  while (is_renewal_due_[kind] && !is_closing_) renewals_changed_.wait(maintain_mutex_);
+  return true;
+}
+
+// The index is built from one state of the store while others go on, and then catches up.
+PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
+  Team team(cores());
+  while (true) {
+    Build build{};
+    std::optional<rivize::Txn> txn;
+    uint64_t installs = 0;
+    {
+      const MutexLock lock(maintain_mutex_);
+      TRY(maintain());
+      txn = store_->begin();
+      build.applied_index = applied_index_;
+      installs = known_installs_;
+      builds_.push_back(&build);
+    }
+    auto built = bulk_build_from_vvec(*txn, rows(kind), team);
+    txn.reset();
+
+    const MutexLock lock(maintain_mutex_);
+    std::erase(builds_, &build);
+    if (!built) return fail(built.error());
+    TRY(maintain());
+    // After a snapshot, it is an index of rows that are gone.
+    if (known_installs_ != installs) continue;
+    Hnsw& index = **built;
+    rivize::Txn now = store_->begin();
+    const ChangedVectors vectors = TRY(changed_since(now, *store_, shard_, build.applied_index));
+    TRY(replay(now, rows(kind), vectors[kind], index, team));
+    TRY(update_tags(now, kind, index, build.changes));
+    install(kind, *std::move(built));
+    has_image_[kind] = false;
+    return {};
+  }
+}
+
+PersistResult<> HnswRegistry::force_rebuild(uint8_t kind) {
+  TRY(rebuild(kind));
+  return write_vmeta_dim(kind, static_cast<uint32_t>(index(kind)->dimension()));
+}
+
+PersistResult<std::optional<uint32_t>> HnswRegistry::read_vmeta_dim(uint8_t kind) const {
+  rivize::Txn txn = store_->begin();
+  const auto row = TRY(txn.find((*store_)[Cf::kSMeta], keys::vmeta_key(shard_, kind)));
+  if (!row) return std::nullopt;
+  if (row->size() != sizeof(uint32_t)) {
+    return fail(PersistError::malformed("v_meta dim is not 4 bytes"));
+  }
+  return load_le<uint32_t>(row->data());
+}
+
+PersistResult<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) const {
+  rivize::Txn txn = store_->begin();
+  Bytes row;
+  append_le(row, dimension);
+  TRY(txn.put((*store_)[Cf::kSMeta], keys::vmeta_key(shard_, kind), row));
+  TRY(txn.commit());
+  return {};
+}
+
+// --- Writing them to the store ---
+
+void HnswRegistry::persist_if_due(uint64_t changed) {
+  if (!policy_) return;
+  changed_since_persist_ += changed;
+  uint64_t dirty = 0;
+  uint64_t live = 0;
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const std::shared_ptr<Hnsw> index = this->index(kind);
+    dirty += index->dirty().cardinality();
+    live += index->sizes().live;
+  }
+  const auto fraction = static_cast<uint64_t>(policy_->dirty_fraction * static_cast<double>(live));
+  const Instant now = std::chrono::steady_clock::now();
+  const bool is_due = dirty >= std::max(fraction, policy_->dirty_floor) ||
+                      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
+  if (!is_due) return;
+  changed_since_persist_ = 0;
+  last_persist_ = now;
+
+  const auto written = persist();
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    if (!written) {
+      log_line(
+          "hnsw persist: shard {} vkind {} flush failed ({}); boot will cold-rebuild this kind "
+          "(non-fatal)",
+          shard_, kind, written.error().message());
+      continue;
+    }
+    const std::shared_ptr<Hnsw> index = this->index(kind);
+    index->set_dirty({});
+    has_image_[kind] = true;
+    log_line("hnsw persist: shard {} vkind {} — {} row(s) at applied_index {} ({} node(s) live)",
+             shard_, kind, (*written)[kind], applied_index_, index->sizes().nodes);
+  }
+}
+
+// Both images and the end of the log that they make needless are one commit: a crash must not leave
+// an older image with a gap behind it.
+PersistResult<std::array<uint64_t, kVectorKinds>> HnswRegistry::persist() {
+  // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+  if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling))) ||
+      known_installs_ != store_->installs()) {
+    return fail(PersistError::malformed("shard: a snapshot is being installed"));
+  }
+  std::array<uint64_t, kVectorKinds> written{};
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const auto write = has_image_[kind] ? persist_incremental : persist_full;
+    written[kind] = TRY(write(txn, rows(kind), *index(kind), applied_index_));
+  }
+  uint64_t needless = applied_index_;
+  for (const Build* build : builds_) needless = std::min(needless, build->applied_index);
+  rivize::ColumnFamily& log = (*store_)[Cf::kVLog];
+  TRY(storage::scan_range(txn, log, keys::vlog_prefix(shard_), keys::vlog_upto(shard_, needless),
+                          [&](ByteView key, ByteView) { return txn.remove(log, key); }));
+  TRY(txn.commit());
+  return written;
+}
+
+// --- Searching ---
+
+PersistResult<std::vector<VectorHit>> HnswRegistry::search_filtered_by(
+    uint8_t kind, const VectorQuery& query, const graph::AclFilter& filter, Admit admit) {
+  if (kind >= kVectorKinds) return {};
+  const Instant start = std::chrono::steady_clock::now();
+  TRY(maintain_after_commit());
+  auto hits = index(kind)->search_filtered_by(query, filter, admit);
+  // The vectors may just have got another length.
+  if (!hits && wait_for_renewal(kind)) hits = index(kind)->search_filtered_by(query, filter, admit);
+
+  const Instant end = std::chrono::steady_clock::now();
+  const auto micros = std::chrono::duration_cast<std::chrono::microseconds>(end - start).count();
+  ++searches_total_;
+  const MutexLock lock(latency_mutex_);
+  constexpr size_t kMostSamples = 65'536;
+  while (!latency_.empty() &&
+         (end - latency_.front().at > kWindow || latency_.size() >= kMostSamples)) {
+    latency_.pop_front();
+  }
+  latency_.push_back({end, static_cast<uint64_t>(micros)});
+  if (!hits) return fail(hits.error());
+  return *std::move(hits);
+}
+
+std::optional<HnswSearchStats> HnswRegistry::search_stats() const {
+  std::vector<uint64_t> micros;
+  {
+    const MutexLock lock(latency_mutex_);
+    const Instant now = std::chrono::steady_clock::now();
+    for (const Sample& sample : latency_) {
+      if (now - sample.at <= kWindow) micros.push_back(sample.micros);
+    }
+  }
+  if (micros.empty()) return std::nullopt;
+  std::ranges::sort(micros);
+  double sum = 0;
+  for (const uint64_t one : micros) sum += static_cast<double>(one);
+  const auto ms = [](double micros) { return micros / 1000; };
+  return HnswSearchStats{.p50_ms = ms(static_cast<double>(micros[micros.size() / 2])),
+                         .avg_ms = ms(sum / static_cast<double>(micros.size())),
+                         .max_ms = ms(static_cast<double>(micros.back())),
+                         .searches_total = searches_total_,
+                         .window_secs = kWindow.count()};
+}
+
+std::vector<HnswIndexSize> HnswRegistry::index_sizes() const {
+  std::vector<HnswIndexSize> sizes;
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const Hnsw::Sizes size = index(kind)->sizes();
+    sizes.push_back({shard_, kind, size.nodes, size.live});
+  }
+  return sizes;
+}
+
+}  // namespace kelbrant::index

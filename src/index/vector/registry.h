@@ -1,0 +1,157 @@
+// The vector indexes of a shard, one for each kind of vector. They live in memory and are found
+// again after a restart, because they are also written to the store.
+//
+//   auto hits = TRY(indexes.search_filtered(kind, {.vector = embedding, .k = 10}, filter));
+//
+// The state machine logs each change of a vector in the transaction that makes it. The indexes
+// follow that log when they are asked to, or when they are searched, so a search sees whatever was
+// answered before it began, and nobody else waits for them.
+//
+// Any number of threads may share a registry. It keeps the store open.
+
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/mutex.h"
+#include "base/thread.h"
+#include "graph/acl.h"
+#include "graph/apply/feed.h"
+#include "index/vector/hnsw.h"
+#include "index/vector/persist.h"
+#include "storage/store.h"
+
+namespace kelbrant::index {
+
+// When the indexes are written to the store: once so many of their ids have changed, or once a
+// change has waited so long.
+struct PersistPolicy {
+  double dirty_fraction = 0.125;  // of the live vectors
+  uint64_t dirty_floor = 4096;    // and never fewer than this
+  std::chrono::nanoseconds max_interval = std::chrono::seconds(120);
+};
+
+// Of the searches of the last five minutes.
+struct HnswSearchStats {
+  double p50_ms = 0;
+  double avg_ms = 0;
+  double max_ms = 0;
+  uint64_t searches_total = 0;  // since the registry was made
+  uint32_t window_secs = 0;
+};
+
+struct HnswIndexSize {
+  uint32_t shard = 0;
+  uint8_t vkind = 0;
+  uint64_t node_count = 0;  // tombstones included
+  uint64_t live_count = 0;
+
+  bool operator==(const HnswIndexSize&) const = default;
+};
+
+class HnswRegistry {
+ public:
+  // The feed is that of the shard's state machine.
+  HnswRegistry(std::shared_ptr<const storage::Store> store, uint32_t shard, graph::Feed& feed);
+  ~HnswRegistry();
+  HnswRegistry(const HnswRegistry&) = delete;
+  HnswRegistry& operator=(const HnswRegistry&) = delete;
+
+  // Before this, they are only read from the store.
+  void enable_persistence(const PersistPolicy& policy) EXCLUDES(maintain_mutex_);
+
+  // Brings the indexes up to date with whatever has been applied: after a commit, so that no search
+  // has to wait for it. The first call, and the first after a snapshot has replaced the shard's
+  // rows, makes them from the store.
+  PersistResult<> maintain_after_commit() EXCLUDES(maintain_mutex_);
+
+  // The `k` most similar of the vectors that the filter and `admit` let pass; of equally similar
+  // ones those with the smaller uuids. Fails if the index holds vectors of another length.
+  PersistResult<std::vector<VectorHit>> search_filtered_by(uint8_t kind, const VectorQuery& query,
+                                                           const graph::AclFilter& filter,
+                                                           Admit admit);
+  PersistResult<std::vector<VectorHit>> search_filtered(uint8_t kind, const VectorQuery& query,
+                                                        const graph::AclFilter& filter) {
+    return search_filtered_by(kind, query, filter, [](const Uuid16&) { return true; });
+  }
+
+  // Builds the index of a kind anew from the stored vectors, as after all of them have changed, and
+  // notes their length. The old index serves until then.
+  PersistResult<> force_rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
+
+  // The length that was noted; nothing if none ever was.
+  PersistResult<std::optional<uint32_t>> read_vmeta_dim(uint8_t kind) const;
+  PersistResult<> write_vmeta_dim(uint8_t kind, uint32_t dimension) const;
+
+  // Nothing if there was no search lately.
+  std::optional<HnswSearchStats> search_stats() const EXCLUDES(latency_mutex_);
+  std::vector<HnswIndexSize> index_sizes() const EXCLUDES(indexes_mutex_);
+
+ private:
+  class News;
+  struct Changes;
+  struct Build;
+  using Instant = std::chrono::steady_clock::time_point;
+
+  VectorRows rows(uint8_t kind) const { return {*store_, shard_, kind}; }
+  std::shared_ptr<Hnsw> index(uint8_t kind) const EXCLUDES(indexes_mutex_);
+  void install(uint8_t kind, std::shared_ptr<Hnsw> index) EXCLUDES(indexes_mutex_);
+
+  bool is_current() const;
+  PersistResult<> maintain() REQUIRES(maintain_mutex_);
+  PersistResult<> catch_up() REQUIRES(maintain_mutex_);
+  PersistResult<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
+  PersistResult<uint64_t> follow(rivize::Txn& txn, const Changes& changes)
+      REQUIRES(maintain_mutex_);
+  PersistResult<> update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& index, const Changes& changes);
+  PersistResult<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
+  void persist_if_due(uint64_t changed) REQUIRES(maintain_mutex_);
+  PersistResult<std::array<uint64_t, kVectorKinds>> persist() REQUIRES(maintain_mutex_);
+
+  PersistResult<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
+  void renew_in_background() EXCLUDES(maintain_mutex_);
+  // False if there was nothing to wait for.
+  bool wait_for_renewal(uint8_t kind) EXCLUDES(maintain_mutex_);
+
+  const std::shared_ptr<const storage::Store> store_;
+  const uint32_t shard_;
+  const std::shared_ptr<News> news_;
+
+  // Held by whoever changes the indexes or writes them. Taken before the other two.
+  Mutex maintain_mutex_;
+  std::optional<PersistPolicy> policy_ GUARDED_BY(maintain_mutex_);
+  uint64_t applied_index_ GUARDED_BY(maintain_mutex_) = 0;  // up to which they follow the log
+  std::array<bool, kVectorKinds> has_image_ GUARDED_BY(maintain_mutex_){};
+  uint64_t changed_since_persist_ GUARDED_BY(maintain_mutex_) = 0;
+  Instant last_persist_ GUARDED_BY(maintain_mutex_);
+  std::vector<Build*> builds_ GUARDED_BY(maintain_mutex_);  // that are under way
+  // Which news and which snapshot the indexes are up to date with.
+  std::atomic<uint64_t> known_news_ = 0;
+  std::atomic<uint64_t> known_installs_ = 0;
+
+  mutable Mutex indexes_mutex_;
+  std::array<std::shared_ptr<Hnsw>, kVectorKinds> indexes_ GUARDED_BY(indexes_mutex_);
+
+  struct Sample {
+    Instant at;
+    uint64_t micros;
+  };
+  mutable Mutex latency_mutex_;
+  std::deque<Sample> latency_ GUARDED_BY(latency_mutex_);
+  std::atomic<uint64_t> searches_total_ = 0;
+
+  // Large indexes are built anew by a thread of their own.
+  CondVar renewals_changed_;
+  std::array<bool, kVectorKinds> is_renewal_due_ GUARDED_BY(maintain_mutex_){};
+  bool is_closing_ GUARDED_BY(maintain_mutex_) = false;
+  Thread renewals_;
+};
+
+}  // namespace kelbrant::index

@@ -1,0 +1,65 @@
+#include "index/vector/team.h"
+
+#include <algorithm>
+
+namespace kelbrant::index {
+
+Team::Team(size_t size) {
+  for (size_t member = 1; member < size; ++member) {
+    threads_.emplace_back("kelbrant-hnsw-build", [this, member] { run(member); });
+  }
+}
+
+Team::~Team() {
+  {
+    const MutexLock lock(mutex_);
+    is_over_ = true;
+  }
+  changed_.notify_all();
+}
+
+void Team::each(size_t count, Work work) {
+  if (count < 2 || threads_.empty()) {
+    for (size_t item = 0; item < count; ++item) work(item, 0);
+    return;
+  }
+  next_ = 0;
+  {
+    const MutexLock lock(mutex_);
+    work_ = &work;
+    count_ = count;
+    busy_ = threads_.size();
+    ++tasks_;
+  }
+  changed_.notify_all();
+  help(work, count, 0);
+  const MutexLock lock(mutex_);
+  while (busy_ > 0) changed_.wait(mutex_);
+}
+
+void Team::run(size_t member) {
+  for (size_t done = 0;; ++done) {
+    const Work* work = nullptr;
+    size_t count = 0;
+    {
+      const MutexLock lock(mutex_);
+      while (tasks_ == done && !is_over_) changed_.wait(mutex_);
+      if (is_over_) return;
+      work = work_;
+      count = count_;
+    }
+    help(*work, count, member);
+    const MutexLock lock(mutex_);
+    if (--busy_ == 0) changed_.notify_all();
+  }
+}
+
+void Team::help(const Work& work, size_t count, size_t member) {
+  while (true) {
+    const size_t item = next_.fetch_add(1, std::memory_order_relaxed);
+    if (item >= count) return;
+    work(item, member);
+  }
+}
+
+}  // namespace kelbrant::index

@@ -1,0 +1,1 @@
+kelbrant_bench(vector_bench CALLS index/vector graph_testing)

@@ -1,0 +1,2 @@
+#!/usr/bin/env bash
+exec "$1/bench/vector_bench" "$2/vector_bench"

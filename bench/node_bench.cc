@@ -30,8 +30,8 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 using Memory = pb::MemoryService;
 
-constexpr int kRounds = 9;
-constexpr auto kRoundTime = 200ms;
+constexpr int kRounds = 7;
+constexpr auto kRoundTime = 500ms;
 constexpr uint64_t kItems = 100'000;
 constexpr uint64_t kLongSession = 100'000;
 constexpr uint64_t kShortSession = 200;

@@ -7,7 +7,7 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include "base/function_ref.h"
+#include "edge/certificates.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -18,7 +18,6 @@ struct Free {
 };
 
 using Key = std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>>;
-using Certificate = std::unique_ptr<X509, Free<X509_free>>;
 using Extension = std::unique_ptr<X509_EXTENSION, Free<X509_EXTENSION_free>>;
 using Names = std::unique_ptr<GENERAL_NAMES, Free<GENERAL_NAMES_free>>;
 
@@ -108,22 +107,15 @@ Certificate issue(const Subject& subject, const Subject& issuer, X509* issuer_ce
   return owned;
 }
 
-std::string pem_of(FunctionRef<int(BIO*)> write) {
+std::string pem_of(const Key& key) {
   const std::unique_ptr<BIO, Free<BIO_free>> text(BIO_new(BIO_s_mem()));
   char* data = nullptr;
-  if (!text || write(text.get()) != 1) return {};
+  if (!text || PEM_write_bio_PKCS8PrivateKey(text.get(), key.get(), nullptr, nullptr, 0, nullptr,
+                                             nullptr) != 1) {
+    return {};
+  }
   const size_t size = BIO_get_mem_data(text.get(), &data);
   return {data, size};
-}
-
-std::string pem_of(const Certificate& certificate) {
-  return pem_of([&](BIO* out) { return PEM_write_bio_X509(out, certificate.get()); });
-}
-
-std::string pem_of(const Key& key) {
-  return pem_of([&](BIO* out) {
-    return PEM_write_bio_PKCS8PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);
-  });
 }
 
 std::unexpected<std::string> last_failure() {
@@ -146,7 +138,8 @@ std::expected<MintedIdentity, std::string> mint_identity(const std::string& ca_n
   if (!ca_cert) return last_failure();
   const Certificate node_cert = issue({node_name, node_key}, ca, ca_cert.get(), sans);
   if (!node_cert) return last_failure();
-  MintedIdentity minted{pem_of(ca_cert), pem_of(ca_key), pem_of(node_cert), pem_of(node_key)};
+  MintedIdentity minted{pem_of(ca_cert.get()), pem_of(ca_key), pem_of(node_cert.get()),
+                        pem_of(node_key)};
   if (minted.ca_cert_pem.empty() || minted.ca_key_pem.empty() || minted.node_cert_pem.empty() ||
       minted.node_key_pem.empty()) {
     return last_failure();

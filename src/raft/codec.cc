@@ -136,6 +136,12 @@ Outcome<core::Entry> from_record(raftlog::Entry record) {
   return entry;
 }
 
+raftlog::Entry to_record(const LogRow& row) {
+  raftlog::Entry record = to_record(row.entry);
+  record.log_size = row.log_size;
+  return record;
+}
+
 raftlog::Message to_record(const core::Message& message) {
   raftlog::Message record{.msg_type = same_number<raftlog::MessageType>(message.type),
                           .from = message.from,
@@ -187,6 +193,7 @@ Outcome<core::Message> from_record(raftlog::Message record) {
 
 Bytes encode(const core::Message& message) { return wire::encode(to_record(message)); }
 Bytes encode(const core::Entry& entry) { return wire::encode(to_record(entry)); }
+Bytes encode(const LogRow& row) { return wire::encode(to_record(row)); }
 Bytes encode(const core::HardState& state) { return wire::encode(to_record(state)); }
 Bytes encode(const core::ConfState& conf) { return wire::encode(to_record(conf)); }
 Bytes encode(const core::SnapshotMeta& meta) { return wire::encode(to_record(meta)); }
@@ -198,6 +205,14 @@ Outcome<T> decode(ByteView bytes) {
   auto record = wire::decode<decltype(to_record(std::declval<T>()))>(bytes);
   if (!record) return fail(Failure{record.error().message()});
   return from_record(std::move(*record));
+}
+
+template <>
+Outcome<LogRow> decode(ByteView bytes) {
+  auto record = wire::decode<raftlog::Entry>(bytes);
+  if (!record) return fail(Failure{record.error().message()});
+  const uint64_t log_size = record->log_size;
+  return LogRow{TRY(from_record(std::move(*record))), log_size};
 }
 
 template Outcome<core::Message> decode(ByteView);

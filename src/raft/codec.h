@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "base/bytes.h"
@@ -20,8 +21,15 @@ struct OpenChanges {
   bool operator==(const OpenChanges&) const = default;
 };
 
+// An entry as a log holds it.
+struct LogRow {
+  core::Entry entry;
+  uint64_t log_size = 0;  // see the schema
+};
+
 Bytes encode(const core::Message& message);
 Bytes encode(const core::Entry& entry);
+Bytes encode(const LogRow& row);
 Bytes encode(const core::HardState& state);
 Bytes encode(const core::ConfState& conf);
 Bytes encode(const core::SnapshotMeta& meta);

@@ -65,8 +65,8 @@ class DodStorage::Write {
  public:
   explicit Write(const DodStorage& of) : store_(*of.store_), group_(of.group_) {}
 
-  Result<> put(const Entry& entry) {
-    return or_other(txn_.put(store_.log(), rr_log_key(group_, entry.index), encode(entry)));
+  Result<> put(const LogRow& row) {
+    return or_other(txn_.put(store_.log(), rr_log_key(group_, row.entry.index), encode(row)));
   }
   Result<> put(Record kind, const auto& value) {
     return or_other(txn_.put(store_.meta(), rr_meta_key(group_, kind), encode(value)));
@@ -119,27 +119,38 @@ auto DodStorage::load() -> Result<> {
   if (!row.valid()) return or_other(row.status());
   const std::optional<Index> last = index_in(row.key());
   if (!last) return refusal("malformed log key");
-  return load_terms(*last);
+  TRY(load_terms(*last));
+  const LogRow first_row = TRY(stored_row(cache_.first_index()));
+  // The rows of older logs say nothing.
+  log_start_ = first_row.log_size - std::min(first_row.log_size, first_row.entry.size());
+  log_end_ = std::max(TRY(stored_row(*last)).log_size, log_start_);
+  return {};
 }
 
 // Terms only grow along the log, so the end of each is found by bisection.
 auto DodStorage::load_terms(Index last) -> Result<> {
   while (cache_.last_index() < last) {
     Index within = cache_.last_index() + 1;
-    const Term term = TRY(stored_term(within));
+    const Term term = TRY(stored_row(within)).entry.term;
     for (Index beyond = last + 1; beyond - within > 1;) {
       const Index middle = within + (beyond - within) / 2;
-      (TRY(stored_term(middle)) == term ? within : beyond) = middle;
+      (TRY(stored_row(middle)).entry.term == term ? within : beyond) = middle;
     }
     cache_.extend_to({within, term});
   }
   return {};
 }
 
-auto DodStorage::stored_term(Index index) -> Result<Term> {
-  const auto entry = TRY(read<Entry>(*store_, store_->log(), rr_log_key(group_, index)));
-  if (!entry) return refusal("log entry {} is missing", index);
-  return entry->term;
+auto DodStorage::stored_row(Index index) -> Result<LogRow> {
+  auto row = TRY(read<LogRow>(*store_, store_->log(), rr_log_key(group_, index)));
+  if (!row) return refusal("log entry {} is missing", index);
+  return std::move(*row);
+}
+
+auto DodStorage::log_size_before(Index index) -> Result<uint64_t> {
+  if (index == cache_.first_index()) return log_start_;
+  if (index == cache_.last_index() + 1) return log_end_;
+  return TRY(stored_row(index - 1)).log_size;
 }
 
 rivize::Iterator DodStorage::rows(Index low, Index high) const {
@@ -193,6 +204,7 @@ auto DodStorage::snapshot(Index request_index) -> Result<core::Snapshot> {
 auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core::HardState& state)
     -> Result<> {
   Write write(*this);
+  uint64_t log_end = log_end_;
   if (!entries.empty()) {
     const Index from = entries.front().index;
     if (from < cache_.first_index()) {
@@ -203,7 +215,11 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
       return refusal("append leaves a gap: last index {}, append starts at {}", cache_.last_index(),
                      from);
     }
-    for (const Entry& entry : entries) TRY(write.put(entry));
+    log_end = TRY(log_size_before(from));
+    for (const Entry& entry : entries) {
+      log_end += entry.size();
+      TRY(write.put({entry, log_end}));
+    }
     TRY(write.remove_entries(entries.back().index + 1, cache_.last_index()));
   }
   OpenChanges open_changes = open_changes_with(entries);
@@ -215,6 +231,7 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
   TRY(promises || replaces ? write.commit_and_sync() : write.commit());
 
   if (!entries.empty()) cache_.append(entries);
+  log_end_ = log_end;
   open_changes_ = std::move(open_changes);
   hard_state_ = state;
   return {};
@@ -261,6 +278,7 @@ auto DodStorage::take_snapshot(const core::Snapshot& snapshot) -> Result<> {
     return refusal("take_snapshot ahead of the log: snapshot index {}, last index {}", index,
                    cache_.last_index());
   }
+  const uint64_t log_start = TRY(log_size_before(index + 1));
   const core::HardState state = committed_to(index);
   Write write(*this);
   TRY(write.put(Record::kSnapshotMeta, snapshot.meta));
@@ -269,6 +287,7 @@ auto DodStorage::take_snapshot(const core::Snapshot& snapshot) -> Result<> {
   TRY(write.commit_and_sync());
 
   cache_.compact(index);
+  log_start_ = log_start;
   snapshot_ = snapshot;
   hard_state_ = state;
   return {};
@@ -295,6 +314,7 @@ auto DodStorage::replace_log(const core::SnapshotMeta& meta, std::optional<core:
   TRY(write.commit_and_sync());
 
   cache_ = LogCache({meta.index, meta.term});
+  log_start_ = log_end_ = 0;
   snapshot_ = std::move(snapshot);
   conf_ = meta.conf;
   hard_state_ = state;

@@ -40,6 +40,9 @@ class DodStorage final : public core::Storage {
   const ConfState& conf_state() const { return conf_; }
   const std::optional<core::Snapshot>& stored_snapshot() const { return snapshot_; }
 
+  // What the entries behind the snapshot count for.
+  uint64_t log_bytes() const { return log_end_ - log_start_; }
+
   // No membership entry of the log before this index is still to be put in force.
   Index first_open_change() const;
 
@@ -75,7 +78,8 @@ class DodStorage final : public core::Storage {
 
   Result<> load();
   Result<> load_terms(Index last);
-  Result<Term> stored_term(Index index);
+  Result<LogRow> stored_row(Index index);
+  Result<uint64_t> log_size_before(Index index);
   Result<> replace_log(const core::SnapshotMeta& meta, std::optional<core::Snapshot> snapshot);
   OpenChanges open_changes_with(std::span<const Entry> entries) const;
   core::HardState committed_to(Index index) const;
@@ -90,6 +94,10 @@ class DodStorage final : public core::Storage {
   std::optional<core::Snapshot> snapshot_;  // if there is one, the log begins right behind it
   OpenChanges open_changes_;                // only an append prunes them
   LogCache cache_;
+
+  // `LogRow::log_size` before the first entry and at the last.
+  uint64_t log_start_ = 0;
+  uint64_t log_end_ = 0;
 
   Index swept_ = 0;  // no row at or below it is left
   bool snapshot_requested_ = false;

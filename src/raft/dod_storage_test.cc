@@ -90,6 +90,28 @@ TEST_F(DodStorageTest, GroupsKeepToTheirOwnRows) {
                                                    "0000000702", "0000000703", "0000000800"));
 }
 
+TEST_F(DodStorageTest, KnowsTheSizeOfItsEntriesAfterARestart) {
+  constexpr uint64_t kSize = Entry::kOverhead + 100;
+  const auto expect_entries = [&](uint64_t count) {
+    EXPECT_EQ(log_->log_bytes(), count * kSize);
+    open();
+    EXPECT_EQ(log_->log_bytes(), count * kSize);
+  };
+  expect_entries(0);
+  ASSERT_OK(log_->append_and_hardstate(make_entries(1, 9, 1, 100), {.term = 1}));
+  expect_entries(9);
+  ASSERT_OK(log_->append_and_hardstate(make_entries(8, 8, 2, 100), {.term = 2}));
+  expect_entries(8);
+  ASSERT_OK(log_->take_snapshot(make_snapshot(5, 1)));
+  expect_entries(3);
+  ASSERT_OK(log_->take_snapshot(make_snapshot(8, 2)));
+  expect_entries(0);
+  ASSERT_OK(log_->append_and_hardstate(make_entries(9, 10, 2, 100), {.term = 2}));
+  expect_entries(2);
+  ASSERT_OK(log_->apply_snapshot(make_snapshot(20, 2)));
+  expect_entries(0);
+}
+
 TEST_F(DodStorageTest, RefusesWhatWouldBreakTheLog) {
   ASSERT_OK(log_->append_and_hardstate(make_entries(1, 9, 2), {.term = 2, .vote = 0}));
   ASSERT_OK(log_->take_snapshot(make_snapshot(5, 2)));

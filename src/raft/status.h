@@ -21,6 +21,12 @@ struct Status {
   uint64_t ready_passes = 0;
   uint64_t persisted_entries = 0;
   core::Role role = core::Role::kFollower;
+  // A leader that has applied an entry of its own term, and so every write that was ever answered.
+  bool leads_with_all_applied = false;
+
+  // Only in an answer to `RaftNode::status`.
+  uint64_t log_bytes = 0;    // of the entries behind the last snapshot
+  uint64_t image_bytes = 0;  // of that snapshot's image
 };
 
 // The same for readers that must not wait. Two fields may come from different moments, but whoever
@@ -35,6 +41,7 @@ class SharedStatus {
   Index committed() const { return committed_; }
   Index last_log() const { return last_log_; }
   bool is_leader() const { return is_leader_; }
+  bool leads_with_all_applied() const { return leads_with_all_applied_; }
 
   // By the driver.
   void publish(const Status& status) {
@@ -46,8 +53,9 @@ class SharedStatus {
     committed_.store(status.committed, kOrder);
     raise_applied(status.applied);
     is_leader_.store(status.role == core::Role::kLeader, kOrder);
+    leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
   }
-  void clear_leader_flag() { is_leader_ = false; }
+  void clear_leader_flag() { is_leader_ = leads_with_all_applied_ = false; }
 
   // Also by the apply thread, which answers proposers before the driver knows of it.
   void raise_applied(Index index) {
@@ -64,6 +72,7 @@ class SharedStatus {
   std::atomic<Index> committed_ = 0;
   std::atomic<Index> last_log_ = 0;
   std::atomic<bool> is_leader_ = false;
+  std::atomic<bool> leads_with_all_applied_ = false;
 };
 
 }  // namespace kelbrant::raft

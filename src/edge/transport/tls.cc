@@ -8,6 +8,8 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
+#include "edge/certificates.h"
+
 namespace kelbrant::edge {
 namespace {
 
@@ -18,8 +20,6 @@ struct Free {
 
 template <typename T, auto kFree>
 using Owned = std::unique_ptr<T, Free<kFree>>;
-
-using Certificate = Owned<X509, X509_free>;
 
 // Our protocols, the better one first, each after its length.
 constexpr unsigned char kProtocols[] = "\x02h2\x08http/1.1";
@@ -39,23 +39,16 @@ Owned<BIO, BIO_free> reader_of(std::string_view text) {
 // Without this, OpenSSL would ask for the password of an encrypted key at the terminal.
 int no_password(char*, int, int, void*) { return -1; }
 
-ServeResult<std::vector<Certificate>> read_certificates(const std::string& pem,
-                                                        std::string_view what) {
-  std::vector<Certificate> certificates;
-  const auto reader = reader_of(pem);
-  while (X509* certificate = PEM_read_bio_X509(reader.get(), nullptr, no_password, nullptr)) {
-    certificates.emplace_back(certificate);
-  }
-  if (certificates.empty() || ERR_GET_REASON(ERR_peek_last_error()) != PEM_R_NO_START_LINE) {
-    return fail(unusable(what));
-  }
-  ERR_clear_error();
+ServeResult<std::vector<Certificate>> usable_certificates(const std::string& pem,
+                                                          std::string_view what) {
+  std::vector<Certificate> certificates = read_certificates(pem);
+  if (certificates.empty()) return fail(unusable(what));
   return certificates;
 }
 
 ServeResult<void> use_identity(SSL_CTX* context, const TlsConfig& config) {
   constexpr std::string_view kChain = "certificate chain";
-  const auto chain = TRY(read_certificates(config.cert_chain_pem, kChain));
+  const auto chain = TRY(usable_certificates(config.cert_chain_pem, kChain));
   if (SSL_CTX_use_certificate(context, chain[0].get()) != 1) return fail(unusable(kChain));
   for (const Certificate& issuer : std::span(chain).subspan(1)) {
     if (SSL_CTX_add1_chain_cert(context, issuer.get()) != 1) return fail(unusable(kChain));
@@ -72,7 +65,7 @@ ServeResult<void> use_identity(SSL_CTX* context, const TlsConfig& config) {
 ServeResult<void> demand_certificate(SSL_CTX* context, const std::string& ca_pem) {
   constexpr std::string_view kCa = "client CA";
   X509_STORE* const trusted = SSL_CTX_get_cert_store(context);
-  const auto authorities = TRY(read_certificates(ca_pem, kCa));
+  const auto authorities = TRY(usable_certificates(ca_pem, kCa));
   for (const Certificate& ca : authorities) {
     if (X509_STORE_add_cert(trusted, ca.get()) != 1 ||
         SSL_CTX_add_client_CA(context, ca.get()) != 1) {
@@ -106,13 +99,6 @@ int choose_protocol(SSL*, const unsigned char** chosen, unsigned char* chosen_si
       SSL_select_next_proto(const_cast<unsigned char**>(chosen), chosen_size, kProtocols,
                             sizeof kProtocols - 1, offered, offered_size);
   return outcome == OPENSSL_NPN_NEGOTIATED ? SSL_TLSEXT_ERR_OK : SSL_TLSEXT_ERR_NOACK;
-}
-
-Bytes der_of(X509* certificate) {
-  Bytes der(std::max(i2d_X509(certificate, nullptr), 0), '\0');
-  auto* to = reinterpret_cast<unsigned char*>(der.data());
-  i2d_X509(certificate, &to);
-  return der;
 }
 
 // What OpenSSL takes for the network: it reads from a view and appends to a string.

@@ -6,10 +6,12 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/file.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/raft_effects_applier.h"
+#include "raft/log_compaction.h"
 #include "raft/raft_node.h"
 #include "storage/store.h"
 
@@ -39,6 +41,7 @@ class EmbeddedRaftNode {
 
   const std::shared_ptr<raft::RaftNode> node_;
   const std::shared_ptr<graph::EffectsApplier> effects_applier_;
+  const raft::LogCompaction compaction_{[node = node_] { return std::vector{node}; }};
 };
 
 }  // namespace kelbrant::exec

@@ -10,6 +10,7 @@
 #include "base/random.h"
 #include "raft/config.h"
 #include "raft/driver/recovery.h"
+#include "raft/driver/snapshot_image.h"
 
 namespace kelbrant::raft {
 
@@ -278,7 +279,15 @@ void RaftDriver::handle(msg::TransferLeader& request) {
 
 void RaftDriver::handle(msg::Unreachable& report) { node_.unreachable(report.peer); }
 
-void RaftDriver::handle(msg::GetStatus& request) { request.reply.send(status()); }
+void RaftDriver::handle(msg::GetStatus& request) {
+  Status answer = status();
+  answer.log_bytes = storage_->log_bytes();
+  if (const std::optional<core::Snapshot>& snapshot = storage_->stored_snapshot()) {
+    const auto served = image_of(*snapshot, member_.group, SnapshotOrigin::kStored);
+    if (served) answer.image_bytes = served->image.content.byte_len;
+  }
+  request.reply.send(answer);
+}
 
 void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.conf_state()); }
 
@@ -293,7 +302,9 @@ Status RaftDriver::status() const {
           .last_log = node_.last_index(),
           .ready_passes = ready_passes_,
           .persisted_entries = persisted_entries_,
-          .role = node_.role()};
+          .role = node_.role(),
+          .leads_with_all_applied = node_.role() == core::Role::kLeader &&
+                                    storage_->term(node_.applied()) == node_.term()};
 }
 
 std::string RaftDriver::describe_role() const {

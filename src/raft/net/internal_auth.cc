@@ -176,4 +176,9 @@ edge::Result<> InternalRpcAuthenticator::verify(const pb::ClientWriteReq& reques
   return verify_any(request);
 }
 
+bool is_key_rotation(const pb::ClientWriteReq& request) {
+  const pb::MetaCommand* const command = request.cmd ? request.cmd->cmd.meta() : nullptr;
+  return command != nullptr && command->cmd.rotate_node_key() != nullptr;
+}
+
 }  // namespace kelbrant::raft

@@ -87,4 +87,7 @@ class InternalRpcAuthenticator {
       expiry_ GUARDED_BY(mutex_);
 };
 
+// Whether a forwarded write replaces the cluster's key. Such a one is always signed.
+bool is_key_rotation(const pb::ClientWriteReq& request);
+
 }  // namespace kelbrant::raft

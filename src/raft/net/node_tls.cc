@@ -4,8 +4,6 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <openssl/err.h>
-#include <openssl/pem.h>
 #include <openssl/sha.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -14,6 +12,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "edge/certificates.h"
 #include "edge/identity.h"
 
 namespace kelbrant::raft {
@@ -21,15 +20,16 @@ namespace {
 
 constexpr uint64_t kMaxPemSize = 1 << 20;
 
-TlsResult<std::string> read(const std::string& path) {
+}  // namespace
+
+TlsResult<std::string> read_pem_file(const std::string& path) {
   IoResult<Bytes> text = FileSystem::real().read_file(path, kMaxPemSize);
   if (!text) return fail(TlsError::io("read", path, text.error().message()));
   if (!is_utf8(*text)) return fail(TlsError::io("read", path, "it is not UTF-8 text"));
   return std::move(*text);
 }
 
-// Replaces the file in one durable step, so that no crash leaves half a key.
-TlsResult<> write(const std::string& path, const std::string& text, mode_t mode) {
+TlsResult<> write_pem_file(const std::string& path, const std::string& text, mode_t mode) {
   const std::string temporary = path + ".tmp";
   const auto failure = [&](std::string_view reason) {
     return fail(TlsError::io("write", path, reason));
@@ -44,8 +44,6 @@ TlsResult<> write(const std::string& path, const std::string& text, mode_t mode)
   return {};
 }
 
-}  // namespace
-
 TlsError TlsError::io(std::string_view operation, std::string_view path, std::string_view reason) {
   return TlsError(fmt::format("tls: {} {}: {}", operation, path, reason));
 }
@@ -57,6 +55,23 @@ TlsError TlsError::mint(std::string_view reason) {
 TlsError TlsError::peer_address(std::string_view address) {
   return TlsError(fmt::format("tls: peer address {} has no host:port", quoted_text(address)));
 }
+
+TlsError TlsError::no_pin(std::string_view peer, std::string_view path) {
+  return TlsError(
+      fmt::format("tls: no pinned certificate for peer {}; start with --tls-accept-first to pin it "
+                  "on first join, or pre-place its CA PEM at {}",
+                  peer, path));
+}
+
+TlsError TlsError::fetch(std::string_view peer, std::string_view reason) {
+  return TlsError(fmt::format("tls: fetching the certificate presented by {}: {}", peer, reason));
+}
+
+TlsError TlsError::trust_not_configured() {
+  return TlsError("tls: peer trust is not configured (manual TLS needs --tls-ca to verify peers)");
+}
+
+TlsError TlsError::empty_ca() { return TlsError("tls: the CA file holds no certificate"); }
 
 TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
@@ -72,48 +87,53 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     const auto minted =
         edge::mint_identity(fmt::format("kelbrant auto CA ({})", node_name), node_name, sans);
     if (!minted) return fail(TlsError::mint(minted.error()));
-    // The key goes first and comes last: without it, the next start mints everything anew, and so
-    // never pairs what a crash has left with what was there before.
+    // The keys go first, and the node's comes last: without it, the next start mints everything
+    // anew, and so never pairs what a crash has left with what was there before.
     (void)files.remove(node_key);
-    TRY(write(ca_cert, minted->ca_cert_pem, 0644));
-    TRY(write(ca_key, minted->ca_key_pem, 0600));
-    TRY(write(node_cert, minted->node_cert_pem, 0644));
-    TRY(write(node_key, minted->node_key_pem, 0600));
+    (void)files.remove(ca_key);
+    if (const auto synced = files.sync_dir(dir); !synced) {
+      return fail(TlsError::io("write", dir, synced.error().message()));
+    }
+    TRY(write_pem_file(ca_cert, minted->ca_cert_pem, 0644));
+    TRY(write_pem_file(ca_key, minted->ca_key_pem, 0600));
+    TRY(write_pem_file(node_cert, minted->node_cert_pem, 0644));
+    TRY(write_pem_file(node_key, minted->node_key_pem, 0600));
   }
-  std::string ca = TRY(read(ca_cert));
-  std::string cert = TRY(read(node_cert));
-  return std::make_shared<const NodeTls>(cert + ca, TRY(read(node_key)), ca,
+  std::string ca = TRY(read_pem_file(ca_cert));
+  std::string cert = TRY(read_pem_file(node_cert));
+  return std::make_shared<const NodeTls>(cert + ca, TRY(read_pem_file(node_key)), ca,
                                          Pinned{pin_dir, accept_first});
 }
 
 TlsResult<std::shared_ptr<const NodeTls>> NodeTls::from_files(
     const std::string& cert, const std::string& key, const std::optional<std::string>& ca) {
-  NodeTls tls{.cert_chain_pem = TRY(read(cert)), .key_pem = TRY(read(key))};
+  NodeTls tls{.cert_chain_pem = TRY(read_pem_file(cert)), .key_pem = TRY(read_pem_file(key))};
   if (ca) {
-    tls.ca_pem = TRY(read(*ca));
+    tls.ca_pem = TRY(read_pem_file(*ca));
     tls.peer_trust = CaPem{*tls.ca_pem};
   }
   return std::make_shared<const NodeTls>(std::move(tls));
 }
 
 edge::TlsConfig NodeTls::server_config() const {
-  edge::TlsConfig config{.cert_chain_pem = cert_chain_pem, .key_pem = key_pem};
+  edge::TlsConfig config{.cert_chain_pem = cert_chain_pem,
+                         .key_pem = key_pem,
+                         .ask_client_cert = std::holds_alternative<Pinned>(peer_trust)};
   if (const auto* ca = std::get_if<CaPem>(&peer_trust)) config.client_ca_pem = ca->pem;
   return config;
 }
 
+wire::ClientTls NodeTls::client_config(std::string trusted_roots) const {
+  return {.trusted_roots = std::move(trusted_roots),
+          .certificate_chain = cert_chain_pem,
+          .private_key = key_pem};
+}
+
 std::optional<std::string> NodeTls::ca_fingerprint() const {
   if (!ca_pem) return std::nullopt;
-  const std::unique_ptr<BIO, decltype(&BIO_free)> text(
-      BIO_new_mem_buf(ca_pem->data(), ca_pem->size()), BIO_free);
-  const std::unique_ptr<X509, decltype(&X509_free)> certificate(
-      PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), X509_free);
-  ERR_clear_error();
-  if (!certificate) return std::nullopt;
-  Bytes der(std::max(i2d_X509(certificate.get(), nullptr), 0), '\0');
-  auto* to = reinterpret_cast<unsigned char*>(der.data());
-  i2d_X509(certificate.get(), &to);
-  return sha256_fingerprint(der);
+  const std::vector<edge::Certificate> certificates = edge::read_certificates(*ca_pem);
+  if (certificates.empty()) return std::nullopt;
+  return sha256_fingerprint(edge::der_of(certificates[0].get()));
 }
 
 std::vector<std::string> default_sans(const std::optional<std::string>& host,
@@ -139,6 +159,12 @@ TlsResult<HostPort> host_port(std::string_view address) {
     if (port) return HostPort{std::string(rest.substr(0, end)), *port};
   }
   return fail(TlsError::peer_address(address));
+}
+
+std::string HostPort::label() const { return fmt::format("{}:{}", host, port); }
+
+std::string HostPort::target() const {
+  return host.contains(':') ? fmt::format("[{}]:{}", host, port) : label();
 }
 
 std::string sha256_fingerprint(ByteView der) {

@@ -13,9 +13,12 @@
 #include <variant>
 #include <vector>
 
+#include <sys/types.h>
+
 #include "base/bytes.h"
 #include "base/result.h"
 #include "edge/server.h"
+#include "wire/client/channel.h"
 
 namespace kelbrant::raft {
 
@@ -24,6 +27,10 @@ class TlsError {
   static TlsError io(std::string_view operation, std::string_view path, std::string_view reason);
   static TlsError mint(std::string_view reason);
   static TlsError peer_address(std::string_view address);
+  static TlsError no_pin(std::string_view peer, std::string_view path);
+  static TlsError fetch(std::string_view peer, std::string_view reason);
+  static TlsError trust_not_configured();
+  static TlsError empty_ca();
 
   const std::string& message() const { return message_; }
 
@@ -57,8 +64,12 @@ struct NodeTls {
                                                               const std::string& key,
                                                               const std::optional<std::string>& ca);
 
-  // With an operator's CA, every caller must show a certificate that it has issued.
+  // With an operator's CA, every caller must show a certificate that it has issued. In auto mode
+  // callers are asked for one, by which nodes know each other; clients need none.
   edge::TlsConfig server_config() const;
+
+  // For calls to a peer that is trusted by these roots, which are PEM and at least one.
+  wire::ClientTls client_config(std::string trusted_roots) const;
 
   // Of the CA's certificate; nothing if there is none that can be read.
   std::optional<std::string> ca_fingerprint() const;
@@ -77,11 +88,21 @@ struct HostPort {
   std::string host;  // an IPv6 address without its brackets
   uint16_t port = 0;
 
+  // "10.0.0.7:7000" or "fe80::1:7443", as messages name a peer.
+  std::string label() const;
+  // "[fe80::1]:7443", as it is dialled.
+  std::string target() const;
+
   bool operator==(const HostPort&) const = default;
 };
 
 // From "https://host:port/", with or without scheme and slash.
 TlsResult<HostPort> host_port(std::string_view address);
+
+// The PEM files of a TLS directory. A file is replaced in one durable step, so that no crash leaves
+// half a key, and is never readable to more than `mode` says.
+TlsResult<std::string> read_pem_file(const std::string& path);
+TlsResult<> write_pem_file(const std::string& path, const std::string& text, mode_t mode);
 
 // "ab:cd:..." of the 32 bytes.
 std::string sha256_fingerprint(ByteView der);

@@ -1,0 +1,58 @@
+#include "raft/log_compaction.h"
+
+#include <utility>
+
+#include "base/log.h"
+
+namespace kelbrant::raft {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+constexpr auto kInterval = 5s;
+constexpr auto kPauseAfterFailure = 1min;
+constexpr uint64_t kSmallestLog = 128 << 20;
+constexpr uint64_t kLogsPerImage = 4;
+
+}  // namespace
+
+LogCompaction::LogCompaction(ListGroups groups) : groups_(std::move(groups)) {}
+
+LogCompaction::~LogCompaction() {
+  {
+    MutexLock lock(mutex_);
+    stopping_ = true;
+  }
+  stop_.notify_one();
+}
+
+bool LogCompaction::is_due(uint64_t log_bytes, uint64_t image_bytes) {
+  return log_bytes > kSmallestLog && log_bytes / kLogsPerImage > image_bytes;
+}
+
+void LogCompaction::run() {
+  MutexLock lock(mutex_);
+  while (!stopping_) {
+    const Instant next = steady_clock::now() + kInterval;
+    while (!stopping_ && stop_.wait_until(mutex_, next)) {
+    }
+    if (stopping_) return;
+    MutexUnlock unlock(mutex_);
+    for (const auto& group : groups_()) look_at(*group);
+  }
+}
+
+void LogCompaction::look_at(const RaftNode& group) {
+  Instant& not_before = not_before_[group.group_id()];
+  if (steady_clock::now() < not_before) return;
+  const Result<Status> status = group.status();
+  if (!status || !is_due(status->log_bytes, status->image_bytes)) return;
+  const Result<Index> compacted = group.compact();
+  if (compacted || compacted.error().kind() == DodError::Kind::kStopped) return;
+  log_line("raft group {} node {}: the log was not compacted: {}", group.group_id(),
+           group.node_id(), compacted.error().message());
+  not_before = steady_clock::now() + kPauseAfterFailure;
+}
+
+}  // namespace kelbrant::raft

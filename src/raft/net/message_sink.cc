@@ -1,0 +1,25 @@
+#include "raft/net/message_sink.h"
+
+#include "raft/codec.h"
+#include "wire/pb/raft.h"
+
+namespace kelbrant::raft {
+
+using namespace std::chrono_literals;
+
+void GrpcMessageSink::send(core::Message message) {
+  const NodeId to = message.to;
+  const std::optional<std::string> address = peers_->addr(to);
+  if (to == self_ || !address) return;
+  const auto channel = channels_->message_channel(to, *address);
+  if (!channel) return inbox_.post(msg::Unreachable{to});
+  const wire::CallOptions options{.timeout =
+                                      message.type == core::MessageType::kSnapshot ? 180s : 5s};
+  channel->call_async(pb::RaftService::kDeliver, {.group_id = group_, .payload = encode(message)},
+                      options,
+                      [inbox = inbox_, to](const wire::CallResult<pb::RaftDeliverAck>& outcome) {
+                        if (!outcome) inbox.post(msg::Unreachable{to});
+                      });
+}
+
+}  // namespace kelbrant::raft

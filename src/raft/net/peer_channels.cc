@@ -1,0 +1,76 @@
+#include "raft/net/peer_channels.h"
+
+#include <algorithm>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "edge/certificates.h"
+#include "raft/config.h"
+
+namespace kelbrant::raft {
+
+using namespace std::chrono_literals;
+
+Outcome<wire::Channel> PeerChannels::channel(NodeId node, const std::string& address) {
+  return find_or_open(node, address, &Channels::calls, PeerPins::kFetchTimeout);
+}
+
+Outcome<wire::Channel> PeerChannels::message_channel(NodeId node, const std::string& address) {
+  return find_or_open(node, address, &Channels::messages, 0ms);
+}
+
+Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string& address,
+                                                  wire::Channel Channels::* which,
+                                                  std::chrono::milliseconds timeout) {
+  const TlsResult<HostPort> peer = host_port(address);
+  if (!peer) return fail(report(node, peer.error()));
+  const std::string target = peer->target();
+  {
+    MutexLock lock(mutex_);
+    if (const Channels* known = find(node, target)) return known->*which;
+  }
+
+  wire::ChannelOptions options{
+      .max_reply_bytes = std::max(max_raft_message_bytes(), kMaxReplyBytes),
+      .connect_timeout = 2s,
+      .keep_alive = wire::KeepAlive{.interval = 5s, .timeout = 3s}};
+  if (tls_) {
+    auto roots = trusted_roots(*peer, timeout);
+    if (!roots) {
+      return fail(Failure{fmt::format("tls: {} has not shown its certificate yet", peer->label())});
+    }
+    if (!*roots) return fail(report(node, roots->error()));
+    options.tls = tls_->client_config(std::move(**roots));
+  }
+  MutexLock lock(mutex_);
+  if (const Channels* known = find(node, target)) return known->*which;  // somebody was faster
+  const Channels opened{target, wire::Channel(target, options), wire::Channel(target, options)};
+  return channels_.insert_or_assign(node, opened).first->second.*which;
+}
+
+const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string& target) const {
+  const auto found = channels_.find(node);
+  return found != channels_.end() && found->second.target == target ? &found->second : nullptr;
+}
+
+std::optional<TlsResult<std::string>> PeerChannels::trusted_roots(
+    const HostPort& peer, std::chrono::milliseconds timeout) const {
+  if (pins_) return pins_->root(peer, timeout);
+  const auto* ca = std::get_if<CaPem>(&tls_->peer_trust);
+  if (ca == nullptr) return fail(TlsError::trust_not_configured());
+  // With no root at all, the system's own would be trusted.
+  if (edge::read_certificates(ca->pem).empty()) return fail(TlsError::empty_ca());
+  return ca->pem;
+}
+
+// Once for each peer and text: the same failure returns with every message.
+Failure PeerChannels::report(NodeId node, const TlsError& error) {
+  MutexLock lock(mutex_);
+  if (reported_.emplace(node, error.message()).second) {
+    log_line("kelbrant: cannot reach node {}: {}", node, error.message());
+  }
+  return Failure{error.message()};
+}
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,71 @@
+// The node's gRPC connections to other nodes. There is one set of them, which all groups and all
+// callers share; with TLS, each peer must prove that it is the one the node knows by its address.
+//
+// A channel connects at its first call, and again whenever the connection is lost. So one to a node
+// that is down is as good as any other, only its calls fail.
+
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "base/mutex.h"
+#include "raft/error.h"
+#include "raft/net/node_tls.h"
+#include "raft/net/peer_pins.h"
+#include "raft/types.h"
+#include "wire/client/channel.h"
+
+namespace kelbrant::raft {
+
+// The largest reply, or item of a reply stream, that a node sends to another.
+inline constexpr size_t kMaxReplyBytes = (9 << 20) + 64;
+
+class PeerChannels {
+ public:
+  // Both are absent in plaintext; there are pins only in auto mode.
+  explicit PeerChannels(std::shared_ptr<const NodeTls> tls = nullptr,
+                        std::shared_ptr<PeerPins> pins = nullptr)
+      : tls_(std::move(tls)), pins_(std::move(pins)) {}
+
+  // For all calls but `Deliver`. On first contact this may wait for the peer's certificate, as long
+  // as `PeerPins::kFetchTimeout`.
+  Outcome<wire::Channel> channel(NodeId node, const std::string& address);
+
+  // For `Deliver`, on a connection that is used for nothing else: no number of waiting writes and
+  // no image on its way may hold up the messages that writes wait for. This never waits, but fails
+  // while the peer's certificate is still being fetched.
+  Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
+
+ private:
+  struct Channels {
+    std::string target;
+    wire::Channel messages;
+    wire::Channel calls;
+  };
+
+  Outcome<wire::Channel> find_or_open(NodeId node, const std::string& address,
+                                      wire::Channel Channels::* which,
+                                      std::chrono::milliseconds timeout);
+  const Channels* find(NodeId node, const std::string& target) const REQUIRES(mutex_);
+  Failure report(NodeId node, const TlsError& error);
+
+  // Nothing if the peer's certificate has not been fetched in time.
+  std::optional<TlsResult<std::string>> trusted_roots(const HostPort& peer,
+                                                      std::chrono::milliseconds timeout) const;
+
+  const std::shared_ptr<const NodeTls> tls_;
+  const std::shared_ptr<PeerPins> pins_;
+
+  Mutex mutex_;
+  std::map<NodeId, Channels> channels_ GUARDED_BY(mutex_);
+  std::set<std::pair<NodeId, std::string>> reported_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::raft

@@ -1,0 +1,73 @@
+// How a node in auto TLS knows its peers: by one pinned root certificate for each address. The
+// operator puts it in the pin directory, or the node takes the one that the peer presents on first
+// contact, if it may. A pin is read once, and never replaced by the node itself.
+//
+// Reading and fetching are done in the background, for each peer apart, so that a silent address
+// holds up nobody else. Any thread may ask.
+
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <unordered_set>
+
+#include "base/mutex.h"
+#include "base/thread.h"
+#include "edge/call.h"
+#include "raft/net/node_tls.h"
+#include "raft/net/peer_directory.h"
+
+namespace kelbrant::raft {
+
+class PeerPins {
+ public:
+  static constexpr std::chrono::seconds kFetchTimeout{5};
+  static constexpr std::chrono::seconds kRetryInterval{1};
+
+  // Begins to look for the pins of all other nodes in the directory.
+  PeerPins(Pinned where, NodeId self, std::shared_ptr<const PeerDirectory> peers);
+  ~PeerPins();
+
+  // The pinned root in PEM. Nothing if the search for it has not ended in time.
+  std::optional<TlsResult<std::string>> root(const HostPort& peer,
+                                             std::chrono::milliseconds timeout);
+
+  // Whether the caller has shown a certificate that the pinned root of some other node in the
+  // directory has issued. It never waits. After a refusal the pins that are lacking are looked for,
+  // but what a caller itself shows is never pinned.
+  bool knows(const edge::Peer& caller);
+
+ private:
+  struct Search {
+    std::optional<TlsResult<std::string>> outcome;
+    bool running = false;
+    std::chrono::steady_clock::time_point again_at = {};
+    Thread thread;
+  };
+
+  Search& search_for(const HostPort& peer) REQUIRES(mutex_);
+  void search_for_all() REQUIRES(mutex_);
+  TlsResult<std::string> find(const HostPort& peer) const;
+  std::string known_roots() const REQUIRES(mutex_);
+
+  const Pinned where_;
+  const NodeId self_;
+  const std::shared_ptr<const PeerDirectory> peers_;
+  std::stop_source stop_;
+
+  Mutex mutex_;
+  CondVar found_;
+  std::map<std::string, Search> searches_ GUARDED_BY(mutex_);  // by the peer's label
+  // The own certificates of callers that were verified, and the directory's version then.
+  std::unordered_set<Bytes> known_callers_ GUARDED_BY(mutex_);
+  uint64_t known_for_version_ GUARDED_BY(mutex_) = 0;
+};
+
+// "fe80__1_7443.pem"
+std::string pin_file_name(const HostPort& peer);
+
+}  // namespace kelbrant::raft

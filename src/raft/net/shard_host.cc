@@ -1,0 +1,202 @@
+#include "raft/net/shard_host.h"
+
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "base/log.h"
+#include "raft/net/message_sink.h"
+#include "raft/net/snapshot_fetcher.h"
+
+namespace kelbrant::raft {
+namespace {
+
+// A gated plaintext port verifies every forwarded write of a minute, not only rare requests.
+constexpr size_t kReplayCacheOfAllWrites = 262'144;
+
+std::shared_ptr<PeerPins> pins_for(const HostOptions& options,
+                                   std::shared_ptr<const PeerDirectory> peers) {
+  const Pinned* const pinned =
+      options.tls ? std::get_if<Pinned>(&options.tls->peer_trust) : nullptr;
+  return pinned ? std::make_shared<PeerPins>(*pinned, options.node, std::move(peers)) : nullptr;
+}
+
+// With an operator's CA the port itself has checked the certificate. In auto mode the pins decide.
+std::function<bool(const edge::Peer&)> peer_check(bool tls, std::shared_ptr<PeerPins> pins) {
+  if (!tls) return nullptr;
+  if (!pins) return [](const edge::Peer& caller) { return caller.verified; };
+  return [pins = std::move(pins)](const edge::Peer& caller) { return pins->knows(caller); };
+}
+
+}  // namespace
+
+Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
+  auto store = RaftStore::open(options.raft_dir);
+  if (!store) return fail(DodError::storage("open dod store: " + store.error().message()));
+  auto snapshots = SnapshotStore::open(options.raft_dir + "/snapshots");
+  if (!snapshots) {
+    return fail(DodError::storage("open snapshot staging: " + snapshots.error().message()));
+  }
+  return std::unique_ptr<ShardHost>(
+      new ShardHost(options, std::move(*store), std::move(*snapshots)));
+}
+
+ShardHost::ShardHost(const HostOptions& options, std::shared_ptr<RaftStore> store,
+                     std::shared_ptr<SnapshotStore> snapshots)
+    : node_(options.node),
+      signs_every_write_(options.gated_plaintext),
+      store_(std::move(store)),
+      snapshots_(std::move(snapshots)),
+      peers_(std::make_shared<PeerDirectory>(options.peers)),
+      pins_(pins_for(options, peers_)),
+      channels_(std::make_shared<PeerChannels>(options.tls, pins_)),
+      service_(std::make_shared<RaftTransportService>(
+          TransportParts{.self = node_,
+                         .groups = groups_,
+                         .peers = peers_,
+                         .snapshots = snapshots_,
+                         .authenticator = authenticator_,
+                         .is_peer = peer_check(options.tls != nullptr, pins_),
+                         .signs_every_write = signs_every_write_})),
+      compaction_([groups = groups_] { return groups->nodes(); }) {}
+
+ShardHost::~ShardHost() {
+  const auto nodes = groups_->nodes();
+  for (const auto& node : nodes) {
+    groups_->remove(node->group_id());
+    node->inbox().post(msg::Stop{});
+  }
+  for (const auto& node : nodes) node->stop_and_join();
+}
+
+Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
+                                                          std::unique_ptr<RaftApplier> applier,
+                                                          std::vector<NodeId> voters,
+                                                          Preflight preflight) {
+  log_line("raft host node {} create_group({}) ENTER voters=[{}]", node_, group,
+           fmt::join(voters, ", "));
+  Mailbox mailbox;
+  const Inbox inbox = mailbox.inbox();
+  if (!groups_->reserve(group, inbox)) {
+    return fail(DodError::rejected(fmt::format("group {} is already hosted", group)));
+  }
+  auto node = RaftNode::spawn(
+      {.node = node_,
+       .group = group,
+       .peers = std::move(voters),
+       .store = store_,
+       .snapshots = snapshots_,
+       .applier = std::move(applier),
+       .mailbox = std::move(mailbox),
+       .sink = std::make_shared<GrpcMessageSink>(node_, group, inbox, peers_, channels_),
+       .fetcher = std::make_shared<GrpcSnapshotFetcher>(peers_, channels_, snapshots_)});
+  if (!node) {
+    groups_->remove(group);
+    return fail(std::move(node).error());
+  }
+  groups_->insert(group, {*node, std::move(preflight)});
+
+  // Nobody else could be elected, so there is nothing to wait for.
+  const auto conf = (*node)->conf_state();
+  if (conf && !conf->joint() && conf->voters == std::vector{node_}) (void)(*node)->campaign();
+  log_line("raft host node {} create_group({}) HOSTED (driver spawned)", node_, group);
+  return node;
+}
+
+Result<Applied> ShardHost::propose(GroupId group, const pb::RaftCommand& command) const {
+  const std::optional<HostedGroup> hosted = groups_->find(group);
+  if (!hosted) return fail(DodError::group_not_hosted(group));
+  const auto rejected = [](std::string text) { return fail(DodError::rejected(std::move(text))); };
+  if (const auto taken = hosted->takes(command); !taken) return rejected(taken.error().text);
+  if (const pb::EffectsBatch* batch = command.cmd.effects()) {
+    if (!hosted->preflight) return rejected("data group has no authoritative graph store");
+    if (const auto passed = hosted->preflight(*batch); !passed) {
+      return rejected(passed.error().text);
+    }
+  }
+  Awaited<Applied> answer;
+  hosted->propose(command, answer.reply());
+  return answer.wait();
+}
+
+bool ShardHost::is_leader(GroupId group) const {
+  const auto node = get(group);
+  return node && node->shared_status().leads_with_all_applied();
+}
+
+Index ShardHost::apply_lag(GroupId group) const {
+  const auto node = get(group);
+  if (!node) return 0;
+  const Index applied = node->applied_sync();
+  return std::max(node->committed_sync(), applied) - applied;
+}
+
+std::vector<GroupId> ShardHost::hosted_groups() const {
+  std::vector<GroupId> groups;
+  for (const auto& node : groups_->nodes()) groups.push_back(node->group_id());
+  return groups;
+}
+
+std::optional<GroupStatus> ShardHost::group_status(GroupId group) const {
+  const auto node = get(group);
+  if (!node) return std::nullopt;
+  const SharedStatus& status = node->shared_status();
+  return GroupStatus{.leader_id = status.leader_id(),
+                     .term = status.term(),
+                     .applied = status.applied(),
+                     .committed = status.committed(),
+                     .last_log = status.last_log(),
+                     .group = group,
+                     .is_leader = status.is_leader()};
+}
+
+kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId leader, GroupId group,
+                                                                       pb::RaftCommand command) {
+  const std::optional<std::string> address = peers_->addr(leader);
+  if (!address) {
+    const std::string name = group == 0 ? "meta leader" : fmt::format("leader of group {}", group);
+    return fail(edge::unavailable(fmt::format("no address known for {} {}", name, leader)));
+  }
+  const auto channel = channels_->channel(leader, *address);
+  if (!channel) return fail(edge::unavailable(channel.error().text));
+  pb::ClientWriteReq request{.group = group, .cmd = std::move(command)};
+  if (signs_every_write_ || is_key_rotation(request)) {
+    TRY(authenticate_client_write_request(leader, request));
+  }
+  auto answer = TRY(channel->call(pb::RaftService::kClientWrite, request));
+  if (!answer.reply) return fail(edge::internal("empty ClientWrite reply"));
+  return std::move(*answer.reply);
+}
+
+void ShardHost::install_internal_rpc_keyring(std::shared_ptr<const InternalRpcKeyring> keyring) {
+  authenticator_->set(std::make_shared<InternalRpcAuthenticator>(
+      node_, peers_, std::move(keyring),
+      signs_every_write_ ? kReplayCacheOfAllWrites : InternalRpcAuthenticator::kReplayCacheSize));
+}
+
+template <typename Request>
+edge::Result<> ShardHost::authenticate(std::string_view what, NodeId target,
+                                       Request& request) const {
+  const auto authenticator = authenticator_->get();
+  if (authenticator) return authenticator->sign(target, request);
+  return fail(edge::unavailable(fmt::format("{} a live meta keyring", what)));
+}
+
+edge::Result<> ShardHost::authenticate_client_write_request(NodeId target,
+                                                            pb::ClientWriteReq& request) const {
+  return authenticate(
+      is_key_rotation(request) ? "key rotation forwarding requires" : "forwarding a write requires",
+      target, request);
+}
+
+edge::Result<> ShardHost::authenticate_pack_source_request(NodeId target,
+                                                           pb::PackSourceReadReq& request) const {
+  return authenticate("remote Pack source reads require", target, request);
+}
+
+edge::Result<> ShardHost::authenticate_pack_artifact_request(
+    NodeId target, pb::PackArtifactReadReq& request) const {
+  return authenticate("remote Pack artifact reads require", target, request);
+}
+
+}  // namespace kelbrant::raft

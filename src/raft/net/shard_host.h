@@ -1,0 +1,109 @@
+// All Raft groups of a cluster's node: the meta group, which is group 0, and one for each shard
+// that the node has a replica of. They share one raft store, one staging area for images and one
+// set of connections, and the node's port serves them all.
+//
+//   auto host = TRY(ShardHost::new_unserved({.node = 2, .raft_dir = ..., .peers = ..., .tls =
+//   tls})); TRY(host->create_group(0, std::move(meta_applier), {1, 2, 3}));
+//   host->raft_transport_service()->add_to(routes);
+//
+// Any thread may call anything.
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "raft/leadership.h"
+#include "raft/log_compaction.h"
+#include "raft/net/hosted_groups.h"
+#include "raft/net/internal_auth.h"
+#include "raft/net/node_tls.h"
+#include "raft/net/peer_channels.h"
+#include "raft/net/peer_directory.h"
+#include "raft/net/transport_service.h"
+#include "raft/raft_node.h"
+
+namespace kelbrant::raft {
+
+struct HostOptions {
+  NodeId node = 0;
+  std::string raft_dir;
+  PeerDirectory::Addresses peers = {};  // may list the node itself
+  std::shared_ptr<const NodeTls> tls = nullptr;
+
+  // The node has an access gate but no TLS. Then every write between nodes is signed, as any client
+  // could otherwise pass for a node and write past the gate.
+  bool gated_plaintext = false;
+};
+
+class ShardHost final : public GroupLeadership, public WriteForwarder {
+ public:
+  // Does not start any server.
+  static Result<std::unique_ptr<ShardHost>> new_unserved(HostOptions options);
+
+  // Stops all groups. Their handles may outlive the host.
+  ~ShardHost() override;
+
+  // The voters are those of a new group. A data group needs a preflight to take writes through
+  // `propose` and from other nodes; a group whose only voter is this node leads at once.
+  Result<std::shared_ptr<RaftNode>> create_group(GroupId group,
+                                                 std::unique_ptr<RaftApplier> applier,
+                                                 std::vector<NodeId> voters,
+                                                 Preflight preflight = nullptr);
+
+  // Waits for the state machine's reply.
+  Result<Applied> propose(GroupId group, const pb::RaftCommand& command) const;
+
+  // Null for a group that is not hosted.
+  std::shared_ptr<RaftNode> get(GroupId group) const { return groups_->node(group); }
+
+  bool is_leader(GroupId group) const override;
+  Index apply_lag(GroupId group) const override;
+  bool hosts(GroupId group) const override { return get(group) != nullptr; }
+  std::vector<GroupId> hosted_groups() const override;
+  std::optional<GroupStatus> group_status(GroupId group) const override;
+
+  // Signs the write if it needs it.
+  kelbrant::Result<pb::RaftReply, wire::Status> forward_write(NodeId leader, GroupId group,
+                                                              pb::RaftCommand command) override;
+
+  // From now on requests are signed and verified with these keys.
+  void install_internal_rpc_keyring(std::shared_ptr<const InternalRpcKeyring> keyring);
+
+  // Sign a request to another node.
+  edge::Result<> authenticate_client_write_request(NodeId target,
+                                                   pb::ClientWriteReq& request) const;
+  edge::Result<> authenticate_pack_source_request(NodeId target,
+                                                  pb::PackSourceReadReq& request) const;
+  edge::Result<> authenticate_pack_artifact_request(NodeId target,
+                                                    pb::PackArtifactReadReq& request) const;
+
+  std::shared_ptr<RaftTransportService> raft_transport_service() const { return service_; }
+
+  NodeId node_id() const { return node_; }
+  const std::shared_ptr<PeerDirectory>& peers() const { return peers_; }
+  const std::shared_ptr<PeerChannels>& channels() const { return channels_; }
+
+ private:
+  ShardHost(const HostOptions& options, std::shared_ptr<RaftStore> store,
+            std::shared_ptr<SnapshotStore> snapshots);
+
+  template <typename Request>
+  edge::Result<> authenticate(std::string_view what, NodeId target, Request& request) const;
+
+  const NodeId node_;
+  const bool signs_every_write_;
+  const std::shared_ptr<RaftStore> store_;
+  const std::shared_ptr<SnapshotStore> snapshots_;
+  const std::shared_ptr<PeerDirectory> peers_;
+  const std::shared_ptr<PeerPins> pins_;  // in auto TLS
+  const std::shared_ptr<PeerChannels> channels_;
+  const std::shared_ptr<HostedGroups> groups_ = std::make_shared<HostedGroups>();
+  const std::shared_ptr<AuthenticatorSlot> authenticator_ = std::make_shared<AuthenticatorSlot>();
+  const std::shared_ptr<RaftTransportService> service_;
+  const LogCompaction compaction_;
+};
+
+}  // namespace kelbrant::raft

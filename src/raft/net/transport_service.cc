@@ -1,0 +1,174 @@
+#include "raft/net/transport_service.h"
+
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "raft/codec.h"
+#include "raft/config.h"
+#include "raft/net/peer_channels.h"
+#include "wire/codec.h"
+
+namespace kelbrant::raft {
+namespace {
+
+edge::Status status_of(const DodError& error) {
+  return error.kind() == DodError::Kind::kNotLeader ? edge::unavailable(error.message())
+                                                    : edge::internal(error.message());
+}
+
+// The answer to a forwarded write, from what the state machine has replied.
+edge::Result<pb::ClientWriteReply> reply_to(const Result<Applied>& applied, bool is_meta) {
+  if (!applied) return fail(status_of(applied.error()));
+  pb::ClientWriteReply answer{.reply = pb::RaftReply()};
+  if (is_meta) {
+    auto reply = wire::decode<pb::MetaReply>(applied->reply);
+    if (!reply) {
+      return fail(edge::internal("decoding the meta reply failed: " + reply.error().message()));
+    }
+    answer.reply->reply.set_meta(std::move(*reply));
+    return answer;
+  }
+  auto reply = wire::decode<pb::ApplyReplyMsg>(applied->reply);
+  if (!reply) {
+    return fail(edge::internal("decoding the apply reply failed: " + reply.error().message()));
+  }
+  if (!reply->rejection.empty()) {
+    return fail(edge::failed_precondition("committed effects rejected: " + reply->rejection));
+  }
+  // A batch without any bytes is not shown to the state machine.
+  if (applied->reply.empty()) reply->applied_index = applied->index;
+  answer.reply->reply.set_apply(std::move(*reply));
+  return answer;
+}
+
+}  // namespace
+
+void RaftTransportService::add_to(edge::Routes& routes) {
+  const auto self = shared_from_this();
+  const size_t largest_request = max_raft_message_bytes();
+
+  routes.add(pb::RaftService::kDeliver,
+             [self](edge::Call& call, pb::RaftMessage message) {
+               return self->deliver(call, std::move(message));
+             },
+             {.may_block = false, .max_request_bytes = largest_request});
+
+  // The reply is sent from wherever the write is answered.
+  routes.add_raw(pb::RaftService::kClientWrite.path, edge::CallKind::kUnary,
+                 {.max_request_bytes = largest_request, .max_reply_bytes = kMaxReplyBytes},
+                 [self](edge::RawCall& call) -> edge::Result<> {
+                   TRY(self->admit(call));
+                   edge::Reader<pb::ClientWriteReq> requests(call);
+                   const auto request = TRY(requests.next());
+                   return self->client_write(*request, edge::Writer<pb::ClientWriteReply>(call));
+                 });
+
+  routes.add(pb::RaftService::kFetchSnapshot,
+             [self](edge::Call& call, const pb::FetchSnapshotRequest& request,
+                    const edge::Writer<pb::RaftSnapshotChunk>& chunks) -> edge::Result<> {
+               TRY(self->admit(call));
+               return self->fetch_snapshot(request, chunks);
+             },
+             {.max_request_bytes = largest_request,
+              .max_reply_bytes = kMaxReplyBytes,
+              .queued_replies = 4});
+}
+
+edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
+  if (parts_.is_peer && !parts_.is_peer(call.peer())) {
+    return fail(
+        edge::unauthenticated("dod raft transport requires a verified peer TLS certificate"));
+  }
+  // Or any client of a lone node could write past the access gate.
+  if (!parts_.peers->has_other_than(parts_.self)) {
+    return fail(edge::permission_denied("this node has no peers"));
+  }
+  return {};
+}
+
+edge::Result<pb::RaftDeliverAck> RaftTransportService::deliver(const edge::Call& call,
+                                                               pb::RaftMessage message) const {
+  TRY(admit(call));
+  auto decoded = decode<core::Message>(message.payload);
+  if (!decoded) {
+    return fail(edge::invalid_argument("undecodable raft message: " + decoded.error().message()));
+  }
+  if (const auto inbox = parts_.groups->inbox(message.group_id)) inbox->step(std::move(*decoded));
+  return pb::RaftDeliverAck();
+}
+
+edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& request,
+                                                  edge::Writer<pb::ClientWriteReply> reply) const {
+  TRY(verify(request));
+  if (!request.cmd) return fail(edge::invalid_argument("ClientWrite with no command"));
+  const pb::RaftCommand& command = *request.cmd;
+  const pb::EffectsBatch* batch = command.cmd.effects();
+  if (batch != nullptr && batch->write_origin != pb::WriteOrigin::kNormal) {
+    return fail(edge::permission_denied("wire ClientWrite accepts only WRITE_ORIGIN_NORMAL"));
+  }
+  const std::optional<HostedGroup> group = parts_.groups->find(request.group);
+  if (!group) {
+    return fail(edge::failed_precondition(
+        fmt::format("group {} is not hosted on this node", request.group)));
+  }
+  if (const auto taken = group->takes(command); !taken) {
+    return fail(edge::failed_precondition(taken.error().text));
+  }
+  if (batch != nullptr) {
+    if (!group->preflight) {
+      return fail(edge::failed_precondition(
+          fmt::format("group {} has no authoritative graph store", request.group)));
+    }
+    if (const auto passed = group->preflight(*batch); !passed) {
+      return fail(edge::failed_precondition("effects preflight rejected: " + passed.error().text));
+    }
+  }
+  group->propose(command, [reply = std::move(reply),
+                           is_meta = batch == nullptr](const Result<Applied>& applied) {
+    if (const auto answer = reply_to(applied, is_meta)) {
+      (void)reply.send(*answer);
+    } else {
+      reply.finish(answer.error());
+    }
+  });
+  return {};
+}
+
+// Checks the signature, if the command needs one.
+edge::Result<> RaftTransportService::verify(const pb::ClientWriteReq& request) const {
+  if (is_key_rotation(request)) {
+    const auto authenticator = parts_.authenticator->get();
+    if (!authenticator) {
+      return fail(
+          edge::unauthenticated("wire key rotation requires the existing cluster capability"));
+    }
+    return authenticator->verify(request);
+  }
+  if (!parts_.signs_every_write) return {};
+  const auto authenticator = parts_.authenticator->get();
+  if (!authenticator || !request.auth) {
+    return fail(edge::unauthenticated("forwarded writes require the cluster capability"));
+  }
+  return authenticator->verify(request);
+}
+
+edge::Result<> RaftTransportService::fetch_snapshot(
+    const pb::FetchSnapshotRequest& request,
+    const edge::Writer<pb::RaftSnapshotChunk>& chunks) const {
+  const auto lease = parts_.snapshots->begin_read(request.snapshot_id);
+  if (!lease) {
+    return fail(lease.error().kind() == SnapshotStoreError::Kind::kNotStaged
+                    ? edge::not_found(lease.error().message())
+                    : edge::internal(lease.error().message()));
+  }
+  const auto sent =
+      parts_.snapshots->read_into(request.snapshot_id, [&](ByteView data) -> IoResult<> {
+        if (chunks.send({.data = Bytes(data)})) return {};
+        return fail(IoError::other("snapshot fetch stream closed"));
+      });
+  if (!sent) return fail(edge::internal(sent.error().message()));
+  return {};
+}
+
+}  // namespace kelbrant::raft

@@ -29,7 +29,10 @@ std::shared_ptr<storage::Store> open_shard(const std::string& dir) {
 
 std::string outcome(const graph::ApplyOutcome& reply) {
   if (reply) return std::to_string(reply->effects_applied);
-  if (reply.error().kind() != graph::ApplyError::Kind::kRejected) fatal(reply.error().message());
+  // A pack's batch of the wrong shape is refused before it is proposed.
+  const bool is_refused = reply.error().kind() == graph::ApplyError::Kind::kRejected ||
+                          reply.error().kind() == graph::ApplyError::Kind::kGraph;
+  if (!is_refused) fatal(reply.error().message());
   return reply.error().message();
 }
 
@@ -55,13 +58,9 @@ CHILD_MAIN(apply_random_batches) {
   }
 }
 
-// All that a snapshot would carry, but for the places of entries in the log.
-storage::ShardRows replicated_rows(const storage::Store& store) {
-  storage::ShardRows rows = storage::shard_rows(store, kTestShard);
-  std::erase_if(rows, [](const auto& row) {
-    return storage::kFamilies[std::to_underlying(row.first.first)].origin !=
-           storage::Family::kReplicated;
-  });
+// But for the places of entries in the log.
+storage::ShardRows comparable_rows(const storage::Store& store) {
+  storage::ShardRows rows = storage::replicated_rows(store, kTestShard);
   for (const auto tag : {storage::MetaTag::kAppliedIndex, storage::MetaTag::kAppliedLogId}) {
     rows.erase({Cf::kSMeta, storage::keys::meta_key(kTestShard, tag).to_bytes()});
   }
@@ -114,7 +113,7 @@ TEST(StateMachineCrash, AReplicaKilledAgainAndAgainEndsWithTheSameRows) {
   EXPECT_EQ(steady.wait(), 0);
 
   const auto survivor = open_shard(killed_dir.path());
-  EXPECT_EQ(replicated_rows(*survivor), replicated_rows(*open_shard(steady_dir.path())));
+  EXPECT_EQ(comparable_rows(*survivor), comparable_rows(*open_shard(steady_dir.path())));
   EXPECT_THAT(graph::wrong_derived_rows(*survivor, kTestShard), testing::IsEmpty());
 }
 

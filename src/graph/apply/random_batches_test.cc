@@ -4,7 +4,9 @@
 
 #include "graph/apply/batch.h"
 #include "graph/apply/testing/derived_rows_check.h"
+#include "graph/queues/pending.h"
 #include "graph/testing/shard_fixture.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -18,14 +20,15 @@ bool is_fatal(GraphError::Kind kind) {
          kind == kUpgradeRequired;
 }
 
-TEST(RandomBatches, LeaveTheSameSoundRowsWhateverAReplicaRemembers) {
+TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
   const uint64_t seed = test_seed();
   constexpr uint32_t kShard = 3;
-  const storage::TestStore store;
-  const storage::TestStore other;
-  StateMachine machine;
-  uint64_t applied = 0;
   constexpr uint64_t kBatches = 2000;
+  const storage::TestStore store;
+  StateMachine machine;
+  // This replica remembers nothing, has counters of its own, and is now and then set up anew.
+  const storage::TestStore other;
+  uint64_t applied = 0;
   for (uint64_t number = 0; number < kBatches; ++number) {
     const pb::EffectsBatch batch = random_batch(seed, number, kShard);
     const AppliedMarker marker = AppliedMarker::of_entry(number + 1, 1);
@@ -38,12 +41,16 @@ TEST(RandomBatches, LeaveTheSameSoundRowsWhateverAReplicaRemembers) {
     } else {
       ASSERT_FALSE(is_fatal(reply.error().kind())) << number << ": " << reply.error().message();
     }
-    if (number % 200 == 0) {
-      ASSERT_THAT(wrong_derived_rows(*store, kShard), IsEmpty()) << number;
+    other.put(Cf::kStats, keys::stats_key(kShard, storage::numbered_uuid(number % 12)), "seen");
+    if (number % 200 != 199) continue;
+
+    ASSERT_THAT(wrong_derived_rows(*store, kShard), IsEmpty()) << number;
+    ASSERT_EQ(storage::replicated_rows(*store, kShard), storage::replicated_rows(*other, kShard));
+    if (number % 600 == 599) {
+      must(storage::import_shard(*other, kShard, must(storage::export_shard(*store, kShard))));
+      must(rebuild_pending(*other, kShard));
     }
   }
-  EXPECT_THAT(wrong_derived_rows(*store, kShard), IsEmpty());
-  EXPECT_EQ(storage::shard_rows(*store, kShard), storage::shard_rows(*other, kShard));
   EXPECT_GT(applied, kBatches / 2);
 }
 

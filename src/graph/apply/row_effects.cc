@@ -13,6 +13,7 @@
 #include "graph/learning/transitions.h"
 #include "graph/queues/pending.h"
 #include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -52,16 +53,26 @@ void report_dropped_enrichment(const Uuid16& episode, pb::EnrichState expected,
       stored ? std::to_string(std::to_underlying(*stored)) : "absent", std::to_underlying(dropped));
 }
 
-Result<std::optional<pb::EnrichState>> stored_enrich_state(ApplyContext& ctx,
-                                                           const Uuid16& episode) {
+struct StoredCheckpoint {
+  pb::EnrichState state;
+  Key pending_key;  // of the row that it has in `enrich_pending` while it waits
+};
+
+Key pending_key(const ApplyContext& ctx, const Uuid16& episode, const auto& checkpoint) {
+  return keys::enrich_pending_key(ctx.shard, checkpoint.group_id, checkpoint.session_uuid,
+                                  checkpoint.seq, episode);
+}
+
+Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
+                                                          const Uuid16& episode) {
   const auto row =
       TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], keys::enrichment_key(ctx.shard, episode)));
   if (!row) return std::nullopt;
-  const auto checkpoint = wire::decode<pb::EnrichCheckpoint>(*row);
-  if (!checkpoint) {
+  const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row);
+  if (!header) {
     return fail(GraphError::malformed("stored enrichment checkpoint does not decode"));
   }
-  return checkpoint->state;
+  return StoredCheckpoint{header->state, pending_key(ctx, episode, *header)};
 }
 
 }  // namespace
@@ -146,12 +157,17 @@ Result<> put_unique_entity(ApplyContext& ctx, const pb::PutUniqueEntity& effect)
 Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
   const Uuid16 episode = TRY(checked_uuid(effect.episode_uuid));
   const auto* checkpoint = TRY(required(effect.checkpoint, "put_enrichment has no checkpoint"));
+  const std::optional<StoredCheckpoint> stored = TRY(stored_checkpoint(ctx, episode));
   if (effect.expect_state) {
-    const std::optional<pb::EnrichState> stored = TRY(stored_enrich_state(ctx, episode));
-    if (stored != effect.expect_state) {
-      report_dropped_enrichment(episode, *effect.expect_state, stored, checkpoint->state);
+    const auto state = stored ? std::optional(stored->state) : std::nullopt;
+    if (state != effect.expect_state) {
+      report_dropped_enrichment(episode, *effect.expect_state, state, checkpoint->state);
       return {};
     }
+  }
+  // An episode that has come to another session must not wait in the old one for ever.
+  if (stored && stored->pending_key != pending_key(ctx, episode, *checkpoint)) {
+    TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending], stored->pending_key));
   }
   TRY(put_record(ctx, Cf::kEnrichment, keys::enrichment_key(ctx.shard, episode), *checkpoint));
   return maintain_pending_in_txn(ctx.txn, ctx.store, ctx.shard, episode, *checkpoint);

@@ -112,6 +112,15 @@ TEST_F(RowEffects, ACheckpointNeverFallsBehindTheStateItsWriterExpected) {
   EXPECT_EQ(waiting(), 1);
 }
 
+TEST_F(RowEffects, AnEpisodeThatComesToAnotherSessionNoLongerWaitsInTheFirst) {
+  for (const Uuid16& session : {kAda, kBob}) {
+    const pb::EnrichCheckpoint checkpoint{.session_uuid = session.to_bytes(), .group_id = "g"};
+    ASSERT_OK(apply({Effect::put_enrichment(
+        {.episode_uuid = filled_uuid(0xe1).to_bytes(), .checkpoint = checkpoint})}));
+    EXPECT_EQ(waiting(), 1);
+  }
+}
+
 TEST_F(RowEffects, DreamsChangeOneAttributeOfARecord) {
   const Uuid16 fact = filled_uuid(0xe1);
   ASSERT_OK(apply({put_entity(kAda, "Ada"), put_entity(kBob, "Bob"),

@@ -27,6 +27,14 @@ ShardRows shard_rows(const Store& store, uint32_t shard) {
   return shard_rows(txn, store, shard);
 }
 
+ShardRows replicated_rows(const Store& store, uint32_t shard) {
+  ShardRows rows = shard_rows(store, shard);
+  std::erase_if(rows, [](const auto& row) {
+    return kFamilies[std::to_underlying(row.first.first)].origin != Family::kReplicated;
+  });
+  return rows;
+}
+
 TestStore::TestStore(StoreOptions options) : options_(std::move(options)) { reopen(); }
 
 void TestStore::put(Cf family, ByteView key, ByteView value) const {

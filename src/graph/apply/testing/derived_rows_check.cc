@@ -45,8 +45,10 @@ class Derivation {
   }
 
  private:
-  // Among the derived rows stand the names that entities hold, and what is left of deleted edges.
+  // Among the derived rows stand the names that entities hold, what is left of deleted edges, and
+  // the markers of forks.
   bool is_primary(Cf family, ByteView key, ByteView value) const {
+    if (family == Cf::kPackIndex) return !keys::parse_pack_record_key(key);
     if (family == Cf::kXRange) {
       return key.starts_with(keys::range_prefix(shard_, keys::kUniqueEntityIndex).view());
     }

@@ -1,5 +1,6 @@
 #include "graph/apply/testing/random_batches.h"
 
+#include <cmath>
 #include <initializer_list>
 #include <string_view>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "graph/types.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
+#include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -32,7 +34,13 @@ class BatchMaker {
       : random_(seed ^ Random(number).next()), number_(number), shard_(shard) {}
 
   pb::EffectsBatch batch() {
-    if (random_.one_in(25)) return pack_batch();
+    pb::EffectsBatch batch = random_.one_in(25) ? pack_batch() : ordinary_batch();
+    if (random_.one_in(4)) spoil(batch);
+    return batch;
+  }
+
+ private:
+  pb::EffectsBatch ordinary_batch() {
     pb::EffectsBatch batch{
         .shard_id = shard_, .request_id = request_id(number_), .created_at_us = now_us()};
     if (random_.one_in(10)) batch.interned.emplace("City", 6);
@@ -41,7 +49,24 @@ class BatchMaker {
     return batch;
   }
 
- private:
+  // Changes some bytes of the encoded batch. What still decodes has wrong lengths, unknown values,
+  // fields that are absent or twice there, and numbers out of every range.
+  void spoil(pb::EffectsBatch& batch) {
+    for (int attempt = 0; attempt < 10; ++attempt) {
+      Bytes bytes = wire::encode(batch);
+      for (auto n = random_.between(1, 4); n > 0; --n) {
+        bytes[random_.below(bytes.size())] = static_cast<char>(random_.next());
+      }
+      auto spoilt = wire::decode<pb::EffectsBatch>(bytes);
+      if (!spoilt) continue;
+      // Without these it would be applied again when a client repeats it.
+      spoilt->request_id = batch.request_id;
+      spoilt->created_at_us = batch.created_at_us;
+      batch = *std::move(spoilt);
+      return;
+    }
+  }
+
   static Bytes request_id(uint64_t number) { return "req" + numbered_uuid(number).to_bytes(); }
 
   int64_t now_us() const { return static_cast<int64_t>(number_ + 1) * 1'000'000; }
@@ -67,6 +92,7 @@ class BatchMaker {
     return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes();
   }
   Bytes element() { return random_.one_in(2) ? node() : edge(); }
+  Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(3))); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
 
   // Installs some records of the one pack, or removes it. Where an ordinary element has the uuid of
@@ -133,11 +159,28 @@ class BatchMaker {
                           .acl_tag = AclTag::group_for(group_id).to_bytes(),
                           .created_at_us = now_us(),
                           .summary = text()};
-    if (random_.one_in(3)) {
-      record.attributes.emplace("confidence", storage::to_pvalue(Value(0.25)));
+    for (const std::string_view name :
+         {"confidence", "content", "aliases", "valid_at", "disputed_facts", "superseded_by"}) {
+      if (random_.one_in(6)) record.attributes.emplace(name, attribute());
     }
-    if (random_.one_in(3)) record.attributes.emplace("content", storage::to_pvalue(Value(text())));
     return record;
+  }
+
+  pb::PValue attribute() {
+    switch (random_.below(8)) {
+      case 0:
+        return pb::PValue::float_value(any_of({0.25, -0.0, 1e308, -1e308, std::nan("")}));
+      case 1:
+        return pb::PValue::int_value(static_cast<int64_t>(random_.next()));
+      case 2:
+        return pb::PValue::timestamp_us(now_us());
+      case 3:
+        return pb::PValue::list_value({.items = {attribute(), attribute()}});
+      case 4:
+        return {};
+      default:
+        return pb::PValue::string_value(text());
+    }
   }
 
   pb::EdgeRecord edge_record() {
@@ -217,17 +260,15 @@ class BatchMaker {
 
   pb::Effect row() {
     const auto some_state = [&] { return static_cast<pb::EnrichState>(random_.below(12)); };
-    switch (random_.below(12)) {
+    switch (random_.below(16)) {
       case 0:
       case 1: {
-        // What names the row of the queue never changes.
         const uint64_t number = random_.below(kEpisodes);
-        pb::PutEnrichment effect{
-            .episode_uuid = numbered_uuid(200 + number).to_bytes(),
-            .checkpoint = pb::EnrichCheckpoint{.state = some_state(),
-                                               .session_uuid = numbered_uuid(number % 2).to_bytes(),
-                                               .seq = number,
-                                               .group_id = number % 3 == 0 ? "a" : "b"}};
+        pb::PutEnrichment effect{.episode_uuid = numbered_uuid(200 + number).to_bytes(),
+                                 .checkpoint = pb::EnrichCheckpoint{.state = some_state(),
+                                                                    .session_uuid = episode(),
+                                                                    .seq = number,
+                                                                    .group_id = group()}};
         if (random_.one_in(3)) effect.expect_state = some_state();
         return pb::Effect::put_enrichment(std::move(effect));
       }
@@ -263,6 +304,17 @@ class BatchMaker {
       case 10:
         return pb::Effect::put_trigger_sub(
             {.sub = pb::TriggerSub{.sub_uuid = episode(), .group_id = group()}});
+      case 11:
+        return pb::Effect::put_dream_coeffs({.group_id = group(), .coeffs = pb::DreamCoeffs()});
+      case 12:
+        return pb::Effect::put_challenge({.challenge = pb::Challenge{.nonce = nonce()}});
+      case 13:
+        return pb::Effect::purge_challenges({.nonces = {nonce()}});
+      case 14:
+        return pb::Effect::put_pack_fork_marker({.marker_id = episode(),
+                                                 .group_id = group(),
+                                                 .pack_cid = "cid",
+                                                 .operation_id = "fork"});
       default:
         return pb::Effect::put_tree_ordinal({.parent_uuid = node(),
                                              .child_uuid = node(),

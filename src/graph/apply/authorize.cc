@@ -1,6 +1,7 @@
 #include "graph/apply/authorize.h"
 
 #include <string_view>
+#include <unordered_set>
 
 #include "graph/apply/checks.h"
 #include "graph/apply/edge_history.h"
@@ -247,8 +248,10 @@ Result<bool> put_edge_touches_pack(ApplyContext& ctx, const pb::EdgeRecord& edge
 
 Result<bool> merge_touches_pack(ApplyContext& ctx, const pb::MergeEntities& merge) {
   bool touched = TRY(uuid_is_pack(ctx, TRY(checked_uuid(merge.winner_uuid))));
+  std::unordered_set<Uuid16> losers;
   for (const Bytes& bytes : merge.loser_uuids) {
     const Uuid16 loser = TRY(checked_uuid(bytes));
+    if (!losers.insert(loser).second) continue;
     touched |= TRY(uuid_is_pack(ctx, loser));
     touched |= TRY(detached_node_touches_pack(ctx, loser));
   }

@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "graph/apply/checks.h"
+#include "graph/apply/incidence.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
-#include "storage/scan.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -39,17 +39,6 @@ void add_confidence(pb::CoherenceCounters& counters, double sample) {
   counters.conf_m2 += deviation * (sample - counters.conf_mean);
 }
 
-Result<bool> has_edges(ApplyContext& ctx, const Uuid16& node) {
-  for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
-    rivize::Iterator rows =
-        storage::key_iterator(ctx.txn, ctx.store[family], keys::out_prefix(ctx.shard, node));
-    rows.seek_to_first();
-    if (rows.valid()) return true;
-    TRY(rows.status());
-  }
-  return false;
-}
-
 // Those of the edge's endpoints on this shard that no other edge touches.
 Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& edge,
                                        EdgeSide side) {
@@ -57,8 +46,8 @@ Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& 
   const Uuid16 dst = TRY(checked_uuid(edge.dst));
   const bool has_own_target = src != dst && edge.dst_shard.value_or(ctx.shard) == ctx.shard;
   uint64_t count = 0;
-  if (side == EdgeSide::kOwn && !TRY(has_edges(ctx, src))) ++count;
-  if (has_own_target && !TRY(has_edges(ctx, dst))) ++count;
+  if (side == EdgeSide::kOwn && !TRY(has_incident_edges(ctx, src))) ++count;
+  if (has_own_target && !TRY(has_incident_edges(ctx, dst))) ++count;
   return count;
 }
 

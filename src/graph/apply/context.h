@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_set>
 
 #include "graph/apply/budget.h"
 #include "graph/apply/incidence_memory.h"
@@ -29,6 +30,9 @@ struct ApplyContext {
 
   // The nodes whose incidence summaries need no second look.
   IncidenceMemory& verified;
+
+  // Those looked at in this batch.
+  std::unordered_set<Uuid16> checked_summaries{};
 
   ApplyBudget budget{};
   uint64_t vector_ops = 0;  // so far, in this batch

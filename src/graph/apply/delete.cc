@@ -63,10 +63,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   }
 
   TRY(delete_range_entries(ctx, index_entries_for_node(ctx.shard, record)));
-  for (const uint32_t label : record.labels) {
-    TRY(ctx.txn.remove(ctx.store[Cf::kXLabel],
-                       keys::label_key(ctx.shard, static_cast<uint16_t>(label), node)));
-  }
+  TRY(maintain_labels(ctx, node, record.labels, {}));
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
   TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));

@@ -1,6 +1,7 @@
 #include "graph/apply/derived_rows.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/hex.h"
@@ -12,18 +13,32 @@
 namespace kelbrant::graph {
 namespace {
 
-// Ascending, each once.
-Result<std::vector<Uuid16>> episode_set(std::span<const Bytes> episodes) {
-  std::vector<Uuid16> set;
-  set.reserve(episodes.size());
-  for (const Bytes& episode : episodes) set.push_back(TRY(checked_uuid(episode)));
-  std::ranges::sort(set);
-  set.erase(std::ranges::unique(set).begin(), set.end());
-  return set;
+// Ascending, each once: a record may repeat them, and has room for very many.
+
+template <typename T>
+std::vector<T> as_set(std::vector<T> items) {
+  std::ranges::sort(items);
+  items.erase(std::ranges::unique(items).begin(), items.end());
+  return items;
 }
 
-std::vector<Uuid16> difference(const std::vector<Uuid16>& from, const std::vector<Uuid16>& what) {
-  std::vector<Uuid16> rest;
+Result<std::vector<Uuid16>> episode_set(std::span<const Bytes> episodes) {
+  std::vector<Uuid16> uuids;
+  uuids.reserve(episodes.size());
+  for (const Bytes& episode : episodes) uuids.push_back(TRY(checked_uuid(episode)));
+  return as_set(std::move(uuids));
+}
+
+Result<std::vector<uint16_t>> label_set(std::span<const uint32_t> labels) {
+  std::vector<uint16_t> ids;
+  ids.reserve(labels.size());
+  for (const uint32_t label : labels) ids.push_back(TRY(checked_schema_id(label)));
+  return as_set(std::move(ids));
+}
+
+template <typename T>
+std::vector<T> difference(const std::vector<T>& from, const std::vector<T>& what) {
+  std::vector<T> rest;
   std::ranges::set_difference(from, what, std::back_inserter(rest));
   return rest;
 }
@@ -68,6 +83,21 @@ Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {
   const Key reverse = keys::docid_reverse_key(ctx.shard, load_be<uint32_t>(row->data()));
   TRY(ctx.txn.remove(docids, forward));
   return ctx.txn.remove(docids, reverse);
+}
+
+Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
+                         std::span<const uint32_t> after) {
+  if (std::ranges::equal(before, after)) return {};
+  const std::vector<uint16_t> old_labels = TRY(label_set(before));
+  const std::vector<uint16_t> new_labels = TRY(label_set(after));
+  rivize::ColumnFamily& rows = ctx.store[Cf::kXLabel];
+  for (const uint16_t label : difference(old_labels, new_labels)) {
+    TRY(ctx.txn.remove(rows, keys::label_key(ctx.shard, label, node)));
+  }
+  for (const uint16_t label : difference(new_labels, old_labels)) {
+    TRY(ctx.txn.put(rows, keys::label_key(ctx.shard, label, node), {}));
+  }
+  return {};
 }
 
 Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,

@@ -23,6 +23,9 @@ Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, Ele
 // Both rows of an element's docid, if it has one.
 Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element);
 
+Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
+                         std::span<const uint32_t> after);
+
 // From the episodes to the edges that they contributed to.
 Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,
                             std::span<const Bytes> after);

@@ -28,20 +28,6 @@ std::optional<ByteView> tag_of(const std::optional<Record>& stored) {
   return stored ? std::optional<ByteView>(stored->acl_tag) : std::nullopt;
 }
 
-Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
-                         std::span<const uint32_t> after) {
-  rivize::ColumnFamily& labels = ctx.store[Cf::kXLabel];
-  for (const uint32_t label : before) {
-    if (std::ranges::count(after, label) > 0) continue;
-    TRY(ctx.txn.remove(labels, keys::label_key(ctx.shard, static_cast<uint16_t>(label), node)));
-  }
-  for (const uint32_t label : after) {
-    if (std::ranges::count(before, label) > 0) continue;
-    TRY(ctx.txn.put(labels, keys::label_key(ctx.shard, TRY(checked_schema_id(label)), node), {}));
-  }
-  return {};
-}
-
 // The shard that stores the copy for the edge's target, if it is another than this.
 std::optional<uint32_t> mirror_shard(const ApplyContext& ctx, const pb::EdgeRecord& edge) {
   return edge.dst_shard == ctx.shard ? std::nullopt : edge.dst_shard;

@@ -278,18 +278,22 @@ Result<RoleSet> validate_edge_incidence_exact(ApplyContext& ctx, const pb::EdgeR
 }
 
 Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node) {
+  // From here on the batch itself keeps the rows and the summary in step.
+  if (!ctx.checked_summaries.insert(node).second) return {};
+
   rivize::ColumnFamily& incidence = ctx.store[Cf::kGEdgeIncidence];
   const Key prefix = keys::endpoint_incidence_prefix(ctx.shard, node);
   const Key summary_key = keys::endpoint_incidence_summary_key(ctx.shard, node);
 
   // A damaged summary is reported below, where the order of all faults is fixed.
-  if (const auto row = TRY(ctx.txn.find(incidence, summary_key))) {
-    const auto stored = keys::parse_endpoint_incidence_summary_value(*row);
-    if (stored && ctx.verified.knows(node, *stored)) {
-      constexpr uint64_t kEndpointRowSize = 38;
-      return ctx.budget.charge(stored->count + 1,
-                               stored->count * kEndpointRowSize + summary_key.size() + row->size());
-    }
+  const auto stored_row = TRY(ctx.txn.find(incidence, summary_key));
+  const auto stored = stored_row ? keys::parse_endpoint_incidence_summary_value(*stored_row)
+                                 : std::optional(EndpointSummary());
+  if (stored && ctx.verified.knows(node, *stored)) {
+    constexpr uint64_t kEndpointRowSize = 38;
+    if (!stored_row) return {};
+    return ctx.budget.charge(stored->count + 1, stored->count * kEndpointRowSize +
+                                                    summary_key.size() + stored_row->size());
   }
 
   EndpointSummary computed;
@@ -310,6 +314,11 @@ Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& no
   }
   ctx.verified.remember(node, computed);
   return {};
+}
+
+Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
+  const Key summary = keys::endpoint_incidence_summary_key(ctx.shard, node);
+  return TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], summary)).has_value();
 }
 
 Result<> for_each_incident_edge(ApplyContext& ctx, const Uuid16& node,

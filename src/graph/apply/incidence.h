@@ -29,8 +29,12 @@ Result<storage::RoleSet> validate_edge_manifest(ApplyContext& ctx, const pb::Edg
 Result<storage::RoleSet> validate_edge_incidence_exact(ApplyContext& ctx,
                                                        const pb::EdgeRecord& edge);
 
-// The node's summary is that of its endpoint rows, which `ctx.verified` saves reading again.
+// The node's summary is that of its endpoint rows. They are read and charged once a batch at most,
+// however many edges it adds to the node; `ctx.verified` mostly saves reading them at all.
 Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node);
+
+// Whether an edge has the node at either end here. One read, also where many edges have been.
+Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node);
 
 // The edges that have the node at either end here, after that check; a self-loop comes twice. The
 // visitor may delete what it is shown.

@@ -1,5 +1,7 @@
 #include "graph/apply/incidence.h"
 
+#include <set>
+
 #include "graph/apply/edge_history.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/testing/open_batch.h"
@@ -216,6 +218,21 @@ TEST_F(Incidence, ARememberedSummaryCostsTheSameBudget) {
 
   memory.forget_all();
   EXPECT_FALSE(memory.knows(kAda, {}));
+}
+
+// Otherwise a large import into a busy node would exceed what a batch may read.
+TEST_F(Incidence, EachNewEdgeOfABatchIsChargedTheSameHoweverManyTheNodeHas) {
+  put_node(kAda, {.acl_tag = edge.acl_tag});
+  put_node(kBob, {.acl_tag = edge.acl_tag});
+  OpenBatch batch(*store, kShard);
+  std::set<uint64_t> charges;
+  for (uint64_t i = 0; i < 100; ++i) {
+    const uint64_t before = batch.ctx.budget.rows_used();
+    edge.edge_uuid = numbered_uuid(i).to_bytes();
+    ASSERT_OK(graph::put_edge(batch.ctx, edge, EdgeSide::kOwn));
+    charges.insert(batch.ctx.budget.rows_used() - before);
+  }
+  EXPECT_THAT(charges, testing::SizeIs(1));
 }
 
 }  // namespace

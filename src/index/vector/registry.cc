@@ -40,10 +40,12 @@ bool is_worn(const Hnsw& index) {
 
 }  // namespace
 
-// The elements whose records have changed, by the kind of vector that they can have.
 struct HnswRegistry::Changes {
+  // The elements whose records have changed, by the kind of vector that they can have.
   std::array<std::vector<Uuid16>, kVectorKinds> elements;
-  // Any record may have changed.
+  // Whether any vector has changed. The log says which.
+  bool vectors = false;
+  // Anything may have changed.
   bool all = false;
 
   void add(const Changes& more) {
@@ -67,6 +69,7 @@ class HnswRegistry::News final : public graph::FeedFollower {
     for (const graph::RowChange& change : changes) {
       if (std::ranges::count(kFamilies, change.family) == 0) continue;
       is_news = true;
+      if (change.family == Cf::kVLog) changes_.vectors = true;
       if (change.family == Cf::kVLog || changes_.all) continue;
       std::vector<Uuid16>& elements = changes_.elements[change.family == Cf::kGNode ? 0 : 1];
       if (const auto uuid = keys::trailing_uuid(change.key)) elements.push_back(*uuid);
@@ -167,13 +170,17 @@ PersistResult<> HnswRegistry::catch_up() {
   const uint64_t told = news_->told();
   const uint64_t installs = store_->installs();
   const Changes changes = news_->take();
+  const bool is_hydrated = known_news_ != 0 && known_installs_ == installs;
+  if (is_hydrated && !concerns_indexes(changes)) {
+    known_news_ = told;
+    return {};
+  }
   rivize::Txn txn = store_->begin();
   if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling)))) {
     return fail(PersistError::malformed("shard: a snapshot is being installed"));
   }
   const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
 
-  const bool is_hydrated = known_news_ != 0 && known_installs_ == installs;
   uint64_t changed = 0;
   if (is_hydrated) {
     changed = TRY(follow(txn, changes));
@@ -184,8 +191,22 @@ PersistResult<> HnswRegistry::catch_up() {
   known_installs_ = installs;
   known_news_ = told;
   TRY(renew_where_due(txn));
-  persist_if_due(changed);
+  if (is_persist_due(changed)) persist();
   return {};
+}
+
+// Most commits write records without a vector.
+bool HnswRegistry::concerns_indexes(const Changes& changes) const {
+  if (changes.all || changes.vectors) return true;
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const std::shared_ptr<Hnsw> index = this->index(kind);
+    if (std::ranges::any_of(changes.elements[kind],
+                            [&](const Uuid16& element) { return index->holds(element); })) {
+      return true;
+    }
+  }
+  // An index that is being built may hold it.
+  return !builds_.empty();
 }
 
 PersistResult<> HnswRegistry::hydrate(rivize::Txn& txn) {
@@ -312,9 +333,10 @@ PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
     txn.reset();
 
     const MutexLock lock(maintain_mutex_);
+    const auto maintained = maintain();
     std::erase(builds_, &build);
     if (!built) return fail(built.error());
-    TRY(maintain());
+    TRY(maintained);
     // After a snapshot, it is an index of rows that are gone.
     if (known_installs_ != installs) continue;
     Hnsw& index = **built;
@@ -354,8 +376,8 @@ PersistResult<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) 
 
 // --- Writing them to the store ---
 
-void HnswRegistry::persist_if_due(uint64_t changed) {
-  if (!policy_) return;
+bool HnswRegistry::is_persist_due(uint64_t changed) {
+  if (!policy_ || is_persisting_) return false;
   changed_since_persist_ += changed;
   uint64_t dirty = 0;
   uint64_t live = 0;
@@ -366,39 +388,70 @@ void HnswRegistry::persist_if_due(uint64_t changed) {
   }
   const auto fraction = static_cast<uint64_t>(policy_->dirty_fraction * static_cast<double>(live));
   const Instant now = std::chrono::steady_clock::now();
-  const bool is_due = dirty >= std::max(fraction, policy_->dirty_floor) ||
-                      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
-  if (!is_due) return;
-  changed_since_persist_ = 0;
-  last_persist_ = now;
+  const bool is_due =
+      dirty >= std::max(fraction, policy_->dirty_floor) ||
+      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
+  if (is_due) {
+    changed_since_persist_ = 0;
+    last_persist_ = now;
+  }
+  return is_due;
+}
 
-  const auto written = persist();
+void HnswRegistry::persist() {
+  std::array<std::shared_ptr<Hnsw>, kVectorKinds> indexes;
+  std::array<Roaring, kVectorKinds> dirty;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    if (!written) {
+    indexes[kind] = index(kind);
+    dirty[kind] = indexes[kind]->dirty();
+  }
+  const uint64_t applied_index = applied_index_;
+  std::array<uint64_t, kVectorKinds> written{};
+  std::array<uint64_t, kVectorKinds> nodes{};
+  const auto persisted = [&]() -> PersistResult<> {
+    // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
+    rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+    TRY(write_images(txn, written));
+    for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+      nodes[kind] = indexes[kind]->sizes().nodes;
+      indexes[kind]->set_dirty({});
+    }
+    is_persisting_ = true;
+    const auto committed = [&] {
+      const MutexUnlock unlock(maintain_mutex_);
+      return txn.commit();
+    }();
+    is_persisting_ = false;
+    if (committed) return {};
+    for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+      indexes[kind]->set_dirty(indexes[kind]->dirty() | dirty[kind]);
+    }
+    return fail(committed.error());
+  }();
+
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    if (persisted) {
+      // Meanwhile another index may have taken its place.
+      if (index(kind) == indexes[kind]) has_image_[kind] = true;
+      log_line("hnsw persist: shard {} vkind {} — {} row(s) at applied_index {} ({} node(s) live)",
+               shard_, kind, written[kind], applied_index, nodes[kind]);
+    } else {
       log_line(
           "hnsw persist: shard {} vkind {} flush failed ({}); boot will cold-rebuild this kind "
           "(non-fatal)",
-          shard_, kind, written.error().message());
-      continue;
+          shard_, kind, persisted.error().message());
     }
-    const std::shared_ptr<Hnsw> index = this->index(kind);
-    index->set_dirty({});
-    has_image_[kind] = true;
-    log_line("hnsw persist: shard {} vkind {} — {} row(s) at applied_index {} ({} node(s) live)",
-             shard_, kind, (*written)[kind], applied_index_, index->sizes().nodes);
   }
 }
 
 // Both images and the end of the log that they make needless are one commit: a crash must not leave
 // an older image with a gap behind it.
-PersistResult<std::array<uint64_t, kVectorKinds>> HnswRegistry::persist() {
-  // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
-  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+PersistResult<> HnswRegistry::write_images(rivize::Txn& txn,
+                                           std::array<uint64_t, kVectorKinds>& written) {
   if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling))) ||
       known_installs_ != store_->installs()) {
     return fail(PersistError::malformed("shard: a snapshot is being installed"));
   }
-  std::array<uint64_t, kVectorKinds> written{};
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const auto write = has_image_[kind] ? persist_incremental : persist_full;
     written[kind] = TRY(write(txn, rows(kind), *index(kind), applied_index_));
@@ -408,8 +461,7 @@ PersistResult<std::array<uint64_t, kVectorKinds>> HnswRegistry::persist() {
   rivize::ColumnFamily& log = (*store_)[Cf::kVLog];
   TRY(storage::scan_range(txn, log, keys::vlog_prefix(shard_), keys::vlog_upto(shard_, needless),
                           [&](ByteView key, ByteView) { return txn.remove(log, key); }));
-  TRY(txn.commit());
-  return written;
+  return {};
 }
 
 // --- Searching ---

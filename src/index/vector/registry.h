@@ -107,13 +107,17 @@ class HnswRegistry {
   bool is_current() const;
   PersistResult<> maintain() REQUIRES(maintain_mutex_);
   PersistResult<> catch_up() REQUIRES(maintain_mutex_);
+  bool concerns_indexes(const Changes& changes) const REQUIRES(maintain_mutex_);
   PersistResult<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   PersistResult<uint64_t> follow(rivize::Txn& txn, const Changes& changes)
       REQUIRES(maintain_mutex_);
   PersistResult<> update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& index, const Changes& changes);
   PersistResult<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
-  void persist_if_due(uint64_t changed) REQUIRES(maintain_mutex_);
-  PersistResult<std::array<uint64_t, kVectorKinds>> persist() REQUIRES(maintain_mutex_);
+  bool is_persist_due(uint64_t changed) REQUIRES(maintain_mutex_);
+  // Lets go of the mutex while the disk is at work, so that only its caller waits for that.
+  void persist() REQUIRES(maintain_mutex_);
+  PersistResult<> write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written)
+      REQUIRES(maintain_mutex_);
 
   PersistResult<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
   void renew_in_background() EXCLUDES(maintain_mutex_);
@@ -131,6 +135,7 @@ class HnswRegistry {
   std::array<bool, kVectorKinds> has_image_ GUARDED_BY(maintain_mutex_){};
   uint64_t changed_since_persist_ GUARDED_BY(maintain_mutex_) = 0;
   Instant last_persist_ GUARDED_BY(maintain_mutex_);
+  bool is_persisting_ GUARDED_BY(maintain_mutex_) = false;
   std::vector<Build*> builds_ GUARDED_BY(maintain_mutex_);  // that are under way
   // Which news and which snapshot the indexes are up to date with.
   std::atomic<uint64_t> known_news_ = 0;

@@ -79,8 +79,8 @@ Engine::Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
     : shard_(std::move(shard)),
       collaborators_(std::move(collaborators)),
       text_index_(index::TextIndex::follow(shard_.machine->feed(), *shard_.store, shard_.id)),
-      vector_indexes_(std::make_unique<index::HnswRegistry>(shard_.store, shard_.id,
-                                                            shard_.machine->feed())),
+      vector_indexes_(
+          std::make_unique<index::HnswRegistry>(shard_.store, shard_.id, shard_.machine->feed())),
       raft_(std::move(raft)),
       queued_installs_(store().installs()) {}
 

@@ -282,17 +282,21 @@ PersistResult<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
   return {};
 }
 
+std::optional<uint8_t> HnswRegistry::next_renewal() const {
+  const auto* const due = std::ranges::find(is_renewal_due_, true);
+  if (due == is_renewal_due_.end()) return std::nullopt;
+  return static_cast<uint8_t>(due - is_renewal_due_.begin());
+}
+
 void HnswRegistry::renew_in_background() {
   while (true) {
-    uint8_t kind = 0;
+    std::optional<uint8_t> next;
     {
       const MutexLock lock(maintain_mutex_);
-      const auto due = [&] { return std::ranges::find(is_renewal_due_, true); };
-      while (due() == is_renewal_due_.end() && !is_closing_)
-        renewals_changed_.wait(maintain_mutex_);
+      while (!is_closing_ && !(next = next_renewal())) renewals_changed_.wait(maintain_mutex_);
       if (is_closing_) return;
-      kind = static_cast<uint8_t>(due() - is_renewal_due_.begin());
     }
+    const uint8_t kind = *next;
     const auto rebuilt = rebuild(kind);
     if (!rebuilt) {
       log_line("hnsw rebuild: shard {} vkind {} failed ({}); the old index serves on", shard_, kind,
@@ -316,7 +320,8 @@ bool HnswRegistry::wait_for_renewal(uint8_t kind) {
 
 // The index is built from one state of the store while others go on, and then catches up.
 PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
-  Team team(cores());
+  // The other half is for those who search meanwhile.
+  Team team((cores() + 1) / 2);
   while (true) {
     Build build{};
     std::optional<rivize::Txn> txn;
@@ -388,9 +393,8 @@ bool HnswRegistry::is_persist_due(uint64_t changed) {
   }
   const auto fraction = static_cast<uint64_t>(policy_->dirty_fraction * static_cast<double>(live));
   const Instant now = std::chrono::steady_clock::now();
-  const bool is_due =
-      dirty >= std::max(fraction, policy_->dirty_floor) ||
-      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
+  const bool is_due = dirty >= std::max(fraction, policy_->dirty_floor) ||
+                      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
   if (is_due) {
     changed_since_persist_ = 0;
     last_persist_ = now;
@@ -408,26 +412,25 @@ void HnswRegistry::persist() {
   const uint64_t applied_index = applied_index_;
   std::array<uint64_t, kVectorKinds> written{};
   std::array<uint64_t, kVectorKinds> nodes{};
-  const auto persisted = [&]() -> PersistResult<> {
-    // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
-    rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
-    TRY(write_images(txn, written));
+  // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+  PersistResult<> persisted = write_images(txn, written);
+  if (persisted) {
     for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
       nodes[kind] = indexes[kind]->sizes().nodes;
       indexes[kind]->set_dirty({});
     }
     is_persisting_ = true;
-    const auto committed = [&] {
+    {
       const MutexUnlock unlock(maintain_mutex_);
-      return txn.commit();
-    }();
+      const auto committed = txn.commit();
+      if (!committed) persisted = fail(PersistError(committed.error()));
+    }
     is_persisting_ = false;
-    if (committed) return {};
-    for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    for (uint8_t kind = 0; kind < kVectorKinds && !persisted; ++kind) {
       indexes[kind]->set_dirty(indexes[kind]->dirty() | dirty[kind]);
     }
-    return fail(committed.error());
-  }();
+  }
 
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     if (persisted) {

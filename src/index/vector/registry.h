@@ -120,6 +120,7 @@ class HnswRegistry {
       REQUIRES(maintain_mutex_);
 
   PersistResult<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
+  std::optional<uint8_t> next_renewal() const REQUIRES(maintain_mutex_);
   void renew_in_background() EXCLUDES(maintain_mutex_);
   // False if there was nothing to wait for.
   bool wait_for_renewal(uint8_t kind) EXCLUDES(maintain_mutex_);

@@ -58,9 +58,9 @@ std::vector<std::string> stored_commands(const storage::Store& store) {
   return commands;
 }
 
-uint64_t counted_commands(const storage::Store& store) {
+uint64_t counted_commands(const storage::Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  return must(read_count(txn, store, kTestShard));
+  return must(read_count(txn, store, shard));
 }
 
 }  // namespace kelbrant::exec

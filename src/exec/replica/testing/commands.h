@@ -47,6 +47,6 @@ class TestMachine final : public graph::StateMachine {
 
 // In the order of the log.
 std::vector<std::string> stored_commands(const storage::Store& store);
-uint64_t counted_commands(const storage::Store& store);
+uint64_t counted_commands(const storage::Store& store, uint32_t shard = kTestShard);
 
 }  // namespace kelbrant::exec

@@ -1,0 +1,168 @@
+// Nodes in processes of their own, which reach each other over real ports and die by `kill -9`.
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "base/testing/scoped_env.h"
+#include "base/testing/test.h"
+#include "raft/net/testing/host_process.h"
+#include "raft/net/testing/test_host.h"
+
+namespace kelbrant::raft {
+namespace {
+
+using namespace std::chrono_literals;
+
+class ClusterTest : public testing::Test {
+ protected:
+  void start(NodeId node) {
+    nodes_[node] = std::make_unique<HostProcess>(node, dir_ / std::to_string(node), options_);
+    for (const auto& [id, other] : nodes_) {
+      if (!other) continue;
+      other->set_peer(node, nodes_[node]->address());
+      nodes_[node]->set_peer(id, other->address());
+    }
+  }
+  void start_all() {
+    for (const NodeId node : {1, 2, 3}) start(node);
+  }
+  void kill(NodeId node) { nodes_[node].reset(); }
+
+  NodeId leader(GroupId group) {
+    NodeId leader = 0;
+    const bool found = eventually([&] {
+      for (const auto& [id, node] : nodes_) {
+        if (node && node->leads(group)) leader = id;
+      }
+      return leader != 0;
+    });
+    INVARIANT(found, "the group has a leader in time");
+    return leader;
+  }
+
+  // Waits until all running nodes hold the same commands, and have applied each once.
+  std::string converge(GroupId group) {
+    std::optional<HostProcess::State> state;
+    EXPECT_TRUE(eventually(
+        [&] {
+          state.reset();
+          for (const auto& [id, node] : nodes_) {
+            if (!node) continue;
+            const auto own = node->state(group);
+            if (!own || (state && *state != *own)) return false;
+            state = own;
+          }
+          return true;
+        },
+        2min))
+        << "group " << group;
+    const std::string commands = state ? state->commands : "";
+    const uint64_t kept =
+        std::ranges::count(commands, '\n') - (commands.contains("\nfill") ? 1 : 0);
+    EXPECT_EQ(state->counted, kept);
+    return commands;
+  }
+
+  const ScopedEnv heartbeat_{"KELBRANT_RAFT_HEARTBEAT_MS", "50"};
+  const ScopedEnv shortest_{"KELBRANT_RAFT_ELECTION_MIN_MS", "500"};
+  const ScopedEnv longest_{"KELBRANT_RAFT_ELECTION_MAX_MS", "1000"};
+  const TempDir dir_;
+  HostProcessOptions options_;
+  std::map<NodeId, std::unique_ptr<HostProcess>> nodes_;
+};
+
+class ClusterTlsTest : public ClusterTest, public testing::WithParamInterface<const char*> {};
+
+TEST_P(ClusterTlsTest, KeepsEveryAnsweredWriteWhileLeadersDie) {
+  options_.tls = GetParam();
+  if (options_.tls == "manual") {
+    options_.tls = dir_ / "manual";
+    must(NodeTls::load_or_mint_auto(options_.tls, "cluster", default_sans({}, {}), false));
+  }
+  start_all();
+
+  std::map<GroupId, std::vector<std::string>> answered;
+  int next = 0;
+  const auto write_some = [&](GroupId group) {
+    // By way of whichever node is asked: it forwards what it does not lead.
+    for (const auto& [id, node] : nodes_) {
+      if (!node) continue;
+      const std::string text = "command " + std::to_string(++next) + ";";
+      if (node->write(group, text)) answered[group].push_back(text);
+    }
+  };
+  for (const GroupId group : kTestGroups) {
+    std::atomic<bool> stop = false;
+    const NodeId victim = leader(group);
+    // Under load, so that the kill meets writes at every stage.
+    std::thread load([&, survivor = nodes_[victim % 3 + 1].get()] {
+      for (int i = 0; !stop; ++i) (void)survivor->write(group, fmt::format("load {};", i));
+    });
+    for (int i = 0; i < 10; ++i) write_some(group);
+    kill(victim);
+    leader(group);
+    write_some(group);
+    stop = true;
+    load.join();
+    start(victim);
+  }
+  for (const GroupId group : kTestGroups) {
+    const std::string commands = converge(group);
+    EXPECT_FALSE(answered[group].empty());
+    for (const std::string& text : answered[group]) {
+      EXPECT_THAT(commands, testing::HasSubstr(text));
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ClusterTlsTest, testing::Values("off", "auto", "manual"),
+                         [](const auto& mode) { return std::string(mode.param); });
+
+TEST_F(ClusterTest, ASilentAddressHoldsUpNobody) {
+  options_.tls = "auto";
+  // Its system accepts its connections, but nobody reads them.
+  const edge::Listener silent = must(edge::Listener::bind("127.0.0.1:0"));
+  for (const NodeId node : {1, 2, 3}) {
+    start(node);
+    nodes_[node]->set_peer(9, silent.address());
+  }
+  ASSERT_TRUE(eventually([&] { return nodes_[1]->write(3, "command").has_value(); }));
+  EXPECT_EQ(converge(3), "\ncommand");
+}
+
+TEST_F(ClusterTest, ALargeCommandTravels) {
+  start_all();
+  leader(3);
+  ASSERT_OK(nodes_[1]->write(3, "large" + Bytes(5 << 20, 'x')));
+  EXPECT_THAT(converge(3), testing::HasSubstr("large"));
+}
+
+TEST_F(ClusterTest, LogsAreCompactedAndAReturningNodeFetchesTheImage) {
+  start_all();
+  nodes_[leader(3) % 3 + 1].reset();
+  const NodeId absent =
+      std::ranges::find_if(nodes_, [](auto& node) { return node.second == nullptr; })->first;
+  const NodeId present = absent % 3 + 1;
+  ASSERT_OK(nodes_[present]->write(3, "kept"));
+  for (int i = 0; i < 200; ++i) {
+    ASSERT_OK(nodes_[present]->write(3, fmt::format("fill {} {}", i, Bytes(1 << 20, 'x'))));
+  }
+  for (const auto& [id, node] : nodes_) {
+    if (id != absent) {
+      EXPECT_TRUE(eventually([&] { return node->has_compacted(3); }, 1min));
+    }
+  }
+  // Killed at some point of the fetch, and again.
+  for (const auto life : {50ms, 300ms}) {
+    start(absent);
+    std::this_thread::sleep_for(life);
+    kill(absent);
+  }
+  start(absent);
+  EXPECT_THAT(converge(3), testing::HasSubstr("fill 199"));
+  EXPECT_TRUE(nodes_[absent]->has_compacted(3));
+}
+
+}  // namespace
+}  // namespace kelbrant::raft

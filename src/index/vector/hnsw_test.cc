@@ -229,6 +229,51 @@ TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
   }
 }
 
+// An image need not be our own: other versions have linked copies to each other.
+TEST_F(HnswTest, MendsWhatItLoads) {
+  constexpr uint32_t kDistinct = 1500;
+  constexpr uint32_t kCopies = 500;
+  std::vector<Stored> stored;
+  for (uint64_t i = 0; i < kDistinct; ++i) stored.push_back({numbered_uuid(i), draw(), kPack});
+  add(std::move(stored));
+
+  Hnsw loaded(kDimension);
+  for (uint32_t id = 0; id < kDistinct; ++id) loaded.load_node(index_.node(id));
+  for (uint32_t id = kDistinct; id < kDistinct + kCopies; ++id) {
+    loaded.load_node({numbered_uuid(id), false, 0});
+  }
+  const std::vector<float> copy = draw();
+  for (uint32_t id = 0; id < kDistinct + kCopies; ++id) {
+    if (id % 10 == 0) continue;  // its element has been deleted
+    loaded.load_vector(id, id < kDistinct ? index_.vector(id) : bytes_of(copy));
+    for (size_t layer = 0; id < kDistinct && layer <= index_.node(id).level; ++layer) {
+      loaded.load_links(id, layer, index_.graph().links(id, layer));
+    }
+    const uint32_t next = kDistinct + (id + 1) % kCopies;
+    if (id >= kDistinct) loaded.load_links(id, 0, {&next, 1});
+  }
+  loaded.finish_loading(index_.graph().entry_point(), team_);
+
+  EXPECT_EQ(loaded.sizes().live, (kDistinct + kCopies) * 9 / 10);
+  size_t found = 0;
+  for (uint32_t id = 0; id < kDistinct + kCopies; ++id) {
+    loaded.set_tag(numbered_uuid(id), kPack);
+  }
+  for (uint32_t id = 0; id <= kDistinct + 1; ++id) {
+    const std::span<const float> vector = id < kDistinct ? stored_[id].vector : copy;
+    const auto hits = must(loaded.search_filtered_by({.vector = vector, .k = 1, .ef = 50},
+                                                     {AclFilter::Unrestricted{}},
+                                                     [](const Uuid16&) { return true; }));
+    found += hits[0].uuid == numbered_uuid(id);
+  }
+  EXPECT_GE(found, kDistinct * 9 / 10 - 5);
+  EXPECT_EQ(must(loaded.search_filtered_by(
+                {.vector = copy, .k = kCopies, .ef = 50}, {AclFilter::Unrestricted{}},
+                [](const Uuid16&) { return true; }))[kCopies * 9 / 10 - 1]
+                .similarity,
+            1);
+}
+
 TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
   const AclFilter a{AclFilter::Tags{AclTag::group_for("a")}};
   const AclFilter b{AclFilter::Tags{AclTag::group_for("b")}};

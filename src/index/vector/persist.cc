@@ -98,11 +98,10 @@ PersistResult<Uuid16> element_of(ByteView key) {
   return *keys::trailing_uuid(key);
 }
 
-// Gathers vectors until there are enough to be linked together.
+// Gathers vectors until there are enough to be linked together, or the caller has no more.
 class Inserter {
  public:
   Inserter(Hnsw& index, Team& team) : index_(index), team_(team) {}
-  ~Inserter() { flush(); }
 
   void add(const Uuid16& uuid, ByteView vector, std::optional<AclTag> tag) {
     if (used_ == Graph::kBatch) flush();
@@ -177,7 +176,7 @@ PersistResult<std::unique_ptr<Hnsw>> bulk_build_from_vvec(rivize::Txn& txn, cons
                                return {};
                              }));
     if (!index) return std::make_unique<Hnsw>();
-    inserter.reset();
+    inserter->flush();
     dimension = index->commoner_dimension();
     if (!dimension) return index;
   }
@@ -218,6 +217,7 @@ PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const
       index.tombstone(element);
     }
   }
+  inserter.flush();
   return {};
 }
 
@@ -252,7 +252,7 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
           return fail(PersistError::malformed("v_hnsw idmap row"));
         }
         const auto level = load_le<uint32_t>(&row[Uuid16::kSize + 1]);
-        if (level > header.max_level || level > Graph::kMaxLevel) {
+        if (level > Graph::kMaxLevel) {
           return fail(PersistError::malformed("v_hnsw idmap row"));
         }
         index->load_node(
@@ -261,6 +261,9 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
         return Walk::kContinue;
       }));
   if (nodes < header.nodes) return fail(PersistError::malformed("v_hnsw idmap row"));
+  if (header.entry_point && index->graph().level(*header.entry_point) != header.max_level) {
+    return fail(PersistError::malformed("v_hnsw header"));
+  }
 
   TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kVector),
                            [&](ByteView key, ByteView row) -> PersistResult<> {

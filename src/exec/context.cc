@@ -37,8 +37,10 @@ ExecContext::ExecContext(const storage::Store& store, uint32_t shard, rivize::Tx
 }
 
 Result<ExecContext> ExecContext::create(const storage::Store& store, uint32_t shard,
-                                        rivize::Txn txn, AclScope scope, const Params& params) {
-  graph::SchemaRegistry schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
+                                        rivize::Txn txn, AclScope scope, const Params& params,
+                                        graph::SchemaCache* schemas) {
+  graph::SchemaRegistry schema = TRY(schemas ? schemas->load(txn, store, shard)
+                                             : graph::SchemaRegistry::load(txn, store, shard));
   return ExecContext(store, shard, std::move(txn), std::move(schema), std::move(scope), params);
 }
 

@@ -67,7 +67,8 @@ class ExecContext {
   // Reads the shard's names through the transaction, which the caller has begun and, if need be,
   // checked. The store outlives the context.
   static Result<ExecContext> create(const storage::Store& store, uint32_t shard, rivize::Txn txn,
-                                    AclScope scope, const Params& params);
+                                    AclScope scope, const Params& params,
+                                    graph::SchemaCache* schemas = nullptr);
 
   // Null if the element does not exist, the statement has deleted it, or it is out of scope. A
   // staged record is seen whatever its tag.

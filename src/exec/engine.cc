@@ -106,9 +106,9 @@ EngineResult<ExecContext> Engine::context_to_read(const Params& params,
 }
 
 Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
-                                         const ScriptOptions& options) const {
-  ExecContext context = TRY(ExecContext::create(store(), shard(), std::move(txn),
-                                                AclScope::of_caller(options.scope), params));
+                                         const ScriptOptions& options) {
+  ExecContext context = TRY(ExecContext::create(
+      store(), shard(), std::move(txn), AclScope::of_caller(options.scope), params, &schemas_));
   context.text_index = text_index_.get();
   context.vector_indexes = vector_indexes_.get();
   return context;

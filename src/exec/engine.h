@@ -1,7 +1,7 @@
 // One shard, ready to be asked and changed. Every client read, search and write of a shard goes
 // through its one engine.
 //
-//   auto engine = TRY(Engine::open("data", {}));
+//   auto engine = TRY(Engine::open("memory"));
 //   auto answer = TRY(engine->execute("MATCH (n {uuid: $u}) RETURN n.name", {{"u", Value(uuid)}}));
 //
 // A write is one or more effects batches, each durable and applied whole or not at all. Who builds
@@ -193,7 +193,7 @@ class Engine {
                                   const ScriptOptions& options);
 
   Result<ExecContext> make_context(rivize::Txn txn, const Params& params,
-                                   const ScriptOptions& options) const;
+                                   const ScriptOptions& options);
 
   EngineResult<> catch_up(ReadConsistency consistency) const;
   EngineResult<uint64_t> catch_up_to_write();
@@ -214,15 +214,16 @@ class Engine {
   EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);
   EngineResult<> rebuild_queue(std::string_view done) const;
 
-  // Stops before the shard is let go.
   const EngineShard shard_;
   const EngineCollaborators collaborators_;
   const std::shared_ptr<index::TextIndex> text_index_;
   const std::unique_ptr<index::HnswRegistry> vector_indexes_;
-  const std::unique_ptr<EmbeddedRaftNode> raft_;  // null on a group that belongs to others
+  // Null on a group that belongs to others. It stops before what it works on is let go.
+  const std::unique_ptr<EmbeddedRaftNode> raft_;
 
   WriteGate gate_;
   PlanCache plans_;
+  graph::SchemaCache schemas_;
   // The term of the group in which this node last found its store up to date.
   std::atomic<uint64_t> up_to_date_in_term_ = 0;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <utility>
+#include <vector>
 
 #include "graph/builtins.h"
 #include "graph/rows.h"
@@ -37,15 +38,18 @@ void migrate_stored(pb::SchemaMap& map) {
 std::optional<uint32_t> SchemaRegistry::Names::id(std::string_view name) const {
   const auto found = std::ranges::find(builtin, name, &Builtin::name);
   if (found != builtin.end()) return found->id;
-  if (const uint32_t* custom_id = custom.get(name)) return *custom_id;
+  for (const Assignments* custom : {stored.get(), &added}) {
+    if (const uint32_t* custom_id = custom->get(name)) return *custom_id;
+  }
   return std::nullopt;
 }
 
 std::optional<std::string_view> SchemaRegistry::Names::name(uint32_t id) const {
   const auto found = std::ranges::find(builtin, id, &Builtin::id);
   if (found != builtin.end()) return found->name;
-  for (const auto& [custom_name, custom_id] : custom) {
-    if (custom_id == id) return custom_name;
+  for (const Assignments* custom : {stored.get(), &added}) {
+    const auto named = std::ranges::find(*custom, id, &Assignments::value_type::second);
+    if (named != custom->end()) return named->first;
   }
   return std::nullopt;
 }
@@ -55,9 +59,15 @@ bool SchemaRegistry::Names::add(const Assignments& pairs) {
     const std::optional<uint32_t> known_id = id(new_name);
     if (known_id == new_id) continue;
     if (known_id || name(new_id)) return false;
-    custom.emplace(new_name, new_id);
+    added.emplace(new_name, new_id);
   }
   return true;
+}
+
+SchemaRegistry::Assignments SchemaRegistry::Names::custom() const {
+  std::vector<Assignments::value_type> all(stored->begin(), stored->end());
+  all.insert(all.end(), added.begin(), added.end());
+  return Assignments(std::move(all));
 }
 
 Result<SchemaRegistry> SchemaRegistry::load(rivize::Txn& txn, const Store& store, uint32_t shard) {
@@ -67,11 +77,12 @@ Result<SchemaRegistry> SchemaRegistry::load(rivize::Txn& txn, const Store& store
 
 SchemaRegistry SchemaRegistry::from_schema_map(pb::SchemaMap map) {
   migrate_stored(map);
-  return {{kBuiltinLabels, std::move(map.labels)}, {kBuiltinEtypes, std::move(map.etypes)}};
+  return {{kBuiltinLabels, std::make_shared<const Assignments>(std::move(map.labels))},
+          {kBuiltinEtypes, std::make_shared<const Assignments>(std::move(map.etypes))}};
 }
 
 pb::SchemaMap SchemaRegistry::to_schema_map() const {
-  return {.labels = labels_.custom, .etypes = etypes_.custom};
+  return {.labels = labels_.custom(), .etypes = etypes_.custom()};
 }
 
 Result<> SchemaRegistry::persist_interned(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -87,7 +98,9 @@ Result<> SchemaRegistry::persist_interned(rivize::Txn& txn, const Store& store, 
 uint32_t SchemaRegistry::next_custom_id() const {
   uint32_t largest = kLastBuiltinId;
   for (const Names* names : {&labels_, &etypes_}) {
-    for (const auto& [name, id] : names->custom) largest = std::max(largest, id);
+    for (const Assignments* custom : {names->stored.get(), &names->added}) {
+      for (const auto& [name, id] : *custom) largest = std::max(largest, id);
+    }
   }
   // Starting again from 0 would hand out the built-in ids.
   return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
@@ -96,8 +109,21 @@ uint32_t SchemaRegistry::next_custom_id() const {
 SchemaRegistry::Interned SchemaRegistry::intern(Names& names, std::string_view name) {
   if (const std::optional<uint32_t> id = names.id(name)) return {*id, false};
   const uint32_t id = next_custom_id();
-  names.custom.emplace(name, id);
+  names.added.emplace(name, id);
   return {id, true};
+}
+
+Result<SchemaRegistry> SchemaCache::load(rivize::Txn& txn, const Store& store, uint32_t shard) {
+  const ByteView row = TRY(txn.find(store[Cf::kSMeta], schema_key(shard))).value_or(ByteView());
+  {
+    ReadLock lock(mutex_);
+    if (row == row_) return registry_;
+  }
+  SchemaRegistry registry = SchemaRegistry::from_schema_map(TRY(wire::decode<pb::SchemaMap>(row)));
+  WriteLock lock(mutex_);
+  row_ = row;
+  registry_ = registry;
+  return registry;
 }
 
 }  // namespace kelbrant::graph

@@ -1,17 +1,21 @@
 // A shard's dictionary between the names of labels and edge types and the ids that records and keys
 // carry. Ids are the shard's own: what travels between shards carries names.
 //
-// A registry is a plain value, loaded for one transaction. Whoever builds a batch interns names in
-// it and puts the new pairs into the batch; the state machine then persists them on every replica.
+// A registry is a plain value, loaded for one transaction, and cheap to copy. Whoever builds a
+// batch interns names in it and puts the new pairs into the batch; the state machine then persists
+// them on every replica.
 
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "base/bytes.h"
+#include "base/mutex.h"
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/map.h"
@@ -68,9 +72,11 @@ class SchemaRegistry {
     std::optional<std::string_view> name(uint32_t id) const;
     // False at the first pair that contradicts those before it.
     bool add(const Assignments& pairs);
+    Assignments custom() const;
 
     std::span<const Builtin> builtin;
-    Assignments custom;
+    std::shared_ptr<const Assignments> stored;
+    Assignments added = {};  // since it was loaded
   };
 
   SchemaRegistry(Names labels, Names etypes)
@@ -80,6 +86,20 @@ class SchemaRegistry {
 
   Names labels_;
   Names etypes_;
+};
+
+// Saves those who load a shard's registry for every request from decoding it each time. Any number
+// of threads share one.
+class SchemaCache {
+ public:
+  // What `SchemaRegistry::load` gives.
+  Result<SchemaRegistry> load(rivize::Txn& txn, const Store& store, uint32_t shard)
+      EXCLUDES(mutex_);
+
+ private:
+  SharedMutex mutex_;
+  Bytes row_ GUARDED_BY(mutex_);
+  SchemaRegistry registry_ GUARDED_BY(mutex_) = SchemaRegistry::seeded();  // made from the row
 };
 
 }  // namespace kelbrant::graph

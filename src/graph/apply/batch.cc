@@ -12,7 +12,8 @@ namespace {
 // Everything but the marker, in the caller's transaction.
 Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
                                       uint64_t index, const pb::EffectsBatch& batch,
-                                      const Tokenizer& tokenizer, IncidenceMemory& verified) {
+                                      const Tokenizer& tokenizer, SchemaCache& schemas,
+                                      IncidenceMemory& verified) {
   if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
   const bool is_cleanup = batch.write_origin == pb::WriteOrigin::kPackCleanup;
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
@@ -32,7 +33,7 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
   }
   TRY(SchemaRegistry::persist_interned(txn, store, shard, batch.interned, batch.interned_etypes));
 
-  SchemaRegistry schema = TRY(SchemaRegistry::load(txn, store, shard));
+  SchemaRegistry schema = TRY(schemas.load(txn, store, shard));
   ApplyContext ctx{.txn = txn,
                    .store = store,
                    .shard = shard,
@@ -62,8 +63,8 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   // Threads of this node write some of the same rows, as when a search counts what it has found. A
   // commit that could conflict with theirs would stop the shard.
   rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
-  const ApplyReply reply =
-      TRY(apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, verified_));
+  const ApplyReply reply = TRY(
+      apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, schemas_, verified_));
   TRY(write_applied_marker(txn, store, shard, marker));
   TRY(feed_.commit(txn, store, marker.index));
   return reply;

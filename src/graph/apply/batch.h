@@ -34,6 +34,7 @@ class StateMachine {
 
  private:
   const Tokenizer tokenizer_{};
+  SchemaCache schemas_;
   IncidenceMemory verified_;
   Feed feed_;
 };

@@ -376,7 +376,7 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
     return all;
   };
 #ifdef __SANITIZE_ADDRESS__
-  constexpr int kNested = 1000;  // its stack frames are several times as large
+  constexpr int kNested = 1000;  // its stack frames are several times as large as others
 #else
   constexpr int kNested = 4998;
 #endif
@@ -391,7 +391,7 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(deeper, 2) + " RETURN size(x) AS x"), "x\n1");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(deeper, 4990) + " RETURN size(x)"), too_deep);
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH {a: x} AS x", 4990) + " RETURN 1"), too_deep);
-  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH collect(x) AS x", 4990) + " RETURN 1"),
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH collect(x) AS x", kNested) + " RETURN 1"),
             too_deep);
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", 4990) + " RETURN x"), "x\n1");
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", 2490) + " RETURN x"), "x\n1");

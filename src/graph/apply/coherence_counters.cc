@@ -33,10 +33,15 @@ std::optional<double> confidence_of(const pb::NodeRecord& node) {
 // A running mean and its squared deviations. Replicas compare the result, so every operation is
 // rounded on its own.
 void add_confidence(pb::CoherenceCounters& counters, double sample) {
-  ++counters.conf_n;
+  const uint64_t n = counters.conf_n + 1;
   const double deviation = sample - counters.conf_mean;
-  counters.conf_mean += deviation / static_cast<double>(counters.conf_n);
-  counters.conf_m2 += deviation * (sample - counters.conf_mean);
+  const double mean = counters.conf_mean + deviation / static_cast<double>(n);
+  const double squares = counters.conf_m2 + deviation * (sample - mean);
+  // A confidence so large that they overflow would spoil them for good.
+  if (!std::isfinite(mean) || !std::isfinite(squares)) return;
+  counters.conf_mean = mean;
+  counters.conf_m2 = squares;
+  counters.conf_n = n;
 }
 
 // Those of the edge's endpoints on this shard that no other edge touches.

@@ -288,8 +288,9 @@ TEST_F(Elements, CreatingThemCountsForTheCoherenceOfTheGroup) {
   ASSERT_OK(put(fact(numbered_uuid(3), kEve, kBob)));
   EXPECT_EQ(counters(), expected);
 
-  // A loop connects its node once.
-  ASSERT_OK(put(with(entity(numbered_uuid(9)), "disputed_facts", Value(1))));
+  // A loop connects its node once. What would make the mean infinite is left out of it.
+  ASSERT_OK(put(with(with(entity(numbered_uuid(9)), "disputed_facts", Value(1)), "confidence",
+                     Value(1e300))));
   ASSERT_OK(put(fact(numbered_uuid(4), numbered_uuid(9), numbered_uuid(9))));
   expected.node_count = 4;
   expected.contradiction_count = 2;

@@ -94,7 +94,7 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
   const uint64_t next =
       TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
   if (!std::in_range<uint32_t>(next)) {
-    return fail(GraphError::malformed("docid space exhausted (u32)"));
+    return fail(GraphError::invalid_batch("docid space exhausted (u32)"));
   }
 
   const auto docid = static_cast<uint32_t>(next);

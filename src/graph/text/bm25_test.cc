@@ -184,7 +184,7 @@ TEST(Bm25, TheLastDocidIsHandedOutAndThenNoMore) {
   EXPECT_THAT(members(must(build_bm25_scope_bitmaps(*store, kShard)).bitmap(tag)),
               testing::ElementsAre(0xffffffff));
   EXPECT_EQ(error_text(index_new_entity(store, numbered_uuid(2))),
-            "malformed data: docid space exhausted (u32)");
+            "invalid effects batch: docid space exhausted (u32)");
 }
 
 TEST(Bm25, DamagedRowsAreReported) {

@@ -67,6 +67,10 @@ class Txn {
                std::chrono::nanoseconds ttl = {});
   Result<> remove(ColumnFamily& family, ByteView key);
 
+  // About the memory that the writes so far take until the commit, also those replaced by later
+  // ones. It follows from the writes alone, so it is the same on every machine.
+  uint64_t size_of_writes() const;
+
   // Shows what it will commit to the family: each key once, with its value or, if it is removed,
   // nothing.
   void for_each_write(const ColumnFamily& family,

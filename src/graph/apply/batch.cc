@@ -45,6 +45,7 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
   for (const pb::Effect& effect : batch.effects) {
     if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());
     TRY(apply_op(ctx, effect, 0));
+    TRY(ctx.budget.check_writes(txn));
   }
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};

@@ -86,6 +86,11 @@ Result<> ApplyBudget::charge(uint64_t rows, uint64_t bytes) {
   return {};
 }
 
+Result<> ApplyBudget::check_writes(const rivize::Txn& txn) const {
+  if (txn.size_of_writes() - exempt_writes_ <= max_writes_) return {};
+  return fail(GraphError::resource_limit("write-size"));
+}
+
 Result<std::optional<ByteView>> find_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
                                               ByteView key, ApplyBudget& budget) {
   const std::optional<ByteView> value = TRY(txn.find(family, key));
@@ -114,6 +119,7 @@ Result<> scan_prefix_bounded(rivize::Txn& txn, rivize::ColumnFamily& family, Byt
   Bytes last_key;
   Page page;
   for (bool exhausted = false; !exhausted;) {
+    TRY(budget.check_writes(txn));
     {
       rivize::Iterator rows = txn.new_iterator_bounded(
           family,

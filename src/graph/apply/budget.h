@@ -1,6 +1,6 @@
-// What one batch may read. Reads whose number depends on the stored data, and not on the batch, go
-// through here, so that no batch can make every replica read without end. Each row found is
-// charged; a miss is free. Counters only grow, also by the charge that passes a limit.
+// What one batch may read and write. Reads whose number depends on the stored data, and not on the
+// batch, go through here, so that no batch can make every replica read without end. Each row found
+// is charged; a miss is free. Counters only grow, also by the charge that passes a limit.
 
 #pragma once
 
@@ -21,14 +21,25 @@ class ApplyBudget {
  public:
   static constexpr uint64_t kMaxRows = 1'000'000'000;
   static constexpr uint64_t kMaxBytes = uint64_t{1} << 40;
+  // All that a batch writes waits in memory. One that asked for more than there is would kill every
+  // replica, and again at each restart.
+  static constexpr uint64_t kMaxWrites = uint64_t{4} << 30;
 
-  explicit ApplyBudget(uint64_t max_rows = kMaxRows, uint64_t max_bytes = kMaxBytes)
-      : max_rows_(std::min(max_rows, kMaxRows)), max_bytes_(std::min(max_bytes, kMaxBytes)) {}
+  explicit ApplyBudget(uint64_t max_rows = kMaxRows, uint64_t max_bytes = kMaxBytes,
+                       uint64_t max_writes = kMaxWrites)
+      : max_rows_(std::min(max_rows, kMaxRows)),
+        max_bytes_(std::min(max_bytes, kMaxBytes)),
+        max_writes_(max_writes) {}
 
   // Fails with `ResourceLimit` "row-count" or "byte-count".
   Result<> charge_row(uint64_t bytes) { return charge(1, bytes); }
   // As if that many rows had been read one by one.
   Result<> charge(uint64_t rows, uint64_t bytes);
+
+  // Fails with `ResourceLimit` "write-size". Scans ask before each page.
+  Result<> check_writes(const rivize::Txn& txn) const;
+  // For rows that not every replica has, since they must not decide.
+  void exempt_writes(uint64_t size) { exempt_writes_ += size; }
 
   uint64_t rows_used() const { return rows_used_; }
   uint64_t bytes_used() const { return bytes_used_; }
@@ -36,8 +47,10 @@ class ApplyBudget {
  private:
   uint64_t max_rows_;
   uint64_t max_bytes_;
+  uint64_t max_writes_;
   uint64_t rows_used_ = 0;
   uint64_t bytes_used_ = 0;
+  uint64_t exempt_writes_ = 0;
 };
 
 // The view holds until the next call on the transaction.

@@ -80,6 +80,20 @@ TEST_F(BudgetedReads, AScanShowsEachRowOnceWhileItsVisitorDeletes) {
             "graph authorization scan exceeds row-count limit");
 }
 
+TEST_F(BudgetedReads, AScanStopsABatchThatWritesTooMuch) {
+  rivize::Txn txn = store->begin();
+  for (uint32_t i = 0; i < 1000; ++i) ASSERT_OK(txn.put(family(), Key::of(i), {}));
+  const uint64_t size = txn.size_of_writes();
+  EXPECT_GT(size, 100'000);
+
+  ApplyBudget budget(~0, ~0, size);
+  const auto remove = [&](ByteView key, ByteView) { return txn.remove(family(), key); };
+  EXPECT_EQ(error_text(scan_prefix_bounded(txn, family(), {}, budget, remove)),
+            "graph authorization scan exceeds write-size limit");
+  budget.exempt_writes(txn.size_of_writes() - size);
+  EXPECT_OK(scan_prefix_bounded(txn, family(), "none", budget, remove));
+}
+
 TEST_F(BudgetedReads, StoredRecordsMustFitTheirKeys) {
   const Uuid16 uuid = filled_uuid(1);
   const Bytes tag = AclTag::group_for("g").to_bytes();

@@ -40,9 +40,12 @@ Result<> delete_prefix_streaming(ApplyContext& ctx, Cf id, ByteView prefix) {
                      [](ByteView, ByteView) -> Result<Row> { return Row::kDelete; });
   }
   rivize::ColumnFamily& family = ctx.store[id];
-  return storage::scan(
+  const uint64_t size_before = ctx.txn.size_of_writes();
+  TRY(storage::scan(
       storage::key_iterator(ctx.txn, family, prefix),
-      [&](ByteView key, ByteView) -> Result<> { return ctx.txn.remove(family, key); });
+      [&](ByteView key, ByteView) -> Result<> { return ctx.txn.remove(family, key); }));
+  ctx.budget.exempt_writes(ctx.txn.size_of_writes() - size_before);
+  return {};
 }
 
 Result<> delete_shard_rows(ApplyContext& ctx, std::initializer_list<Cf> families) {

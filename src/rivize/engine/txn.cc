@@ -22,6 +22,9 @@ int64_t expiry_after(std::chrono::nanoseconds ttl, const Clock& clock) {
   return overflows ? std::numeric_limits<int64_t>::max() : expiry;
 }
 
+// Beside its key and value: its places in the set, in the order of its family and in the memtable.
+constexpr uint64_t kMemoryPerWrite = 250;
+
 }  // namespace
 
 class Txn::Impl {
@@ -89,11 +92,14 @@ class Txn::Impl {
     TRY(check_open());
     const uint64_t hash = hashed_key(family.comparator(), record.key).hash;
     writes_.put({&family, hash, record});
+    size_of_writes_ += kMemoryPerWrite + record.key.size() + record.value.size();
     if (family.slot < ordered_writes_.size() && ordered_writes_[family.slot]) {
       add_in_order(*ordered_writes_[family.slot], record, hash);
     }
     return {};
   }
+
+  uint64_t size_of_writes() const { return size_of_writes_; }
 
   void for_each_write(const ColumnFamily& family,
                       FunctionRef<void(ByteView, std::optional<ByteView>)> visit) const {
@@ -169,6 +175,7 @@ class Txn::Impl {
 
   void drop_writes() {
     writes_.clear();
+    size_of_writes_ = 0;
     reads_.clear();
     ordered_writes_.clear();
   }
@@ -179,6 +186,7 @@ class Txn::Impl {
   std::optional<Snapshot> snapshot_;  // kept past the commit, since reads may still follow
 
   RecordSet writes_;
+  uint64_t size_of_writes_ = 0;
   RecordSet reads_;
   std::vector<std::shared_ptr<Memtable>> ordered_writes_;  // by the families' slots
 
@@ -230,6 +238,8 @@ Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,
 Result<> Txn::remove(ColumnFamily& family, ByteView key) {
   return impl_->write(family, {.key = key, .tombstone = true});
 }
+
+uint64_t Txn::size_of_writes() const { return impl_->size_of_writes(); }
 
 void Txn::for_each_write(const ColumnFamily& family,
                          FunctionRef<void(ByteView, std::optional<ByteView>)> visit) const {

@@ -15,9 +15,10 @@ IoResult<> write_file(FileSystem& files, const std::string& path, ByteView conte
 
 }  // namespace
 
-Outcome<> SmallApplier::snapshot_to_file(const std::string& path) {
-  const Bytes image = TRY(snapshot());
-  return in_context("write snapshot image", write_file(files_, path, image));
+Outcome<RaftApplier::WriteImage> SmallApplier::open_snapshot() {
+  return [image = TRY(snapshot()), this](const std::string& path) {
+    return in_context("write snapshot image", write_file(files_, path, image));
+  };
 }
 
 Outcome<> SmallApplier::restore_from_file(const std::string& path) {

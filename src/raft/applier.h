@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "base/bytes.h"
@@ -37,8 +38,10 @@ class RaftApplier {
   // Moves the marker forward over entries that are no commands.
   virtual Outcome<> advance_marker(LogId to) = 0;
 
-  // Writes an image of the whole state, marker included, into a new file.
-  virtual Outcome<> snapshot_to_file(const std::string& path) = 0;
+  // Opens a view of the whole state, marker included, and returns what writes it into a new file.
+  // That runs on another thread, while further commands are applied; the state machine outlives it.
+  using WriteImage = std::move_only_function<Outcome<>(const std::string& path)>;
+  virtual Outcome<WriteImage> open_snapshot() = 0;
 
   // Replaces the whole state by an image's. If that takes several writes, the first removes the
   // marker and the last stores the image's.
@@ -54,7 +57,7 @@ class SmallApplier : public RaftApplier {
   virtual Outcome<Bytes> snapshot() = 0;
   virtual Outcome<> restore(ByteView image) = 0;
 
-  Outcome<> snapshot_to_file(const std::string& path) final;
+  Outcome<WriteImage> open_snapshot() final;
   Outcome<> restore_from_file(const std::string& path) final;
 
  private:

@@ -86,7 +86,7 @@ class RaftNode {
   Result<> transfer_leader(NodeId target) const;
 
   // Stages an image of all that is committed, drops the log up to there, and answers that index.
-  // The group goes on replicating meanwhile, and applying afterwards.
+  // The group goes on meanwhile.
   Result<Index> compact() const;
 
   Result<Status> status() const;

@@ -106,10 +106,12 @@ Outcome<> DataApplier::advance_marker(raft::LogId to) {
       graph::advance_applied_marker(*store_, shard_, AppliedMarker::of_entry(to.index, to.term)));
 }
 
-Outcome<> DataApplier::snapshot_to_file(const std::string& path) {
-  TRY(in_context("spool the shard's applied state to " + path,
-                 storage::spool_shard_to_file(*store_, shard_, path, files_)));
-  return {};
+Outcome<raft::RaftApplier::WriteImage> DataApplier::open_snapshot() {
+  return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
+    TRY(in_context("spool the shard's applied state to " + path,
+                   storage::spool_shard_to_file(*store_, view, shard_, path, files_)));
+    return {};
+  };
 }
 
 Outcome<> DataApplier::restore_from_file(const std::string& path) {

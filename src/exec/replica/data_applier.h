@@ -35,7 +35,7 @@ class DataApplier final : public raft::RaftApplier {
   raft::Outcome<> on_applied_batch() override;
 
   raft::Outcome<> advance_marker(raft::LogId to) override;
-  raft::Outcome<> snapshot_to_file(const std::string& path) override;
+  raft::Outcome<WriteImage> open_snapshot() override;
   raft::Outcome<> restore_from_file(const std::string& path) override;
 
  private:

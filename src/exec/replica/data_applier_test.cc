@@ -96,15 +96,16 @@ TEST_F(DataApplierTest, RebuildsThePendingIndexWhenMadeAndAfterARestore) {
   EXPECT_EQ(pending_rows(), 1);
 
   ASSERT_OK(made->apply(entry(1)));
-  ASSERT_OK(made->snapshot_to_file("/image"));
+  auto write_image = must(made->open_snapshot());
   const storage::ShardRows then = storage::shard_rows(store_, kTestShard);
   ASSERT_OK(made->apply(entry(2)));
+  ASSERT_OK(write_image("/image"));
   ASSERT_OK(made->restore_from_file("/image"));
   EXPECT_EQ(storage::shard_rows(store_, kTestShard), then);
 }
 
 TEST_F(DataApplierTest, NamesTheImageThatItCannotUse) {
-  EXPECT_THAT(error_text(applier()->snapshot_to_file("/no/image")),
+  EXPECT_THAT(error_text(must(applier()->open_snapshot())("/no/image")),
               StartsWith("spool the shard's applied state to /no/image: "));
   EXPECT_THAT(error_text(applier()->restore_from_file("/no/image")),
               StartsWith("open staged shard image /no/image: "));

@@ -152,7 +152,7 @@ TEST(GroupSnapshot, ACommandThatFitsNoMessageReachesALaterMemberInAnImage) {
   EXPECT_EQ(group.converge().size(), 1);
 }
 
-TEST(GroupSnapshot, ALeaderGoesOnReplicatingWhileItsImageIsWritten) {
+TEST(GroupSnapshot, ALeaderAnswersWritesWhileItsImageIsWritten) {
   TestGroup group;
   group.start_all({.peers = {0, 1, 2}, .election_ticks = 100'000});
   ASSERT_OK(group[0].node().campaign());
@@ -168,8 +168,7 @@ TEST(GroupSnapshot, ALeaderGoesOnReplicatingWhileItsImageIsWritten) {
   raft::Awaited<raft::Index> compacted;
   group[0].node().inbox().post(raft::msg::Compact{compacted.reply()});
   EXPECT_TRUE(eventually([&] { return writing.load(); }));
-  propose_data(group[0].node(), command("meanwhile"), {});
-  EXPECT_TRUE(eventually([&] { return group[1].node().applied_sync() > before; }));
+  EXPECT_OK(group[0].write("meanwhile"));
 
   held = false;
   held.notify_all();

@@ -117,17 +117,28 @@ void ApplyThread::answer(cmd::Apply& batch, Index marker_before) {
 }
 
 void ApplyThread::execute(cmd::Snapshot& snapshot) {
-  if (!failure_) driver_.post(msg::ImageWritten{write_image(snapshot.last)});
+  if (failure_) return;
+  Outcome<RaftApplier::WriteImage> image = open_image(snapshot.last);
+  if (!image) return driver_.post(msg::ImageWritten{fail(std::move(image).error())});
+  // An image takes long to write, and the proposers would have to wait for it.
+  image_writer_ =
+      Thread(fmt::format("dod-image-{}-{}", member_.group, member_.node),
+             [this, last = snapshot.last, write = std::move(*image)]() mutable {
+               const auto staged = snapshots_.create(
+                   member_.group, last, [&](const std::string& path) { return write(path); });
+               // The view is closed before anybody hears of the image.
+               write = nullptr;
+               driver_.post(msg::ImageWritten{in_context("stage snapshot", staged)});
+             });
 }
 
-Outcome<SnapshotDescriptor> ApplyThread::write_image(LogId last) {
+Outcome<RaftApplier::WriteImage> ApplyThread::open_image(LogId last) {
   // Or else the next start would take the state for older than the image, and restore it.
   if (marker_ < last.index) {
     TRY(in_context("stage snapshot", applier_->advance_marker(last)));
     marker_ = last.index;
   }
-  const auto write = [this](const std::string& path) { return applier_->snapshot_to_file(path); };
-  return in_context("stage snapshot", snapshots_.create(member_.group, last, write));
+  return in_context("stage snapshot", applier_->open_snapshot());
 }
 
 void ApplyThread::execute(cmd::Restore& restore) {

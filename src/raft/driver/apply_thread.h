@@ -65,7 +65,7 @@ class ApplyThread {
 
   Outcome<> apply_entries(const std::vector<Entry>& entries);
   void answer(cmd::Apply& batch, Index marker_before);
-  Outcome<SnapshotDescriptor> write_image(LogId last);
+  Outcome<RaftApplier::WriteImage> open_image(LogId last);
   Outcome<> restore_image(const Lease& image);
   void give_up(Failure failure);
 
@@ -76,6 +76,7 @@ class ApplyThread {
 
   // The thread's own.
   const std::unique_ptr<RaftApplier> applier_;
+  Thread image_writer_;
   Index marker_;
   std::vector<Bytes> results_;  // of the current batch's entries, as far as they are applied
   std::optional<Failure> failure_;

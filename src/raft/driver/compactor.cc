@@ -30,7 +30,9 @@ bool Compactor::is_recorded(LogId last) {
   return image || image.error().kind() != SnapshotStoreError::Kind::kNotStaged;
 }
 
-void Compactor::finish(msg::ImageWritten written) { answer(record(std::move(written.image))); }
+void Compactor::finish(msg::ImageWritten written) {
+  if (running_) answer(record(std::move(written.image)));
+}
 
 Result<Index> Compactor::record(Outcome<SnapshotDescriptor> image) {
   const core::Snapshot snapshot =

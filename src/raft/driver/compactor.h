@@ -1,6 +1,6 @@
-// Takes a member's own snapshots: has the apply thread stage an image between two batches, then
-// records it and drops the log under it. The driver goes on meanwhile. Requests that come while an
-// image is being written share the next one.
+// Takes a member's own snapshots: has the apply thread open a view between two batches and stage an
+// image of it, then records that and drops the log under it. The group goes on meanwhile. Requests
+// that come while an image is being written share the next one.
 
 #pragma once
 

@@ -28,8 +28,8 @@ SnapshotResult<> scan_status(const rivize::Iterator& rows) {
   return {};
 }
 
-SnapshotResult<> write_stream(const Store& store, uint32_t shard, SnapshotWriter::Sink sink) {
-  rivize::Txn txn = store.begin();
+SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
+                              SnapshotWriter::Sink sink) {
   // An import ends by removing the mark, so the receiver would take these rows for all of them.
   if (TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling)))) {
     return fail(SnapshotError::scan("the shard is only partly installed"));
@@ -146,19 +146,20 @@ SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader:
 }  // namespace
 
 SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard) {
+  rivize::Txn view = store.begin();
   Bytes stream;
-  TRY(write_stream(store, shard, [&](ByteView piece) -> IoResult<> {
+  TRY(write_stream(store, view, shard, [&](ByteView piece) -> IoResult<> {
     stream += piece;
     return {};
   }));
   return stream;
 }
 
-SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, uint32_t shard,
+SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
                                              const std::string& path, FileSystem& file_system) {
   const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kReplace));
   uint64_t size = 0;
-  TRY(write_stream(store, shard, [&](ByteView piece) {
+  TRY(write_stream(store, view, shard, [&](ByteView piece) {
     return file->write_at(std::exchange(size, size + piece.size()), piece);
   }));
   TRY(file->sync());

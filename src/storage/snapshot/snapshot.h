@@ -19,9 +19,10 @@ namespace kelbrant::storage {
 // not been completed is refused.
 SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
 
-// The same into a file, which is synced; answers its length. After a failure the file is the
-// caller's to remove, and after a success its directory is the caller's to sync.
-SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, uint32_t shard,
+// The same, as a transaction of the store sees it, into a file, which is synced; answers its
+// length. After a failure the file is the caller's to remove, and after a success its directory is
+// the caller's to sync.
+SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
                                              const std::string& path,
                                              FileSystem& file_system = FileSystem::real());
 

@@ -105,7 +105,8 @@ TEST(SnapshotExport, IsTheStateAtItsBeginWhileThreadsWriteAndTablesMerge) {
     EXPECT_TRUE(eventually([&] { return merged_tables >= goal; }));
   });
   const Counts before = counts();
-  must(spool_shard_to_file(*store, 1, "image", image_disk));
+  rivize::Txn view = store->begin();
+  must(spool_shard_to_file(*store, view, 1, "image", image_disk));
   done = true;
   threads.clear();
 

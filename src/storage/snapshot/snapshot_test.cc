@@ -104,7 +104,8 @@ TEST_F(SnapshotTest, TravelsThroughASyncedFileWithRowsOfAnySize) {
     source_.put(Cf::kPackIndex, Key::of(1u, i), random_bytes(random_, 1 << 20));
 
   FaultFileSystem disk(1);
-  const uint64_t size = must(spool_shard_to_file(*source_, 1, "image", disk));
+  rivize::Txn view = source_->begin();
+  const uint64_t size = must(spool_shard_to_file(*source_, view, 1, "image", disk));
   must(disk.sync_dir("."));
   const auto after_cut = disk.copy_after_power_cut(PowerLoss::kEverything);
   const auto file = must(after_cut->open("image", OpenMode::kRead));
@@ -228,7 +229,8 @@ TEST_F(SnapshotTest, ReportsEveryFailureOfTheDisk) {
   FaultFileSystem disk(1);
   for (const FileOp operation : {FileOp::kOpen, FileOp::kWrite, FileOp::kSync, FileOp::kClose}) {
     disk.fail_once(FaultFileSystem::on(operation));
-    EXPECT_EQ(error_text(spool_shard_to_file(*source_, 1, "image", disk)), io_error);
+    rivize::Txn view = source_->begin();
+    EXPECT_EQ(error_text(spool_shard_to_file(*source_, view, 1, "image", disk)), io_error);
   }
 
   const auto file = must(disk.open("image", OpenMode::kRead));

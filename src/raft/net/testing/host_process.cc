@@ -1,5 +1,7 @@
 #include "raft/net/testing/host_process.h"
 
+#include <atomic>
+#include <chrono>
 #include <sstream>
 #include <utility>
 #include <vector>
@@ -7,6 +9,7 @@
 #include <unistd.h>
 
 #include "base/testing/test.h"
+#include "base/thread.h"
 #include "exec/replica/testing/commands.h"
 #include "raft/net/testing/test_host.h"
 
@@ -24,6 +27,7 @@ constexpr std::string_view kSetPeer = "/kelbrant.test.Host/SetPeer";
 constexpr std::string_view kWrite = "/kelbrant.test.Host/Write";
 constexpr std::string_view kLeads = "/kelbrant.test.Host/Leads";
 constexpr std::string_view kState = "/kelbrant.test.Host/State";
+constexpr std::string_view kMeasure = "/kelbrant.test.Host/Measure";
 constexpr std::string_view kHasCompacted = "/kelbrant.test.Host/HasCompacted";
 
 std::shared_ptr<const NodeTls> tls_for(const std::string& mode, const std::string& dir) {
@@ -43,6 +47,23 @@ edge::Result<std::string> state_of(const TestHost& host, GroupId group) {
     text += '\n' + command.substr(0, 40);
   }
   return text;
+}
+
+double measure(const TestHost& host, GroupId group, int writers) {
+  constexpr auto kTime = 200ms;
+  const pb::RaftCommand command = text_command(group, Bytes(96, 'c'));
+  std::atomic<uint64_t> answered = 0;
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<Thread> threads;
+  for (int i = 0; i < writers; ++i) {
+    threads.emplace_back("writer", [&] {
+      for (; std::chrono::steady_clock::now() - start < kTime; ++answered) {
+        must(host->propose(group, command));
+      }
+    });
+  }
+  threads.clear();
+  return answered / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 CHILD_MAIN(raft_host) {
@@ -73,6 +94,9 @@ CHILD_MAIN(raft_host) {
     return host->is_leader(group) ? "yes" : "no";
   });
   serve(kState, [&](GroupId group, const Bytes&) { return state_of(host, group); });
+  serve(kMeasure, [&](GroupId group, const Bytes& writers) -> Answer {
+    return std::to_string(measure(host, group, std::stoi(writers)));
+  });
   serve(kHasCompacted, [&](GroupId group, const Bytes&) -> Answer {
     return must(host->get(group)->status()).image_bytes > 0 ? "yes" : "no";
   });
@@ -114,6 +138,10 @@ std::optional<HostProcess::State> HostProcess::state(GroupId group) const {
   if (!text) return std::nullopt;
   const size_t end = std::min(text->find('\n'), text->size());
   return State{text->substr(end), std::stoull(text->substr(0, end))};
+}
+
+double HostProcess::writes_per_second(GroupId group, int writers) const {
+  return std::stod(must(ask(kMeasure, group, std::to_string(writers))));
 }
 
 bool HostProcess::has_compacted(GroupId group) const {

@@ -47,6 +47,10 @@ class HostProcess {
   };
   std::optional<State> state(GroupId group) const;
 
+  // How many commands of 100 bytes this many threads get answered in a second. On the node that
+  // leads the group.
+  double writes_per_second(GroupId group, int writers) const;
+
   // Whether the group's log follows an image.
   bool has_compacted(GroupId group) const;
 

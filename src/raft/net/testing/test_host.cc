@@ -51,9 +51,7 @@ class TestMetaApplier final : public RaftApplier {
   }
   Outcome<> on_applied_batch() override { return names_->on_applied_batch(); }
   Outcome<> advance_marker(LogId to) override { return names_->advance_marker(to); }
-  Outcome<> snapshot_to_file(const std::string& path) override {
-    return names_->snapshot_to_file(path);
-  }
+  Outcome<WriteImage> open_snapshot() override { return names_->open_snapshot(); }
   Outcome<> restore_from_file(const std::string& path) override {
     return names_->restore_from_file(path);
   }

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <deque>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -20,11 +19,9 @@
 
 #include "base/random.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
-#include "exec/replica/raft_effects_applier.h"
-#include "exec/replica/testing/replica.h"
 #include "raft_core_workload.h"
 #include "raft_disk_workload.h"
+#include "raft_workload.h"
 #include "storage/key.h"
 
 namespace kelbrant::bench {
@@ -34,15 +31,7 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 constexpr int kRounds = 41;
-constexpr auto kRoundTime = 80ms;
 constexpr uint64_t kEntriesBehind = 1'000'000;
-
-// 100 bytes once it is encoded.
-const pb::EffectsBatch kCommand = exec::command(std::string(96, 'c'));
-
-double seconds_since(steady_clock::time_point start) {
-  return std::chrono::duration<double>(steady_clock::now() - start).count();
-}
 
 // The `durable-N` of rivize_bench: one synced commit of a new 100-byte row for each write.
 class BareEngine {
@@ -68,53 +57,6 @@ class BareEngine {
   const Bytes row_ = Bytes(100, 'r');
   std::atomic<uint64_t> next_ = 0;
 };
-
-// Node 0 leads; heartbeats come as on a real node, and no election does.
-class Group {
- public:
-  Group(const std::string& dir, std::vector<raft::NodeId> peers) {
-    const exec::ReplicaOptions options{.peers = peers,
-                                       .heartbeat_ticks = 20,
-                                       .election_ticks = 100'000,
-                                       .apply_batch = exec::store_command};
-    for (const raft::NodeId id : peers) {
-      members_.emplace_back(network_, id, FileSystem::real(), fmt::format("{}/{}", dir, id),
-                            options);
-    }
-    must(node(0).campaign());
-    INVARIANT(eventually([&] { return node(0).is_leader_sync(); }), "node 0 is elected");
-    write();
-  }
-
-  raft::MemoryNetwork& network() { return network_; }
-  raft::RaftNode& node(raft::NodeId id) { return members_[id].node(); }
-  void write() { must(exec::propose_data(node(0), kCommand)); }
-
- private:
-  raft::MemoryNetwork network_;
-  std::deque<exec::Replica> members_;
-};
-
-double writes_per_second(int writers, const std::function<void()>& write) {
-  std::atomic<uint64_t> total = 0;
-  const auto start = steady_clock::now();
-  {
-    std::vector<Thread> threads;
-    for (int i = 0; i < writers; ++i) {
-      threads.emplace_back("writer", [&] {
-        uint64_t done = 0;
-        for (; steady_clock::now() - start < kRoundTime; ++done) write();
-        total += done;
-      });
-    }
-  }
-  return static_cast<double>(total) / seconds_since(start);
-}
-
-double median(std::vector<double> rates) {
-  std::ranges::sort(rates);
-  return rates[rates.size() / 2];
-}
 
 // Runs one round, and returns its rate.
 using Subject = std::function<double()>;

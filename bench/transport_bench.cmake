@@ -1,0 +1,1 @@
+kelbrant_bench(transport_bench CALLS raft/net_testing)

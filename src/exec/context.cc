@@ -4,7 +4,6 @@
 #include <bit>
 #include <utility>
 
-#include "graph/builtins.h"
 #include "graph/records.h"
 #include "storage/keys.h"
 
@@ -18,8 +17,12 @@ AclScope AclScope::tags(std::vector<AclTag> tags) {
 }
 
 bool AclScope::admits(ByteView acl_tag) const {
-  if (std::holds_alternative<graph::AclFilter::Unrestricted>(filter_.scope)) return true;
   const auto tag = AclTag::from_bytes(acl_tag);
+  return admits(tag ? std::optional(*tag) : std::nullopt);
+}
+
+bool AclScope::admits(const std::optional<AclTag>& tag) const {
+  if (std::holds_alternative<graph::AclFilter::Unrestricted>(filter_.scope)) return true;
   if (!tag) return false;
   if (const auto* allowed = listed_tags()) return std::ranges::binary_search(*allowed, *tag);
   return tag->kind != AclTag::Kind::kPackScope;
@@ -78,23 +81,6 @@ Result<std::optional<std::vector<float>>> ExecContext::load_vector(uint8_t vecto
     vector[i] = std::bit_cast<float>(load_le<uint32_t>(&(*row)[i * sizeof(float)]));
   }
   return vector;
-}
-
-bool ExecContext::is_visible(const pb::EdgeRecord& edge) const {
-  if (edge.etype != graph::etypes::kRelatesTo) return true;
-  const int64_t at = read_mode.at_us;
-  const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
-  switch (read_mode.kind) {
-    case graph::ReadMode::Kind::kAll:
-      return true;
-    case graph::ReadMode::Kind::kCurrent:
-      return !reached(edge.t_expired_us) && !reached(edge.t_invalid_us);
-    case graph::ReadMode::Kind::kAsOf:
-      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !reached(edge.t_invalid_us);
-    case graph::ReadMode::Kind::kTxAt:
-      return edge.t_created_us <= at && !reached(edge.t_expired_us);
-  }
-  fatal("a read mode has a kind");
 }
 
 }  // namespace kelbrant::exec

@@ -14,6 +14,7 @@
 #include "exec/overlay.h"
 #include "exec/value.h"
 #include "graph/acl.h"
+#include "graph/builtins.h"
 #include "graph/read_mode.h"
 #include "graph/schema.h"
 #include "graph/types.h"
@@ -40,6 +41,8 @@ class AclScope {
   }
 
   bool admits(ByteView acl_tag) const;
+  // Nothing stands for an improper tag.
+  bool admits(const std::optional<storage::AclTag>& tag) const;
 
   // The same for the indexes.
   const graph::AclFilter& filter() const { return filter_; }
@@ -81,8 +84,10 @@ class ExecContext {
   // The embedding of this kind, as last committed. Whoever calls has loaded the element first.
   Result<std::optional<std::vector<float>>> load_vector(uint8_t vector_kind, const Uuid16& element);
 
-  // Whether the edge counts at the time that the request looks at. Only facts have a time.
-  bool is_visible(const pb::EdgeRecord& edge) const;
+  // Whether the edge counts at the time that the request looks at. Only facts have a time. Takes
+  // whatever has a record's type and times.
+  template <typename Edge>
+  bool is_visible(const Edge& edge) const;
 
   // Null if it is not set.
   const RuntimeValue* param(std::string_view name) const { return params_.get(name); }
@@ -105,5 +110,23 @@ class ExecContext {
 
   wire::Map<std::string, RuntimeValue> params_;
 };
+
+template <typename Edge>
+bool ExecContext::is_visible(const Edge& edge) const {
+  if (edge.etype != graph::etypes::kRelatesTo) return true;
+  const int64_t at = read_mode.at_us;
+  const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
+  switch (read_mode.kind) {
+    case graph::ReadMode::Kind::kAll:
+      return true;
+    case graph::ReadMode::Kind::kCurrent:
+      return !reached(edge.t_expired_us) && !reached(edge.t_invalid_us);
+    case graph::ReadMode::Kind::kAsOf:
+      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !reached(edge.t_invalid_us);
+    case graph::ReadMode::Kind::kTxAt:
+      return edge.t_created_us <= at && !reached(edge.t_expired_us);
+  }
+  fatal("a read mode has a kind");
+}
 
 }  // namespace kelbrant::exec

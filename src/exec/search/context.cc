@@ -1,0 +1,102 @@
+#include "exec/search/context.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "graph/adjacency.h"
+#include "graph/records.h"
+
+namespace kelbrant::exec::search {
+namespace {
+
+// From the memory of the search, or else of the shard, or else from the store. Null if there is
+// none.
+template <typename Fields, typename Find, typename Read>
+Result<const Fields*> look_up(std::unordered_map<Uuid16, std::shared_ptr<const Fields>>& known,
+                              const Uuid16& uuid, Find find, Read read) {
+  if (const auto found = known.find(uuid); found != known.end()) return found->second.get();
+  std::shared_ptr<const Fields> fields = find();
+  if (!fields) fields = TRY(read());
+  return known.emplace(uuid, std::move(fields)).first->second.get();
+}
+
+}  // namespace
+
+Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
+  const NodeFields* node = TRY(look_up(
+      nodes_, uuid, [&] { return cache_ ? cache_->node(uuid) : nullptr; },
+      [&]() -> Result<std::shared_ptr<const NodeFields>> {
+        const auto record = TRY(graph::get_node(view.txn, view.store, view.shard, uuid));
+        if (!record) return nullptr;
+        auto fields = std::make_shared<const NodeFields>(*record);
+        if (cache_) cache_->put(uuid, fields, moment_);
+        return fields;
+      }));
+  return node && view.scope.admits(node->tag) ? node : nullptr;
+}
+
+Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
+  const EdgeFields* edge = TRY(look_up(
+      edges_, uuid, [&] { return cache_ ? cache_->edge(uuid) : nullptr; },
+      [&]() -> Result<std::shared_ptr<const EdgeFields>> {
+        const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, uuid));
+        if (!record) return nullptr;
+        auto fields = std::make_shared<const EdgeFields>(*record);
+        if (cache_) cache_->put(uuid, fields, moment_);
+        return fields;
+      }));
+  return edge && view.scope.admits(edge->tag) ? edge : nullptr;
+}
+
+Result<const Links*> SearchContext::links(const Uuid16& node) {
+  return look_up(
+      links_, node, [] { return nullptr; },
+      [&]() -> Result<std::shared_ptr<const Links>> {
+        std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;
+        if (!all) all = TRY(read_links(node));
+        const auto is_hidden = [&](const Link& link) {
+          return !view.scope.admits(link.fields.tag);
+        };
+        if (std::ranges::none_of(*all, is_hidden)) return all;
+        Links visible = *all;
+        std::erase_if(visible, is_hidden);
+        return std::make_shared<const Links>(std::move(visible));
+      });
+}
+
+Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& node) {
+  Links links;
+  for (const bool is_outgoing : {true, false}) {
+    const auto neighbors =
+        TRY(is_outgoing ? graph::expand_out(view.txn, view.store, view.shard, node)
+                        : graph::expand_in(view.txn, view.store, view.shard, node));
+    for (const graph::Neighbor& neighbor : neighbors) {
+      const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, neighbor.edge));
+      if (!record) continue;
+      links.push_back({neighbor.other, neighbor.edge, is_outgoing, EdgeFields(*record)});
+    }
+  }
+  auto read = std::make_shared<const Links>(std::move(links));
+  if (cache_) cache_->put(node, read, moment_);
+  return read;
+}
+
+std::optional<float> SearchContext::follow(const EdgeFields& edge) const {
+  if (!view.is_visible(edge)) return std::nullopt;
+  return profile ? profile->boost(edge.etype) : 1.0F;
+}
+
+Result<const std::vector<float>*> SearchContext::embed(std::string_view text) {
+  std::string key(text);
+  auto found = embeddings_.find(key);
+  if (found == embeddings_.end()) {
+    if (!collaborators.inference) {
+      return fail(ExecError::inference("no model is configured that embeds texts"));
+    }
+    std::vector<float> vector = TRY(collaborators.inference->embed(text));
+    found = embeddings_.emplace(std::move(key), std::move(vector)).first;
+  }
+  return &found->second;
+}
+
+}  // namespace kelbrant::exec::search

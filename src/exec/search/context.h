@@ -1,0 +1,85 @@
+// What all stages of one search share on one shard: one view of its store, who asks and as of when,
+// the collaborators, and everything that has been read or embedded so far. Each element is read
+// once and each text embedded once, however many stages ask for it.
+//
+// A search runs on one thread.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/clock.h"
+#include "exec/context.h"
+#include "exec/retrieval_tuning.h"
+#include "exec/search/elements.h"
+#include "exec/search/error.h"
+#include "exec/search/inference.h"
+#include "exec/search/profile.h"
+
+namespace kelbrant::exec::search {
+
+class ClueCache;
+
+// What a search may work with besides the shard. Whatever is null is missing.
+struct Collaborators {
+  SearchInference* inference = nullptr;
+  ClueCache* clues = nullptr;
+  RetrievalTuning tuning{};
+  const Clock& clock = Clock::system();
+};
+
+class SearchContext {
+ public:
+  // `moment` is that of the cache before the view's transaction began. The cache may be null.
+  SearchContext(ExecContext view, std::shared_ptr<ElementCache> cache, uint64_t moment,
+                const Collaborators& collaborators)
+      : view(std::move(view)),
+        collaborators(collaborators),
+        cache_(std::move(cache)),
+        moment_(moment) {}
+
+  // Null if there is none, or if the caller may not see it. They hold as long as the context.
+  Result<const NodeFields*> node(const Uuid16& uuid);
+  Result<const EdgeFields*> edge(const Uuid16& uuid);
+
+  // The edges of a node that the caller may see, whatever their times: first those that leave it,
+  // each direction by type, then by the other node, then by edge. An edge from a node to itself
+  // occurs in both. What lies at the other end may be out of scope.
+  Result<const Links*> links(const Uuid16& node);
+
+  // Whether a walk may follow the edge at the time that the search looks at and by its profile, and
+  // the factor of its weight.
+  std::optional<float> follow(const EdgeFields& edge) const;
+
+  // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
+  Result<const std::vector<float>*> embed(std::string_view text);
+
+  // Now. A search with a request for another time finds that in `view.read_mode`.
+  int64_t now_us() const { return collaborators.clock.now_us(); }
+
+  // Load whole records through it, for texts and names.
+  ExecContext view;
+  const Collaborators collaborators;
+  // None follows every edge.
+  std::optional<ResolvedProfile> profile;
+  // Whether results list the components of their scores.
+  bool explain = false;
+
+ private:
+  Result<std::shared_ptr<const Links>> read_links(const Uuid16& node);
+
+  const std::shared_ptr<ElementCache> cache_;
+  const uint64_t moment_;
+  std::unordered_map<Uuid16, std::shared_ptr<const NodeFields>> nodes_;
+  std::unordered_map<Uuid16, std::shared_ptr<const EdgeFields>> edges_;
+  std::unordered_map<Uuid16, std::shared_ptr<const Links>> links_;
+  std::unordered_map<std::string, std::vector<float>> embeddings_;
+};
+
+}  // namespace kelbrant::exec::search

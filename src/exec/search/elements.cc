@@ -1,0 +1,178 @@
+#include "exec/search/elements.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "graph/apply/attributes.h"
+#include "graph/builtins.h"
+#include "storage/budget.h"
+#include "storage/keys.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::exec::search {
+namespace {
+
+using storage::Cf;
+namespace keys = storage::keys;
+
+constexpr Cf kFollowed[] = {Cf::kGNode, Cf::kGEdge, Cf::kGOut, Cf::kGIn};
+
+using Attributes = decltype(pb::NodeRecord::attributes);
+
+std::optional<AclTag> tag_of(ByteView stored) {
+  const auto tag = AclTag::from_bytes(stored);
+  return tag ? std::optional(*tag) : std::nullopt;
+}
+
+pb::SourceClass source_class_of(const Attributes& attributes) {
+  const pb::PValue* stored = attributes.get("origin_source_class");
+  const int64_t* number = stored ? stored->kind.int_value() : nullptr;
+  return static_cast<pb::SourceClass>(number ? static_cast<int32_t>(*number) : 0);
+}
+
+}  // namespace
+
+NodeFields::NodeFields(const pb::NodeRecord& record)
+    : tag(tag_of(record.acl_tag)),
+      created_at_us(record.created_at_us),
+      source_class(source_class_of(record.attributes)),
+      is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) !=
+                 record.labels.end()) {
+  if (const pb::PValue* speculative = record.attributes.get("speculative")) {
+    const bool* flag = speculative->kind.bool_value();
+    is_speculative = flag && *flag;
+  }
+  if (const pb::PValue* valid = record.attributes.get("valid_at")) {
+    if (const int64_t* number = valid->kind.int_value()) valid_at_us = *number;
+    if (const int64_t* time = valid->kind.timestamp_us()) valid_at_us = *time;
+  }
+}
+
+EdgeFields::EdgeFields(const pb::EdgeRecord& record)
+    : tag(tag_of(record.acl_tag)),
+      t_created_us(record.t_created_us),
+      t_expired_us(record.t_expired_us),
+      t_valid_us(record.t_valid_us),
+      t_invalid_us(record.t_invalid_us),
+      etype(record.etype),
+      source_class(source_class_of(record.attributes)),
+      hebbian_weight(std::max(0.0F, graph::hebbian_weight_of(record.attributes))) {
+  const pb::PValue* conflict = record.attributes.get("conflict_ref");
+  const std::string* node = conflict ? conflict->kind.string_value() : nullptr;
+  has_conflict = node && !node->empty();
+}
+
+// --- The cache ---
+
+size_t ElementCache::default_bytes() { return storage::MemoryBudget::global().budget_bytes / 32; }
+
+std::shared_ptr<ElementCache> ElementCache::follow(graph::Feed& feed, size_t bytes) {
+  const std::shared_ptr<ElementCache> cache(new ElementCache(bytes));
+  feed.follow(kFollowed, cache);
+  return cache;
+}
+
+// What a hash table spends on an entry, besides the value.
+constexpr size_t kEntryBytes = 96;
+
+void ElementCache::put(const Uuid16& uuid, std::shared_ptr<const NodeFields> node,
+                       uint64_t moment) {
+  nodes_.put(uuid, std::move(node), sizeof(NodeFields) + kEntryBytes, bytes_ / 4, moment);
+}
+
+void ElementCache::put(const Uuid16& uuid, std::shared_ptr<const EdgeFields> edge,
+                       uint64_t moment) {
+  edges_.put(uuid, std::move(edge), sizeof(EdgeFields) + kEntryBytes, bytes_ / 4, moment);
+}
+
+void ElementCache::put(const Uuid16& node, std::shared_ptr<const Links> links, uint64_t moment) {
+  const size_t bytes = links->size() * sizeof(Link) + kEntryBytes;
+  links_.put(node, std::move(links), bytes, bytes_ / 2, moment);
+}
+
+void ElementCache::on_commit(uint64_t /*applied_index*/,
+                             std::span<const graph::RowChange> changes) {
+  // The commit can be read already. Whoever gets this moment reads the new rows; what others read
+  // before is refused, or dropped here.
+  const uint64_t moment = moment_.fetch_add(1, std::memory_order_acq_rel) + 1;
+  for (const graph::RowChange& row : changes) {
+    if (row.family == Cf::kGNode) {
+      if (const auto node = keys::uuid_from_key(row.key)) nodes_.drop(*node, moment);
+    } else if (row.family == Cf::kGOut || row.family == Cf::kGIn) {
+      if (const auto adjacency = keys::parse_out_key(row.key)) links_.drop(adjacency->node, moment);
+    } else if (row.family == Cf::kGEdge) {
+      if (const auto edge = keys::uuid_from_key(row.key)) edges_.drop(*edge, moment);
+      // An edge that is gone has taken its adjacency rows with it.
+      if (!row.value) continue;
+      const auto ends = wire::decode<pb::EdgeEndsProjection>(*row.value);
+      if (!ends) continue;
+      for (const ByteView end : {ends->src, ends->dst}) {
+        if (const auto node = Uuid16::from_bytes(end)) links_.drop(*node, moment);
+      }
+    }
+  }
+}
+
+void ElementCache::on_replaced() {
+  const uint64_t moment = moment_.fetch_add(1, std::memory_order_acq_rel) + 1;
+  nodes_.drop_all(moment);
+  edges_.drop_all(moment);
+  links_.drop_all(moment);
+}
+
+template <typename T>
+std::shared_ptr<const T> ElementCache::Table<T>::find(const Uuid16& uuid) {
+  Part& part = part_of(uuid);
+  const MutexLock lock(part.mutex);
+  if (const auto found = part.young.find(uuid); found != part.young.end()) {
+    return found->second.value;
+  }
+  const auto found = part.old.find(uuid);
+  if (found == part.old.end()) return nullptr;
+  std::shared_ptr<const T> value = found->second.value;
+  part.young_bytes += found->second.bytes;
+  part.young.insert(part.old.extract(found));
+  return value;
+}
+
+template <typename T>
+void ElementCache::Table<T>::put(const Uuid16& uuid, std::shared_ptr<const T> value, size_t bytes,
+                                 size_t most_bytes, uint64_t moment) {
+  const size_t half = most_bytes / kParts / 2;
+  if (bytes > half) return;
+  Part& part = part_of(uuid);
+  Map forgotten;  // outlives the lock
+  const MutexLock lock(part.mutex);
+  if (part.last_change > moment) return;
+  if (part.young_bytes + bytes > half) {
+    forgotten = std::exchange(part.old, std::exchange(part.young, {}));
+    part.young_bytes = 0;
+  }
+  if (part.young.try_emplace(uuid, std::move(value), bytes).second) part.young_bytes += bytes;
+}
+
+template <typename T>
+void ElementCache::Table<T>::drop(const Uuid16& uuid, uint64_t moment) {
+  Part& part = part_of(uuid);
+  const MutexLock lock(part.mutex);
+  part.last_change = moment;
+  if (const auto found = part.young.find(uuid); found != part.young.end()) {
+    part.young_bytes -= found->second.bytes;
+    part.young.erase(found);
+  }
+  part.old.erase(uuid);
+}
+
+template <typename T>
+void ElementCache::Table<T>::drop_all(uint64_t moment) {
+  for (Part& part : parts_) {
+    const MutexLock lock(part.mutex);
+    part.last_change = moment;
+    part.young.clear();
+    part.old.clear();
+    part.young_bytes = 0;
+  }
+}
+
+}  // namespace kelbrant::exec::search

@@ -1,0 +1,129 @@
+// The few fields of nodes and edges that searches test, and the edges of each node, kept in memory.
+// A search reads hundreds of elements, and a walk through the graph thousands; their records, with
+// all their texts, would be decoded again each time.
+//
+// The cache follows the shard's feed, so a search sees every write that was answered before it
+// began. It forgets what has not been asked for lately once it is full.
+
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "base/mutex.h"
+#include "graph/apply/feed.h"
+#include "storage/ids.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::exec::search {
+
+using storage::AclTag;
+using storage::Uuid16;
+
+struct NodeFields {
+  explicit NodeFields(const pb::NodeRecord& record);
+
+  std::optional<AclTag> tag;
+  int64_t created_at_us = 0;
+  std::optional<int64_t> valid_at_us;  // when an episode happened
+  pb::SourceClass source_class{};
+  bool is_episode = false;
+  bool is_speculative = false;
+};
+
+struct EdgeFields {
+  explicit EdgeFields(const pb::EdgeRecord& record);
+
+  std::optional<AclTag> tag;
+  int64_t t_created_us = 0;
+  std::optional<int64_t> t_expired_us;
+  std::optional<int64_t> t_valid_us;
+  std::optional<int64_t> t_invalid_us;
+  uint32_t etype = 0;
+  pb::SourceClass source_class{};
+  float hebbian_weight = 0;  // never negative
+  bool has_conflict = false;
+};
+
+// An edge as seen from one of its nodes.
+struct Link {
+  Uuid16 other;
+  Uuid16 edge;
+  bool is_outgoing = false;
+  EdgeFields fields;
+};
+using Links = std::vector<Link>;
+
+class ElementCache final : public graph::FeedFollower {
+ public:
+  // A thirty-second of what the process means to use.
+  static size_t default_bytes();
+
+  static std::shared_ptr<ElementCache> follow(graph::Feed& feed, size_t bytes = default_bytes());
+
+  // Names a state of the shard. Whoever means to put something here asks for it before beginning
+  // the transaction that it is read in, so that nothing older than the last change is kept.
+  uint64_t moment() const { return moment_.load(std::memory_order_acquire); }
+
+  // Null if it is not here.
+  std::shared_ptr<const NodeFields> node(const Uuid16& uuid) { return nodes_.find(uuid); }
+  std::shared_ptr<const EdgeFields> edge(const Uuid16& uuid) { return edges_.find(uuid); }
+  std::shared_ptr<const Links> links(const Uuid16& node) { return links_.find(node); }
+
+  void put(const Uuid16& uuid, std::shared_ptr<const NodeFields> node, uint64_t moment);
+  void put(const Uuid16& uuid, std::shared_ptr<const EdgeFields> edge, uint64_t moment);
+  void put(const Uuid16& node, std::shared_ptr<const Links> links, uint64_t moment);
+
+  void on_commit(uint64_t applied_index, std::span<const graph::RowChange> changes) override;
+  void on_replaced() override;
+
+ private:
+  // Many small tables, so that threads seldom wait for each other.
+  template <typename T>
+  class Table {
+   public:
+    std::shared_ptr<const T> find(const Uuid16& uuid);
+    void put(const Uuid16& uuid, std::shared_ptr<const T> value, size_t bytes, size_t most_bytes,
+             uint64_t moment);
+    void drop(const Uuid16& uuid, uint64_t moment);
+    void drop_all(uint64_t moment);
+
+   private:
+    static constexpr size_t kParts = 32;
+
+    struct Entry {
+      std::shared_ptr<const T> value;
+      size_t bytes;
+    };
+    using Map = std::unordered_map<Uuid16, Entry>;
+    struct Part {
+      Mutex mutex;
+      // What is asked for comes to the young. When they fill their half, the old are forgotten and
+      // the young take their place.
+      Map young GUARDED_BY(mutex);
+      Map old GUARDED_BY(mutex);
+      size_t young_bytes GUARDED_BY(mutex) = 0;
+      uint64_t last_change GUARDED_BY(mutex) = 0;
+    };
+    Part& part_of(const Uuid16& uuid) { return parts_[std::hash<Uuid16>()(uuid) % kParts]; }
+
+    std::array<Part, kParts> parts_;
+  };
+
+  explicit ElementCache(size_t bytes) : bytes_(bytes) {}
+
+  const size_t bytes_;
+  std::atomic<uint64_t> moment_ = 0;
+  Table<NodeFields> nodes_;
+  Table<EdgeFields> edges_;
+  Table<Links> links_;
+};
+
+}  // namespace kelbrant::exec::search

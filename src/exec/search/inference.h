@@ -1,0 +1,49 @@
+// The models that a search may ask. It works without one; what needs a model then says so, or is
+// left out.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+
+namespace kelbrant::exec::search {
+
+class SearchInferError {
+ public:
+  enum class Kind : uint8_t { kUnsupported, kRetryable, kBackend };
+
+  SearchInferError(Kind kind, std::string reason) : kind_(kind), reason_(std::move(reason)) {}
+
+  Kind kind() const { return kind_; }
+  std::string message() const;
+
+ private:
+  Kind kind_;
+  std::string reason_;
+};
+
+template <typename T>
+using InferResult = kelbrant::Result<T, SearchInferError>;
+
+// Many searches may ask at once.
+class SearchInference {
+ public:
+  virtual ~SearchInference() = default;
+
+  virtual bool can_rerank() const = 0;
+  virtual bool can_embed() const = 0;
+  virtual bool can_generate() const = 0;
+
+  // How well each document answers the query, in the order of the documents.
+  virtual InferResult<std::vector<float>> rerank(std::string_view query,
+                                                 const std::vector<std::string>& documents) = 0;
+  virtual InferResult<std::vector<float>> embed(std::string_view text) = 0;
+  virtual InferResult<std::string> generate(std::string_view system, std::string_view user) = 0;
+};
+
+}  // namespace kelbrant::exec::search

@@ -1,0 +1,45 @@
+// Makes one ranking of what the legs have found.
+
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "exec/search/candidate.h"
+#include "exec/search/context.h"
+
+namespace kelbrant::exec::search {
+
+// As the recipe's reranker says; without one, by reciprocal rank. `group_id` is the first of the
+// request, or empty.
+Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
+                       std::span<const Leg> legs, std::string_view query,
+                       std::string_view group_id);
+
+// The parts of it that a search over several shards uses. It loads what they need from the shards
+// that have the candidates. Pools are those of `union_pool`.
+
+std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain);
+
+using Vectors = std::unordered_map<Uuid16, std::vector<float>>;
+std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& vectors, float lambda,
+                              bool explain);
+
+// The scores are in the order of the pool.
+std::vector<RankedResult> cross_encoder(std::span<const Candidate> pool,
+                                        std::span<const float> scores, bool explain);
+
+// `valid` has the facts that hold at the time in question.
+std::vector<RankedResult> temporal_primary(std::span<const Candidate> pool,
+                                           const std::unordered_set<Uuid16>& valid, bool explain);
+
+// What a model is shown of each candidate.
+Result<std::vector<std::string>> candidate_texts(SearchContext& context,
+                                                 std::span<const Candidate> pool);
+
+}  // namespace kelbrant::exec::search

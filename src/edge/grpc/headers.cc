@@ -59,12 +59,12 @@ std::string percent_encode(std::string_view text, size_t limit) {
 std::optional<Dialect> dialect_of(std::string_view content_type) {
   std::string_view type = trim_blanks(content_type.substr(0, content_type.find(';')));
   if (const size_t plus = type.find('+'); plus != type.npos) {
-    if (!is_word(type.substr(plus), "+proto")) return std::nullopt;
+    if (!equal_in_any_case(type.substr(plus), "+proto")) return std::nullopt;
     type = type.substr(0, plus);
   }
-  if (is_word(type, "application/grpc")) return Dialect::kGrpc;
-  if (is_word(type, "application/grpc-web")) return Dialect::kWeb;
-  if (is_word(type, "application/grpc-web-text")) return Dialect::kWebText;
+  if (equal_in_any_case(type, "application/grpc")) return Dialect::kGrpc;
+  if (equal_in_any_case(type, "application/grpc-web")) return Dialect::kWeb;
+  if (equal_in_any_case(type, "application/grpc-web-text")) return Dialect::kWebText;
   return std::nullopt;
 }
 

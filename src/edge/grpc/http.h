@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/ascii.h"
 #include "edge/metadata.h"
 
 namespace kelbrant::edge {
@@ -53,13 +54,6 @@ class Fields {
 inline std::string_view trim_blanks(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
   return text.substr(0, text.find_last_not_of(" \t") + 1);
-}
-
-inline char to_lower(char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; }
-
-// Whether the text is this lower-case word, in any case.
-inline bool is_word(std::string_view text, std::string_view word) {
-  return std::ranges::equal(text, word, {}, to_lower);
 }
 
 }  // namespace kelbrant::edge

@@ -94,9 +94,8 @@ auto Http1Parser::on_request_line(std::string_view line) -> Parsed<> {
 
 auto Http1Parser::on_header(std::string_view line) -> Parsed<> {
   if (!line.contains(':')) return fail(kBadRequest);
-  std::string name(take_until(line, ':'));
+  const std::string name = to_lower(take_until(line, ':'));
   if (!is_token(name)) return fail(kBadRequest);
-  std::ranges::transform(name, name.begin(), to_lower);
   std::string_view value = trim_blanks(line);
   head_.headers.add(name, value);
 
@@ -106,11 +105,11 @@ auto Http1Parser::on_header(std::string_view line) -> Parsed<> {
     if (!content_length_) return fail(kBadRequest);
   } else if (name == "transfer-encoding") {
     if (std::exchange(chunked_, true) || terms_.old_version) return fail(kBadRequest);
-    if (!is_word(value, "chunked")) return fail(kNotImplemented);
+    if (!equal_in_any_case(value, "chunked")) return fail(kNotImplemented);
   } else if (name == "expect") {
-    terms_.expects_continue = !terms_.old_version && is_word(value, "100-continue");
+    terms_.expects_continue = !terms_.old_version && equal_in_any_case(value, "100-continue");
   } else if (name == "connection") {
-    while (!value.empty()) terms_.closes |= is_word(trim_blanks(take_until(value, ',')), "close");
+    while (!value.empty()) terms_.closes |= equal_in_any_case(trim_blanks(take_until(value, ',')), "close");
   }
   return {};
 }

@@ -73,11 +73,30 @@ TEST(EventTime, NamesWholePeriods) {
 
 // Searches ask about any words.
 TEST(EventTime, KnowsNothingElse) {
-  for (const char* phrase :
-       {"", "in", "march", "in march", "last", "ago", "monday", "2023-02-29", "2024-13",
-        "31 april 2024", "march 2024 budget", "budget 2024", "-3 days ago", "in 999999999 years",
-        "999999999 weeks ago", "999999999 hours ago", "2024-02-10T24:00:00Z", "2024-02-10T09:30:00",
-        "2024-02-10T09:30:00+1", "2024-02-10T09:30:00.Z", "+123", "-123", "in -123", "20 24"}) {
+  for (const char* phrase : {"",
+                             "in",
+                             "march",
+                             "in march",
+                             "last",
+                             "ago",
+                             "monday",
+                             "2023-02-29",
+                             "2024-13",
+                             "31 april 2024",
+                             "march 2024 budget",
+                             "budget 2024",
+                             "-3 days ago",
+                             "in 999999999 years",
+                             "999999999 weeks ago",
+                             "999999999 hours ago",
+                             "2024-02-10T24:00:00Z",
+                             "2024-02-10T09:30:00",
+                             "2024-02-10T09:30:00+1",
+                             "2024-02-10T09:30:00.Z",
+                             "+123",
+                             "-123",
+                             "in -123",
+                             "20 24"}) {
     EXPECT_FALSE(resolve_event_time(phrase, kReference)) << phrase;
   }
   for (const int64_t reference : {INT64_MIN, INT64_MAX}) {

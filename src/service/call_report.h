@@ -14,18 +14,10 @@
 #include <utility>
 
 #include "base/debug_sink.h"
-#include "base/utf8.h"
 #include "edge/status.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::service {
-
-// The beginning of a text, for a summary of it.
-inline std::string_view first_characters(std::string_view text, size_t count) {
-  std::string_view rest = text;
-  for (; count > 0 && !rest.empty(); --count) take_code_point(rest);
-  return text.substr(0, text.size() - rest.size());
-}
 
 class CallReport {
  public:

@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
+#include "base/excerpt.h"
 #include "cypher/parser.h"
 #include "graph/identity.h"
 #include "service/call_report.h"

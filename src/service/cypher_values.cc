@@ -10,9 +10,9 @@
 
 #include <fmt/core.h>
 
+#include "base/excerpt.h"
 #include "base/text.h"
 #include "base/utf8.h"
-#include "service/call_report.h"
 #include "storage/pvalue.h"
 #include "storage/uuid.h"
 

@@ -12,6 +12,7 @@
 
 #include "authz/content_id.h"
 #include "base/clock.h"
+#include "base/excerpt.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "exec/commit_queue.h"

@@ -109,7 +109,8 @@ auto Http1Parser::on_header(std::string_view line) -> Parsed<> {
   } else if (name == "expect") {
     terms_.expects_continue = !terms_.old_version && equal_in_any_case(value, "100-continue");
   } else if (name == "connection") {
-    while (!value.empty()) terms_.closes |= equal_in_any_case(trim_blanks(take_until(value, ',')), "close");
+    while (!value.empty())
+      terms_.closes |= equal_in_any_case(trim_blanks(take_until(value, ',')), "close");
   }
   return {};
 }

@@ -3,13 +3,43 @@
 
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
+#include "base/blake3.h"
+#include "base/mutex.h"
 #include "exec/search/candidate.h"
 #include "exec/search/context.h"
 
 namespace kelbrant::exec::search {
+
+// What the model has answered lately, so that a question asked again costs no call. All searches of
+// a shard share one.
+class ClueCache {
+ public:
+  using Clues = std::vector<std::string>;
+
+  // Nothing if there are none, or if they are older than that.
+  std::optional<Clues> find(const Blake3Digest& question, int64_t now_us, uint64_t most_seconds);
+
+  void put(const Blake3Digest& question, int64_t now_us, Clues clues);
+
+ private:
+  struct Entry {
+    int64_t at_us;
+    Clues clues;
+  };
+  struct FirstBytes {
+    size_t operator()(const Blake3Digest& digest) const { return load_le<size_t>(digest.data()); }
+  };
+
+  Mutex mutex_;
+  std::unordered_map<Blake3Digest, Entry, FirstBytes> entries_ GUARDED_BY(mutex_);
+};
 
 // Appends the legs of the clues. Without a model, or if it fails, there are none. `group_id` is the
 // first of the request, or empty.

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
@@ -26,13 +27,26 @@ Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>
 
 std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain);
 
+// The kind of vector that tells how alike two candidates are.
+Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker);
+
 using Vectors = std::unordered_map<Uuid16, std::vector<float>>;
 std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& vectors, float lambda,
                               bool explain);
 
+// Why the model cannot rank anything, if so. It may be null.
+Result<> check_can_rerank(const SearchInference* model);
+
+// One for each text, in their order.
+Result<std::vector<float>> model_scores(SearchInference& model, std::string_view query,
+                                        const std::vector<std::string>& texts);
+
 // The scores are in the order of the pool.
 std::vector<RankedResult> cross_encoder(std::span<const Candidate> pool,
                                         std::span<const float> scores, bool explain);
+
+// Whether a fact is true at a time.
+bool holds_at(const EdgeFields& edge, int64_t at_us);
 
 // `valid` has the facts that hold at the time in question.
 std::vector<RankedResult> temporal_primary(std::span<const Candidate> pool,

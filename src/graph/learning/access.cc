@@ -1,6 +1,8 @@
 #include "graph/learning/access.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <tuple>
 
 #include "base/function_ref.h"
@@ -49,6 +51,20 @@ bool ranks_before(const ElementAccess& a, const ElementAccess& b) {
 Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
                                            const Uuid16& element) {
   return get_record<pb::Stats>(txn, store[Cf::kStats], keys::stats_key(shard, element));
+}
+
+Salience salience_terms(const pb::Stats& stats, int64_t now_ms) {
+  double recency = 0;
+  if (stats.last_access_ms > 0) {
+    constexpr double kMsPerDay = 86'400'000;
+    constexpr double kDecayPerDay = std::numbers::ln2 / 14;
+    const double age = std::max(0.0, static_cast<double>(now_ms) - stats.last_access_ms);
+    recency = 0.3 * std::exp(-kDecayPerDay / (1 + 0.5 * stats.reinforcements) * (age / kMsPerDay));
+  }
+  const double accesses = std::min<uint64_t>(stats.access_count, 63);
+  const double frequency = 0.2 * std::log2(accesses + 1) / 6;
+  return {static_cast<float>(recency), static_cast<float>(frequency),
+          static_cast<float>(recency + frequency)};
 }
 
 Result<uint64_t> flush_importance(const Store& store, uint32_t shard,

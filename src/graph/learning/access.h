@@ -18,6 +18,15 @@ namespace kelbrant::graph {
 Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
                                            const Uuid16& element);
 
+// How much an element matters by its use. Recency is at most 0.3 and halves every 14 days, more
+// slowly the more often the element was reinforced; frequency reaches 0.2 with 63 accesses.
+struct Salience {
+  float recency = 0;
+  float frequency = 0;
+  float total = 0;
+};
+Salience salience_terms(const pb::Stats& stats, int64_t now_ms);
+
 struct ImportanceDelta {
   Uuid16 element;
   float delta = 0;

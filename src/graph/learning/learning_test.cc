@@ -109,6 +109,28 @@ TEST_F(Learning, ImportanceOnlyRisesAndKeepsTheOtherFields) {
   EXPECT_EQ(must(in_txn(get_stats, c)), std::nullopt);
 }
 
+TEST(SalienceTerms, RiseWithUseAndFadeWithTime) {
+  constexpr int64_t kNow = 1'700'000'000'000;
+  constexpr int64_t kDay = 86'400'000;
+  struct {
+    pb::Stats stats;
+    float recency;
+    float frequency;
+  } cases[] = {
+      {{}, 0, 0},
+      {{.access_count = 63, .last_access_ms = kNow}, 0.3f, 0.2f},
+      {{.access_count = 1000, .last_access_ms = kNow + kDay}, 0.3f, 0.2f},
+      {{.last_access_ms = kNow - 14 * kDay}, 0.15f, 0},
+      {{.access_count = 7, .last_access_ms = kNow - 28 * kDay, .reinforcements = 2}, 0.15f, 0.1f},
+  };
+  for (const auto& [stats, recency, frequency] : cases) {
+    const Salience salience = salience_terms(stats, kNow);
+    EXPECT_FLOAT_EQ(salience.recency, recency);
+    EXPECT_FLOAT_EQ(salience.frequency, frequency);
+    EXPECT_FLOAT_EQ(salience.total, recency + frequency);
+  }
+}
+
 TEST_F(Learning, AFlushThatFailsStoresNothing) {
   store.put(Cf::kStats, keys::stats_key(kShard, b), kUndecodable);
   store.put(Cf::kPCoact, keys::pcoact_key(kShard, b, c), kUndecodable);

@@ -1,0 +1,80 @@
+#include "exec/search/adjustments.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "graph/learning/access.h"
+
+namespace kelbrant::exec::search {
+namespace {
+
+bool is_inferred(pb::SourceClass source) {
+  return source == pb::SourceClass::kInferred || source == pb::SourceClass::kSynthetic;
+}
+
+// From almost 0 for what is new to almost 1 after a week; a half at three and a half days.
+float maturity(int64_t created_at_us, int64_t now_us) {
+  constexpr double kDayUs = 86'400'000'000;
+  const double age = std::max(0.0, static_cast<double>(now_us) - created_at_us);
+  return static_cast<float>(1 / (1 + std::exp((age - 3.5 * kDayUs) / -kDayUs)));
+}
+
+}  // namespace
+
+Result<> apply_maturation(SearchContext& context, std::vector<RankedResult>& results) {
+  const int64_t now = context.now_us();
+  for (RankedResult& result : results) {
+    float factor = 1;
+    if (result.kind == ResultKind::kEdge) {
+      const EdgeFields* edge = TRY(context.edge(result.uuid));
+      if (edge && is_inferred(edge->source_class)) factor = maturity(edge->t_created_us, now);
+    } else {
+      const NodeFields* node = TRY(context.node(result.uuid));
+      if (node && is_inferred(node->source_class)) factor = maturity(node->created_at_us, now);
+    }
+    if (factor == 1) continue;
+    // A model may give negative scores, and a smaller one is worse.
+    result.score = result.score < 0 ? result.score / factor : result.score * factor;
+    if (context.explain) result.components.push_back({"maturation", factor});
+  }
+  sort_results(results);
+  return {};
+}
+
+Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& results) {
+  const int64_t now_ms = context.now_us() / 1000;
+  for (RankedResult& result : results) {
+    const auto stats = TRY(
+        graph::get_stats(context.view.txn, context.view.store, context.view.shard, result.uuid));
+    if (!stats) continue;
+    const graph::Salience salience = graph::salience_terms(*stats, now_ms);
+    if (!(salience.total > 0)) continue;
+    // In proportion, since every reranker has a scale of its own.
+    result.score += salience.total / 10 * std::abs(result.score);
+    if (!context.explain) continue;
+    result.components.push_back({"salience", salience.total});
+    result.components.push_back({"salience:recency", salience.recency});
+    result.components.push_back({"salience:frequency", salience.frequency});
+  }
+  sort_results(results);
+  return {};
+}
+
+Result<> apply_premise_guard(SearchContext& context, std::vector<RankedResult>& results) {
+  const int64_t now = context.now_us();
+  const auto has_passed = [&](const std::optional<int64_t>& time) { return time && *time <= now; };
+  for (RankedResult& result : results) {
+    if (result.kind != ResultKind::kEdge) continue;
+    const EdgeFields* edge = TRY(context.edge(result.uuid));
+    if (!edge) continue;
+    result.is_stale = has_passed(edge->t_expired_us) || has_passed(edge->t_invalid_us);
+    if (!edge->has_conflict) continue;
+    const EdgeRef record = TRY(context.view.load_edge(result.uuid));
+    const pb::PValue* conflict = record ? record->record.attributes.get("conflict_ref") : nullptr;
+    const std::string* uuid = conflict ? conflict->kind.string_value() : nullptr;
+    if (uuid) result.conflict_ref = *uuid;
+  }
+  return {};
+}
+
+}  // namespace kelbrant::exec::search

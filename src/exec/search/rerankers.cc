@@ -1,0 +1,380 @@
+#include "exec/search/rerankers.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <limits>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "exec/search/fusion_slots.h"
+#include "graph/learning/access.h"
+#include "graph/text/fields.h"
+#include "index/vector/cosine.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::exec::search {
+namespace {
+
+using graph::fusion::Vector;
+
+struct Part {
+  std::string_view source;
+  float score;
+};
+
+RankedResult scored(const Candidate& candidate, float score, bool explain,
+                    std::initializer_list<Part> parts) {
+  RankedResult result{{candidate.kind, candidate.uuid, score}};
+  if (explain) {
+    for (const Part& part : parts) {
+      result.components.push_back({std::string(part.source), part.score});
+    }
+  }
+  return result;
+}
+
+// Sorted. `rate` makes a result of a candidate.
+template <typename Rate>
+std::vector<RankedResult> ranked(std::span<const Candidate> pool, Rate rate) {
+  std::vector<RankedResult> results;
+  results.reserve(pool.size());
+  for (const Candidate& candidate : pool) results.push_back(rate(candidate));
+  sort_results(results);
+  return results;
+}
+
+Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool,
+                             uint8_t kind) {
+  Vectors vectors;
+  for (const Candidate& candidate : pool) {
+    if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
+      vectors.emplace(candidate.uuid, std::move(*vector));
+    }
+  }
+  return vectors;
+}
+
+// The strongest bond that a node has. An edge has none.
+Result<float> hebbian_weight(SearchContext& context, const Candidate& candidate) {
+  float best = 0;
+  if (candidate.kind == ResultKind::kEdge) return best;
+  for (const Link& link : *TRY(context.links(candidate.uuid))) {
+    best = std::max(best, link.fields.hebbian_weight);
+  }
+  return best;
+}
+
+// In hops from the center, of the candidates that lie close enough.
+Result<std::unordered_map<Uuid16, uint32_t>> distances(SearchContext& context, const Uuid16& center,
+                                                       std::span<const Candidate> pool) {
+  constexpr uint32_t kMostHops = 8;
+  std::unordered_set<Uuid16> sought;
+  for (const Candidate& candidate : pool) {
+    if (candidate.kind != ResultKind::kEdge) sought.insert(candidate.uuid);
+  }
+  std::unordered_map<Uuid16, uint32_t> found;
+  std::unordered_set<Uuid16> seen;
+  std::vector<Uuid16> frontier;
+  const auto reach = [&](const Uuid16& node, uint32_t hops, std::vector<Uuid16>& next) {
+    if (!seen.insert(node).second) return;
+    if (sought.erase(node) > 0) found.emplace(node, hops);
+    next.push_back(node);
+  };
+  reach(center, 0, frontier);
+  for (uint32_t hops = 1; hops <= kMostHops && !sought.empty(); ++hops) {
+    std::vector<Uuid16> next;
+    for (const Uuid16& node : frontier) {
+      for (const Link& link : *TRY(context.links(node))) reach(link.other, hops, next);
+      if (sought.empty()) break;
+    }
+    frontier = std::move(next);
+  }
+  return found;
+}
+
+Result<std::vector<RankedResult>> by_node_distance(SearchContext& context,
+                                                   const std::string& center,
+                                                   std::span<const Candidate> pool) {
+  const auto uuid = storage::parse_uuid(center);
+  if (!uuid) {
+    return fail(SearchError::invalid_recipe(fmt::format("'{}' is not a valid uuid", center)));
+  }
+  const auto hops = TRY(distances(context, *uuid, pool));
+  std::unordered_map<Uuid16, float> weights;
+  for (const Candidate& candidate : pool) {
+    weights.emplace(candidate.uuid, TRY(hebbian_weight(context, candidate)));
+  }
+  return ranked(pool, [&](const Candidate& candidate) {
+    const auto reached = hops.find(candidate.uuid);
+    const float proximity = reached == hops.end() ? 0 : 1 / static_cast<float>(reached->second + 1);
+    const float weight = weights.at(candidate.uuid);
+    return scored(
+        candidate, proximity + 0.001F * weight, context.explain,
+        {{"retriever", candidate.score}, {"node_distance", proximity}, {"hebbian", weight}});
+  });
+}
+
+Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
+                                                      std::span<const Candidate> pool) {
+  const std::optional<uint32_t> mentions = context.view.schema.etype_id("MENTIONS");
+  std::unordered_map<Uuid16, float> counts;
+  for (const Candidate& candidate : pool) {
+    if (!mentions || candidate.kind == ResultKind::kEdge) continue;
+    const Links& links = *TRY(context.links(candidate.uuid));
+    counts[candidate.uuid] = std::ranges::count_if(links, [&](const Link& link) {
+      return !link.is_outgoing && link.fields.etype == *mentions;
+    });
+  }
+  return ranked(pool, [&](const Candidate& candidate) {
+    const float count = counts[candidate.uuid];
+    return scored(candidate, count, context.explain,
+                  {{"retriever", candidate.score}, {"episode_mentions", count}});
+  });
+}
+
+Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_view query,
+                                           std::span<const Candidate> pool) {
+  SearchInference* model = context.collaborators.inference;
+  TRY(check_can_rerank(model));
+  const std::vector<std::string> texts = TRY(candidate_texts(context, pool));
+  return cross_encoder(pool, TRY(model_scores(*model, query, texts)), context.explain);
+}
+
+Result<std::vector<RankedResult>> by_validity(SearchContext& context,
+                                              std::optional<int64_t> as_of_us,
+                                              std::span<const Candidate> pool) {
+  const graph::ReadMode& mode = context.view.read_mode;
+  const int64_t at = as_of_us                                   ? *as_of_us
+                     : mode.kind == graph::ReadMode::Kind::kAll ? context.now_us()
+                                                                : mode.at_us;
+  std::unordered_set<Uuid16> valid;
+  for (const Candidate& candidate : pool) {
+    if (candidate.kind != ResultKind::kEdge) continue;
+    const EdgeFields* edge = TRY(context.edge(candidate.uuid));
+    if (edge && holds_at(*edge, at)) valid.insert(candidate.uuid);
+  }
+  return temporal_primary(pool, valid, context.explain);
+}
+
+// What each candidate has in the eight slots.
+Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& context,
+                                                             std::span<const Leg> legs,
+                                                             std::span<const Candidate> pool) {
+  std::unordered_map<Uuid16, Vector> vectors;
+  for (const Leg& leg : legs) {
+    const auto slot = leg_component_index(leg.label);
+    if (!slot) continue;
+    for (const Candidate& candidate : leg.candidates) {
+      float& value = vectors[candidate.uuid][*slot];
+      if (candidate.score > value) value = candidate.score;
+    }
+  }
+  const int64_t now_ms = context.now_us() / 1000;
+  for (const Candidate& candidate : pool) {
+    Vector& vector = vectors[candidate.uuid];
+    vector[kHebbianSlot] = TRY(hebbian_weight(context, candidate));
+    const auto stats = TRY(
+        graph::get_stats(context.view.txn, context.view.store, context.view.shard, candidate.uuid));
+    if (stats) vector[kSalienceSlot] = graph::salience_terms(*stats, now_ms).total;
+  }
+  return vectors;
+}
+
+// By the group's own weights. One that has none yet is ranked by reciprocal rank, and learns.
+Result<Ranking> by_learned_weights(SearchContext& context, std::string_view group_id,
+                                   std::span<const Leg> legs) {
+  if (group_id.empty()) return Ranking{rrf(legs, context.explain)};
+  const auto weights = TRY(graph::fusion::get_fusion_weights(context.view.txn, context.view.store,
+                                                             context.view.shard, group_id));
+  warn_unfused_leg_labels(legs);
+  const std::vector<Candidate> pool = union_pool(legs);
+  const auto vectors = TRY(component_vectors(context, legs, pool));
+  Ranking ranking;
+  if (weights) {
+    ranking.results = ranked(pool, [&](const Candidate& candidate) {
+      const Vector& vector = vectors.at(candidate.uuid);
+      RankedResult result =
+          scored(candidate, graph::fusion::weighted_sum(*weights, vector), false, {});
+      for (size_t i = 0; context.explain && i < vector.size(); ++i) {
+        result.components.push_back(
+            {fmt::format("learned:{}", kFusionSlots[i]), (*weights)[i] * vector[i]});
+      }
+      return result;
+    });
+  } else {
+    ranking.results = rrf(legs, context.explain);
+  }
+  ranking.fusion_components.assign(vectors.begin(), vectors.end());
+  return ranking;
+}
+
+}  // namespace
+
+bool holds_at(const EdgeFields& edge, int64_t at_us) {
+  return (!edge.t_valid_us || *edge.t_valid_us <= at_us) &&
+         (!edge.t_invalid_us || *edge.t_invalid_us > at_us);
+}
+
+Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
+                       std::span<const Leg> legs, std::string_view query,
+                       std::string_view group_id) {
+  using Kind = pb::RerankerKind;
+  switch (reranker ? reranker->kind : Kind::kUnspecified) {
+    case Kind::kMmr: {
+      const uint8_t kind = TRY(mmr_vector_kind(*reranker));
+      const std::vector<Candidate> pool = union_pool(legs);
+      const Vectors vectors = TRY(load_vectors(context, pool, kind));
+      return Ranking{mmr(pool, vectors, reranker->lambda, context.explain)};
+    }
+    case Kind::kNodeDistance:
+      return Ranking{TRY(by_node_distance(context, reranker->center, union_pool(legs)))};
+    case Kind::kEpisodeMentions:
+      return Ranking{TRY(by_episode_mentions(context, union_pool(legs)))};
+    case Kind::kCrossEncoder:
+      return Ranking{TRY(by_model(context, query, union_pool(legs)))};
+    case Kind::kLearned:
+      return by_learned_weights(context, group_id, legs);
+    case Kind::kTemporalPrimary:
+      return Ranking{TRY(by_validity(context, reranker->as_of_us, union_pool(legs)))};
+    case Kind::kUnspecified:
+    case Kind::kRrf:
+      break;
+  }
+  return Ranking{rrf(legs, context.explain)};
+}
+
+std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain) {
+  constexpr float kSmoothing = 60;
+  std::vector<RankedResult> results;
+  std::unordered_map<Uuid16, size_t> places;
+  for (const Leg& leg : legs) {
+    float rank = 0;
+    for (const Candidate& candidate : leg.candidates) {
+      const float share = 1 / (kSmoothing + ++rank);
+      const auto [place, is_new] = places.try_emplace(candidate.uuid, results.size());
+      if (is_new) results.push_back({{candidate.kind, candidate.uuid, 0}});
+      RankedResult& result = results[place->second];
+      result.score += share;
+      if (explain) result.components.push_back({"rrf:" + leg.label, share});
+    }
+  }
+  sort_results(results);
+  return results;
+}
+
+Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker) {
+  if (reranker.vkind > std::numeric_limits<uint8_t>::max()) {
+    return fail(
+        SearchError::invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
+  }
+  return static_cast<uint8_t>(reranker.vkind);
+}
+
+std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& vectors, float lambda,
+                              bool explain) {
+  struct Open {
+    Candidate candidate;  // its score is what it is worth now
+    float relevance;
+    const std::vector<float>* vector;  // null: none
+    float similarity = 0;              // to the most similar of those picked
+  };
+  std::vector<Open> open;
+  for (const Candidate& candidate : pool) {
+    const auto vector = vectors.find(candidate.uuid);
+    const bool is_usable = vector != vectors.end() && !vector->second.empty();
+    open.push_back({candidate, candidate.score, is_usable ? &vector->second : nullptr});
+  }
+
+  std::vector<RankedResult> results;
+  results.reserve(pool.size());
+  while (!open.empty()) {
+    for (Open& entry : open) {
+      entry.candidate.score = lambda * entry.relevance - (1 - lambda) * entry.similarity;
+    }
+    const auto best = std::ranges::min_element(open, ranks_before, &Open::candidate);
+    const Open pick = *best;
+    *best = open.back();
+    open.pop_back();
+    results.push_back(
+        scored(pick.candidate, pick.candidate.score, explain,
+               {{"mmr:relevance", pick.relevance}, {"mmr:diversity", pick.similarity}}));
+    if (!pick.vector) continue;
+    const index::CosineQuery cosine(*pick.vector);
+    for (Open& entry : open) {
+      if (!entry.vector || entry.vector->size() != cosine.size()) continue;
+      const float similarity = cosine.similarity_to(entry.vector->data());
+      if (similarity > entry.similarity) entry.similarity = similarity;
+    }
+  }
+  return results;
+}
+
+Result<> check_can_rerank(const SearchInference* model) {
+  if (!model) {
+    return fail(
+        SearchError::invalid_recipe("the CROSS_ENCODER reranker needs an inference backend"));
+  }
+  if (!model->can_rerank()) {
+    return fail(
+        SearchError::invalid_recipe("the CROSS_ENCODER reranker's resolved profile cannot rerank "
+                                    "(capabilities.rerank=false)"));
+  }
+  return {};
+}
+
+Result<std::vector<float>> model_scores(SearchInference& model, std::string_view query,
+                                        const std::vector<std::string>& texts) {
+  std::vector<float> scores = TRY(model.rerank(query, texts));
+  if (scores.size() != texts.size()) {
+    return fail(ExecError::inference(fmt::format(
+        "cross-encoder returned {} scores for {} candidates", scores.size(), texts.size())));
+  }
+  return scores;
+}
+
+std::vector<RankedResult> cross_encoder(std::span<const Candidate> pool,
+                                        std::span<const float> scores, bool explain) {
+  const float* next = scores.data();
+  return ranked(pool, [&](const Candidate& candidate) {
+    const float score = *next++;
+    return scored(candidate, score, explain,
+                  {{"retriever", candidate.score}, {"cross_encoder", score}});
+  });
+}
+
+std::vector<RankedResult> temporal_primary(std::span<const Candidate> pool,
+                                           const std::unordered_set<Uuid16>& valid, bool explain) {
+  return ranked(pool, [&](const Candidate& candidate) {
+    const bool leads = valid.contains(candidate.uuid);
+    RankedResult result =
+        scored(candidate, candidate.score, explain,
+               {{"temporal:valid_at", leads ? 1.0F : 0.0F}, {"temporal:sem", candidate.score}});
+    result.leads = leads;
+    return result;
+  });
+}
+
+Result<std::vector<std::string>> candidate_texts(SearchContext& context,
+                                                 std::span<const Candidate> pool) {
+  std::vector<std::string> texts;
+  texts.reserve(pool.size());
+  for (const Candidate& candidate : pool) {
+    std::string& text = texts.emplace_back();
+    if (candidate.kind == ResultKind::kEdge) {
+      const EdgeRef edge = TRY(context.view.load_edge(candidate.uuid));
+      if (edge) text = edge->record.fact.empty() ? edge->record.name : edge->record.fact;
+      continue;
+    }
+    const NodeRef node = TRY(context.view.load_node(candidate.uuid));
+    if (!node) continue;
+    const pb::NodeRecord& record = node->record;
+    text = record.summary.empty() ? record.name : record.name + '\n' + record.summary;
+    if (!text.empty()) continue;
+    const auto document = graph::fields::extract(&record);
+    if (document && document->field == graph::fields::kEpisodeContent) text = document->text;
+  }
+  return texts;
+}
+
+}  // namespace kelbrant::exec::search

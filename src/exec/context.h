@@ -86,7 +86,7 @@ class ExecContext {
 
   // Whether the edge counts at the time that the request looks at. Only facts have a time. Takes
   // whatever has a record's type and times.
-  template <typename Edge>
+  template <typename Edge = pb::EdgeRecord>
   bool is_visible(const Edge& edge) const;
 
   // Null if it is not set.

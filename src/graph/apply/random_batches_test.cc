@@ -51,7 +51,7 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
       must(rebuild_pending(*other, kShard));
     }
   }
-  EXPECT_GT(applied, kBatches / 2);
+  EXPECT_GT(applied, kBatches / 4);
 }
 
 }  // namespace

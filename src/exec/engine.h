@@ -169,6 +169,8 @@ class Engine {
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
 
+  index::TextIndex& text_index() const { return *text_index_; }
+
   // They are brought up to date after each commit, and whenever they are searched.
   index::HnswRegistry& vector_indexes() const { return *vector_indexes_; }
 

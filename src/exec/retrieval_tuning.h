@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace kelbrant::exec {
 
@@ -16,6 +17,10 @@ struct RetrievalTuning {
     bool multi_hop = false;
     bool community = true;
     bool generation = true;
+
+    // From names such as "fact_lookup,multi_hop", or "all". Unknown ones are passed over; if none
+    // is known, these are the defaults.
+    static Intents from_setting(std::string_view text);
 
     bool operator==(const Intents&) const = default;
   };

@@ -25,4 +25,10 @@ edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
   return items;
 }
 
+Bytes working_memory_id(const graph::Uuid16& session, uint64_t seq) {
+  Bytes id(session.view().substr(0, 8));
+  append_be(id, seq);
+  return id;
+}
+
 }  // namespace kelbrant::service

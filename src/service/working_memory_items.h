@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -14,5 +15,8 @@ namespace kelbrant::service {
 edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
     const edge::Call& call, const Coordinator& coordinator, std::string_view method,
     std::string_view group_id, std::string_view session_id, float min_attention);
+
+// How a turn is named among nodes and edges.
+Bytes working_memory_id(const graph::Uuid16& session, uint64_t seq);
 
 }  // namespace kelbrant::service

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/env.h"
 #include "base/text.h"
 
@@ -21,9 +22,7 @@ std::optional<int64_t> parse_signed(std::string_view text) {
 }
 
 std::optional<bool> parse_bool(std::string_view text) {
-  std::string word(trim_white_space(text));
-  std::ranges::transform(word, word.begin(),
-                         [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
+  const std::string word = to_lower(trim_white_space(text));
   if (word == "1" || word == "true") return true;
   if (word == "0" || word == "false") return false;
   return std::nullopt;

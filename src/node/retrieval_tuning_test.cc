@@ -1,0 +1,48 @@
+#include "node/retrieval_tuning.h"
+
+#include <string_view>
+#include <thread>
+
+#include "base/testing/test.h"
+
+namespace kelbrant::node {
+namespace {
+
+using Tuning = exec::RetrievalTuning;
+using Intents = Tuning::Intents;
+
+TEST(RetrievalTuning, IntentsAreNamedOrTheDefaults) {
+  struct {
+    std::string_view text;
+    Intents intents;
+  } cases[] = {
+      {" all ", {true, true, true, true}},
+      {"multi_hop , community", {false, true, true, false}},
+      {"generation", {false, false, false, true}},
+      {"fact_lookup,bogus", {true, false, false, false}},
+      {"", {false, false, true, true}},
+      {"ALL", {false, false, true, true}},
+  };
+  for (const auto& [text, intents] : cases) EXPECT_EQ(Intents::from_setting(text), intents) << text;
+}
+
+TEST(RetrievalTuning, SettingsReachTheEngines) {
+  TempDir dir;
+  const auto engine = must(exec::Engine::open(dir.path()));
+  const auto settings = std::make_shared<settings::Resolver>();
+  EXPECT_EQ(resolve_tuning(*settings), Tuning());
+
+  const RetrievalTuningWatcher watcher(settings, {engine});
+  settings->set_node("retrieval.clue.style", "evidence");
+  settings->set_node("retrieval.ppr.enabled", "false");
+  settings->set_node("retrieval.ppr.damping", "0.5");
+  settings->set_node("retrieval.clue.max_clues", "many");
+  Tuning expected;
+  expected.clue.style = Tuning::ClueStyle::kEvidence;
+  expected.ppr.enabled = false;
+  expected.ppr.damping = 0.5;
+  while (engine->retrieval_tuning() != expected) std::this_thread::yield();
+}
+
+}  // namespace
+}  // namespace kelbrant::node

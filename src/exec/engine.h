@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,6 +32,8 @@
 #include "exec/outcome.h"
 #include "exec/plan_cache.h"
 #include "exec/retrieval_tuning.h"
+#include "exec/search/clues.h"
+#include "exec/search/pipeline.h"
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
 #include "graph/apply/batch.h"
@@ -77,6 +80,16 @@ struct ScriptOptions {
   // The only records that the script may see or change. Without a list it sees all but those of
   // installed packs.
   std::optional<std::vector<storage::AclTag>> scope = {};
+};
+
+struct SearchOptions {
+  ReadConsistency consistency = ReadConsistency::leader();
+  // The only records that the search may find, as for a script.
+  std::optional<std::vector<storage::AclTag>> scope = {};
+  // The latest moment that the caller may see, in epoch microseconds.
+  std::optional<int64_t> latest_us = {};
+  search::SearchInference* inference = nullptr;
+  const Clock& clock = Clock::system();
 };
 
 // The shard of an engine on a group that runs already.
@@ -166,6 +179,24 @@ class Engine {
 
   // --- Search and sizes ---
 
+  EngineResult<search::SearchOutcome> search(const pb::SearchRequest& request,
+                                             const SearchOptions& options = {});
+
+  // A view of the shard for a search of which this is only a part.
+  EngineResult<search::SearchContext> begin_search(const pb::SearchRequest& request,
+                                                   const SearchOptions& options);
+
+  // The elements of one group that are most like a vector, for background work.
+  struct NearNode {
+    Uuid16 uuid;
+    pb::NodeRecord record;
+    float similarity = 0;
+  };
+  EngineResult<std::vector<NearNode>> nearest_in_group(std::string_view group_id,
+                                                       uint8_t vector_kind,
+                                                       std::span<const float> vector, uint64_t k,
+                                                       float min_similarity);
+
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
 
@@ -220,6 +251,8 @@ class Engine {
   const EngineCollaborators collaborators_;
   const std::shared_ptr<index::TextIndex> text_index_;
   const std::unique_ptr<index::HnswRegistry> vector_indexes_;
+  const std::shared_ptr<search::ElementCache> elements_;
+  search::ClueCache clues_;
   // Null on a group that belongs to others. It stops before what it works on is let go.
   const std::unique_ptr<EmbeddedRaftNode> raft_;
 

@@ -12,6 +12,7 @@
 #include "cypher/parser.h"
 #include "cypher/planner.h"
 #include "exec/error.h"
+#include "exec/search/error.h"
 #include "raft/error.h"
 #include "rivize/error.h"
 #include "storage/error.h"
@@ -45,7 +46,9 @@ class EngineError {
   static EngineError read_barrier(std::string_view why);
   static EngineError snapshot_installing(uint32_t shard);
   static EngineError hnsw(std::string_view why);
-  static EngineError search(std::string text) { return {Kind::kSearch, std::move(text)}; }
+  EngineError(search::SearchError cause) : EngineError(Kind::kSearch, cause.message()) {
+    search_error_ = std::move(cause);
+  }
   static EngineError fanout(std::string_view why);
 
   Kind kind() const { return kind_; }
@@ -53,6 +56,11 @@ class EngineError {
 
   // Of `kExec`; null for the others.
   const ExecError* exec_error() const { return exec_error_ ? &*exec_error_ : nullptr; }
+
+  // Of `kSearch`; null for the others.
+  const search::SearchError* search_error() const {
+    return search_error_ ? &*search_error_ : nullptr;
+  }
 
   // Of `kParse`, with the place in the script; null for the others.
   const cypher::ParseError* parse_error() const { return parse_error_ ? &*parse_error_ : nullptr; }
@@ -63,6 +71,7 @@ class EngineError {
   Kind kind_;
   std::string message_;
   std::optional<ExecError> exec_error_;
+  std::optional<search::SearchError> search_error_;
   std::optional<cypher::ParseError> parse_error_;
 };
 

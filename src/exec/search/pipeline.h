@@ -2,11 +2,12 @@
 //
 //   legs -> clue expansion -> organizer -> reranker -> adjustments -> limit -> context
 //
-// `fanout.h` has the search over several shards.
+// `Engine::search` begins one. A search over several shards takes their legs together.
 
 #pragma once
 
-#include <string>
+#include <cstdint>
+#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "exec/search/candidate.h"
 #include "exec/search/context.h"
 #include "exec/search/legs.h"
+#include "graph/read_mode.h"
 
 namespace kelbrant::exec::search {
 
@@ -26,5 +28,24 @@ struct SearchOutcome {
 };
 
 Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest& request);
+
+// Its parts that a search over several shards uses as well.
+
+// The time that the request asks for. `latest_us` is the latest moment that the caller may see.
+graph::ReadMode request_read_mode(const pb::SearchRequest& request,
+                                  std::optional<int64_t> latest_us, int64_t now_us);
+
+// Also decides which edges the legs follow. `global` may be null.
+Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchRequest& request,
+                                  const GlobalBm25* global = nullptr, uint64_t limit = kLegLimit);
+
+pb::ScoredResult to_wire(RankedResult result);
+
+// The fields that the recipe's legs search by words, each once, and the words.
+struct Bm25Terms {
+  std::vector<uint8_t> fields;
+  std::vector<std::string> terms;
+};
+Bm25Terms bm25_fields_and_terms(const pb::SearchRequest& request);
 
 }  // namespace kelbrant::exec::search

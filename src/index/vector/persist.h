@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,16 +26,20 @@ class PersistError {
  public:
   PersistError(const rivize::VeskError& cause);
   PersistError(const graph::GraphError& cause) : message_(cause.message()) {}
-  PersistError(const HnswError& cause) : message_(cause.message()) {}
+  PersistError(const HnswError& cause) : message_(cause.message()), other_length_(cause) {}
   static PersistError malformed(std::string_view what);
   static PersistError vlog_decode(const wire::DecodeError& cause);
 
   const std::string& message() const { return message_; }
 
+  // Null unless a search was for a vector of another length than those of the index.
+  const HnswError* other_length() const { return other_length_ ? &*other_length_ : nullptr; }
+
  private:
   explicit PersistError(std::string message) : message_(std::move(message)) {}
 
   std::string message_;
+  std::optional<HnswError> other_length_;
 };
 
 template <typename T = void>

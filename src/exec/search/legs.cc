@@ -1,0 +1,298 @@
+#include "exec/search/legs.h"
+
+#include <algorithm>
+#include <limits>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "exec/search/ppr.h"
+#include "exec/search/reach.h"
+#include "graph/learning/transitions.h"
+#include "graph/records.h"
+#include "graph/text/fields.h"
+#include "index/text/scorer.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::exec::search {
+namespace {
+
+namespace fields = graph::fields;
+
+// Asks about hits from inside an index, which knows nothing of this room's errors. After the first
+// error it lets nothing pass; the caller returns the error in place of the hits.
+template <typename Ask>
+class Admission {
+ public:
+  explicit Admission(Ask ask) : ask_(std::move(ask)) {}
+
+  bool operator()(const Uuid16& element) {
+    if (!outcome_) return false;
+    Result<bool> answer = ask_(element);
+    if (answer) return *answer;
+    outcome_ = fail(std::move(answer).error());
+    return false;
+  }
+
+  const Result<>& outcome() const { return outcome_; }
+
+ private:
+  Ask ask_;
+  Result<> outcome_;
+};
+
+// Whether the caller may see the edge, and it counts at the time that the search looks at.
+Result<bool> admits_edge(SearchContext& context, const Uuid16& uuid) {
+  const EdgeFields* edge = TRY(context.edge(uuid));
+  return edge && context.view.is_visible(*edge);
+}
+
+Result<bool> admits_episode(SearchContext& context, const Uuid16& uuid) {
+  const NodeFields* node = TRY(context.node(uuid));
+  if (!node || !node->is_episode) return false;
+  const graph::ReadMode& mode = context.view.read_mode;
+  switch (mode.kind) {
+    case graph::ReadMode::Kind::kAll:
+      return true;
+    case graph::ReadMode::Kind::kCurrent:
+    case graph::ReadMode::Kind::kAsOf:
+      return !node->valid_at_us || *node->valid_at_us <= mode.at_us;
+    case graph::ReadMode::Kind::kTxAt:
+      return node->created_at_us <= mode.at_us;
+  }
+  fatal("a read mode has a kind");
+}
+
+Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
+                     const LegRequest& request) {
+  const auto* const name = std::ranges::find(fields::kNames, retriever.index);
+  if (name == fields::kNames.end()) {
+    return fail(SearchError::invalid_recipe(
+        fmt::format("BM25 retriever names an unknown fulltext index '{}'", retriever.index)));
+  }
+  const auto field = static_cast<uint8_t>(name - fields::kNames.begin());
+  Leg leg{"bm25:" + retriever.index, {}};
+  const auto query = index::Query::parse(request.query, {});
+  if (!query) return leg;
+  if (!context.view.text_index) {
+    return fail(ExecError::unsupported("BM25 retriever has no text index"));
+  }
+
+  const bool finds_edges = field == fields::kEdgeNameAndFact;
+  Admission admission([&](const Uuid16& element) -> Result<bool> {
+    return finds_edges ? admits_edge(context, element) : admits_episode(context, element);
+  });
+  const auto admit = [&](const Uuid16& element) -> index::ScorerResult<bool> {
+    return admission(element);
+  };
+  index::TextSearch search{.field = field,
+                           .query = *query,
+                           .filter = context.view.scope.filter(),
+                           .limit = request.limit};
+  if (finds_edges || field == fields::kEpisodeContent) search.admission = admit;
+  std::optional<index::Bm25GlobalStats> global;
+  if (request.global) {
+    if (const auto stats = request.global->find(field); stats != request.global->end()) {
+      const GlobalFieldStats& all = stats->second;
+      search.global = &global.emplace(all.doc_freqs, all.doc_count, all.avg_doc_len);
+    }
+  }
+  const auto hits = TRY(index::search(*context.view.text_index, search));
+  TRY(admission.outcome());
+  const ResultKind kind = finds_edges ? ResultKind::kEdge : ResultKind::kNode;
+  for (const index::TextHit& hit : hits) leg.candidates.push_back({kind, hit.element, hit.score});
+  return leg;
+}
+
+// The vector that is looked for: the retriever's own, or else that of the query's text.
+Result<std::span<const float>> probe(SearchContext& context, const pb::Retriever& retriever,
+                                     std::string_view query) {
+  if (!retriever.query_vector.empty()) return retriever.query_vector;
+  const std::string_view text = trim_white_space(query);
+  if (text.empty()) {
+    return fail(SearchError::invalid_recipe(
+        "the COSINE retriever needs a query_vector or a non-empty query_text to embed"));
+  }
+  const SearchInference* model = context.collaborators.inference;
+  if (!model) {
+    return fail(SearchError::invalid_recipe(
+        "the COSINE retriever needs an embedder backend to turn query_text into a vector"));
+  }
+  if (!model->can_embed()) {
+    return fail(
+        SearchError::invalid_recipe("the COSINE retriever's resolved embedder profile "
+                                    "cannot embed (capabilities.embeddings=false)"));
+  }
+  const std::vector<float>& vector = *TRY(context.embed(text));
+  if (vector.empty()) {
+    return fail(SearchError::invalid_recipe("the embedder returned an empty query vector"));
+  }
+  return vector;
+}
+
+Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
+                       const LegRequest& request) {
+  const std::span<const float> vector = TRY(probe(context, retriever, request.query));
+  if (retriever.vkind > std::numeric_limits<uint8_t>::max()) {
+    return fail(
+        SearchError::invalid_recipe(fmt::format("vkind {} is out of range", retriever.vkind)));
+  }
+  if (retriever.vkind >= index::kVectorKinds) {
+    return fail(SearchError::invalid_recipe(fmt::format(
+        "vkind {} is not a defined vector kind (0 = node, 1 = edge)", retriever.vkind)));
+  }
+  const auto vector_kind = static_cast<uint8_t>(retriever.vkind);
+  const bool finds_edges = vector_kind == 1;
+  if (!context.view.vector_indexes) {
+    return fail(ExecError::unsupported("cosine retriever has no HNSW registry"));
+  }
+
+  Leg leg{fmt::format("cosine:{}", vector_kind), {}};
+  Admission admission([&](const Uuid16& element) -> Result<bool> {
+    return !finds_edges || TRY(admits_edge(context, element));
+  });
+  const auto hits = context.view.vector_indexes->search_filtered_by(
+      vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
+  TRY(admission.outcome());
+  if (!hits) {
+    const index::HnswError* other_length = hits.error().other_length();
+    if (!other_length) {
+      return fail(ExecError::type(fmt::format("hnsw search: {}", hits.error().message())));
+    }
+    // As while the vectors of a shard move to another model.
+    log_line(
+        "cosine leg skipped for shard {} vkind {}: query dim {} != index dim {} "
+        "(dimension migration in progress); search degraded to BM25/graph",
+        context.view.shard, vector_kind, vector.size(), other_length->index_dim);
+    leg.label += ":degraded";
+    return leg;
+  }
+  const ResultKind kind = finds_edges ? ResultKind::kEdge : ResultKind::kNode;
+  for (const index::VectorHit& hit : *hits) {
+    leg.candidates.push_back({kind, hit.uuid, hit.similarity});
+  }
+  return leg;
+}
+
+Result<Leg> bfs_leg(SearchContext& context, const pb::Retriever& retriever,
+                    const LegRequest& request) {
+  std::vector<Uuid16> seeds;
+  for (const std::string& text : retriever.seed_uuids) {
+    const auto seed = storage::parse_uuid(text);
+    if (!seed) {
+      return fail(SearchError::invalid_recipe(fmt::format("'{}' is not a valid uuid", text)));
+    }
+    seeds.push_back(*seed);
+  }
+  Leg leg{"bfs", {}};
+  for (const Reached& reached : TRY(bfs_reach(context, seeds, retriever.depth))) {
+    const float score = 1 / static_cast<float>(reached.hop) + 0.001F * reached.weight;
+    leg.candidates.push_back({ResultKind::kNode, reached.node, score});
+  }
+  std::ranges::sort(leg.candidates, ranks_before);
+  if (retriever.emit_incident_edges) {
+    return Leg{"bfs:edges", TRY(emit_incident_edges(context, leg.candidates, request.limit))};
+  }
+  return leg;
+}
+
+// What the element is, if the caller may see it at the time that the search looks at.
+Result<std::optional<ResultKind>> visible_kind(SearchContext& context, const Uuid16& element) {
+  if (TRY(context.node(element))) return ResultKind::kNode;
+  if (TRY(admits_edge(context, element))) return ResultKind::kEdge;
+  return std::nullopt;
+}
+
+// What has followed the session's previous answers before.
+Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
+                    const LegRequest& request) {
+  Leg leg{"pas", {}};
+  if (!request.session) return leg;
+  ExecContext& view = context.view;
+  const auto manifest =
+      TRY(graph::get_context_manifest(view.txn, view.store, view.shard, *request.session));
+  if (!manifest) return leg;
+
+  std::vector<Uuid16> answers;
+  for (const auto& entry : manifest->entries) {
+    if (const auto uuid = Uuid16::from_bytes(entry.uuid)) answers.push_back(*uuid);
+  }
+  const std::unordered_set<Uuid16> known(answers.begin(), answers.end());
+  std::unordered_map<Uuid16, uint64_t> totals;
+  for (const Uuid16& answer : answers) {
+    for (const auto& [target, count] :
+         TRY(graph::p_trans_m_targets(view.txn, view.store, view.shard, answer))) {
+      if (!known.contains(target)) totals[target] += count;
+    }
+  }
+  std::vector<std::pair<Uuid16, uint64_t>> targets(totals.begin(), totals.end());
+  std::ranges::sort(targets, [](const auto& a, const auto& b) {
+    return a.second != b.second ? a.second > b.second : a.first < b.first;
+  });
+
+  constexpr uint32_t kDefault = 8;
+  constexpr uint32_t kMost = 20;
+  const size_t most =
+      retriever.max_injections == 0 ? kDefault : std::min(retriever.max_injections, kMost);
+  for (const auto& [target, count] : targets) {
+    if (leg.candidates.size() == most) break;
+    const auto kind = TRY(visible_kind(context, target));
+    if (kind) leg.candidates.push_back({*kind, target, static_cast<float>(count)});
+  }
+  return leg;
+}
+
+// What is known about the person that the group's memory is about.
+Result<Leg> subject_leg(SearchContext& context, const LegRequest& request) {
+  Leg leg{"subject", {}};
+  if (request.group_id.empty()) return leg;
+  const auto subject = TRY(graph::get_unique_entity(context.view.store, context.view.shard,
+                                                    request.group_id, "the user"));
+  if (!subject || !TRY(context.node(*subject))) return leg;
+  const Candidate node{ResultKind::kNode, *subject, 1};
+  leg.candidates = TRY(emit_incident_edges(context, std::span(&node, 1), request.limit));
+  return leg;
+}
+
+Result<Leg> run(SearchContext& context, const pb::Retriever& retriever, const LegRequest& request) {
+  switch (retriever.kind) {
+    case pb::RetrieverKind::kBm25:
+      return bm25_leg(context, retriever, request);
+    case pb::RetrieverKind::kCosine:
+      return cosine_leg(context, retriever, request);
+    case pb::RetrieverKind::kBfs:
+      return bfs_leg(context, retriever, request);
+    case pb::RetrieverKind::kPas:
+      return pas_leg(context, retriever, request);
+    case pb::RetrieverKind::kPpr:
+      return ppr_leg(context, retriever, request);
+    case pb::RetrieverKind::kSubject:
+      return subject_leg(context, request);
+    case pb::RetrieverKind::kUnspecified:
+      break;
+  }
+  return fail(SearchError::invalid_recipe("a retriever must set a kind"));
+}
+
+}  // namespace
+
+Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
+                    const LegRequest& request) {
+  Leg leg = TRY(run(context, retriever, request));
+  // What nobody has confirmed yet is no answer.
+  std::vector<Candidate> kept;
+  kept.reserve(leg.candidates.size());
+  for (const Candidate& candidate : leg.candidates) {
+    const bool is_node = candidate.kind == ResultKind::kNode;
+    const NodeFields* node = is_node ? TRY(context.node(candidate.uuid)) : nullptr;
+    if (!node || !node->is_speculative) kept.push_back(candidate);
+  }
+  leg.candidates = std::move(kept);
+  return leg;
+}
+
+}  // namespace kelbrant::exec::search

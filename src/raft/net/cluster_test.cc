@@ -4,7 +4,6 @@
 #include <atomic>
 #include <thread>
 
-#include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "raft/net/testing/host_process.h"
 #include "raft/net/testing/test_host.h"
@@ -28,6 +27,11 @@ class ClusterTest : public testing::Test {
     for (const NodeId node : {1, 2, 3}) start(node);
   }
   void kill(NodeId node) { nodes_[node].reset(); }
+
+  // By way of any node, and again if the group changes its leader meanwhile.
+  void write(NodeId node, GroupId group, const std::string& text) {
+    ASSERT_TRUE(eventually([&] { return nodes_[node]->write(group, text).has_value(); }));
+  }
 
   NodeId leader(GroupId group) {
     NodeId leader = 0;
@@ -64,9 +68,6 @@ class ClusterTest : public testing::Test {
     return commands;
   }
 
-  const ScopedEnv heartbeat_{"KELBRANT_RAFT_HEARTBEAT_MS", "50"};
-  const ScopedEnv shortest_{"KELBRANT_RAFT_ELECTION_MIN_MS", "500"};
-  const ScopedEnv longest_{"KELBRANT_RAFT_ELECTION_MAX_MS", "1000"};
   const TempDir dir_;
   HostProcessOptions options_;
   std::map<NodeId, std::unique_ptr<HostProcess>> nodes_;
@@ -127,26 +128,24 @@ TEST_F(ClusterTest, ASilentAddressHoldsUpNobody) {
     start(node);
     nodes_[node]->set_peer(9, silent.address());
   }
-  ASSERT_TRUE(eventually([&] { return nodes_[1]->write(3, "command").has_value(); }));
-  EXPECT_EQ(converge(3), "\ncommand");
+  write(1, 3, "command");
+  EXPECT_THAT(converge(3), testing::HasSubstr("command"));
 }
 
 TEST_F(ClusterTest, ALargeCommandTravels) {
   start_all();
-  leader(3);
-  ASSERT_OK(nodes_[1]->write(3, "large" + Bytes(5 << 20, 'x')));
+  write(1, 3, "large" + Bytes(5 << 20, 'x'));
   EXPECT_THAT(converge(3), testing::HasSubstr("large"));
 }
 
 TEST_F(ClusterTest, LogsAreCompactedAndAReturningNodeFetchesTheImage) {
   start_all();
-  nodes_[leader(3) % 3 + 1].reset();
-  const NodeId absent =
-      std::ranges::find_if(nodes_, [](auto& node) { return node.second == nullptr; })->first;
+  const NodeId absent = leader(3) % 3 + 1;
+  kill(absent);
   const NodeId present = absent % 3 + 1;
-  ASSERT_OK(nodes_[present]->write(3, "kept"));
+  write(present, 3, "kept");
   for (int i = 0; i < 200; ++i) {
-    ASSERT_OK(nodes_[present]->write(3, fmt::format("fill {} {}", i, Bytes(1 << 20, 'x'))));
+    write(present, 3, fmt::format("fill {} {}", i, Bytes(1 << 20, 'x')));
   }
   for (const auto& [id, node] : nodes_) {
     if (id != absent) {

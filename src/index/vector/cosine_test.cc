@@ -1,7 +1,10 @@
 #include "index/vector/cosine.h"
 
 #include <limits>
+#include <set>
 #include <vector>
+
+#include <hwy/targets.h>
 
 #include "base/random.h"
 #include "base/testing/test.h"
@@ -29,6 +32,33 @@ TEST(Cosine, ComparesDirections) {
   EXPECT_EQ(error_text(cosine_similarity({}, {})), "cosine of zero-length vectors is undefined");
   EXPECT_EQ(error_text(cosine_similarity(std::vector<float>{1}, std::vector<float>{1, 2})),
             "cosine dimension mismatch: 1 vs 2");
+}
+
+// Replicas compare scores, and need not run on one kind of machine.
+TEST(Cosine, IsTheSameOnEveryProcessor) {
+  Random random(test_seed());
+  for (const size_t dimension : {1, 31, 32, 100, 768}) {
+    std::vector<float> a(dimension), b(dimension);
+    for (float& component : a) component = static_cast<float>(random.next()) / 1e19F;
+    for (float& component : b) component = static_cast<float>(random.next()) / 1e19F;
+    std::set<float> similarities;
+    std::set<float> estimates;
+    for (const int64_t target : hwy::SupportedAndGeneratedTargets()) {
+      hwy::SetSupportedTargetsForTest(target);
+      similarities.insert(must(cosine_similarity(a, b)));
+      VectorTable table(dimension);
+      table.reserve(1);
+      table.put(0, a.data());
+      auto probe = table.probe();
+      table.aim(probe, b);
+      float estimate = 0;
+      probe.estimate(std::vector<uint32_t>{0}, {&estimate, 1});
+      estimates.insert(estimate);
+    }
+    hwy::SetSupportedTargetsForTest(0);
+    EXPECT_EQ(similarities.size(), 1) << dimension;
+    EXPECT_EQ(estimates.size(), 1) << dimension;
+  }
 }
 
 // Searches pass over whatever an estimate rules out.

@@ -301,7 +301,8 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
                                return fail(PersistError::malformed("v_hnsw links blob"));
                              const uint32_t id = number(key, 0);
                              const uint32_t layer = number(key, 1);
-                             if (id >= nodes || layer > index->graph().level(id)) return {};
+                             if (id >= nodes || layer > index->graph().level(id) || row.empty())
+                               return {};
                              std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
                              const size_t most = layer == 0 ? header.params.m0 : header.params.m;
                              if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {

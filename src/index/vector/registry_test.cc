@@ -118,12 +118,13 @@ class RegistryTest : public testing::Test {
     rivize::Txn txn = store->begin();
     must(storage::scan_prefix(
         txn, (*store)[Cf::kVVec], keys::vec_prefix(kShard, kind), [&](ByteView key, ByteView row) {
-          std::vector<float> other(row.size() / sizeof(float));
+          if (row.size() != vector.size() * sizeof(float)) return;
+          std::vector<float> other(vector.size());
           std::memcpy(other.data(), row.data(), row.size());
           const Uuid16 uuid = *keys::trailing_uuid(key);
           const auto tag = must(record_acl_tag(txn, {*store, kShard, kind}, uuid));
           const auto* tags = std::get_if<AclFilter::Tags>(&filter.scope);
-          if (other.size() != vector.size() || !tag) return;
+          if (!tag) return;
           if (tags && std::ranges::count(*tags, *tag) == 0) return;
           hits.push_back({uuid, must(cosine_similarity(vector, other))});
         }));

@@ -1,0 +1,79 @@
+// The cluster's catalog of packs: which are installed, which groups mount them, and which scope id
+// each one owns.
+//
+// The commands at the end change it only where the stored rows are as their sender believes.
+// Otherwise they write nothing and answer what stands in the way. Two records are the same if their
+// encodings are.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "meta/rows.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::meta {
+
+Result<std::optional<pb::InstalledPack>> read_installed_pack(Txn& txn, const Store& store,
+                                                             ByteView cid);
+Result<std::optional<pb::PackScopeBinding>> read_pack_scope(Txn& txn, const Store& store,
+                                                            uint64_t scope_id);
+
+// The scope id for a pack: always the same, unless another pack has taken it.
+Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView cid);
+
+// A part of a listing. It has a row even if none was asked for, so that every walk ends.
+struct InstalledPackPage {
+  std::vector<pb::InstalledPack> packs;
+  bool done = true;
+};
+
+// In the order of their CIDs, from behind `after` up to and including `through`. A walk ends at the
+// pack that was the last when it began, so packs that are added meanwhile cannot prolong it.
+Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Store& store,
+                                                            std::optional<ByteView> after,
+                                                            ByteView through, size_t page_size);
+Result<std::optional<Bytes>> last_installed_pack_cid(Txn& txn, const Store& store);
+
+// The length of a mount's group id has two bytes in its key.
+inline constexpr size_t kMaxMountGroupSize = 0xffff;
+
+// All that concern the mounts of one group fail if its id is longer than that.
+
+Result<std::optional<pb::PackMount>> read_pack_mount(Txn& txn, const Store& store,
+                                                     std::string_view group_id, ByteView cid);
+
+struct PackMountPage {
+  std::vector<pb::PackMount> mounts;
+  bool done = true;
+};
+
+// In the order of their CIDs, from behind `after`.
+Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
+                                             std::string_view group_id,
+                                             std::optional<ByteView> after, size_t page_size);
+
+// In all groups.
+Result<uint64_t> count_mounts_for_cid(Txn& txn, const Store& store, ByteView cid);
+
+using PackConflict = std::optional<pb::PackMetaConflict>;
+
+Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
+                                          const pb::InstalledPack& pack,
+                                          const pb::PackScopeBinding& binding);
+Result<PackConflict> transition_installed_pack(Txn& txn, const Store& store,
+                                               const pb::InstalledPack& pack);
+Result<PackConflict> write_pack_mount_unless_deleting(Txn& txn, const Store& store,
+                                                      const pb::PackMount& mount);
+Result<PackConflict> delete_pack_mount(Txn& txn, const Store& store, std::string_view group_id,
+                                       ByteView cid);
+Result<PackConflict> replace_pack_mount(Txn& txn, const Store& store,
+                                        const pb::ReplacePackMount& command);
+Result<PackConflict> claim_pack_deletion(Txn& txn, const Store& store,
+                                         const pb::ClaimPackDeletion& command);
+
+}  // namespace kelbrant::meta

@@ -1,0 +1,48 @@
+#include "meta/routing.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace kelbrant::meta {
+namespace {
+
+void fill_up(std::optional<pb::SlotMap>& map) {
+  if (!map) map.emplace();
+  map->shards.resize(kSlotCount);
+}
+
+}  // namespace
+
+Routing::Routing(pb::RoutingTable table) : table_(std::move(table)) {
+  fill_up(table_.owner_slots);
+  fill_up(table_.content_slots);
+  for (const uint32_t slot : table_.frozen_slots) {
+    if (slot < kSlotCount) frozen_.set(slot);
+  }
+}
+
+Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Store& store) {
+  const auto owners = TRY(read_slot_map(txn, store, pb::SlotNamespace::kOwner));
+  const auto contents = TRY(read_slot_map(txn, store, pb::SlotNamespace::kContent));
+  if (!owners || !contents) return std::nullopt;
+  pb::RoutingTable table{.epoch = TRY(read_epoch(txn, store)),
+                         .owner_slots = owners->to_proto(),
+                         .content_slots = contents->to_proto(),
+                         .shards = TRY(read_shards(txn, store)),
+                         .nodes = TRY(read_nodes(txn, store))};
+  for (const pb::SplitRecord& split : TRY(read_splits(txn, store))) {
+    if (split.state == pb::SplitState::kCutover) {
+      table.frozen_slots.insert(table.frozen_slots.end(), split.moving_slots.begin(),
+                                split.moving_slots.end());
+    }
+    // No node hosts the new shard until slots are its own.
+    if (split.state != pb::SplitState::kCleanup && split.state != pb::SplitState::kDone &&
+        std::ranges::count(owners->shards, split.shard_b) == 0) {
+      std::erase_if(table.shards, [&](const auto& shard) { return shard.shard_id == split.shard_b; });
+    }
+  }
+  return table;
+}
+
+}  // namespace kelbrant::meta

@@ -1,0 +1,65 @@
+// Which shard serves what, as the meta group last agreed. Every request asks, so the answer is a
+// shared table that never changes: whoever routes by one copy sees one moment of the cluster.
+
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "base/mutex.h"
+#include "meta/rows.h"
+
+namespace kelbrant::meta {
+
+class Routing {
+ public:
+  // Missing slots are without a shard.
+  explicit Routing(pb::RoutingTable table);
+
+  // For those who send it on, or need the nodes and shards.
+  const pb::RoutingTable& table() const { return table_; }
+
+  uint64_t epoch() const { return table_.epoch; }
+
+  // These take a slot below `kSlotCount`, and answer 0 for one without a shard.
+  uint32_t owner_shard(uint32_t slot) const { return table_.owner_slots->shards[slot]; }
+  uint32_t content_shard(uint32_t slot) const { return table_.content_slots->shards[slot]; }
+
+  // While its owner changes, a slot takes no writes.
+  bool is_frozen(uint32_t slot) const { return frozen_[slot]; }
+
+ private:
+  pb::RoutingTable table_;
+  std::bitset<kSlotCount> frozen_;
+};
+
+// Nothing until both slot maps are stored. Before that, slots would seem to have no owners.
+Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Store& store);
+
+// The node's copy. The state machine of the meta group replaces it after each run of commands.
+class RoutingCache {
+ public:
+  // The table until the first is published.
+  explicit RoutingCache(pb::RoutingTable initial)
+      : routing_(std::make_shared<const Routing>(std::move(initial))) {}
+
+  // One call a request: two may answer different tables.
+  std::shared_ptr<const Routing> current() const {
+    ReadLock lock(mutex_);
+    return routing_;
+  }
+
+  void publish(pb::RoutingTable table) {
+    auto routing = std::make_shared<const Routing>(std::move(table));
+    WriteLock lock(mutex_);
+    routing_.swap(routing);
+  }
+
+ private:
+  mutable SharedMutex mutex_;
+  std::shared_ptr<const Routing> routing_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::meta

@@ -4,6 +4,7 @@
 //   replicate-N  writes a second of N writers, beside those of members in one process
 //   fetch        an image of 512 MiB, and the memory that this takes on either side
 //   verify       a signed request, with few and with many nonces remembered
+//   meta-commit  a command of the meta group, with few and with many rows stored
 //   compact      the longest wait of a writer while the image of a large state is made
 
 #include <atomic>
@@ -14,6 +15,7 @@
 
 #include "base/random.h"
 #include "base/testing/child_process.h"
+#include "meta/testing/test_state.h"
 #include "raft/config.h"
 #include "raft/net/snapshot_fetcher.h"
 #include "raft/net/testing/host_process.h"
@@ -165,6 +167,50 @@ void verify() {
       median(many), ratio, ratio > 3 ? ": MISSED" : ""));
 }
 
+// The state machine alone: beside the log's sync its cost would not show.
+class MetaCommits {
+ public:
+  explicit MetaCommits(int rows) : rows_(rows) {
+    const uint32_t shard = 3;
+    for (const auto map : {pb::SlotNamespace::kOwner, pb::SlotNamespace::kContent}) {
+      state_.apply(&Cmd::set_assign_slots, {map, meta::distribute_slots({&shard, 1})});
+    }
+    time_per_commit(rows);
+  }
+
+  // In microseconds, of commands that replace stored rows. With the routing that each publishes.
+  double time_per_commit(int commands) {
+    const auto start = steady_clock::now();
+    for (int i = 0; i < commands; ++i) {
+      const std::string name = std::to_string(next_++ % rows_);
+      state_.apply(&Cmd::set_revoke, {.cid = name, .by = "did:key:admin"});
+      state_.apply(&Cmd::set_put_pack_mount, {pb::PackMount{.group_id = name, .pack_cid = name}});
+    }
+    return seconds_since(start) * 1e6 / (2 * commands);
+  }
+
+ private:
+  using Cmd = pb::MetaCommand::Cmd;
+
+  const int rows_;
+  int next_ = 0;
+  meta::TestState state_;
+};
+
+void meta_commit() {
+  MetaCommits few(100), many(10'000);
+  std::vector<double> with_few, with_many;
+  for (int round = 0; round < kRounds; ++round) {
+    with_few.push_back(few.time_per_commit(500));
+    with_many.push_back(many.time_per_commit(500));
+  }
+  const double ratio = median(with_many) / median(with_few);
+  print(
+      fmt::format("meta-commit  {:>7.2f} us  {:.2f} times the cost with 100 rows of a kind, must "
+                  "be at most 3{}",
+                  median(with_many), ratio, ratio > 3 ? ": MISSED" : ""));
+}
+
 void compact(const std::string& dir) {
   const raft::TestHost host(1, dir + "/compact", {.voters = {1}});
   const storage::Store& store = host.store(kGroup);
@@ -203,6 +249,7 @@ void compact(const std::string& dir) {
 
 void run(const std::string& dir) {
   verify();
+  meta_commit();
   for (const char* tls : {"off", "auto"}) replicate(dir, tls);
   fetch(dir);
   compact(dir);

@@ -1,1 +1,1 @@
-kelbrant_bench(transport_bench CALLS raft/net_testing)
+kelbrant_bench(transport_bench CALLS meta_testing raft/net_testing)

@@ -94,7 +94,8 @@ Result<VersionConflict> apply_remove_provider(Txn& txn, const Store& store,
                                               const pb::RemoveProvider& command) {
   return change<pb::LlmConfig>(txn, store, command.base_version, [&](pb::LlmConfig& config) {
     const std::string& id = command.provider_id;
-    std::erase_if(config.providers, [&](const pb::Provider& provider) { return provider.id == id; });
+    std::erase_if(config.providers,
+                  [&](const pb::Provider& provider) { return provider.id == id; });
     std::erase_if(config.assignments,
                   [&](const pb::RoleAssignment& role) { return role.provider_id == id; });
     config.sealed_keys.erase(std::string_view(id));

@@ -1,5 +1,5 @@
-// The cluster's keys, read afresh from the node's copy of the meta state at each call. So a rotation
-// counts from the next call on, and there is no copy in memory to go stale or leak.
+// The cluster's keys, read afresh from the node's copy of the meta state at each call. So a
+// rotation counts from the next call on, and there is no copy in memory to go stale or leak.
 
 #pragma once
 

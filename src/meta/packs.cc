@@ -43,8 +43,8 @@ bool can_mount(std::string_view group_id) { return group_id.size() <= kMaxMountG
 // With an empty CID, what the keys of all the group's mounts begin with.
 Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
   if (!can_mount(group_id)) {
-    return fail(VeskError(VeskError::Kind::kInvalidArgs,
-                          "pack mount group_id exceeds u16 key length"));
+    return fail(
+        VeskError(VeskError::Kind::kInvalidArgs, "pack mount group_id exceeds u16 key length"));
   }
   const auto length = static_cast<uint16_t>(group_id.size());
   return m_state_key(StateTag::kPackMount, length, group_id, cid);
@@ -120,8 +120,8 @@ Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView ci
     const auto binding = TRY(read_pack_scope(txn, store, scope_id));
     if (!binding || binding->pack_cid == cid) return scope_id;
   }
-  return fail(VeskError(VeskError::Kind::kTooLarge,
-                        "all u32 Radizezur scope candidates are occupied"));
+  return fail(
+      VeskError(VeskError::Kind::kTooLarge, "all u32 Radizezur scope candidates are occupied"));
 }
 
 Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Store& store,
@@ -136,9 +136,9 @@ Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Stor
     return mismatch("installed-pack key/value CID mismatch");
   };
   TRY(storage::scan(
-      txn.new_iterator_bounded(m_state(store),
-                               after ? rivize::Bound::excluded(from) : rivize::Bound::included(from),
-                               rivize::Bound::included(to)),
+      txn.new_iterator_bounded(
+          m_state(store), after ? rivize::Bound::excluded(from) : rivize::Bound::included(from),
+          rivize::Bound::included(to)),
       into_page(page.packs, page.done, page_size, take)));
   return page;
 }
@@ -301,8 +301,7 @@ Result<PackConflict> claim_pack_deletion(Txn& txn, const Store& store,
   const auto stored = TRY(read_installed_pack(txn, store, deleting.pack_cid));
   if (same(stored, deleting)) return std::nullopt;
   conflict.existing_pack_cid = stored ? stored->pack_cid : Bytes();
-  if (!same(stored, expected) ||
-      TRY(count_mounts_for_cid(txn, store, deleting.pack_cid)) != 0) {
+  if (!same(stored, expected) || TRY(count_mounts_for_cid(txn, store, deleting.pack_cid)) != 0) {
     return conflict;
   }
   TRY(write_installed_pack(txn, store, deleting));

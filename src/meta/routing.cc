@@ -39,7 +39,8 @@ Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Stor
     // No node hosts the new shard until slots are its own.
     if (split.state != pb::SplitState::kCleanup && split.state != pb::SplitState::kDone &&
         std::ranges::count(owners->shards, split.shard_b) == 0) {
-      std::erase_if(table.shards, [&](const auto& shard) { return shard.shard_id == split.shard_b; });
+      std::erase_if(table.shards,
+                    [&](const auto& shard) { return shard.shard_id == split.shard_b; });
     }
   }
   return table;

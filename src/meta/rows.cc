@@ -10,7 +10,8 @@ namespace kelbrant::meta {
 namespace {
 
 template <wire::Message Record, typename... Id>
-Result<std::optional<Record>> read_one(Txn& txn, const Store& store, StateTag tag, const Id&... id) {
+Result<std::optional<Record>> read_one(Txn& txn, const Store& store, StateTag tag,
+                                       const Id&... id) {
   return graph::get_record<Record>(txn, m_state(store), m_state_key(tag, id...));
 }
 
@@ -171,8 +172,7 @@ Result<std::optional<pb::SettingsOverrides>> read_settings(Txn& txn, const Store
 }
 
 Result<> apply_setting(Txn& txn, const Store& store, const pb::SetSetting& setting) {
-  pb::SettingsOverrides settings =
-      TRY(read_settings(txn, store)).value_or(pb::SettingsOverrides());
+  pb::SettingsOverrides settings = TRY(read_settings(txn, store)).value_or(pb::SettingsOverrides());
   if (setting.reset) {
     settings.values.erase(std::string_view(setting.key));
   } else {

@@ -60,15 +60,13 @@ std::unexpected<graph::GraphError> mismatch(std::string_view text) {
 }
 
 // Takes rows until the page is full, and notes whether more follow.
-template <typename Record, typename Take>
-auto into_page(std::vector<Record>& page, bool& done, size_t page_size, Take take) {
-  return [&page, &done, limit = std::max<size_t>(page_size, 1), take](
-             ByteView key, ByteView row) -> Result<Walk> {
+template <typename Row, typename Read>
+auto into_page(std::vector<Row>& page, bool& done, size_t page_size, Read read) {
+  return [&page, &done, limit = std::max<size_t>(page_size, 1), read](
+             ByteView key, ByteView value) -> Result<Walk> {
     done = page.size() < limit;
     if (!done) return Walk::kStop;
-    Record record = TRY(wire::decode<Record>(row));
-    TRY(take(key, record));
-    page.push_back(std::move(record));
+    page.push_back(TRY(read(key, value)));
     return Walk::kContinue;
   };
 }
@@ -110,6 +108,15 @@ Result<std::optional<pb::PackScopeBinding>> read_pack_scope(Txn& txn, const Stor
                                                  m_state_key(StateTag::kPackScope, scope_id));
 }
 
+Result<std::optional<Bytes>> read_installed_pack_bytes(Txn& txn, const Store& store, ByteView cid) {
+  return graph::get_optional(txn, m_state(store), pack_key(cid));
+}
+
+Result<std::optional<Bytes>> read_pack_scope_bytes(Txn& txn, const Store& store,
+                                                   uint64_t scope_id) {
+  return graph::get_optional(txn, m_state(store), m_state_key(StateTag::kPackScope, scope_id));
+}
+
 Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView cid) {
   for (uint64_t attempt = 0; attempt <= std::numeric_limits<uint32_t>::max(); ++attempt) {
     Bytes number;
@@ -131,15 +138,16 @@ Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Stor
   if (after && *after >= through) return page;
   const Key from = pack_key(after.value_or(""));
   const Key to = pack_key(through);
-  const auto take = [](ByteView key, const pb::InstalledPack& pack) -> Result<> {
-    if (key == pack_key(pack.pack_cid)) return {};
-    return mismatch("installed-pack key/value CID mismatch");
+  const auto read = [](ByteView key, ByteView row) -> Result<pb::InstalledPack> {
+    auto pack = TRY(wire::decode<pb::InstalledPack>(row));
+    if (key != pack_key(pack.pack_cid)) return mismatch("installed-pack key/value CID mismatch");
+    return pack;
   };
   TRY(storage::scan(
       txn.new_iterator_bounded(
           m_state(store), after ? rivize::Bound::excluded(from) : rivize::Bound::included(from),
           rivize::Bound::included(to)),
-      into_page(page.packs, page.done, page_size, take)));
+      into_page(page.packs, page.done, page_size, read)));
   return page;
 }
 
@@ -157,21 +165,36 @@ Result<std::optional<pb::PackMount>> read_pack_mount(Txn& txn, const Store& stor
   return graph::get_record<pb::PackMount>(txn, m_state(store), key);
 }
 
-Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
-                                             std::string_view group_id,
-                                             std::optional<ByteView> after, size_t page_size) {
+Result<RawPackMountPage> read_group_mount_raw_rows_page(Txn& txn, const Store& store,
+                                                        std::string_view group_id,
+                                                        std::optional<ByteView> after,
+                                                        size_t page_size) {
   const Key group = TRY(pack_mount_key(group_id, ""));
-  PackMountPage page;
-  const auto take = [&](ByteView key, const pb::PackMount& mount) -> Result<> {
-    if (mount.group_id == group_id && key.substr(group.size()) == mount.pack_cid) return {};
-    return mismatch("pack-mount key/value identity mismatch");
+  RawPackMountPage page;
+  const auto read = [&](ByteView key, ByteView value) -> Result<RawPackMountRow> {
+    return RawPackMountRow{Bytes(key.substr(group.size())), Bytes(value)};
   };
-  const auto visit = into_page(page.mounts, page.done, page_size, take);
+  const auto visit = into_page(page.rows, page.done, page_size, read);
   if (after) {
     const Key last = TRY(pack_mount_key(group_id, *after));
     TRY(storage::scan_prefix_after(txn, m_state(store), group, last, visit));
   } else {
     TRY(storage::scan_prefix(txn, m_state(store), group, visit));
+  }
+  return page;
+}
+
+Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
+                                             std::string_view group_id,
+                                             std::optional<ByteView> after, size_t page_size) {
+  const auto raw = TRY(read_group_mount_raw_rows_page(txn, store, group_id, after, page_size));
+  PackMountPage page{.done = raw.done};
+  for (const RawPackMountRow& row : raw.rows) {
+    page.mounts.push_back(TRY(wire::decode<pb::PackMount>(row.value)));
+    const pb::PackMount& mount = page.mounts.back();
+    if (mount.group_id != group_id || mount.pack_cid != row.cid) {
+      return mismatch("pack-mount key/value identity mismatch");
+    }
   }
   return page;
 }

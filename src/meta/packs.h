@@ -23,6 +23,10 @@ Result<std::optional<pb::InstalledPack>> read_installed_pack(Txn& txn, const Sto
 Result<std::optional<pb::PackScopeBinding>> read_pack_scope(Txn& txn, const Store& store,
                                                             uint64_t scope_id);
 
+// The same undecoded, for those who tell a damaged row from a failed read.
+Result<std::optional<Bytes>> read_installed_pack_bytes(Txn& txn, const Store& store, ByteView cid);
+Result<std::optional<Bytes>> read_pack_scope_bytes(Txn& txn, const Store& store, uint64_t scope_id);
+
 // The scope id for a pack: always the same, unless another pack has taken it.
 Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView cid);
 
@@ -56,6 +60,20 @@ struct PackMountPage {
 Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
                                              std::string_view group_id,
                                              std::optional<ByteView> after, size_t page_size);
+
+// The same undecoded.
+struct RawPackMountRow {
+  Bytes cid;
+  Bytes value;
+};
+struct RawPackMountPage {
+  std::vector<RawPackMountRow> rows;
+  bool done = true;
+};
+Result<RawPackMountPage> read_group_mount_raw_rows_page(Txn& txn, const Store& store,
+                                                        std::string_view group_id,
+                                                        std::optional<ByteView> after,
+                                                        size_t page_size);
 
 // In all groups.
 Result<uint64_t> count_mounts_for_cid(Txn& txn, const Store& store, ByteView cid);

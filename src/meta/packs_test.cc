@@ -157,6 +157,15 @@ TEST_F(PacksTest, ListingsComeInPages) {
   };
   EXPECT_EQ(mounts({}, 0), "a");
   EXPECT_EQ(mounts("a", 2), "bc.");
+
+  // A damaged row fails the listing, and can still be looked at.
+  const auto damaged = m_state_key(StateTag::kPackMount, uint16_t{1}, ByteView("g"), ByteView("b"));
+  state_.store.put(storage::Cf::kMState, damaged, "\xff");
+  Txn txn = state_.store->begin();
+  EXPECT_FALSE(read_group_mounts_page(txn, state_.store, "g", {}, 9));
+  const auto raw = must(read_group_mount_raw_rows_page(txn, state_.store, "g", {}, 9));
+  ASSERT_EQ(raw.rows.size(), 3);
+  EXPECT_EQ(raw.rows[1].cid + raw.rows[1].value, "b\xff");
 }
 
 }  // namespace

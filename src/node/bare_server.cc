@@ -12,6 +12,7 @@
 #include "edge/server.h"
 #include "exec/engine.h"
 #include "node/port_threads.h"
+#include "node/retrieval_tuning.h"
 #include "service/methods.h"
 #include "settings/resolver.h"
 
@@ -52,9 +53,10 @@ Result<void, StartError> serve(const BareServerConfig& config) {
   log_line("kelbrant {}", build_info::line());
 
   edge::Listener listener = TRY(edge::Listener::bind(config.listen));
+  const auto settings = std::make_shared<settings::Resolver>();
+  const RetrievalTuningWatcher tuning(settings, {*engine});
   service::Collaborators collaborators;
-  collaborators.add(std::make_shared<cluster::Coordinator>(*engine))
-      .add(std::make_shared<settings::Resolver>());
+  collaborators.add(std::make_shared<cluster::Coordinator>(*engine)).add(settings);
   edge::Routes routes;
   service::add_methods(collaborators, routes);
   edge::add_reflection(routes);

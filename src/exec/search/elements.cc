@@ -175,4 +175,9 @@ void ElementCache::Table<T>::drop_all(uint64_t moment) {
   }
 }
 
+// The header's functions use them.
+template class ElementCache::Table<NodeFields>;
+template class ElementCache::Table<EdgeFields>;
+template class ElementCache::Table<Links>;
+
 }  // namespace kelbrant::exec::search

@@ -34,7 +34,8 @@ Outcome<Bytes> MetaApplier::apply(const raft::Entry& entry) {
     TRY(txn.commit());
     return reply;
   };
-  return wire::encode(TRY(in_context("apply a committed meta command", apply_with_marker())));
+  return wire::encode(
+      TRY(in_context("committed meta command applies cleanly", apply_with_marker())));
 }
 
 Outcome<> MetaApplier::on_applied_batch() {

@@ -132,6 +132,11 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 }
 
 Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid) {
+  const auto installing = storage::keys::meta_key(kMetaShard, storage::MetaTag::kInstalling);
+  if (TRY(txn.find(store[storage::Cf::kSMeta], installing))) {
+    return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy,
+                                  "a snapshot of the meta state is being installed"));
+  }
   const auto key = storage::keys::revocation_key(kMetaShard, delegation_cid);
   return TRY(txn.find(m_state(store), key)).has_value();
 }

@@ -103,6 +103,7 @@ Result<std::optional<pb::LeaderHandoff>> read_leader_handoff(Txn& txn, const Sto
 Result<> write_leader_handoff(Txn& txn, const Store& store, const pb::LeaderHandoff& handoff);
 Result<> clear_leader_handoff(Txn& txn, const Store& store);
 
+// Fails while a snapshot replaces the rows: the revocation may be among those still to come.
 Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid);
 Result<> write_revocation(Txn& txn, const Store& store, ByteView delegation_cid,
                           const pb::RevocationRecord& revocation);

@@ -148,6 +148,11 @@ TEST_F(StateMachineTest, SettingsAndRevocationsAreKept) {
   EXPECT_FALSE(state_.read(is_revoked, "cid"));
   state_.apply(&Cmd::set_revoke, {.cid = "cid"});
   EXPECT_TRUE(state_.read(is_revoked, "cid"));
+
+  state_.store.put(storage::Cf::kSMeta,
+                   storage::keys::meta_key(kMetaShard, storage::MetaTag::kInstalling));
+  Txn txn = state_.store->begin();
+  EXPECT_FALSE(is_revoked(txn, state_.store, "other")) << "nobody can know";
 }
 
 // Commands of every kind, with any fields absent. Numbers, names and the like are few, so that

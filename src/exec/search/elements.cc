@@ -73,6 +73,14 @@ std::shared_ptr<ElementCache> ElementCache::follow(graph::Feed& feed, size_t byt
   return cache;
 }
 
+std::shared_ptr<const NodeFields> ElementCache::node(const Uuid16& uuid) {
+  return nodes_.find(uuid);
+}
+std::shared_ptr<const EdgeFields> ElementCache::edge(const Uuid16& uuid) {
+  return edges_.find(uuid);
+}
+std::shared_ptr<const Links> ElementCache::links(const Uuid16& node) { return links_.find(node); }
+
 // What a hash table spends on an entry, besides the value.
 constexpr size_t kEntryBytes = 96;
 

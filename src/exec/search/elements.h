@@ -73,9 +73,9 @@ class ElementCache final : public graph::FeedFollower {
   uint64_t moment() const { return moment_.load(std::memory_order_acquire); }
 
   // Null if it is not here.
-  std::shared_ptr<const NodeFields> node(const Uuid16& uuid) { return nodes_.find(uuid); }
-  std::shared_ptr<const EdgeFields> edge(const Uuid16& uuid) { return edges_.find(uuid); }
-  std::shared_ptr<const Links> links(const Uuid16& node) { return links_.find(node); }
+  std::shared_ptr<const NodeFields> node(const Uuid16& uuid);
+  std::shared_ptr<const EdgeFields> edge(const Uuid16& uuid);
+  std::shared_ptr<const Links> links(const Uuid16& node);
 
   void put(const Uuid16& uuid, std::shared_ptr<const NodeFields> node, uint64_t moment);
   void put(const Uuid16& uuid, std::shared_ptr<const EdgeFields> edge, uint64_t moment);

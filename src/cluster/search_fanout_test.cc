@@ -1,0 +1,88 @@
+// A search over several shards finds what a search of one with all their records would.
+
+#include "cluster/search_fanout.h"
+
+#include <fmt/core.h>
+
+#include "exec/testing/searched_shard.h"
+#include "graph/apply/mirrors.h"
+
+namespace kelbrant::cluster {
+namespace {
+
+using exec::entity;
+using exec::fact;
+using exec::numbers;
+using exec::SearchedShard;
+using storage::AclTag;
+using testing::ElementsAre;
+
+class SearchFanoutTest : public testing::Test {
+ protected:
+  static pb::SearchRequest request(std::string query, std::string index) {
+    return {.group_ids = {"g1", "g2"},
+            .query = std::move(query),
+            .recipe = pb::SearchRecipe{
+                .retrievers = {{.kind = pb::RetrieverKind::kBm25, .index = std::move(index)}}}};
+  }
+
+  std::vector<pb::ScoredResult> search(const pb::SearchRequest& request) {
+    const std::shared_ptr<exec::Engine> engines[] = {shards_[0].engine(), shards_[1].engine(),
+                                                     shards_[2].engine()};
+    return must(fanout_.search(engines, request, options_)).results;
+  }
+
+  SearchedShard shards_[3] = {SearchedShard(0), SearchedShard(1), SearchedShard(2)};
+  SearchFanout fanout_;
+  const exec::SearchOptions options_{
+      .scope = std::vector{AclTag::group_for("g1"), AclTag::group_for("g2")}};
+};
+
+TEST_F(SearchFanoutTest, RanksWordsLikeASingleShard) {
+  SearchedShard whole;
+  // How common the words are differs between the shards, and so would the scores.
+  for (uint64_t i = 1; i <= 40; ++i) {
+    std::string name = i % 3 == 0 ? "apple" : "pear";
+    if (i % 7 == 0) name += " tree";
+    if (i % 5 == 0) name += " in a large garden";
+    const pb::NodeRecord node = entity(i, name, i % 2 == 0 ? "g1" : "g2");
+    whole.put(node);
+    shards_[i < 25 ? 0 : 1 + i % 2].put(node);
+  }
+  const pb::SearchRequest trees = request("apple tree", "node_name_and_summary");
+  const auto expected = must(whole.engine()->search(trees, options_)).results;
+  const auto results = search(trees);
+  EXPECT_EQ(numbers(results), numbers(expected));
+  EXPECT_GT(results.size(), 10);
+}
+
+TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
+  shards_[0].put(entity(1, "Alice", "g1"));
+  shards_[1].put(entity(2, "Paris", "g2"));
+  pb::EdgeRecord lives = fact(1000, 1, 2, "Alice lives in Paris", "g1");
+  lives.dst_shard = 1;
+  lives.routing_epoch = 1;
+  shards_[0].put(lives);
+  shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives, "RELATES_TO"))});
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(numbers(search(request("lives", "edge_name_and_fact"))), ElementsAre(1000));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "search invariant: dropped 0 conflicting UUIDs and deduplicated 1 expected cross-shard "
+            "edge mirrors\n");
+}
+
+TEST_F(SearchFanoutTest, RefusesWhatOnlyOneShardCanRank) {
+  pb::SearchRequest near = request("lives", "edge_name_and_fact");
+  near.recipe->reranker = pb::Reranker{.kind = pb::RerankerKind::kNodeDistance};
+  const std::shared_ptr<exec::Engine> engines[] = {shards_[0].engine(), shards_[1].engine()};
+  const auto outcome = fanout_.search(engines, near, options_);
+  ASSERT_FALSE(outcome);
+  EXPECT_EQ(outcome.error().search_error()->kind(),
+            exec::search::SearchError::Kind::kUnsupportedGlobal);
+  EXPECT_EQ(outcome.error().search_error()->reason(),
+            "NODE_DISTANCE ranks by graph proximity to a center node, a shard-local signal; run it "
+            "group-scoped (single-shard)");
+}
+
+}  // namespace
+}  // namespace kelbrant::cluster

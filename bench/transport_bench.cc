@@ -250,8 +250,8 @@ void compact(const std::string& dir) {
 void run(const std::string& dir) {
   verify();
   meta_commit();
-  for (const char* tls : {"off", "auto"}) replicate(dir, tls);
   fetch(dir);
+  for (const char* tls : {"off", "auto"}) replicate(dir, tls);
   compact(dir);
 }
 

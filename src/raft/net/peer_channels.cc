@@ -33,6 +33,7 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
 
   wire::ChannelOptions options{
       .max_reply_bytes = std::max(max_raft_message_bytes(), kMaxReplyBytes),
+      .read_ahead_bytes = 4 << 20,
       .connect_timeout = 2s,
       .keep_alive = wire::KeepAlive{.interval = 5s, .timeout = 3s}};
   if (tls_) {

@@ -83,6 +83,10 @@ grpc::ChannelArguments arguments_for(const ChannelOptions& options) {
     arguments.SetInt(name, saturated(time.count()));
   };
   arguments.SetMaxReceiveMessageSize(saturated(options.max_reply_bytes));
+  if (options.read_ahead_bytes) {
+    arguments.SetInt(GRPC_ARG_HTTP2_BDP_PROBE, 0);
+    arguments.SetInt(GRPC_ARG_HTTP2_STREAM_LOOKAHEAD_BYTES, saturated(*options.read_ahead_bytes));
+  }
   arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
   arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);  // or it inherits other channels' delays
   set(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, options.connect_timeout);  // despite its name

@@ -50,6 +50,9 @@ struct KeepAlive {
 
 struct ChannelOptions {
   size_t max_reply_bytes = 4 << 20;  // a larger message is RESOURCE_EXHAUSTED
+  // How much of a stream may arrive before it is read. By default this follows the link's speed and
+  // delay, which on a busy machine can come to more than 50 MB.
+  std::optional<size_t> read_ahead_bytes;
   std::chrono::milliseconds connect_timeout = std::chrono::seconds(20);
   std::optional<KeepAlive> keep_alive;
   std::optional<ClientTls> tls;

@@ -1,5 +1,8 @@
 #include "meta/meta_proposer.h"
 
+#include <chrono>
+#include <thread>
+
 #include <unistd.h>
 
 #include "base/testing/child_process.h"
@@ -46,49 +49,55 @@ class MetaNode {
   std::unique_ptr<edge::Server> server;
 };
 
+// Node 0 in a process of its own. It installs the first key once it leads.
+CHILD_MAIN(node_0) {
+  const MetaNode node(0, args[0], {0, 2});
+  node.host->peers()->set(0, node.address);
+  node.host->peers()->set(2, args[1]);
+  report_line(node.address);
+  RaftMetaHandle handle(node.group);
+  while (true) {
+    if (handle.is_meta_leader()) {
+      (void)handle.propose(command(&Cmd::set_rotate_node_key, {1, Bytes(32, '1'), true}));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
 TEST(MetaProposerTest, AnyNodeChangesTheStateAndReadsItBack) {
   const ScopedEnv heartbeat("KELBRANT_RAFT_HEARTBEAT_MS", "50");
   const ScopedEnv shortest("KELBRANT_RAFT_ELECTION_MIN_MS", "500");
   const ScopedEnv longest("KELBRANT_RAFT_ELECTION_MAX_MS", "1000");
   const TempDir dir;
-  MetaNode leader(0, dir / "0", {0, 2});
-  MetaNode other(2, dir / "2", {0, 2});
-  RaftMetaProposer proposer(*other.host);
+  const MetaNode node(2, dir / "2", {0, 2});
+  RaftMetaProposer proposer(*node.host);
   EXPECT_EQ(error_text(proposer.propose({})), "meta leader unknown (no redirect target)");
-  for (MetaNode* node : {&leader, &other}) {
-    node->host->peers()->set(0, leader.address);
-    node->host->peers()->set(2, other.address);
-  }
+  ChildProcess leader = ChildProcess::call("node_0", {dir / "0", node.address});
+  node.host->peers()->set(2, node.address);
+  node.host->peers()->set(0, leader.read_line().value());
 
   // On a busy machine the leadership may be lost at any time, so each step is tried until it is
   // made under node 0.
-  RaftMetaHandle at_leader(leader.group);
+  RaftMetaHandle handle(node.group);
   const auto under_node_0 = [&](auto step) {
     return eventually([&] {
-      if (other.group->is_leader_sync()) (void)other.group->transfer_leader(0);
-      return at_leader.is_meta_leader() && step();
+      if (node.group->is_leader_sync()) (void)node.group->transfer_leader(0);
+      return node.group->shared_status().leader_id() == NodeId{0} && step();
     });
   };
-  ASSERT_TRUE(under_node_0([&] {
-    return at_leader.propose(command(&Cmd::set_rotate_node_key, {1, Bytes(32, '1')})).has_value();
-  }));
   int attempt = 0;
   EXPECT_TRUE(under_node_0([&] {
     const std::string value = std::to_string(++attempt);
     if (!proposer.propose(command(&Cmd::set_set_setting, {"a", value}))) return false;
-    EXPECT_EQ(other.read(read_settings)->values.at("a"), value);
+    EXPECT_EQ(node.read(read_settings)->values.at("a"), value);
     return true;
   }));
-  // This one travels signed.
+  // This one travels signed, with the key that node 0 has installed.
   EXPECT_TRUE(under_node_0([&] {
     return proposer.propose(command(&Cmd::set_rotate_node_key, {2, Bytes(32, '2')})).has_value();
   }));
-  EXPECT_EQ(MetaKeyring(other.store).active_key()->id, 2);
-
-  EXPECT_TRUE(under_node_0([&] {
-    return !RaftMetaHandle(other.group).is_meta_leader() &&
-           !RaftMetaHandle(other.group).propose({}).has_value();
-  }));
+  EXPECT_EQ(MetaKeyring(node.store).active_key()->id, 2);
+  EXPECT_TRUE(under_node_0([&] { return !handle.is_meta_leader() && !handle.propose({}); }));
 }
 
 CHILD_MAIN(lone_meta_node) {

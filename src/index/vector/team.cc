@@ -28,25 +28,29 @@ void Team::each(size_t count, Work work) {
     const MutexLock lock(mutex_);
     work_ = &work;
     count_ = count;
-    busy_ = threads_.size();
     ++tasks_;
   }
   changed_.notify_all();
   help(work, count, 0);
+  // On a busy machine some may not even have woken up. Nobody waits for those.
   const MutexLock lock(mutex_);
+  work_ = nullptr;
   while (busy_ > 0) changed_.wait(mutex_);
 }
 
 void Team::run(size_t member) {
-  for (size_t done = 0;; ++done) {
+  size_t last_task = 0;
+  while (true) {
     const Work* work = nullptr;
     size_t count = 0;
     {
       const MutexLock lock(mutex_);
-      while (tasks_ == done && !is_over_) changed_.wait(mutex_);
+      while (!is_over_ && (work_ == nullptr || tasks_ == last_task)) changed_.wait(mutex_);
       if (is_over_) return;
+      last_task = tasks_;
       work = work_;
       count = count_;
+      ++busy_;
     }
     help(*work, count, member);
     const MutexLock lock(mutex_);

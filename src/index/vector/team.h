@@ -32,7 +32,7 @@ class Team {
 
   Mutex mutex_;
   CondVar changed_;
-  const Work* work_ GUARDED_BY(mutex_) = nullptr;
+  const Work* work_ GUARDED_BY(mutex_) = nullptr;  // null when there is none left to join
   size_t count_ GUARDED_BY(mutex_) = 0;
   size_t tasks_ GUARDED_BY(mutex_) = 0;
   size_t busy_ GUARDED_BY(mutex_) = 0;

@@ -15,6 +15,10 @@ constexpr auto kPauseAfterFailure = 1min;
 constexpr uint64_t kSmallestLog = 128 << 20;
 constexpr uint64_t kLogsPerImage = 4;
 
+bool has_outgrown_its_image(const Status& group) {
+  return group.log_bytes > kSmallestLog && group.log_bytes / kLogsPerImage > group.image_bytes;
+}
+
 }  // namespace
 
 LogCompaction::LogCompaction(ListGroups groups) : groups_(std::move(groups)) {}
@@ -25,10 +29,6 @@ LogCompaction::~LogCompaction() {
     stopping_ = true;
   }
   stop_.notify_one();
-}
-
-bool LogCompaction::is_due(uint64_t log_bytes, uint64_t image_bytes) {
-  return log_bytes > kSmallestLog && log_bytes / kLogsPerImage > image_bytes;
 }
 
 void LogCompaction::run() {
@@ -47,7 +47,7 @@ void LogCompaction::look_at(const RaftNode& group) {
   Instant& not_before = not_before_[group.group_id()];
   if (steady_clock::now() < not_before) return;
   const Result<Status> status = group.status();
-  if (!status || !is_due(status->log_bytes, status->image_bytes)) return;
+  if (!status || !has_outgrown_its_image(*status)) return;
   const Result<Index> compacted = group.compact();
   if (compacted || compacted.error().kind() == DodError::Kind::kStopped) return;
   log_line("raft group {} node {}: the log was not compacted: {}", group.group_id(),

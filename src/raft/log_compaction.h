@@ -5,7 +5,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -26,9 +25,6 @@ class LogCompaction {
 
   // Waits for an image that is being made, unless its group is stopped first.
   ~LogCompaction();
-
-  // Whether a log has outgrown the image that it follows.
-  static bool is_due(uint64_t log_bytes, uint64_t image_bytes);
 
  private:
   void run();

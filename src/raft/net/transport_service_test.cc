@@ -105,6 +105,14 @@ TEST_F(TransportServiceTest, StreamsStagedImagesAndNothingElse) {
       "NOT_FOUND: snapshot \"../../tls/node.key\" is not staged");
 }
 
+TEST_F(TransportServiceTest, OnlyTheLeaderTakesWrites) {
+  host_.emplace(1, dir_.path(), TestHostOptions{.voters = {1, 2}, .peers = {{2, "127.0.0.1:1"}}});
+  channel_.emplace(host_->address());
+  for (const GroupId group : kTestGroups) {
+    EXPECT_EQ(client_write(group, text_command(group, "a")), "UNAVAILABLE: not leader");
+  }
+}
+
 TEST_F(TransportServiceTest, ANodeWithoutPeersServesNobody) {
   host_.emplace(1, dir_.path(), TestHostOptions{.voters = {1}, .peers = {{1, "127.0.0.1:1"}}});
   channel_.emplace(host_->address());

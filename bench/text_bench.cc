@@ -17,6 +17,7 @@
 #include <fmt/core.h>
 #include <malloc.h>
 
+#include "base/heap.h"
 #include "graph/apply/batch.h"
 #include "graph/builtins.h"
 #include "index/text/scorer.h"
@@ -159,8 +160,10 @@ int run(const std::string& dir) {
   Shard shard(dir + "/shard", 1000);
   fill(shard, corpus.documents);
 
-  const size_t heap_before = heap_bytes();
   const auto index = shard.follow();
+  must(index->load());
+  index->on_replaced();  // now only what the index holds makes a difference
+  const size_t heap_before = heap_bytes();
   must(index->load());
   const double resident = static_cast<double>(heap_bytes() - heap_before) / 200'000;
 
@@ -210,5 +213,6 @@ int main(int argc, char** argv) {
     std::fputs("usage: text_bench DIR\n", stderr);
     return 2;
   }
+  kelbrant::keep_freed_memory();  // as a node does
   return kelbrant::bench::run(argv[1]);
 }

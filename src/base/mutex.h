@@ -109,6 +109,18 @@ class THREAD_ANNOTATION(scoped_lockable) WriteLock {
   SharedMutex& mutex_;
 };
 
+// Lets go of a `SharedMutex` that is held alone for a scope.
+class THREAD_ANNOTATION(scoped_lockable) WriteUnlock {
+ public:
+  explicit WriteUnlock(SharedMutex& mutex) RELEASES(mutex) : mutex_(mutex) { mutex_.unlock(); }
+  ~WriteUnlock() RELEASES() { mutex_.lock(); }
+  WriteUnlock(const WriteUnlock&) = delete;
+  WriteUnlock& operator=(const WriteUnlock&) = delete;
+
+ private:
+  SharedMutex& mutex_;
+};
+
 // Holds a `SharedMutex` together with other readers for a scope.
 class THREAD_ANNOTATION(scoped_lockable) ReadLock {
  public:

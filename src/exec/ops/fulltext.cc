@@ -65,7 +65,7 @@ class FulltextSearchOp final : public Operator {
       has_started_ = true;
     }
     while (at_ < hits_.size()) {
-      const auto& [uuid, score] = hits_[at_++];
+      const auto& [kind, uuid, score] = hits_[at_++];
       RuntimeValue element;
       if (finds_edges_) {
         if (EdgeRef edge = TRY(context.load_edge(uuid))) element = RuntimeValue(std::move(edge));
@@ -100,9 +100,11 @@ class FulltextSearchOp final : public Operator {
 
     if (!context.text_index) return fail(ExecError::unsupported("no full-text index"));
     // The index may know elements that are newer than the statement's view of the shard.
-    const auto exists = [&](const Uuid16& uuid) -> index::ScorerResult<bool> {
+    const auto exists = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
+      if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
       const Cf family = finds_edges_ ? Cf::kGEdge : Cf::kGNode;
-      return TRY(context.txn.find(context.store[family], keys::uuid_key(context.shard, uuid)))
+      return TRY(context.txn.find(context.store[family],
+                                  keys::uuid_key(context.shard, hit.element)))
           .has_value();
     };
     auto hits = index::search(*context.text_index, {.field = *field,

@@ -86,8 +86,8 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const Uuid16& element) -> Result<bool> {
     return finds_edges ? admits_edge(context, element) : admits_episode(context, element);
   });
-  const auto admit = [&](const Uuid16& element) -> index::ScorerResult<bool> {
-    return admission(element);
+  const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
+    return admission(hit.element);
   };
   index::TextSearch search{.field = field,
                            .query = *query,

@@ -47,7 +47,10 @@ class Candidates {
   // Where the document's place in `all_` is, or would be put.
   size_t slot_of(uint32_t document) const {
     const size_t mask = slots_.size() - 1;
-    size_t slot = (document * 0x9e37'79b9'7f4a'7c15) >> 32 & mask;
+    // The documents of a tenant may be at equal distances, which one multiplication would leave so.
+    uint64_t mixed = document * 0x9e37'79b9'7f4a'7c15;
+    mixed = (mixed ^ mixed >> 32) * 0xd6e8'feb8'6659'fd93;
+    size_t slot = mixed >> 32 & mask;
     while (slots_[slot] != kEmpty && all_[slots_[slot]].place.document != document) {
       slot = (slot + 1) & mask;
     }

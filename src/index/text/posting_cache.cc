@@ -10,6 +10,15 @@ constexpr size_t kBytesPerTerm = 256;
 
 }  // namespace
 
+const Cow<PostingList>* PostingCache::find(ByteView name) const {
+  const auto found = terms_.find(name);
+  if (found == terms_.end() || found->second.state != State::kPresent) return nullptr;
+  // Whoever writes the flag takes its cache line from all others.
+  std::atomic<bool>& is_used = found->second.is_used;
+  if (!is_used.load(std::memory_order_relaxed)) is_used.store(true, std::memory_order_relaxed);
+  return &found->second.postings;
+}
+
 PostingCache::Term& PostingCache::hold(ByteView name) {
   auto found = terms_.find(name);
   if (found == terms_.end()) {
@@ -29,7 +38,7 @@ void PostingCache::make_room() {
   for (int round = 0; round < 2 && bytes_ > wanted; ++round) {
     for (auto place = terms_.begin(); place != terms_.end() && bytes_ > wanted;) {
       Term& term = place->second;
-      if (term.holders > 0 || std::exchange(term.is_used, false)) {
+      if (term.holders > 0 || term.is_used.exchange(false)) {
         ++place;
       } else {
         bytes_ -= term.bytes;

@@ -1,8 +1,9 @@
-// The postings of the terms that searches ask for, as long as there is room. Not for several
-// threads at once: the text index guards it.
+// The postings of the terms that searches ask for, as long as there is room. The text index guards
+// it: several threads at once may only use `find`.
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -34,13 +35,16 @@ class PostingCache {
    private:
     friend class PostingCache;
 
-    bool is_used = false;       // since it was last spared
-    uint32_t holders = 0;       // searches that want it to stay
-    size_t bytes = 0;           // as counted
-    std::vector<Patch> missed;  // since its loading began
+    mutable std::atomic<bool> is_used = false;  // since it was last spared
+    uint32_t holders = 0;                       // searches that want it to stay
+    size_t bytes = 0;                           // as counted
+    std::vector<Patch> missed;                  // since its loading began
   };
 
   explicit PostingCache(size_t max_bytes) : max_bytes_(max_bytes) {}
+
+  // Null if the term is not here.
+  const Cow<PostingList>* find(ByteView name) const;
 
   // The term stays where it is until it is released as often as it was held. Its name is what its
   // keys in the store have between the shard and the zero byte before the element.

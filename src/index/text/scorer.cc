@@ -12,7 +12,8 @@ namespace kelbrant::index {
 namespace {
 
 // The two parameters of BM25 are k1 = 1.2 and b = 0.75.
-constexpr float kTopFactor = 2.2F;  // k1 + 1: no term scores more than this times its idf
+constexpr float kTopFactor = 2.2F;         // k1 + 1: no term scores more than this times its idf
+constexpr double kLeastNorm = 0.25 * 1.2;  // of a document without any length
 
 float idf_of(uint64_t doc_count, uint64_t frequency) {
   const auto n = static_cast<float>(doc_count);
@@ -48,6 +49,11 @@ struct Leaf {
     return (idf * (tf * kTopFactor)) / (norm + tf);
   }
   float bound() const { return std::max(idf, 0.0F) * kTopFactor; }
+  // How often a document must have the term to get such a score. Rather too low than too high.
+  double least_frequency(double score) const {
+    const double top = bound();
+    return score <= 0 ? 0 : score * kLeastNorm / std::max(top - score, top * 0x1p-10);
+  }
 
   LeafKey key;
   const PostingList* postings = nullptr;
@@ -137,9 +143,9 @@ class Search {
     for (size_t i = leaves_.size(); i-- > 0;) rest[i] = rest[i + 1] + leaves_[i].bound();
 
     double enough = -std::numeric_limits<double>::infinity();
-    uint64_t work = 0;  // since it was last set
+    uint64_t work = kUnlimited / 2;  // since it was last set; the first time does not wait
     const auto narrow = [&](double rest) {
-      if (candidates_.size() <= wanted || work < candidates_.size()) return;
+      if (candidates_.size() <= wanted || work < 4 * candidates_.size()) return;
       work = 0;
       enough = score_of_place(wanted);
       candidates_.drop_if([&](const Candidate& c) { return c.score + rest < enough; });
@@ -156,9 +162,13 @@ class Search {
         work += candidates_.size();
       } else {
         for (const std::span<const Posting> piece : leaf.pieces) {
+          // Its length lies far away, so a document is not even scored if it cannot be among them.
+          const double least_frequency = leaf.least_frequency(enough - rest[i + 1]);
           for (const Posting& posting : piece) {
+            Candidate* const candidate = candidates_.find(posting.place.document);
+            if (!candidate && posting.frequency < least_frequency) continue;
             const float more = score(leaf, posting);
-            if (Candidate* candidate = candidates_.find(posting.place.document)) {
+            if (candidate) {
               candidate->score += more;
             } else if (more + rest[i + 1] >= enough) {
               candidates_.add({posting.place, more});
@@ -234,27 +244,41 @@ class Search {
   // --- Hits ---
 
   ScorerResult<std::vector<TextHit>> best_hits() {
-    const auto uuid = [&](const Candidate& candidate) -> const Uuid16& {
-      return view_.documents->uuid(candidate.place.document);
+    const auto hit = [&](const Candidate& candidate) {
+      const uint32_t document = candidate.place.document;
+      return TextHit{kind_of(view_.documents->field(document)), view_.documents->uuid(document),
+                     candidate.score};
     };
-    const auto worse = [&](const Candidate& a, const Candidate& b) {
-      return a.score != b.score ? a.score < b.score : uuid(a) > uuid(b);
+    const auto is_better = [&](const Candidate& a, const Candidate& b) {
+      if (a.score != b.score) return a.score > b.score;
+      const TextHit hit_a = hit(a);
+      const TextHit hit_b = hit(b);
+      return std::pair(hit_a.element, hit_a.kind) < std::pair(hit_b.element, hit_b.kind);
     };
     std::vector<TextHit> hits;
-    const auto begin = candidates_.begin();
-    auto end = candidates_.end();
-    std::ranges::make_heap(begin, end, worse);
-    for (; hits.size() < request_.limit && begin != end; --end) {
-      std::ranges::pop_heap(begin, end, worse);
-      const Candidate& best = *(end - 1);
-      if (request_.admission && !TRY((*request_.admission)(uuid(best)))) continue;
-      hits.push_back({uuid(best), best.score});
+    auto next = candidates_.begin();
+    while (hits.size() < request_.limit && next != candidates_.end()) {
+      // The uuids lie far away, so only the best are put in order, with all that equal the last.
+      const uint64_t missing = request_.limit - hits.size();
+      auto end = candidates_.end();
+      if (missing < static_cast<uint64_t>(end - next)) {
+        const auto last = next + (missing - 1);
+        std::ranges::nth_element(next, last, end, std::greater(), &Candidate::score);
+        end = std::partition(last + 1, end, [least = last->score](const Candidate& candidate) {
+          return candidate.score == least;
+        });
+      }
+      std::sort(next, end, is_better);
+      for (; hits.size() < request_.limit && next != end; ++next) {
+        const TextHit best = hit(*next);
+        if (!request_.admission || TRY((*request_.admission)(best))) hits.push_back(best);
+      }
     }
     return hits;
   }
 
   // A look-up in a list costs about as much as reading so many postings.
-  static constexpr uint64_t kLookUpCost = 16;
+  static constexpr uint64_t kLookUpCost = 64;
 
   const TextSearch& request_;
   const std::vector<Query::Word>& words_;

@@ -26,6 +26,8 @@
 namespace kelbrant::index {
 
 struct TextHit {
+  // A word that names its field can find an edge in a search for nodes, maybe with a node's uuid.
+  storage::ElementKind kind = storage::ElementKind::kNode;
   Uuid16 element;
   float score = 0;
 
@@ -45,7 +47,7 @@ struct Bm25GlobalStats {
 };
 
 // Whether an element may be a hit. It is asked only of those that would be.
-using CandidateAdmission = FunctionRef<ScorerResult<bool>(const Uuid16& element)>;
+using CandidateAdmission = FunctionRef<ScorerResult<bool>(const TextHit& hit)>;
 
 struct TextSearch {
   uint8_t field = 0;  // of the words that name none

@@ -123,9 +123,9 @@ TEST_F(TextSearchTest, AnAdmissionTestIsAskedOnlyOfHits) {
   for (uint64_t number = 0; number < 200; ++number) put(number, "plum pear");
   const Query query = parsed("plum pear");
   int asked = 0;
-  const auto admits = [&](const Uuid16& element) -> ScorerResult<bool> {
+  const auto admits = [&](const TextHit& hit) -> ScorerResult<bool> {
     ++asked;
-    return element.bytes[15] >= 100;
+    return hit.element.bytes[15] >= 100;
   };
   const auto hits = must(search(*index, {.field = kEpisodes,
                                          .query = query,
@@ -136,7 +136,7 @@ TEST_F(TextSearchTest, AnAdmissionTestIsAskedOnlyOfHits) {
   EXPECT_EQ(hits[0].element, numbered_uuid(100));
   EXPECT_LE(asked, 200);
 
-  const auto fails = [](const Uuid16&) -> ScorerResult<bool> {
+  const auto fails = [](const TextHit&) -> ScorerResult<bool> {
     return fail(ScorerError::malformed("row"));
   };
   EXPECT_EQ(error_text(search(*index, {.field = kEpisodes,

@@ -75,16 +75,21 @@ std::shared_ptr<TextIndex> TextIndex::follow(graph::Feed& feed, const storage::S
 }
 
 ScorerResult<> TextIndex::load() {
-  const MutexLock lock(mutex_);
+  const WriteLock lock(mutex_);
   return load_documents();
 }
 
 ScorerResult<TextView> TextIndex::view(std::span<const LeafKey> leaves,
                                        const graph::AclFilter& filter) {
+  std::vector<Bytes> names;
+  names.reserve(leaves.size());
+  for (const LeafKey& leaf : leaves) names.push_back(posting_name(leaf));
+  if (auto view = view_of_resident(names, filter)) return *std::move(view);
+
   std::vector<PostingCache::Term*> terms;
-  terms.reserve(leaves.size());
-  const MutexLock lock(mutex_);
-  for (const LeafKey& leaf : leaves) terms.push_back(&cache_.hold(posting_name(leaf)));
+  terms.reserve(names.size());
+  const WriteLock lock(mutex_);
+  for (const Bytes& name : names) terms.push_back(&cache_.hold(name));
   const ScorerResult<> loaded = load_terms(leaves, terms);
   TextView view;
   if (loaded) {
@@ -97,6 +102,22 @@ ScorerResult<TextView> TextIndex::view(std::span<const LeafKey> leaves,
   cache_.make_room();
   TRY(loaded);
   return view;
+}
+
+std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names,
+                                                    const graph::AclFilter& filter) {
+  std::vector<Cow<PostingList>> postings;
+  postings.reserve(names.size());
+  const ReadLock lock(mutex_);
+  if (!is_loaded_ || installs_ != store_.installs()) return std::nullopt;
+  for (const Bytes& name : names) {
+    const Cow<PostingList>* list = cache_.find(name);
+    if (!list) return std::nullopt;
+    postings.push_back(*list);
+  }
+  return TextView{.documents = resident_.documents.pages(),
+                  .visible = resident_.scopes.visible(filter),
+                  .postings = std::move(postings)};
 }
 
 // --- Reading the store ---
@@ -112,13 +133,24 @@ ScorerResult<rivize::Txn> TextIndex::begin_read() const {
   return txn;
 }
 
+void TextIndex::wait_for_load() {
+  const uint64_t seen = loads_;
+  const WriteUnlock unlock(mutex_);
+  loads_.wait(seen);
+}
+
+void TextIndex::end_load() {
+  ++loads_;
+  loads_.notify_all();
+}
+
 // What is committed meanwhile is told, and added at the end. The transaction may have seen some of
 // it; adding it twice does no harm.
 ScorerResult<> TextIndex::load_documents() {
   if (installs_ != store_.installs()) forget();
   while (!is_loaded_) {
     if (is_loading_) {
-      loaded_.wait(mutex_);
+      wait_for_load();
       continue;
     }
     is_loading_ = true;
@@ -126,7 +158,7 @@ ScorerResult<> TextIndex::load_documents() {
     const uint64_t replacements = replacements_;
     ScorerResult<Resident> resident = read_documents();
     is_loading_ = false;
-    loaded_.notify_all();
+    end_load();
     const std::vector<MissedRow> missed = std::exchange(missed_, {});
     if (replacements != replacements_) continue;
     resident_ = TRY(std::move(resident));
@@ -140,7 +172,7 @@ ScorerResult<> TextIndex::load_documents() {
 }
 
 ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
-  const MutexUnlock unlock(mutex_);
+  const WriteUnlock unlock(mutex_);
   rivize::Txn txn = TRY(begin_read());
   Resident resident;
   for (uint8_t field = 0; field < graph::fields::kNames.size(); ++field) {
@@ -185,7 +217,7 @@ ScorerResult<> TextIndex::load_terms(std::span<const LeafKey> leaves,
           ++i;
           break;
         case PostingCache::State::kLoading:
-          loaded_.wait(mutex_);
+          wait_for_load();
           break;
         case PostingCache::State::kAbsent:
           TRY(load_term(leaves[i], *terms[i]));
@@ -199,7 +231,7 @@ ScorerResult<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& ter
   term.state = PostingCache::State::kLoading;
   const uint64_t replacements = replacements_;
   ScorerResult<PostingList> postings = read_postings(leaf);
-  loaded_.notify_all();
+  end_load();
   if (postings && replacements == replacements_) {
     cache_.finish_loading(term, *std::move(postings));
     return {};
@@ -214,7 +246,7 @@ ScorerResult<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& ter
 ScorerResult<PostingList> TextIndex::read_postings(const LeafKey& leaf) {
   const Documents documents = resident_.documents;
   rivize::Txn txn = TRY(begin_read());
-  const MutexUnlock unlock(mutex_);
+  const WriteUnlock unlock(mutex_);
 
   std::vector<Posting> postings;
   const auto add = [&](ByteView key, ByteView value) -> ScorerResult<> {
@@ -237,7 +269,7 @@ ScorerResult<PostingList> TextIndex::read_postings(const LeafKey& leaf) {
 // --- Following the feed ---
 
 void TextIndex::on_replaced() {
-  const MutexLock lock(mutex_);
+  const WriteLock lock(mutex_);
   forget();
 }
 
@@ -255,7 +287,7 @@ void TextIndex::forget_postings() {
 }
 
 void TextIndex::on_commit(uint64_t, std::span<const RowChange> changes) {
-  const MutexLock lock(mutex_);
+  const WriteLock lock(mutex_);
   if (is_loaded_) {
     apply(changes);
   } else if (is_loading_) {

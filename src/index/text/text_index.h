@@ -6,10 +6,12 @@
 // so much has changed at once that the feed does not tell it; and the postings of a term, when it
 // is asked for and has left the cache.
 //
-// Any number of threads share it. Searches hold its lock only to begin; `scorer.h` has them.
+// Any number of threads share it. Searches hold its lock only to begin, and share it unless they
+// have to read the store; `scorer.h` has them.
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -85,7 +87,12 @@ class TextIndex final : public graph::FeedFollower {
   TextIndex(const storage::Store& store, uint32_t shard, size_t cache_bytes)
       : store_(store), shard_(shard), cache_(cache_bytes) {}
 
-  // All of these let go of the lock while they read the store.
+  // Nothing if it takes more than is here.
+  std::optional<TextView> view_of_resident(std::span<const Bytes> names,
+                                           const graph::AclFilter& filter) EXCLUDES(mutex_);
+
+  // All of these let go of the lock while they read the store, or wait for others who do.
+  void wait_for_load() REQUIRES(mutex_);
   ScorerResult<> load_documents() REQUIRES(mutex_);
   ScorerResult<Resident> read_documents() REQUIRES(mutex_);
   ScorerResult<> load_terms(std::span<const LeafKey> leaves,
@@ -95,6 +102,7 @@ class TextIndex final : public graph::FeedFollower {
 
   ScorerResult<rivize::Txn> begin_read() const;
 
+  void end_load() REQUIRES(mutex_);
   void forget() REQUIRES(mutex_);
   void forget_postings() REQUIRES(mutex_);
   void apply(std::span<const graph::RowChange> changes) REQUIRES(mutex_);
@@ -109,8 +117,8 @@ class TextIndex final : public graph::FeedFollower {
   const uint32_t shard_;
   const graph::Tokenizer tokenizer_{};
 
-  Mutex mutex_;
-  CondVar loaded_;
+  SharedMutex mutex_;
+  std::atomic<uint64_t> loads_ = 0;  // that have ended, for those who wait for one
   Resident resident_ GUARDED_BY(mutex_);
   PostingCache cache_ GUARDED_BY(mutex_);
   bool is_loaded_ GUARDED_BY(mutex_) = false;

@@ -72,7 +72,9 @@ Shard read(const storage::Store& store, uint32_t shard, const graph::AclFilter& 
 
 class PlainScorer {
  public:
-  PlainScorer(const Shard& shard, uint8_t field) : shard_(shard), field_(field) {}
+  // Of the nodes or the edges.
+  PlainScorer(const Shard& shard, uint8_t field, storage::ElementKind kind)
+      : shard_(shard), field_(field), kind_(kind) {}
 
   std::optional<float> score(const Query& query, const Uuid16& element) const {
     const std::vector<Query::Word>& words = query.words();
@@ -123,7 +125,7 @@ class PlainScorer {
   std::optional<float> score(const Key& key, const Uuid16& element) const {
     const auto& postings = at(shard_.postings, key);
     const auto posting = postings.find(element);
-    if (posting == postings.end()) return std::nullopt;
+    if (posting == postings.end() || kind_of(key.first) != kind_) return std::nullopt;
     const auto& lengths = at(shard_.lengths, key.first);
     const auto total = static_cast<float>(at(shard_.total_lengths, key.first));
     const float mean = total / static_cast<float>(lengths.size());
@@ -148,6 +150,7 @@ class PlainScorer {
 
   const Shard& shard_;
   const uint8_t field_;
+  const storage::ElementKind kind_;
 };
 
 }  // namespace
@@ -155,15 +158,17 @@ class PlainScorer {
 std::vector<TextHit> plain_search(const storage::Store& store, uint32_t shard, uint8_t field,
                                   const Query& query, const graph::AclFilter& filter) {
   const Shard visible = read(store, shard, filter);
-  const PlainScorer scorer(visible, field);
   std::vector<TextHit> hits;
   for (const auto& [any_field, lengths] : visible.lengths) {
+    const PlainScorer scorer(visible, field, kind_of(any_field));
     for (const auto& [uuid, length] : lengths) {
-      if (const auto score = scorer.score(query, uuid)) hits.push_back({uuid, *score});
+      if (const auto score = scorer.score(query, uuid))
+        hits.push_back({kind_of(any_field), uuid, *score});
     }
   }
   std::ranges::sort(hits, [](const TextHit& a, const TextHit& b) {
-    return a.score != b.score ? a.score > b.score : a.element < b.element;
+    return a.score != b.score ? a.score > b.score
+                              : std::pair(a.element, a.kind) < std::pair(b.element, b.kind);
   });
   return hits;
 }

@@ -43,6 +43,9 @@ TEST_F(Visibility, ByName) {
     };
     EXPECT_TRUE(refusal(Memory::kAddEpisode, pb::AddEpisodeRequest{.group_id = "g2"}));
     EXPECT_TRUE(refusal(Memory::kGetSessionBuffer, pb::SessionBufferRequest{"g2", "s"}));
+    EXPECT_TRUE(refusal(Memory::kGetMemoryContext, pb::MemoryContextRequest{"s", "g2"}));
+    EXPECT_TRUE(refusal(Memory::kFeedback, pb::FeedbackRequest{{"g1", "g2"}}));
+    EXPECT_TRUE(refusal(pb::QueryService::kSearch, pb::SearchRequest{{"g2"}}));
     EXPECT_TRUE(refusal(Memory::kCreateSession, pb::CreateSessionRequest{"g2", "t"}));
     EXPECT_TRUE(refusal(Memory::kCloseSession, pb::CloseSessionRequest{"g2", "s"}));
     EXPECT_TRUE(refusal(Memory::kUpsertTree, pb::UpsertTreeRequest{.group_id = "g2"}));

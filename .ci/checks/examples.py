@@ -1,4 +1,4 @@
-"""The examples of docs/memory.md, run in order against a new node."""
+"""The Python examples of the documentation, each page run in order against a new node."""
 
 import contextlib
 import io
@@ -7,9 +7,8 @@ import re
 from harness import REPOSITORY, Node, check, expect, read
 
 
-@check
-def the_examples_of_the_memory_page_are_true():
-    page = read(f"{REPOSITORY}/docs/memory.md").decode()
+def run_examples(name):
+    page = read(f"{REPOSITORY}/docs/{name}.md").decode()
     examples = re.findall(r"```python\n(.*?)```\n(?:```\n(.*?)```\n)?", page, re.DOTALL)
     expect(len(examples), page.count("```python"))
     with Node() as node:
@@ -20,3 +19,13 @@ def the_examples_of_the_memory_page_are_true():
             with contextlib.redirect_stdout(io.StringIO()) as printed:
                 exec(code, names)
             expect((code, printed.getvalue()), (code, expected))
+
+
+@check
+def the_examples_of_the_memory_page_are_true():
+    run_examples("memory")
+
+
+@check
+def the_examples_of_the_search_page_are_true():
+    run_examples("search")

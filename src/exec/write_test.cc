@@ -109,5 +109,26 @@ TEST(Writes, AScriptDoesWhatItsStatementsDo) {
   }
 }
 
+TEST(Fulltext, ANodeThatMovesToAnotherGroupIsFoundOnlyThere) {
+  const TempDir dir;
+  const auto engine = must(Engine::open(dir.path()));
+  const auto found = [&](std::string_view group) {
+    const ScriptOptions options{.scope = {{storage::AclTag::group_for(group)}}};
+    return must(engine->execute("CALL db.index.fulltext.queryNodes('episode_content', 'apple', "
+                                "{limit: 9}) YIELD score RETURN score",
+                                {}, options))
+        .rows.size();
+  };
+  must(
+      engine->execute("CREATE (:Episodic {uuid: '00000000-0000-4000-8000-000000000001', "
+                      "content: 'red apple', group_id: 'g1'})"));
+  EXPECT_EQ(found("g1"), 1U);
+  EXPECT_EQ(found("g2"), 0U);
+  must(engine->execute(
+      "MATCH (n {uuid: '00000000-0000-4000-8000-000000000001'}) SET n.group_id = 'g2'"));
+  EXPECT_EQ(found("g1"), 0U);
+  EXPECT_EQ(found("g2"), 1U);
+}
+
 }  // namespace
 }  // namespace kelbrant::exec

@@ -270,12 +270,15 @@ TEST_F(RandomSearchTest, PassesOverOnlyWhatIsNoHit) {
   std::vector<std::string> words;
   for (int i = 0; i < 300; ++i) words.push_back(fmt::format("w{}", i));
   const std::vector<std::string_view> views(words.begin(), words.end());
-  const auto word = [&] { return words[random.below(random.below(random.below(300) + 1) + 1)]; };
+  const auto word = [&]() -> std::string_view {
+    return words[random.below(random.below(random.below(300) + 1) + 1)];
+  };
   for (int round = 0; round < 40; ++round) {
     std::vector<pb::Effect> effects;
     for (int i = 0; i < 200; ++i) {
       std::string text;
-      for (auto count = random.between(1, 40); count > 0; --count) text += word() + " ";
+      for (auto count = random.between(1, 40); count > 0; --count)
+        text += fmt::format("{} ", word());
       effects.push_back(episode(random.below(4000), text, random.one_in(3) ? "a" : "b"));
     }
     must(apply(std::move(effects)));

@@ -39,6 +39,15 @@ std::optional<AclTag> tag_in(ElementKind kind, ByteView record) {
                                     : tag_of(wire::decode<pb::EdgeTagProjection>(record));
 }
 
+// Nothing for a record that cannot be read.
+std::optional<graph::fields::Document> text_in(const RowChange& record) {
+  const auto extract = [](const auto& decoded) {
+    return decoded ? graph::fields::extract(&*decoded) : std::nullopt;
+  };
+  return record.family == Cf::kGNode ? extract(wire::decode<pb::NodeRecord>(*record.value))
+                                     : extract(wire::decode<pb::EdgeRecord>(*record.value));
+}
+
 // Of a row that the state machine has just written.
 uint32_t number_in(ByteView value) {
   const auto number = values::read_varint(value);
@@ -351,19 +360,12 @@ void TextIndex::apply_record(const RowChange& row) {
 // The store has no row that changes with an element's tag but its record, whose text says in which
 // lists it is.
 void TextIndex::move_postings(const RowChange& record, Place from, Place to) {
-  const auto move = [&](const auto& decoded) {
-    const auto text = decoded ? graph::fields::extract(&*decoded) : std::nullopt;
-    if (!text) return forget_postings();
-    for (const auto& [term, frequency] : tokenizer_.term_freqs(text->text)) {
-      const Bytes name = posting_name({text->field, term});
-      cache_.patch(name, {from, std::nullopt});
-      cache_.patch(name, {to, frequency});
-    }
-  };
-  if (record.family == Cf::kGNode) {
-    move(wire::decode<pb::NodeRecord>(*record.value));
-  } else {
-    move(wire::decode<pb::EdgeRecord>(*record.value));
+  const auto text = text_in(record);
+  if (!text) return forget_postings();
+  for (const auto& [term, frequency] : tokenizer_.term_freqs(text->text)) {
+    const Bytes name = posting_name({text->field, term});
+    cache_.patch(name, {from, std::nullopt});
+    cache_.patch(name, {to, frequency});
   }
 }
 

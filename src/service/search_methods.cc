@@ -6,6 +6,7 @@
 #include <limits>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -19,6 +20,7 @@
 #include "base/env.h"
 #include "base/excerpt.h"
 #include "base/text.h"
+#include "cluster/search_fanout.h"
 #include "dream/search_learning.h"
 #include "dream/stats_buffer.h"
 #include "graph/episode.h"
@@ -155,9 +157,15 @@ class Searches {
       if (time) request.filters = pb::Filters{.as_of_us = *time};
     }
     const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();
-    const auto engine = TRY(coordinator_->route(group_id, Access::kRead));
-    auto outcome = engine->search(
-        request, {.scope = scope, .latest_us = latest_us(call), .inference = inference_.get()});
+    // A stored document may lie on any shard, as several groups may.
+    const bool is_document = tag_named(group_id).kind == AclTag::Kind::kContent;
+    const auto [shards, is_global] = TRY(coordinator_->plan_search(
+        is_document ? std::span<const std::string>() : std::span(request.group_ids)));
+    const auto& engine = shards.front();
+    const exec::SearchOptions options{
+        .scope = scope, .latest_us = latest_us(call), .inference = inference_.get()};
+    auto outcome =
+        is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
     if (!outcome) return fail(search_error_to_status(outcome.error()));
 
     const Results found = elements(outcome->results);
@@ -268,6 +276,7 @@ class Searches {
   }
 
   const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
   // Each of these may be null.
   const std::shared_ptr<exec::search::SearchInference> inference_;
   const std::shared_ptr<dream::StatsBuffer> stats_;

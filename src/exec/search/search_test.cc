@@ -107,6 +107,20 @@ TEST_F(SearchTest, FactsAreFoundWhileTheyHold) {
   EXPECT_THAT(numbers(must(shard_.engine()->search(by_words, options)).results), ElementsAre(1000));
 }
 
+TEST_F(SearchTest, ALateReaderOfOldRowsMisleadsNobody) {
+  shard_.put(entity(1, "Alice"));
+  shard_.put(entity(2, "Paris"));
+  pb::EdgeRecord lives = fact(1000, 1, 2);
+  shard_.put(lives);
+  SearchContext early = must(shard_.engine()->begin_search({}, scope("g1")));
+  lives.t_invalid_us = 5;
+  shard_.put(lives);
+
+  const pb::Retriever walk = from(RetrieverKind::kBfs, {1});
+  EXPECT_EQ(must(run_leg(early, walk, {})).candidates.size(), 1);
+  EXPECT_THAT(found(request("", {walk})), IsEmpty());
+}
+
 TEST_F(SearchTest, OutdatedFactsDoNotHideTheOneThatHolds) {
   std::vector<pb::Effect> effects = {pb::Effect::put_node(entity(1, "Alice")),
                                      pb::Effect::put_node(entity(2, "Paris"))};

@@ -1,0 +1,205 @@
+// Structured answers as C++ types. A type describes itself once; its schema, which the model gets,
+// and its decoder both come from that:
+//
+//   struct Person {
+//     std::string name;
+//     std::optional<int64_t> age;  // null for "none"
+//     static constexpr std::string_view kName = "Person";
+//     static constexpr auto fields() {
+//       return std::tuple(field("name", &Person::name), field("age", &Person::age));
+//     }
+//   };
+//
+//   Result<Person> person = structured<Person>(backend, request, options);
+//
+// Fields are texts, numbers, booleans, such types, and vectors or optionals of them.
+
+#pragma once
+
+#include <concepts>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "inference/model/backend.h"
+
+namespace kelbrant::inference {
+
+template <typename Owner, typename T>
+struct AnswerField {
+  std::string_view name;
+  T Owner::* member;
+};
+
+template <typename Owner, typename T>
+constexpr AnswerField<Owner, T> field(std::string_view name, T Owner::* member) {
+  return {name, member};
+}
+
+template <typename T>
+concept Answer = requires {
+  { T::kName } -> std::convertible_to<std::string_view>;
+  T::fields();
+};
+
+namespace detail {
+
+template <typename T>
+struct AnswerPart;
+
+template <typename T>
+Json schema_of() {
+  return AnswerPart<T>::schema();
+}
+
+// The error names the place: "people[1].age: expected an integer".
+using Decoded = kelbrant::Result<void, std::string>;
+
+template <typename T>
+Decoded decode(const Json& value, T& out, const std::string& place) {
+  return AnswerPart<T>::decode(value, out, place);
+}
+
+inline Decoded expected(const std::string& place, std::string_view what) {
+  return fail(fmt::format("{}: expected {}", place.empty() ? "the answer" : place, what));
+}
+
+template <>
+struct AnswerPart<std::string> {
+  static Json schema() { return {{"type", "string"}}; }
+  static Decoded decode(const Json& value, std::string& out, const std::string& place) {
+    if (!value.is_string()) return expected(place, "a string");
+    out = value.get<std::string>();
+    return {};
+  }
+};
+
+template <>
+struct AnswerPart<bool> {
+  static Json schema() { return {{"type", "boolean"}}; }
+  static Decoded decode(const Json& value, bool& out, const std::string& place) {
+    if (!value.is_boolean()) return expected(place, "a boolean");
+    out = value.get<bool>();
+    return {};
+  }
+};
+
+template <std::integral T>
+struct AnswerPart<T> {
+  static Json schema() { return {{"type", "integer"}}; }
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
+    const bool fits = value.is_number_unsigned()  ? std::in_range<T>(value.get<uint64_t>())
+                      : value.is_number_integer() ? std::in_range<T>(value.get<int64_t>())
+                                                  : false;
+    if (!fits) return expected(place, "an integer in range");
+    out = value.get<T>();
+    return {};
+  }
+};
+
+template <std::floating_point T>
+struct AnswerPart<T> {
+  static Json schema() { return {{"type", "number"}}; }
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
+    if (!value.is_number()) return expected(place, "a number");
+    out = value.get<T>();
+    return {};
+  }
+};
+
+template <typename T>
+struct AnswerPart<std::optional<T>> {
+  static Json schema() {
+    return {{"anyOf", Json::array({schema_of<T>(), Json{{"type", "null"}}})}};
+  }
+  static Decoded decode(const Json& value, std::optional<T>& out, const std::string& place) {
+    out.reset();
+    return value.is_null() ? Decoded() : detail::decode(value, out.emplace(), place);
+  }
+};
+
+template <typename T>
+struct AnswerPart<std::vector<T>> {
+  static Json schema() { return {{"type", "array"}, {"items", schema_of<T>()}}; }
+  static Decoded decode(const Json& value, std::vector<T>& out, const std::string& place) {
+    if (!value.is_array()) return expected(place, "an array");
+    out.clear();
+    out.reserve(value.size());
+    for (const Json& item : value) {
+      T element{};
+      TRY(detail::decode(item, element, fmt::format("{}[{}]", place, out.size())));
+      out.push_back(std::move(element));
+    }
+    return {};
+  }
+};
+
+template <Answer T>
+struct AnswerPart<T> {
+  static Json schema() {
+    Json properties = Json::object();
+    Json required = Json::array();
+    std::apply([&](const auto&... field) { (add(properties, required, field), ...); }, T::fields());
+    return {{"type", "object"},
+            {"properties", std::move(properties)},
+            {"required", std::move(required)},
+            {"additionalProperties", false}};
+  }
+
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
+    if (!value.is_object()) return expected(place, "an object");
+    Decoded decoded;
+    std::apply(
+        [&](const auto&... field) {
+          // Up to the first field that does not fit.
+          std::ignore = ((decoded = decode_field(value, out, field, place)).has_value() && ...);
+        },
+        T::fields());
+    return decoded;
+  }
+
+ private:
+  template <typename M>
+  static void add(Json& properties, Json& required, const AnswerField<T, M>& field) {
+    properties[std::string(field.name)] = schema_of<M>();
+    required.push_back(field.name);
+  }
+
+  // Models that are not held to the schema leave out what is null.
+  template <typename M>
+  static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
+                              const std::string& place) {
+    static const Json kNull;
+    const Json* member = find_member(value, field.name);
+    const std::string at =
+        place.empty() ? std::string(field.name) : fmt::format("{}.{}", place, field.name);
+    return detail::decode(member ? *member : kNull, out.*field.member, at);
+  }
+};
+
+}  // namespace detail
+
+template <Answer T>
+const AnswerSchema& answer_schema() {
+  static const AnswerSchema kSchema{std::string(T::kName), detail::schema_of<T>()};
+  return kSchema;
+}
+
+template <Answer T>
+Result<T> structured(InferenceBackend& backend, const ChatRequest& request,
+                     const CallOptions& options) {
+  const Json value = TRY(backend.structured_json(request, answer_schema<T>(), options));
+  T answer{};
+  if (auto decoded = detail::decode(value, answer, ""); !decoded) {
+    return fail(InferError::format(std::move(decoded).error()));
+  }
+  return answer;
+}
+
+}  // namespace kelbrant::inference

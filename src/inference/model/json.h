@@ -1,0 +1,36 @@
+// JSON as models and providers write it: whatever arrives is checked before it is used, and no
+// shape of it can throw.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include <nlohmann/json.hpp>
+
+#include "base/result.h"
+
+namespace kelbrant::inference {
+
+using Json = nlohmann::json;  // the members of an object are in the order of their names
+
+// At most 128 levels deep. The error says what is wrong and quotes nothing of the text, which may
+// hold a secret.
+kelbrant::Result<Json, std::string> parse_json(std::string_view text);
+
+// Compact, or indented by two blanks. What is not UTF-8 appears as U+FFFD.
+std::string to_text(const Json& value);
+std::string to_pretty_text(const Json& value);
+
+// Null unless it is an object with that member.
+const Json* find_member(const Json& value, std::string_view name);
+
+// The value at the end of a path of names, if all of it is there and of the wanted type.
+std::optional<std::string> text_at(const Json& value, std::initializer_list<std::string_view> path);
+std::optional<double> number_at(const Json& value, std::initializer_list<std::string_view> path);
+
+// 0 for a count that is missing, negative or no whole number.
+uint64_t count_at(const Json& value, std::initializer_list<std::string_view> path);
+
+}  // namespace kelbrant::inference

@@ -1,0 +1,86 @@
+#include <tuple>
+
+#include "base/testing/manual_clock.h"
+#include "base/testing/test.h"
+#include "inference/model/answer.h"
+#include "inference/model/profile.h"
+#include "inference/model/usage.h"
+
+namespace kelbrant::inference {
+namespace {
+
+TEST(PipelineRole, IsParsedToTheLetter) {
+  for (const std::string_view name :
+       {"extractor", "embedder", "dreamer", "reviewer:x", "reviewer:a:b"}) {
+    EXPECT_EQ(pipeline_role_from_canonical(name)->canonical_name(), name);
+  }
+  for (const std::string_view name : {"", "Embedder", " embedder", "reviewer:", "reviewer"}) {
+    EXPECT_EQ(pipeline_role_from_canonical(name), std::nullopt) << name;
+  }
+  EXPECT_EQ(PipelineRole::reviewer("id").debug_name(), "Reviewer(\"id\")");
+}
+
+TEST(ExtraBody, IsAnObjectWithoutTheRequestsOwnMembers) {
+  EXPECT_TRUE(parse_extra_body(" \n").value().empty());
+  EXPECT_EQ(extra_body_to_json({}), "");
+  EXPECT_EQ(extra_body_to_json(parse_extra_body(R"({ "b": [1], "a": {} })").value()),
+            R"({"a":{},"b":[1]})");
+  EXPECT_EQ(parse_extra_body("[]").error(), "must be a JSON object");
+  EXPECT_EQ(parse_extra_body(R"({"usage":1})").error(),
+            "may not set \"usage\", which the request owns (reserved: model, messages, max_tokens, "
+            "temperature, top_p, response_format, usage)");
+  EXPECT_TRUE(parse_extra_body("{").error().starts_with("not valid JSON: "));
+}
+
+TEST(Probe, CountsTheFirstList) {
+  EXPECT_EQ(count_probe_items(Json::parse("[1,2]")), 2);
+  EXPECT_EQ(count_probe_items(Json::parse(R"({"b":[1],"a":"x","c":[1,2]})")), 1);
+  EXPECT_EQ(count_probe_items(Json::parse("3")), 0);
+  EXPECT_EQ(probe_schema().schema["required"], Json::array({"entities"}));
+  EXPECT_TRUE(looks_like_embedding_model("Text-EMBEDding-3"));
+}
+
+LlmCall call(std::string model, uint64_t input, uint64_t output) {
+  return {.key = {.provider = "host", .model = std::move(model)},
+          .input_tokens = input,
+          .output_tokens = output};
+}
+
+TEST(LlmUsage, KnowsWhatCallsCost) {
+  LlmUsageRegistry registry;
+  const auto cost = [&](const LlmCall& made) {
+    registry.record(made);
+    const LlmUsage usage = registry.snapshot().at(made.key);
+    return std::tuple(usage.cost_micro_usd, usage.cost_source, usage.list_cost_micro_usd);
+  };
+  using enum pb::LlmCostSource;
+  EXPECT_EQ(cost(call("gpt-4o-mini", 1000, 500)), std::tuple(450, kTable, 450));
+  EXPECT_EQ(cost(call("x/gpt-4o-2024-08-06", 1000, 0)), std::tuple(2500, kTable, 2500));
+  EXPECT_EQ(cost(call("unheard-of", 1000, 500)), std::tuple(0, kNone, 0));
+  LlmCall own = call("gpt-5", 1000, 500);
+  own.cost_model = {.prompt_cost_per_mtok = 1, .completion_cost_per_mtok = 2};
+  EXPECT_EQ(cost(own), std::tuple(2000, kTable, 6250));
+  LlmCall flat = call("claude-haiku-4-5", 1000, 500);
+  flat.included = true;
+  EXPECT_EQ(cost(flat), std::tuple(0, kIncluded, 3500));
+}
+
+TEST(LlmUsage, ForgetsTimingsAfterFiveMinutes) {
+  ManualClock clock;
+  LlmUsageRegistry registry(clock);
+  for (const int ms : {40, 10, 20, 30}) {
+    LlmCall timed = call("m", 0, 0);
+    timed.duration = std::chrono::milliseconds(ms);
+    registry.record(timed);
+  }
+  const LlmTiming timing = registry.snapshot_timing().at(call("m", 0, 0).key);
+  EXPECT_EQ(timing.samples, 4);
+  EXPECT_EQ(std::tuple(timing.min_ms, timing.avg_ms, timing.p50_ms, timing.max_ms),
+            std::tuple(10, 25, 25, 40));
+  clock.advance(std::chrono::seconds(300));
+  EXPECT_TRUE(registry.snapshot_timing().empty());
+  EXPECT_EQ(registry.snapshot().begin()->second.calls, 4);
+}
+
+}  // namespace
+}  // namespace kelbrant::inference

@@ -1,0 +1,115 @@
+// What this node's model calls have used and cost since it started, and how long they took of late.
+
+#pragma once
+
+#include <chrono>
+#include <compare>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "inference/model/backend.h"
+#include "wire/pb/admin.h"
+#include "wire/pb/llm_config.h"
+
+namespace kelbrant::inference {
+
+enum class LlmCallKind : uint8_t { kChat, kStructured, kEmbed, kRerank };
+
+std::string_view name_of(LlmCallKind kind);  // "chat"
+
+// Rows are in the order of these members.
+struct LlmUsageKey {
+  std::string provider;  // the endpoint's host, "local" or "chatgpt-subscription"
+  std::string model;
+  std::string role;  // canonical; empty for none
+  LlmCallKind kind = LlmCallKind::kChat;
+
+  auto operator<=>(const LlmUsageKey&) const = default;
+};
+
+struct LlmUsage {
+  uint64_t calls = 0;
+  uint64_t errors = 0;
+  uint64_t input_tokens = 0;
+  uint64_t output_tokens = 0;
+  uint64_t cost_micro_usd = 0;
+  uint64_t list_cost_micro_usd =
+      0;  // of the same tokens at the list prices; 0 if those are unknown
+  pb::LlmCostSource cost_source = pb::LlmCostSource::kNone;  // the strongest seen
+};
+
+// Of the calls that ended within the last five minutes.
+struct LlmTiming {
+  uint32_t samples = 0;
+  double min_ms = 0;
+  double avg_ms = 0;
+  double p50_ms = 0;
+  double max_ms = 0;
+};
+
+// One call that has ended.
+struct LlmCall {
+  LlmUsageKey key;
+  bool failed = false;
+  uint64_t input_tokens = 0;
+  uint64_t output_tokens = 0;
+  bool included = false;                 // in a flat price, or run on this machine
+  std::optional<double> reply_cost_usd;  // what the provider says it cost
+  pb::CostModel cost_model;              // all zero: the built-in list prices
+  std::chrono::nanoseconds duration{};
+};
+
+// Any thread may use it.
+class LlmUsageRegistry {
+ public:
+  static constexpr std::chrono::seconds kWindow{300};
+
+  explicit LlmUsageRegistry(Clock& clock = Clock::system()) : clock_(clock) {}
+
+  static LlmUsageRegistry& global();
+
+  void record(const LlmCall& call);
+
+  std::map<LlmUsageKey, LlmUsage> snapshot() const;
+
+  // Without the keys that had no call in the window.
+  std::map<LlmUsageKey, LlmTiming> snapshot_timing() const;
+
+ private:
+  // Small, as there may be millions in the window.
+  struct Sample {
+    uint32_t ended_s;
+    float duration_ms;
+  };
+  struct Row {
+    LlmUsage usage;
+    std::deque<Sample> recent;
+  };
+
+  Clock& clock_;
+  mutable Mutex mutex_;
+  std::map<LlmUsageKey, Row> rows_ GUARDED_BY(mutex_);
+};
+
+// Runs a call and records how it went; `body` fills in what it learns about the call. A failure
+// that another backend makes up for is no call.
+template <typename T>
+Result<T> accounted(LlmCall call, const CallOptions& options,
+                    FunctionRef<Result<T>(LlmCall& call)> body) {
+  const auto start = std::chrono::steady_clock::now();
+  Result<T> outcome = body(call);
+  call.failed = !outcome;
+  if (call.failed && options.has_alternative && outcome.error().retryable()) return outcome;
+  call.duration = std::chrono::steady_clock::now() - start;
+  LlmUsageRegistry::global().record(call);
+  return outcome;
+}
+
+}  // namespace kelbrant::inference

@@ -1,0 +1,73 @@
+// The Anthropic Messages API.
+
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "inference/remote/provider.h"
+
+namespace kelbrant::inference {
+namespace {
+
+constexpr uint32_t kDefaultMaxTokens = 8192;  // the API wants a limit
+constexpr std::string_view kContext = "messages";
+
+class Anthropic : public Provider {
+ public:
+  explicit Anthropic(InferenceProfile profile) : profile_(std::move(profile)) {}
+
+  Attempt<Completion> complete(const Question& question, std::stop_token stop) const override {
+    Json body = chat_body(profile_);
+    body["model"] = profile_.model;
+    body["max_tokens"] = profile_.params.max_tokens.value_or(kDefaultMaxTokens);
+    Json messages = Json::array();
+    for (const auto& [role, content] : question.messages) {
+      if (role == ChatMessage::Role::kSystem) continue;
+      messages.push_back({{"role", name_of(role)}, {"content", content}});
+    }
+    body["messages"] = std::move(messages);
+    if (std::string system = system_text(question.messages); !system.empty()) {
+      body["system"] = std::move(system);
+    }
+    if (question.answer) {
+      body["output_config"] = {
+          {"format", {{"type", "json_schema"}, {"schema", question.answer->schema}}}};
+    }
+    const Json answer = TRY(post_json(profile_,
+                                      {.context = kContext,
+                                       .url = profile_.base_url + "/v1/messages",
+                                       .bearer = profile_.api_key,
+                                       .headers = {{"anthropic-version", "2026-10-21"}}},
+                                      body, std::move(stop)));
+    const auto stop_reason = text_at(answer, {"stop_reason"});
+    if (stop_reason == "refusal") {
+      return fail(InferError::backend(fmt::format("{}: the model refused", kContext)));
+    }
+    const Json* blocks = find_member(answer, "content");
+    if (blocks == nullptr || !blocks->is_array()) return fail(malformed(kContext, "no content"));
+    Completion completion{.input_tokens = count_at(answer, {"usage", "input_tokens"}),
+                          .output_tokens = count_at(answer, {"usage", "output_tokens"}),
+                          .cut_off = stop_reason == "max_tokens"};
+    bool has_text = false;
+    for (const Json& block : *blocks) {
+      if (text_at(block, {"type"}) != "text") continue;
+      const auto text = text_at(block, {"text"});
+      if (!text) return fail(malformed(kContext, "a text block without text"));
+      completion.text += *text;
+      has_text = true;
+    }
+    if (!has_text) return fail(malformed(kContext, "no text"));
+    return completion;
+  }
+
+ private:
+  const InferenceProfile profile_;
+};
+
+}  // namespace
+
+std::unique_ptr<Provider> anthropic_provider(const InferenceProfile& profile) {
+  return std::make_unique<Anthropic>(profile);
+}
+
+}  // namespace kelbrant::inference

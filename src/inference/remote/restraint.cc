@@ -1,0 +1,182 @@
+#include "inference/remote/restraint.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <memory>
+
+#include "base/env.h"
+#include "base/log.h"
+#include "base/random.h"
+
+namespace kelbrant::inference {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr uint64_t kDefaultCeiling = 6;
+constexpr std::array kRetryDelays{milliseconds(500), milliseconds(1000), milliseconds(2000)};
+constexpr std::chrono::seconds kMaxRetryAfter{30};
+
+// One object for each name, for as long as the process lives.
+template <typename T>
+class Named {
+ public:
+  template <typename Make>
+  T& get(const std::string& name, Make make) {
+    const MutexLock lock(mutex_);
+    std::unique_ptr<T>& object = objects_[name];
+    if (!object) object = make();
+    return *object;
+  }
+
+ private:
+  Mutex mutex_;
+  std::map<std::string, std::unique_ptr<T>> objects_ GUARDED_BY(mutex_);
+};
+
+// Up to a quarter more or less, so that callers that failed together do not return together.
+milliseconds with_jitter(milliseconds delay) {
+  thread_local Random random(fresh_seed());
+  const auto quarter = static_cast<uint64_t>(delay.count()) / 4;
+  return delay - milliseconds(quarter) + milliseconds(random.below(2 * quarter + 1));
+}
+
+InferError stopped() { return InferError::backend("the call was stopped"); }
+
+}  // namespace
+
+Governor& Governor::of(const std::string& endpoint) {
+  static auto* const governors = new Named<Governor>();
+  return governors->get(endpoint, [] {
+    const uint64_t ceiling = env_positive("KELBRANT_LLM_MAX_INFLIGHT", kDefaultCeiling);
+    return std::make_unique<Governor>(static_cast<uint32_t>(std::min<uint64_t>(ceiling, 1 << 20)));
+  });
+}
+
+std::optional<Governor::Slot> Governor::enter(const CallOptions& options) {
+  Waiter waiter;
+  // Made before the lock is taken, as it runs at once if the stop was requested already.
+  const std::stop_callback wake(options.stop, [&] {
+    const MutexLock lock(mutex_);
+    waiter.admitted.notify_one();
+  });
+  const MutexLock lock(mutex_);
+  std::list<Waiter*>& queue = options.urgent ? urgent_ : background_;
+  const auto place = queue.insert(queue.end(), &waiter);
+  admit_waiters();
+  while (!waiter.slot) {
+    if (options.stop.stop_requested()) {
+      queue.erase(place);
+      return std::nullopt;
+    }
+    waiter.admitted.wait(mutex_);
+  }
+  return waiter.slot;
+}
+
+void Governor::admit_waiters() {
+  while (in_flight_ < limit_ && !(urgent_.empty() && background_.empty())) {
+    std::list<Waiter*>& queue = urgent_.empty() ? background_ : urgent_;
+    Waiter& next = *queue.front();
+    queue.pop_front();
+    ++in_flight_;
+    next.slot = Slot{epoch_};
+    next.admitted.notify_one();
+  }
+}
+
+void Governor::leave(Slot slot, Outcome outcome) {
+  const MutexLock lock(mutex_);
+  --in_flight_;
+  if (outcome == Outcome::kServed) {
+    if (limit_ < ceiling_ && ++served_ >= limit_) {
+      ++limit_;
+      served_ = 0;
+    }
+  } else if (outcome == Outcome::kOverloaded && slot.epoch == epoch_) {
+    // The others in flight were sent under the old limit; their failures tell nothing new.
+    limit_ = std::max(limit_ / 2, 1U);
+    served_ = 0;
+    ++epoch_;
+  }
+  admit_waiters();
+}
+
+size_t Governor::waiting() {
+  const MutexLock lock(mutex_);
+  return urgent_.size() + background_.size();
+}
+
+RatePacer& RatePacer::of(const std::string& profile_id) {
+  static auto* const pacers = new Named<RatePacer>();
+  return pacers->get(profile_id, [] { return std::make_unique<RatePacer>(); });
+}
+
+std::optional<RatePacer::Time> RatePacer::try_start(const pb::RateLimits& limits, Time now) {
+  const MutexLock lock(mutex_);
+  Time allowed = now;
+  if (limits.requests_per_sec) allowed = std::max(allowed, next_request_);
+  if (limits.tokens_per_min) allowed = std::max(allowed, next_by_tokens_);
+  if (allowed > now) return allowed;
+  if (limits.requests_per_sec) {
+    const double interval_s = 1 / std::max(*limits.requests_per_sec, 1e-4);
+    next_request_ = now + std::chrono::duration_cast<steady_clock::duration>(
+                              std::chrono::duration<double>(interval_s));
+  }
+  return std::nullopt;
+}
+
+void RatePacer::charge_tokens(const pb::RateLimits& limits, uint64_t tokens, Time now) {
+  if (!limits.tokens_per_min) return;
+  const double minutes = static_cast<double>(std::min<uint64_t>(tokens, 1 << 30)) /
+                         static_cast<double>(std::max<uint64_t>(*limits.tokens_per_min, 1));
+  const MutexLock lock(mutex_);
+  next_by_tokens_ = std::max(next_by_tokens_, now) +
+                    std::chrono::duration_cast<steady_clock::duration>(
+                        std::chrono::duration<double>(std::min(minutes * 60, 86400.0)));
+}
+
+bool sleep_unless_stopped(std::stop_token stop, steady_clock::time_point until) {
+  Mutex mutex;
+  CondVar woken;
+  const std::stop_callback wake(stop, [&] {
+    const MutexLock lock(mutex);
+    woken.notify_one();
+  });
+  const MutexLock lock(mutex);
+  while (!stop.stop_requested() && steady_clock::now() < until) woken.wait_until(mutex, until);
+  return !stop.stop_requested();
+}
+
+Result<> detail::with_retries(const Restraint& restraint, const CallOptions& options,
+                              FunctionRef<Attempt<>()> attempt) {
+  for (size_t failures = 0;;) {
+    const auto slot = restraint.governor.enter(options);
+    if (!slot) return fail(stopped());
+    // Asked last, so that requests which waited for a slot together do not start together.
+    if (const auto later = restraint.pacer.try_start(restraint.limits, steady_clock::now())) {
+      restraint.governor.leave(*slot, Governor::Outcome::kNeither);
+      if (!sleep_unless_stopped(options.stop, *later)) return fail(stopped());
+      continue;
+    }
+    Attempt<> outcome = attempt();
+    restraint.governor.leave(*slot, outcome ? Governor::Outcome::kServed : outcome.error().outcome);
+    if (outcome) return {};
+
+    FailedAttempt& failure = outcome.error();
+    const bool again = failure.error.retryable() && !failure.timed_out &&
+                       !options.has_alternative && failures < kRetryDelays.size() &&
+                       failure.retry_after.value_or(kMaxRetryAfter) <= kMaxRetryAfter;
+    if (!again) return fail(std::move(failure.error));
+    const milliseconds delay = failure.retry_after ? milliseconds(*failure.retry_after)
+                                                   : with_jitter(kRetryDelays[failures]);
+    ++failures;
+    log_line("llm retry: {} in {} ms, attempt {} of {}: {}", restraint.label, delay.count(),
+             failures + 1, kRetryDelays.size() + 1, failure.error.reason());
+    if (!sleep_unless_stopped(options.stop, steady_clock::now() + delay)) return fail(stopped());
+  }
+}
+
+}  // namespace kelbrant::inference

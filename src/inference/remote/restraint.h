@@ -1,0 +1,121 @@
+// Keeps this node from asking more of a provider than that can take.
+//
+// `Governor` bounds the requests in flight at one endpoint. It backs off when the endpoint says
+// that it is overloaded and feels its way up again. `RatePacer` holds one profile to the rates that
+// its operator has set. `with_retries` runs a call under both, again and again while that may help.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <list>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "inference/model/backend.h"
+
+namespace kelbrant::inference {
+
+class Governor {
+ public:
+  // How a request ended, as far as it tells of the endpoint's load.
+  enum class Outcome : uint8_t { kServed, kOverloaded, kNeither };
+
+  explicit Governor(uint32_t ceiling) : ceiling_(ceiling), limit_(ceiling) {}
+
+  // The one for "host:port". Its ceiling is KELBRANT_LLM_MAX_INFLIGHT as of the first call, or 6.
+  static Governor& of(const std::string& endpoint);
+
+  // Permission for one request; whoever has it must `leave`. Nothing if the caller is to stop.
+  // Urgent requests go first, others in the order of their arrival.
+  struct Slot {
+    uint64_t epoch;
+  };
+  std::optional<Slot> enter(const CallOptions& options);
+  void leave(Slot slot, Outcome outcome);
+
+  size_t waiting();
+
+ private:
+  struct Waiter {
+    CondVar admitted;
+    std::optional<Slot> slot;
+  };
+
+  void admit_waiters() REQUIRES(mutex_);
+
+  const uint32_t ceiling_;
+  Mutex mutex_;
+  uint32_t limit_ GUARDED_BY(mutex_);
+  uint32_t in_flight_ GUARDED_BY(mutex_) = 0;
+  uint32_t served_ GUARDED_BY(mutex_) = 0;  // since the limit last changed
+  uint64_t epoch_ GUARDED_BY(mutex_) = 0;   // grows whenever the limit is halved
+  std::list<Waiter*> urgent_ GUARDED_BY(mutex_);
+  std::list<Waiter*> background_ GUARDED_BY(mutex_);
+};
+
+class RatePacer {
+ public:
+  using Time = std::chrono::steady_clock::time_point;
+
+  // The one of a profile, for all backends built from it.
+  static RatePacer& of(const std::string& profile_id);
+
+  // Counts a request that starts now; or says when to ask again.
+  std::optional<Time> try_start(const pb::RateLimits& limits, Time now);
+
+  // Tokens are known only afterwards, so they delay the next request.
+  void charge_tokens(const pb::RateLimits& limits, uint64_t tokens, Time now);
+
+ private:
+  Mutex mutex_;
+  Time next_request_ GUARDED_BY(mutex_);
+  Time next_by_tokens_ GUARDED_BY(mutex_);
+};
+
+// A failed request and what it tells about the next.
+struct FailedAttempt {
+  InferError error;
+  Governor::Outcome outcome = Governor::Outcome::kNeither;
+  int status = 0;  // of the HTTP answer, if there was one
+  bool timed_out = false;
+  std::optional<std::chrono::seconds> retry_after;
+
+  FailedAttempt(InferError cause) : error(std::move(cause)) {}
+};
+
+template <typename T = void>
+using Attempt = kelbrant::Result<T, FailedAttempt>;
+
+struct Restraint {
+  Governor& governor;
+  RatePacer& pacer;
+  pb::RateLimits limits;
+  std::string label;  // names the profile in the log
+};
+
+namespace detail {
+Result<> with_retries(const Restraint& restraint, const CallOptions& options,
+                      FunctionRef<Attempt<>()> attempt);
+}
+
+template <typename T>
+Result<T> with_retries(const Restraint& restraint, const CallOptions& options,
+                       FunctionRef<Attempt<T>()> attempt) {
+  std::optional<T> value;
+  TRY(detail::with_retries(restraint, options, [&]() -> Attempt<> {
+    value = TRY(attempt());
+    return {};
+  }));
+  return std::move(*value);
+}
+
+// Waits that long; false if the caller is to stop.
+bool sleep_unless_stopped(std::stop_token stop, std::chrono::steady_clock::time_point until);
+
+}  // namespace kelbrant::inference

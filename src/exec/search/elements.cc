@@ -152,7 +152,7 @@ void ElementCache::Table<T>::put(const Uuid16& uuid, std::shared_ptr<const T> va
   Part& part = part_of(uuid);
   Map forgotten;  // outlives the lock
   const MutexLock lock(part.mutex);
-  if (part.last_change > moment) return;
+  if (last_change(part, uuid) > moment) return;
   if (part.young_bytes + bytes > half) {
     forgotten = std::exchange(part.old, std::exchange(part.young, {}));
     part.young_bytes = 0;
@@ -164,7 +164,7 @@ template <typename T>
 void ElementCache::Table<T>::drop(const Uuid16& uuid, uint64_t moment) {
   Part& part = part_of(uuid);
   const MutexLock lock(part.mutex);
-  part.last_change = moment;
+  last_change(part, uuid) = moment;
   if (const auto found = part.young.find(uuid); found != part.young.end()) {
     part.young_bytes -= found->second.bytes;
     part.young.erase(found);
@@ -176,7 +176,7 @@ template <typename T>
 void ElementCache::Table<T>::drop_all(uint64_t moment) {
   for (Part& part : parts_) {
     const MutexLock lock(part.mutex);
-    part.last_change = moment;
+    part.last_changes.fill(moment);
     part.young.clear();
     part.old.clear();
     part.young_bytes = 0;

@@ -110,9 +110,14 @@ class ElementCache final : public graph::FeedFollower {
       Map young GUARDED_BY(mutex);
       Map old GUARDED_BY(mutex);
       size_t young_bytes GUARDED_BY(mutex) = 0;
-      uint64_t last_change GUARDED_BY(mutex) = 0;
+      // When an element last changed, of many that share a place here: a busy writer keeps few
+      // others from being remembered.
+      std::array<uint64_t, 256> last_changes GUARDED_BY(mutex){};
     };
     Part& part_of(const Uuid16& uuid) { return parts_[std::hash<Uuid16>()(uuid) % kParts]; }
+    static uint64_t& last_change(Part& part, const Uuid16& uuid) REQUIRES(part.mutex) {
+      return part.last_changes[std::hash<Uuid16>()(uuid) / kParts % part.last_changes.size()];
+    }
 
     std::array<Part, kParts> parts_;
   };

@@ -1,0 +1,243 @@
+#include "inference/role_backend.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/function_ref.h"
+#include "base/log.h"
+#include "inference/remote/backend.h"
+
+namespace kelbrant::inference {
+namespace {
+
+struct PoolMember {
+  SharedBackend backend;
+  uint32_t weight = 1;
+};
+
+class Pool : public InferenceBackend {
+ public:
+  explicit Pool(std::vector<PoolMember> members)
+      : members_(std::move(members)), in_flight_(members_.size()) {}
+
+  Result<ChatReply> chat(const ChatRequest& request, const CallOptions& options) override {
+    return ask<ChatReply>(options, [&](InferenceBackend& member, const CallOptions& its_options) {
+      return member.chat(request, its_options);
+    });
+  }
+  Result<Json> structured_json(const ChatRequest& request, const AnswerSchema& answer,
+                               const CallOptions& options) override {
+    return ask<Json>(options, [&](InferenceBackend& member, const CallOptions& its_options) {
+      return member.structured_json(request, answer, its_options);
+    });
+  }
+  Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,
+                                       const CallOptions& options) override {
+    return ask<std::vector<Embedding>>(
+        options, [&](InferenceBackend& member, const CallOptions& its_options) {
+          return member.embed(texts, its_options);
+        });
+  }
+  Result<std::vector<float>> rerank(std::string_view query,
+                                    const std::vector<std::string>& documents,
+                                    const CallOptions& options) override {
+    return ask<std::vector<float>>(options,
+                                   [&](InferenceBackend& member, const CallOptions& its_options) {
+                                     return member.rerank(query, documents, its_options);
+                                   });
+  }
+
+  bool native_rerank() const override {
+    return std::ranges::all_of(
+        members_, [](const PoolMember& member) { return member.backend->native_rerank(); });
+  }
+  pb::Capabilities capabilities() const override { return members_[0].backend->capabilities(); }
+  pb::CostModel cost_model() const override { return members_[0].backend->cost_model(); }
+
+ private:
+  template <typename T>
+  Result<T> ask(const CallOptions& options,
+                FunctionRef<Result<T>(InferenceBackend& member, const CallOptions& options)> call) {
+    std::vector<bool> asked(members_.size());
+    for (size_t turn = 1;; ++turn) {
+      const bool is_last = turn == members_.size();
+      CallOptions its_options = options;
+      its_options.has_alternative = options.has_alternative || !is_last;
+      const size_t member = choose(asked);
+      asked[member] = true;
+      Result<T> outcome = call(*members_[member].backend, its_options);
+      {
+        const MutexLock lock(mutex_);
+        --in_flight_[member];
+      }
+      const bool goes_on =
+          !outcome && outcome.error().retryable() && !is_last && !options.stop.stop_requested();
+      if (!goes_on) return outcome;
+    }
+  }
+
+  // The one with the fewest calls in flight for its weight. Those that are equal take turns.
+  size_t choose(const std::vector<bool>& asked) {
+    const MutexLock lock(mutex_);
+    size_t best = members_.size();
+    for (size_t i = 0; i < members_.size(); ++i) {
+      const size_t member = (next_ + i) % members_.size();
+      if (asked[member]) continue;
+      if (best == members_.size() ||
+          in_flight_[member] * members_[best].weight < in_flight_[best] * members_[member].weight) {
+        best = member;
+      }
+    }
+    next_ = best + 1;
+    ++in_flight_[best];
+    return best;
+  }
+
+  const std::vector<PoolMember> members_;
+  Mutex mutex_;
+  std::vector<uint64_t> in_flight_ GUARDED_BY(mutex_);
+  size_t next_ GUARDED_BY(mutex_) = 0;
+};
+
+Result<SharedBackend> build_target(const RoleRegistry& registry, const PipelineRole& role,
+                                   const std::string& profile_id) {
+  const InferenceProfile* profile = registry.find_profile(profile_id);
+  if (profile == nullptr) {
+    return fail(InferError::backend(fmt::format("role {} is assigned to unknown profile {}",
+                                                role.canonical_name(), profile_id)));
+  }
+  return build_backend(*profile, role);
+}
+
+class LiveRoleBackend : public InferenceBackend {
+ public:
+  LiveRoleBackend(std::shared_ptr<const SharedRoleRegistry> registry,
+                  std::optional<PipelineRole> role)
+      : registry_(std::move(registry)), role_(std::move(role)) {}
+
+  Result<ChatReply> chat(const ChatRequest& request, const CallOptions& options) override {
+    return TRY(backend_of(request.role))->chat(request, options);
+  }
+  Result<Json> structured_json(const ChatRequest& request, const AnswerSchema& answer,
+                               const CallOptions& options) override {
+    return TRY(backend_of(request.role))->structured_json(request, answer, options);
+  }
+  Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,
+                                       const CallOptions& options) override {
+    return TRY(backend_of(PipelineRole::kEmbedder))->embed(texts, options);
+  }
+  Result<std::vector<float>> rerank(std::string_view query,
+                                    const std::vector<std::string>& documents,
+                                    const CallOptions& options) override {
+    return TRY(backend_of(PipelineRole::kReranker))->rerank(query, documents, options);
+  }
+
+  bool native_rerank() const override {
+    const auto reranker = backend_of(PipelineRole::kReranker);
+    return reranker && (*reranker)->native_rerank();
+  }
+  pb::Capabilities capabilities() const override {
+    const auto of = [this](const std::optional<PipelineRole>& role) {
+      const auto backend = backend_of(role);
+      return backend ? (*backend)->capabilities() : pb::Capabilities();
+    };
+    const pb::Capabilities chat = of(std::nullopt);
+    return {.chat = chat.chat,
+            .structured = chat.structured,
+            .embeddings = of(PipelineRole::kEmbedder).embeddings,
+            .rerank = of(PipelineRole::kReranker).rerank};
+  }
+  pb::CostModel cost_model() const override {
+    const auto backend = backend_of(std::nullopt);
+    return backend ? (*backend)->cost_model() : pb::CostModel();
+  }
+
+ private:
+  // The caller's pointer keeps a backend that is replaced meanwhile until its calls have ended.
+  Result<SharedBackend> backend_of(std::optional<PipelineRole> asked) const {
+    if (!asked) asked = role_;
+    if (!asked) return fail(InferError::backend("the request names no pipeline role"));
+    const uint64_t revision = registry_->revision();
+    {
+      const MutexLock lock(mutex_);
+      if (built_at_ != revision) {
+        built_.clear();
+        built_at_ = revision;
+      }
+      if (const auto found = built_.find(*asked); found != built_.end()) return found->second;
+    }
+    // Without the lock, as a local model takes long to load.
+    SharedBackend backend = TRY(build_role_backend(registry_->snapshot(), *asked));
+    const MutexLock lock(mutex_);
+    if (built_at_ == revision) built_.insert_or_assign(*asked, backend);
+    return backend;
+  }
+
+  const std::shared_ptr<const SharedRoleRegistry> registry_;
+  const std::optional<PipelineRole> role_;
+  mutable Mutex mutex_;
+  mutable uint64_t built_at_ GUARDED_BY(mutex_) = 0;  // the registry's revision
+  mutable std::map<PipelineRole, SharedBackend> built_ GUARDED_BY(mutex_);
+};
+
+}  // namespace
+
+Result<SharedBackend> build_backend(const InferenceProfile& profile,
+                                    std::optional<PipelineRole> role) {
+  return build_remote_backend(profile, std::move(role));
+}
+
+Result<SharedBackend> build_role_backend(const RoleRegistry& registry, const PipelineRole& role) {
+  const auto assigned = registry.assignments().find(role);
+  const bool is_pool = assigned != registry.assignments().end() && assigned->second.size() > 1;
+  if (!is_pool) {
+    const auto profile = registry.profile_for(role);
+    if (!profile) return fail(InferError::backend(profile.error().message()));
+    return build_backend(*profile, role);
+  }
+  std::vector<PoolMember> members;
+  std::optional<InferError> failure;
+  for (const RoleTarget& target : assigned->second) {
+    auto backend = build_target(registry, role, target.profile_id);
+    if (backend) {
+      members.push_back({std::move(*backend), target.weight});
+    } else {
+      log_line("llm pool: role {} goes on without profile {}: {}", role.canonical_name(),
+               target.profile_id, backend.error().message());
+      failure = std::move(backend).error();
+    }
+  }
+  if (members.empty()) return fail(std::move(*failure));
+  if (members.size() == 1) return std::move(members[0].backend);
+  return std::make_shared<Pool>(std::move(members));
+}
+
+SharedBackend build_live_role_backend(std::shared_ptr<const SharedRoleRegistry> registry,
+                                      std::optional<PipelineRole> role) {
+  return std::make_shared<LiveRoleBackend>(std::move(registry), std::move(role));
+}
+
+RoleBackendReport build_role_backend_report(const RoleRegistry& registry) {
+  RoleBackendReport report;
+  for (const auto& [role, targets] : registry.assignments()) {
+    std::optional<InferError> failure;
+    bool has_backend = false;
+    for (const RoleTarget& target : targets) {
+      auto backend = build_target(registry, role, target.profile_id);
+      has_backend |= backend.has_value();
+      if (!backend) failure = backend.error();
+      report.members.push_back({.role = role.canonical_name(),
+                                .profile_id = target.profile_id,
+                                .ok = backend.has_value(),
+                                .error = backend ? "" : backend.error().message()});
+    }
+    if (!has_backend && !report.error) report.error = std::move(failure);
+  }
+  return report;
+}
+
+}  // namespace kelbrant::inference

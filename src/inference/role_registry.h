@@ -1,0 +1,120 @@
+// Which model serves which pipeline role on this node. The cluster's configuration is projected
+// into it, and an operator may register profiles on top.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/mutex.h"
+#include "inference/model/profile.h"
+
+namespace kelbrant::inference {
+
+// An assignment of the configuration that this node cannot use, and why.
+struct UnprojectedAssignment {
+  std::string role;
+  std::string provider_id;
+  std::string model_id;
+  std::string reason;
+};
+
+class RoleResolveError {
+ public:
+  explicit RoleResolveError(std::string text) : text_(std::move(text)) {}
+  const std::string& message() const { return text_; }
+
+ private:
+  std::string text_;
+};
+
+struct RoleTarget {
+  std::string profile_id;
+  uint32_t weight = 1;  // never 0
+};
+
+struct ResolvedProfile {
+  InferenceProfile profile;
+  std::string prompt_version;
+};
+
+using RoleAssignments = std::map<PipelineRole, std::vector<RoleTarget>>;
+
+// A plain value; nodes share a `SharedRoleRegistry`.
+class RoleRegistry {
+ public:
+  template <typename T>
+  using Resolved = kelbrant::Result<T, RoleResolveError>;
+
+  // Replaces a profile of the same id. Assignments stay, also those that name it.
+  void register_profile(InferenceProfile profile);
+
+  // One more target for the role, or another weight for one that it has. A weight of 0 means 1.
+  void add_target(const PipelineRole& role, std::string_view profile_id, uint32_t weight);
+
+  // The role's only target from now on.
+  void assign(const PipelineRole& role, std::string_view profile_id);
+
+  const RoleAssignments& assignments() const { return assignments_; }
+  const InferenceProfile* find_profile(std::string_view id) const;
+
+  // The first target's profile.
+  Resolved<InferenceProfile> profile_for(const PipelineRole& role) const;
+  Resolved<std::map<PipelineRole, InferenceProfile>> resolve_all() const;
+  std::optional<ResolvedProfile> resolve(const PipelineRole& role,
+                                         std::string_view prompt_version) const;
+
+  void set_unprojected(std::vector<UnprojectedAssignment> assignments);
+  const std::vector<UnprojectedAssignment>& unprojected() const { return unprojected_; }
+
+  // Of the configuration that this was built from.
+  void set_version(uint64_t version) { version_ = version; }
+  uint64_t version() const { return version_; }
+
+ private:
+  std::map<std::string, InferenceProfile, std::less<>> profiles_;
+  RoleAssignments assignments_;
+  std::vector<UnprojectedAssignment> unprojected_;
+  uint64_t version_ = 0;
+};
+
+// The one registry of a node. Those who build backends from it see by its revision when to do so
+// anew.
+class SharedRoleRegistry {
+ public:
+  // Calls `change(RoleRegistry&)` and returns what that does; others see all of it or nothing.
+  template <typename Change>
+  decltype(auto) change(Change&& change) {
+    const MutexLock lock(mutex_);
+    ++revision_;
+    return std::forward<Change>(change)(registry_);
+  }
+
+  RoleRegistry snapshot() const {
+    const MutexLock lock(mutex_);
+    return registry_;
+  }
+
+  // Grows with every change.
+  uint64_t revision() const { return revision_; }
+
+ private:
+  mutable Mutex mutex_;
+  RoleRegistry registry_ GUARDED_BY(mutex_);
+  std::atomic<uint64_t> revision_ = 0;
+};
+
+// The newest configuration that this node knows of, whether it is projected yet or not.
+class ReplicatedConfigVersion {
+ public:
+  virtual ~ReplicatedConfigVersion() = default;
+  virtual uint64_t latest() const = 0;
+};
+
+}  // namespace kelbrant::inference

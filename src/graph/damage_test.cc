@@ -17,7 +17,6 @@
 #include "graph/records.h"
 #include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
-#include "graph/text/scope_bitmaps.h"
 #include "graph/tree.h"
 
 namespace kelbrant::graph {
@@ -170,9 +169,6 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kTrigSubs, READ(own_txn(wipe_group_counts, "g"))},
       {Cf::kVVec, READ(own_txn(wipe_data_counts, pb::WipeCategory::kVectors, "g"))},
       {Cf::kTPost, READ(own_txn(inspect_postings, "cat", "", Tokenizer()))},
-      {Cf::kGEdge, READ(own_txn(build_bm25_scope_bitmaps))},
-      {Cf::kDDocid, READ(own_txn(build_bm25_scope_bitmaps)),
-       "malformed data: d_docid forward scan"},
   };
 #undef READ
 

@@ -7,7 +7,6 @@
 #include "graph/text/postings.h"
 #include "graph/types.h"
 #include "storage/values.h"
-#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -103,12 +102,6 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
   return write_meta_number(txn, store, shard, MetaTag::kNextDocid, next + 1);
 }
 
-template <wire::Decodable Projection>
-Result<std::optional<AclTag>> acl_tag_in(ByteView row) {
-  const auto tag = AclTag::from_bytes(TRY(wire::decode<Projection>(row)).acl_tag);
-  return tag ? std::optional(*tag) : std::nullopt;
-}
-
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -133,17 +126,6 @@ Result<uint32_t> parse_docid(ByteView value) {
     return fail(GraphError::malformed("docid value is not 4 bytes"));
   }
   return load_be<uint32_t>(value.data());
-}
-
-Result<std::optional<AclTag>> acl_tag_of(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const Uuid16& element) {
-  if (const auto node = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, element)))) {
-    return acl_tag_in<pb::NodeTagProjection>(*node);
-  }
-  if (const auto edge = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, element)))) {
-    return acl_tag_in<pb::EdgeTagProjection>(*edge);
-  }
-  return std::nullopt;
 }
 
 }  // namespace kelbrant::graph

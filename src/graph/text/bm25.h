@@ -28,8 +28,4 @@ Result<std::optional<uint32_t>> read_docid(const storage::Store& store, uint32_t
 // The value of an element's `d_docid` row.
 Result<uint32_t> parse_docid(ByteView value);
 
-// Of the node with this uuid or, if there is none, of the edge. Nothing for an improper tag.
-Result<std::optional<storage::AclTag>> acl_tag_of(rivize::Txn& txn, const storage::Store& store,
-                                                  uint32_t shard, const storage::Uuid16& element);
-
 }  // namespace kelbrant::graph

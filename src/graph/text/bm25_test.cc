@@ -1,11 +1,9 @@
 #include "graph/text/bm25.h"
 
 #include <map>
-#include <set>
 
 #include "base/random.h"
 #include "graph/builtins.h"
-#include "graph/text/scope_bitmaps.h"
 #include "storage/keys.h"
 #include "storage/testing/test_store.h"
 #include "storage/values.h"
@@ -13,7 +11,6 @@
 namespace kelbrant::graph {
 namespace {
 
-using storage::AclTag;
 using storage::Cf;
 using storage::numbered_uuid;
 using storage::TestStore;
@@ -30,27 +27,16 @@ Result<> index_new_entity(const TestStore& store, const Uuid16& uuid) {
   return txn.commit();
 }
 
-std::set<uint32_t> members(const Roaring* bitmap) {
-  return bitmap ? std::set<uint32_t>(bitmap->begin(), bitmap->end()) : std::set<uint32_t>();
-}
-
 // Writes and deletes random elements as the state machine does, and remembers what is left.
 class RandomShard {
  public:
   static constexpr uint64_t kElements = 400;
-  static constexpr AclTag kTags[] = {{AclTag::Kind::kGroup, 1},
-                                     {AclTag::Kind::kGroup, 2},
-                                     {AclTag::Kind::kContent, 1},
-                                     {AclTag::Kind::kPackScope, 1}};
 
   struct Element {
     std::variant<pb::NodeRecord, pb::EdgeRecord> record;
 
     ElementRef ref() const {
       return std::visit([](const auto& held) { return ElementRef(&held); }, record);
-    }
-    Bytes tag() const {
-      return std::visit([](const auto& held) { return held.acl_tag; }, record);
     }
   };
 
@@ -87,12 +73,9 @@ class RandomShard {
     std::string text;
     for (uint64_t n = random_.below(5); n > 0; --n)
       text += " w" + std::to_string(random_.below(30));
-    const Bytes tag = random_.one_in(10) ? "\x03"
-                                           "12345678"
-                                         : kTags[random_.below(4)].to_bytes();
     const uint32_t id = may_be_indexed ? random_.between(1, 6) : 300;
-    if (is_edge) return {pb::EdgeRecord{.etype = id, .fact = text, .acl_tag = tag}};
-    return {pb::NodeRecord{.labels = {id}, .name = text, .acl_tag = tag}};
+    if (is_edge) return {pb::EdgeRecord{.etype = id, .fact = text}};
+    return {pb::NodeRecord{.labels = {id}, .name = text}};
   }
 
   Random random_{test_seed()};
@@ -139,50 +122,12 @@ TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
   }
 }
 
-TEST(Bm25, ScopeBitmapsEqualAPlainRecomputationAfterRandomChanges) {
-  RandomShard shard;
-  for (int round = 0; round < 6; ++round) {
-    for (int i = 0; i < 400; ++i) shard.step();
-    if (round % 2 == 1) shard.store.reopen();
-    const Bm25ScopeBitmaps scopes = must(build_bm25_scope_bitmaps(*shard.store, kShard));
-
-    rivize::Txn txn = shard.store->begin();
-    std::map<AclTag, std::set<uint32_t>> expected;
-    std::set<uint32_t> non_pack;
-    for (uint64_t number = 0; number < RandomShard::kElements; ++number) {
-      const Uuid16 uuid = numbered_uuid(number);
-      std::optional<AclTag> tag;
-      if (shard.elements.contains(uuid)) {
-        if (const auto parsed = AclTag::from_bytes(shard.elements[uuid].tag())) tag = *parsed;
-      }
-      EXPECT_EQ(must(acl_tag_of(txn, *shard.store, kShard, uuid)), tag);
-      std::optional<uint32_t> docid;
-      if (tag && shard.docids.contains(uuid)) {
-        docid = shard.docids[uuid];
-        expected[*tag].insert(*docid);
-        if (tag->kind != AclTag::Kind::kPackScope) non_pack.insert(*docid);
-      }
-      EXPECT_EQ(scopes.docid(uuid), docid);
-    }
-    for (const AclTag tag : RandomShard::kTags) {
-      EXPECT_EQ(members(scopes.bitmap(tag)), expected[tag]);
-    }
-    const Roaring visible = scopes.union_non_pack();
-    EXPECT_EQ(members(&visible), non_pack);
-  }
-}
-
 TEST(Bm25, TheLastDocidIsHandedOutAndThenNoMore) {
   const TestStore store;
   store.put(Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
             hex_bytes("ffffffff 00000000"));
-  const AclTag tag = AclTag::group_for("g");
-  store.put(Cf::kGNode, keys::node_key(kShard, numbered_uuid(1)),
-            wire::encode(pb::NodeRecord{.acl_tag = tag.to_bytes()}));
-
   ASSERT_OK(index_new_entity(store, numbered_uuid(1)));
-  EXPECT_THAT(members(must(build_bm25_scope_bitmaps(*store, kShard)).bitmap(tag)),
-              testing::ElementsAre(0xffffffff));
+  EXPECT_EQ(must(read_docid(*store, kShard, numbered_uuid(1))), 0xffffffff);
   EXPECT_EQ(error_text(index_new_entity(store, numbered_uuid(2))),
             "invalid effects batch: docid space exhausted (u32)");
 }
@@ -204,9 +149,8 @@ TEST(Bm25, DamagedRowsAreReported) {
   }
 
   store.put(Cf::kDDocid, keys::docid_key(kShard, uuid), "12345");
-  const std::string wrong_size = "malformed data: docid value is not 4 bytes";
-  EXPECT_EQ(error_text(read_docid(*store, kShard, uuid)), wrong_size);
-  EXPECT_EQ(error_text(build_bm25_scope_bitmaps(*store, kShard)), wrong_size);
+  EXPECT_EQ(error_text(read_docid(*store, kShard, uuid)),
+            "malformed data: docid value is not 4 bytes");
 }
 
 }  // namespace

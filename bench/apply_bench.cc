@@ -5,20 +5,18 @@
 // of each, their ratio, and the largest ratio that is allowed (`must`) or wanted (`aim`).
 
 #include <cstdio>
-#include <filesystem>
 #include <fstream>
-#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "graph/apply/batch.h"
 #include "graph/builtins.h"
 #include "storage/scan.h"
 #include "store/workload.h"
+#include "workloads.h"
 
 namespace kelbrant::bench {
 namespace {
@@ -234,39 +232,13 @@ void nodes(const std::string& dir) {
       rate, kNodes / time, plain_rate, rate / plain_rate);
 }
 
-const std::vector<std::pair<std::string, std::function<void(const std::string& dir)>>> kWorkloads =
-    {{"edge", edge}, {"detach", detach}, {"group-wipe", group_wipe}, {"nodes-1k", nodes}};
-
-int usage() {
-  log_line("usage: apply_bench DIR [WORKLOAD...]\nworkloads:");
-  for (const auto& [name, body] : kWorkloads) log_line("  {}", name);
-  return 2;
-}
-
-int run(const std::string& parent, const std::vector<std::string>& names) {
-  for (const std::string& name : names) {
-    if (std::ranges::count(kWorkloads, name, [](auto& workload) { return workload.first; }) == 0) {
-      return usage();
-    }
-  }
-  for (const auto& [name, body] : kWorkloads) {
-    if (!names.empty() && std::ranges::count(names, name) == 0) continue;
-    const std::string dir = parent + "/" + name;
-    std::filesystem::remove_all(dir);
-    must(FileSystem::real().create_dirs(dir));
-    fmt::print("{:<12}", name);
-    std::fflush(stdout);
-    body(dir);
-    std::fflush(stdout);
-    std::filesystem::remove_all(dir);
-  }
-  return 0;
-}
+const Workloads kWorkloads = {
+    {"edge", edge}, {"detach", detach}, {"group-wipe", group_wipe}, {"nodes-1k", nodes}};
 
 }  // namespace
 }  // namespace kelbrant::bench
 
 int main(int argc, char** argv) {
-  if (argc < 2) return kelbrant::bench::usage();
-  return kelbrant::bench::run(argv[1], {argv + 2, argv + argc});
+  using namespace kelbrant::bench;
+  return run_workloads("apply_bench", kWorkloads, argc, argv);
 }

@@ -6,15 +6,12 @@
 
 #include <atomic>
 #include <cstdio>
-#include <filesystem>
-#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "exec/engine.h"
 #include "graph/builtins.h"
 #include "graph/records.h"
@@ -22,6 +19,7 @@
 #include "storage/uuid.h"
 #include "store/workload.h"
 #include "wire/codec.h"
+#include "workloads.h"
 
 namespace kelbrant::bench {
 namespace {
@@ -222,43 +220,16 @@ void commit(const std::string& dir) {
              proposed, scripted / proposed);
 }
 
-const std::vector<std::pair<std::string, std::function<void(const std::string& dir)>>> kWorkloads =
-    {{"seek-8", seek},
-     {"filter", filter},
-     {"group", group},
-     {"create-100k", create_and_delete},
-     {"commit-1", commit}};
-
-int usage() {
-  log_line("usage: cypher_bench DIR [WORKLOAD...]\nworkloads:");
-  for (const auto& [name, body] : kWorkloads) log_line("  {}", name);
-  return 2;
-}
-
-int run(const std::string& parent, const std::vector<std::string>& names) {
-  for (const std::string& name : names) {
-    if (std::ranges::count(kWorkloads, name, [](auto& workload) { return workload.first; }) == 0) {
-      return usage();
-    }
-  }
-  for (const auto& [name, body] : kWorkloads) {
-    if (!names.empty() && std::ranges::count(names, name) == 0) continue;
-    const std::string dir = parent + "/" + name;
-    std::filesystem::remove_all(dir);
-    must(FileSystem::real().create_dirs(dir));
-    fmt::print("{:<12}", name);
-    std::fflush(stdout);
-    body(dir);
-    std::fflush(stdout);
-    std::filesystem::remove_all(dir);
-  }
-  return 0;
-}
+const Workloads kWorkloads = {{"seek-8", seek},
+                              {"filter", filter},
+                              {"group", group},
+                              {"create-100k", create_and_delete},
+                              {"commit-1", commit}};
 
 }  // namespace
 }  // namespace kelbrant::bench
 
 int main(int argc, char** argv) {
-  if (argc < 2) return kelbrant::bench::usage();
-  return kelbrant::bench::run(argv[1], {argv + 2, argv + argc});
+  using namespace kelbrant::bench;
+  return run_workloads("cypher_bench", kWorkloads, argc, argv);
 }

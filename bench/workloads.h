@@ -1,0 +1,52 @@
+// The command line that benchmarks with several workloads share: `NAME DIR [WORKLOAD...]` runs the
+// named ones, or all, each in a new directory under DIR that is removed afterwards.
+
+#pragma once
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/testing/test.h"
+
+namespace kelbrant::bench {
+
+// A workload prints its results behind its name, which stands there already.
+using Workloads = std::vector<std::pair<std::string, std::function<void(const std::string& dir)>>>;
+
+// Returns the status of the process.
+inline int run_workloads(std::string_view program, const Workloads& workloads, int argc,
+                         char** argv) {
+  const std::vector<std::string> chosen(argv + std::min(argc, 2), argv + argc);
+  const bool all_known = std::ranges::all_of(chosen, [&](const std::string& name) {
+    return std::ranges::count(workloads, name, &Workloads::value_type::first) > 0;
+  });
+  if (argc < 2 || !all_known) {
+    log_line("usage: {} DIR [WORKLOAD...]\nworkloads:", program);
+    for (const auto& [name, body] : workloads) log_line("  {}", name);
+    return 2;
+  }
+  for (const auto& [name, body] : workloads) {
+    if (!chosen.empty() && std::ranges::count(chosen, name) == 0) continue;
+    const std::string dir = fmt::format("{}/{}", argv[1], name);
+    std::filesystem::remove_all(dir);
+    must(FileSystem::real().create_dirs(dir));
+    fmt::print("{:<13}", name);
+    std::fflush(stdout);
+    body(dir);
+    std::fflush(stdout);
+    std::filesystem::remove_all(dir);
+  }
+  return 0;
+}
+
+}  // namespace kelbrant::bench

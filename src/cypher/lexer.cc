@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "base/utf8.h"
 
@@ -113,9 +114,8 @@ static_assert(kKinds[kFirstSign].name == "DollarLParen");
 constexpr std::string_view kLongS = "\u017f";
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
-constexpr bool is_name_start(char c) { return (lower(c) >= 'a' && lower(c) <= 'z') || c == '_'; }
-constexpr bool is_name_part(char c) { return is_name_start(c) || is_digit(c); }
+bool is_name_start(char c) { return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '_'; }
+bool is_name_part(char c) { return is_name_start(c) || is_digit(c); }
 constexpr bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
 template <typename Predicate>
@@ -128,7 +128,7 @@ size_t spelled(std::string_view word, std::string_view text) {
   size_t used = 0;
   for (const char letter : word) {
     const std::string_view rest = text.substr(used);
-    if (!rest.empty() && lower(rest.front()) == letter) {
+    if (!rest.empty() && to_lower(rest.front()) == letter) {
       ++used;
     } else if (letter == 's' && rest.starts_with(kLongS)) {
       used += kLongS.size();
@@ -285,7 +285,7 @@ class Lexer {
       size += 1 + digits_at(size + 1);
       kind = TokenKind::kFloat;
     }
-    if (size < rest().size() && lower(rest()[size]) == 'e') {
+    if (size < rest().size() && to_lower(rest()[size]) == 'e') {
       const bool sign =
           size + 1 < rest().size() && (rest()[size + 1] == '+' || rest()[size + 1] == '-');
       const size_t exponent = size + 1 + sign;

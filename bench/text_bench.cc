@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <string>
 #include <thread>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -21,6 +20,7 @@
 #include "graph/apply/batch.h"
 #include "graph/builtins.h"
 #include "index/text/scorer.h"
+#include "samples.h"
 #include "storage/pvalue.h"
 #include "store/workload.h"
 
@@ -34,31 +34,6 @@ using storage::Uuid16;
 
 constexpr uint32_t kShard = 1;
 constexpr uint64_t kQueries = 10'000;
-
-// Few words are frequent and many are rare.
-std::string word(Random& random) {
-  const double x = static_cast<double>(random.next() >> 11) / 0x1p53;
-  return fmt::format("w{}", static_cast<uint64_t>(std::pow(50'000, x)));
-}
-
-std::string document(Random& random) {
-  std::string text;
-  for (auto words = 10 + random.below(41); words > 0; --words) {
-    text += word(random);
-    if (words > 1) text += ' ';
-  }
-  return text;
-}
-
-std::string query(Random& random) {
-  std::unordered_set<std::string> words;
-  std::string text;
-  while (words.size() < 4) {
-    const auto [place, is_new] = words.insert(word(random));
-    if (is_new) text += *place + ' ';
-  }
-  return text;
-}
 
 std::string group(uint64_t number) { return fmt::format("group-{}", number); }
 

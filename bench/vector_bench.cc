@@ -18,6 +18,7 @@
 #include "graph/apply/feed.h"
 #include "index/vector/cosine.h"
 #include "index/vector/registry.h"
+#include "samples.h"
 #include "storage/keys.h"
 #include "store/workload.h"
 #include "wire/codec.h"
@@ -36,44 +37,9 @@ using storage::Uuid16;
 namespace keys = storage::keys;
 
 constexpr uint32_t kShard = 1;
-constexpr size_t kDimension = 768;
 constexpr uint64_t kGroups = 1000;
 constexpr size_t kQueries = 1000;
 constexpr size_t kBest = 10;
-
-using Vector = std::vector<float>;
-
-class Source {
- public:
-  Source() : projection_(kDimension * kFactors), centres_(kCentres * kFactors) {
-    std::ranges::generate(projection_, [this] { return unit(); });
-    std::ranges::generate(centres_, [this] { return unit(); });
-  }
-
-  Vector next() {
-    const float* const centre = &centres_[random_.below(kCentres) * kFactors];
-    float factors[kFactors];
-    for (size_t i = 0; i < kFactors; ++i) factors[i] = centre[i] + unit();
-    Vector vector(kDimension);
-    for (size_t row = 0; row < kDimension; ++row) {
-      for (size_t i = 0; i < kFactors; ++i) {
-        vector[row] += projection_[row * kFactors + i] * factors[i];
-      }
-    }
-    for (float& component : vector) component += unit();
-    return vector;
-  }
-
- private:
-  static constexpr size_t kFactors = 32;
-  static constexpr size_t kCentres = 100;
-
-  float unit() { return static_cast<float>(random_.next() >> 40) / (1 << 23) - 1; }
-
-  Random random_{1};
-  Vector projection_;
-  Vector centres_;
-};
 
 void print(const char* name, double figure) {
   std::printf(figure < 10 ? "%-13s %.4f\n" : "%-13s %.0f\n", name, figure);
@@ -191,7 +157,7 @@ class Searches {
 };
 
 void run(const std::string& dir, size_t count) {
-  Source source;
+  VectorSource source;
   std::vector<Vector> vectors(count);
   std::vector<Vector> queries(kQueries);
   for (Vector& vector : vectors) vector = source.next();

@@ -1,0 +1,1 @@
+kelbrant_bench(search_bench CALLS service_testing)

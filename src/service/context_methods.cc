@@ -5,11 +5,13 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "base/text.h"
 #include "base/utf8.h"
 #include "exec/search/brief.h"
 #include "graph/episode.h"
@@ -18,6 +20,7 @@
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
+#include "service/mounted_packs.h"
 #include "service/working_memory_items.h"
 #include "wire/pb/memory.h"
 
@@ -98,8 +101,8 @@ graph::Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn,
 
 class Contexts {
  public:
-  explicit Contexts(std::shared_ptr<Coordinator> coordinator)
-      : coordinator_(std::move(coordinator)) {}
+  explicit Contexts(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()), packs_(node.find<MountedPacks>()) {}
 
   edge::Result<pb::MemoryContextResponse> get(const edge::Call& call,
                                               const pb::MemoryContextRequest& request) const {
@@ -115,6 +118,14 @@ class Contexts {
     }
     if (wants_brief(request.brief_mode)) {
       reply.brief = TRY(brief_of(*engine, reply.items, request.focus_query));
+    }
+    if (packs_) {
+      const std::string focus = trim_white_space(request.focus_query).empty()
+                                    ? latest_text(reply.items)
+                                    : request.focus_query;
+      auto [text, items] = TRY(references(call, request.group_id, focus));
+      reply.context_block = std::move(text);
+      reply.external_references = std::move(items);
     }
     return reply;
   }
@@ -144,13 +155,39 @@ class Contexts {
   }
 
  private:
+  // What the mounted packs say about the focus.
+  edge::Result<MountedPacks::Context> references(const edge::Call& call,
+                                                 const std::string& group_id,
+                                                 const std::string& focus) const {
+    const std::vector<AclTag> scope = {AclTag::group_for(group_id)};
+    const auto* caller = call.attachment<authz::VisibilityFilter>();
+    const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), scope));
+    if (mounts.shards.empty() || trim_white_space(focus).empty()) return MountedPacks::Context();
+
+    using Kind = pb::RetrieverKind;
+    const pb::SearchRequest request{
+        .group_ids = {group_id},
+        .query = focus,
+        .recipe =
+            pb::SearchRecipe{.retrievers = {{.kind = Kind::kBm25, .index = "node_name_and_summary"},
+                                            {.kind = Kind::kBm25, .index = "edge_name_and_fact"}}},
+        .limit = 8};
+    const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
+    auto found = fanout_->search_hydrated(plan.shards, request, {.scope = mounts.scope},
+                                          MountedPacks::candidates(mounts));
+    if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
+    return packs_->context(std::move(*found), mounts);
+  }
+
   const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<MountedPacks> packs_;  // null: the node has none
+  const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
 };
 
 }  // namespace
 
 void context_methods(const Collaborators& node, edge::Routes& routes) {
-  const Contexts contexts(node.require<Coordinator>());
+  const Contexts contexts(node);
   routes.add(pb::MemoryService::kGetMemoryContext, std::bind_front(&Contexts::get, contexts));
   routes.add(pb::MemoryService::kWhereLeftOff,
              std::bind_front(&Contexts::where_left_off, contexts));

@@ -23,12 +23,15 @@
 #include "cluster/search_fanout.h"
 #include "dream/search_learning.h"
 #include "dream/stats_buffer.h"
+#include "exec/search/profile.h"
+#include "exec/search/router.h"
 #include "graph/episode.h"
 #include "graph/learning/access.h"
 #include "graph/learning/transitions.h"
 #include "service/call_report.h"
 #include "service/group_call.h"
 #include "service/methods.h"
+#include "service/mounted_packs.h"
 #include "service/query_time.h"
 #include "storage/uuid.h"
 #include "wire/pb/memory.h"
@@ -116,6 +119,7 @@ class Searches {
         inference_(node.find<exec::search::SearchInference>()),
         stats_(node.find<dream::StatsBuffer>()),
         learning_(node.find<dream::SearchLearning>()),
+        packs_(node.find<MountedPacks>()),
         debug_log_(node.find_or(noop_sink())) {}
 
   edge::Result<pb::SearchResponse> search(const edge::Call& call, pb::SearchRequest request) const {
@@ -156,6 +160,11 @@ class Searches {
       const auto time = parse_time(request.query, Clock::system().now_us());
       if (time) request.filters = pb::Filters{.as_of_us = *time};
     }
+    if (packs_ && scope) {
+      const auto* caller = call.attachment<authz::VisibilityFilter>();
+      const auto mounts = TRY(packs_->resolve(caller, request.group_ids, *scope));
+      if (!mounts.shards.empty()) return search_packs(call, request, mounts);
+    }
     const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();
     // A stored document may lie on any shard, as several groups may.
     const bool is_document = tag_named(group_id).kind == AclTag::Kind::kContent;
@@ -183,6 +192,29 @@ class Searches {
     return pb::SearchResponse{.results = std::move(outcome->results),
                               .intent = outcome->intent,
                               .profile_used = std::string(outcome->profile_used)};
+  }
+
+  // The node learns nothing from what others have published.
+  edge::Result<pb::SearchResponse> search_packs(const edge::Call& call,
+                                                const pb::SearchRequest& request,
+                                                const MountedPacks::Mounts& mounts) const {
+    constexpr uint64_t kMostAsked = 65'792;
+    const uint64_t candidates =
+        std::max(std::min<uint64_t>(request.limit, kMostAsked), MountedPacks::candidates(mounts));
+    pb::SearchRequest wide = request;
+    wide.limit = static_cast<uint32_t>(candidates);
+    const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
+    auto found = fanout_->search_hydrated(
+        plan.shards, wide,
+        {.scope = mounts.scope, .latest_us = latest_us(call), .inference = inference_.get()},
+        candidates);
+    if (!found) return fail(search_error_to_status(found.error()));
+    const auto* profile = exec::search::resolve_profile(request.traversal_profile);
+    return pb::SearchResponse{
+        .results = packs_->results(std::move(*found), mounts,
+                                   request.recipe && request.recipe->explain, request.limit),
+        .intent = exec::search::plan_route(request).intent,
+        .profile_used = std::string(profile ? profile->name : "")};
   }
 
   // There are components only if the recipe asks for learned weights.
@@ -281,6 +313,7 @@ class Searches {
   const std::shared_ptr<exec::search::SearchInference> inference_;
   const std::shared_ptr<dream::StatsBuffer> stats_;
   const std::shared_ptr<dream::SearchLearning> learning_;
+  const std::shared_ptr<MountedPacks> packs_;
   const std::shared_ptr<DebugSink> debug_log_;
 };
 

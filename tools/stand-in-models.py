@@ -28,6 +28,7 @@ its number of the connection and how many were being answered; POST /stand-in/fo
 """
 
 import argparse
+import base64
 import hashlib
 import json
 import math
@@ -132,7 +133,7 @@ class State:
         self.requests = []
         self.busy = 0
         self.connections = 0
-        self.tokens = 0
+        self.tokens = set()
         self.vectors = {}
 
     def rule_for(self, route, model, schema_name, text):
@@ -304,19 +305,22 @@ class Handler(BaseHTTPRequestHandler):
                           "total_tokens": asked + len(words(text))}}
 
     def answer_watsonx(self, request, text, cut_off):
+        state = self.server.state
         require(request["project_id"], "a project is needed")
         require("version=" in self.path, "a version is needed")
         require("model" not in request, "the model is named model_id")
-        if not self.headers.get("Authorization", "").startswith("Bearer iam-token-"):
+        if self.headers.get("Authorization", "").removeprefix("Bearer ") not in state.tokens:
             return {"error": {"code": 401, "message": "not signed in"}}
         return self.answer_chat({**request, "model": request["model_id"]}, text, cut_off)
 
     def answer_token(self, _request, _text, _cut_off):
-        with self.server.state.lock:
-            self.server.state.tokens += 1
-            token = f"iam-token-{self.server.state.tokens}"
+        now = int(time.time())
+        parts = ({"alg": "none"}, {"iat": now, "exp": now + 3600, "jti": time.monotonic_ns()})
+        token = ".".join(base64.urlsafe_b64encode(json.dumps(part).encode()).decode().rstrip("=")
+                         for part in parts) + ".none"
+        self.server.state.tokens.add(token)
         return {"access_token": token, "refresh_token": "none", "token_type": "Bearer",
-                "expires_in": 3600, "expiration": int(time.time()) + 3600}
+                "expires_in": 3600, "expiration": now + 3600}
 
     def answer_messages(self, request, text, cut_off):
         require("anthropic-version" in self.headers, "the header anthropic-version is needed")

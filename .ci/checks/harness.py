@@ -134,3 +134,27 @@ class Node:
         # Or the next client would be given this one's broken connection.
         if self.client:
             self.client.channel.close()
+
+
+class ModelServer:
+    """The stand-in for every model provider, on a port of its own."""
+
+    def __init__(self, *flags):
+        self.flags = flags
+        self.process = None
+        self.url = None
+
+    def __enter__(self):
+        command = [sys.executable, "-B", f"{REPOSITORY}/tools/stand-in-models.py", *self.flags]
+        self.process = subprocess.Popen(command, stdout=subprocess.PIPE, text=True)
+        while self.url is None:
+            line = self.process.stdout.readline()
+            assert line, "the model server has ended"
+            if line.startswith("listening on "):
+                self.url = line.split()[-1]
+        return self
+
+    def __exit__(self, *_):
+        self.process.kill()
+        self.process.wait()
+        self.process.stdout.close()

@@ -117,7 +117,7 @@ class LiveRoleBackend : public InferenceBackend {
  public:
   LiveRoleBackend(std::shared_ptr<const SharedRoleRegistry> registry,
                   std::optional<PipelineRole> role)
-      : registry_(std::move(registry)), role_(std::move(role)) {}
+      : backends_(std::move(registry)), role_(std::move(role)) {}
 
   Result<ChatReply> chat(const ChatRequest& request, const CallOptions& options) override {
     return TRY(backend_of(request.role))->chat(request, options);
@@ -157,31 +157,14 @@ class LiveRoleBackend : public InferenceBackend {
   }
 
  private:
-  // The caller's pointer keeps a backend that is replaced meanwhile until its calls have ended.
-  Result<SharedBackend> backend_of(std::optional<PipelineRole> asked) const {
-    if (!asked) asked = role_;
-    if (!asked) return fail(InferError::backend("the request names no pipeline role"));
-    const uint64_t revision = registry_->revision();
-    {
-      const MutexLock lock(mutex_);
-      if (built_at_ != revision) {
-        built_.clear();
-        built_at_ = revision;
-      }
-      if (const auto found = built_.find(*asked); found != built_.end()) return found->second;
-    }
-    // Without the lock, as a local model takes long to load.
-    SharedBackend backend = TRY(build_role_backend(registry_->snapshot(), *asked));
-    const MutexLock lock(mutex_);
-    if (built_at_ == revision) built_.insert_or_assign(*asked, backend);
-    return backend;
+  Result<SharedBackend> backend_of(const std::optional<PipelineRole>& asked) const {
+    const std::optional<PipelineRole>& role = asked ? asked : role_;
+    if (!role) return fail(InferError::backend("the request names no pipeline role"));
+    return backends_.find(*role);
   }
 
-  const std::shared_ptr<const SharedRoleRegistry> registry_;
+  mutable RoleBackends backends_;
   const std::optional<PipelineRole> role_;
-  mutable Mutex mutex_;
-  mutable uint64_t built_at_ GUARDED_BY(mutex_) = 0;  // the registry's revision
-  mutable std::map<PipelineRole, SharedBackend> built_ GUARDED_BY(mutex_);
 };
 
 }  // namespace
@@ -214,6 +197,23 @@ Result<SharedBackend> build_role_backend(const RoleRegistry& registry, const Pip
   if (members.empty()) return fail(std::move(*failure));
   if (members.size() == 1) return std::move(members[0].backend);
   return std::make_shared<Pool>(std::move(members));
+}
+
+Result<SharedBackend> RoleBackends::find(const PipelineRole& role) {
+  const uint64_t revision = registry_->revision();
+  {
+    const MutexLock lock(mutex_);
+    if (built_at_ != revision) {
+      built_.clear();
+      built_at_ = revision;
+    }
+    if (const auto found = built_.find(role); found != built_.end()) return found->second;
+  }
+  // Without the lock, as a local model takes long to load.
+  Result<SharedBackend> backend = build_role_backend(registry_->snapshot(), role);
+  const MutexLock lock(mutex_);
+  if (built_at_ == revision) built_.insert_or_assign(role, backend);
+  return backend;
 }
 
 SharedBackend build_live_role_backend(std::shared_ptr<const SharedRoleRegistry> registry,

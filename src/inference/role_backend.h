@@ -3,10 +3,14 @@
 
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
+#include "base/mutex.h"
 #include "inference/model/profile.h"
 #include "inference/role_registry.h"
 #include "wire/pb/admin_inspect.h"
@@ -22,9 +26,24 @@ Result<SharedBackend> build_backend(const InferenceProfile& profile,
 // Leaves out the targets that cannot be built, and says so in the log; fails if none is left.
 Result<SharedBackend> build_role_backend(const RoleRegistry& registry, const PipelineRole& role);
 
-// One backend for all roles, which follows the registry: a call goes to the model that its role has
-// at that moment. Requests without a role go to that of `role`, texts to embed to the embedder's,
-// documents to rank to the reranker's.
+// The backends of all roles, as the registry has them at each moment. Any thread may use it.
+class RoleBackends {
+ public:
+  explicit RoleBackends(std::shared_ptr<const SharedRoleRegistry> registry)
+      : registry_(std::move(registry)) {}
+
+  // The caller's pointer keeps a backend that is replaced meanwhile until its calls have ended.
+  Result<SharedBackend> find(const PipelineRole& role);
+
+ private:
+  const std::shared_ptr<const SharedRoleRegistry> registry_;
+  Mutex mutex_;
+  uint64_t built_at_ GUARDED_BY(mutex_) = 0;  // the registry's revision
+  std::map<PipelineRole, Result<SharedBackend>> built_ GUARDED_BY(mutex_);
+};
+
+// The same as one backend: each call goes to the model that its role has. Requests without a role
+// go to that of `role`, texts to embed to the embedder's, documents to rank to the reranker's.
 SharedBackend build_live_role_backend(std::shared_ptr<const SharedRoleRegistry> registry,
                                       std::optional<PipelineRole> role = std::nullopt);
 

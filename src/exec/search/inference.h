@@ -20,7 +20,8 @@ class SearchInferError {
   SearchInferError(Kind kind, std::string reason) : kind_(kind), reason_(std::move(reason)) {}
 
   Kind kind() const { return kind_; }
-  std::string message() const;
+  const std::string& reason() const { return reason_; }
+  std::string message() const;  // the reason in the frame of its kind
 
  private:
   Kind kind_;

@@ -1,0 +1,68 @@
+// Chat completions by the node's own model, for clients that have no key of their own.
+
+#include <functional>
+#include <memory>
+#include <semaphore>
+#include <utility>
+
+#include "exec/search/inference.h"
+#include "service/methods.h"
+#include "wire/pb/query.h"
+
+namespace kelbrant::service {
+namespace {
+
+using exec::search::SearchInference;
+using exec::search::SearchInferError;
+
+// Each call blocks a thread of the port for as long as the model takes. The others need some too.
+constexpr ptrdiff_t kMaxWaiting = 64;
+
+class Completions {
+ public:
+  explicit Completions(std::shared_ptr<SearchInference> model) : model_(std::move(model)) {}
+
+  edge::Result<pb::GenerateResponse> generate(const edge::Call&,
+                                              const pb::GenerateRequest& request) {
+    if (!model_) {
+      return fail(edge::failed_precondition("no chat-capable inference profile is configured"));
+    }
+    if (!free_.try_acquire()) {
+      return fail(edge::resource_exhausted("too many completions are under way"));
+    }
+    const std::unique_ptr<std::counting_semaphore<kMaxWaiting>, Release> place(&free_);
+    if (!model_->can_generate()) {
+      return fail(edge::failed_precondition(
+          "the configured chat role's profile cannot generate (capabilities.chat=false)"));
+    }
+    auto text = model_->generate(request.system, request.user);
+    if (text) return pb::GenerateResponse{.text = std::move(*text)};
+    const SearchInferError& error = text.error();
+    switch (error.kind()) {
+      case SearchInferError::Kind::kUnsupported:
+        return fail(edge::failed_precondition(error.reason()));
+      case SearchInferError::Kind::kRetryable:
+        return fail(edge::resource_exhausted(error.reason()));
+      case SearchInferError::Kind::kBackend:
+        return fail(edge::internal(error.reason()));
+    }
+    fatal("a model's error has a kind");
+  }
+
+ private:
+  struct Release {
+    void operator()(std::counting_semaphore<kMaxWaiting>* free) const { free->release(); }
+  };
+
+  const std::shared_ptr<SearchInference> model_;  // null: the node has none
+  std::counting_semaphore<kMaxWaiting> free_{kMaxWaiting};
+};
+
+}  // namespace
+
+void generate_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto completions = std::make_shared<Completions>(node.find<SearchInference>());
+  routes.add(pb::QueryService::kGenerate, std::bind_front(&Completions::generate, completions));
+}
+
+}  // namespace kelbrant::service

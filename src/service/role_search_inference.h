@@ -1,0 +1,39 @@
+// The models that searches and `Generate` ask: those of this node's pipeline roles.
+
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/debug_sink.h"
+#include "exec/search/inference.h"
+#include "inference/role_backend.h"
+
+namespace kelbrant::service {
+
+class RoleSearchInference : public exec::search::SearchInference {
+ public:
+  explicit RoleSearchInference(std::shared_ptr<const inference::SharedRoleRegistry> registry,
+                               std::shared_ptr<DebugSink> debug_log = noop_sink())
+      : backends_(std::move(registry)), debug_log_(std::move(debug_log)) {}
+
+  bool can_rerank() const override;
+  bool can_embed() const override;
+  bool can_generate() const override;
+
+  exec::search::InferResult<std::vector<float>> rerank(
+      std::string_view query, const std::vector<std::string>& documents) override;
+  exec::search::InferResult<std::vector<float>> embed(std::string_view text) override;
+
+  // By the first of the summarizer, the dreamer and the extractor that can chat.
+  exec::search::InferResult<std::string> generate(std::string_view system,
+                                                  std::string_view user) override;
+
+ private:
+  mutable inference::RoleBackends backends_;
+  const std::shared_ptr<DebugSink> debug_log_;
+};
+
+}  // namespace kelbrant::service

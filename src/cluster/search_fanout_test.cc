@@ -5,7 +5,7 @@
 #include <fmt/core.h>
 
 #include "exec/testing/searched_shard.h"
-#include "graph/apply/mirrors.h"
+#include "graph/apply/edges/mirrors.h"
 
 namespace kelbrant::cluster {
 namespace {

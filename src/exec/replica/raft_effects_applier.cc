@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "graph/apply/pack_batches.h"
+#include "graph/apply/packs/batches.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
 

@@ -4,7 +4,7 @@
 
 #include "exec/replica/embedded_node.h"
 #include "exec/replica/testing/commands.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/packs/records.h"
 #include "graph/builtins.h"
 #include "storage/testing/test_store.h"
 

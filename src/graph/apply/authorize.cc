@@ -4,8 +4,8 @@
 #include <unordered_set>
 
 #include "graph/apply/checks.h"
-#include "graph/apply/edge_history.h"
-#include "graph/apply/incidence.h"
+#include "graph/apply/edges/history.h"
+#include "graph/apply/edges/incidence.h"
 
 namespace kelbrant::graph {
 namespace {

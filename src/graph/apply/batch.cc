@@ -2,8 +2,8 @@
 
 #include <optional>
 
-#include "graph/apply/pack_batches.h"
-#include "graph/apply/pack_receipts.h"
+#include "graph/apply/packs/batches.h"
+#include "graph/apply/packs/receipts.h"
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "graph/apply/checks.h"
-#include "graph/apply/incidence.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
 #include "wire/codec.h"

@@ -8,7 +8,7 @@
 #include <unordered_set>
 
 #include "graph/apply/budget.h"
-#include "graph/apply/incidence_memory.h"
+#include "graph/apply/edges/incidence_memory.h"
 #include "graph/schema.h"
 #include "graph/text/tokenizer.h"
 #include "graph/types.h"

@@ -8,10 +8,10 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/coherence_counters.h"
 #include "graph/apply/derived_rows.h"
-#include "graph/apply/edge_history.h"
-#include "graph/apply/incidence.h"
-#include "graph/apply/mirrors.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/edges/history.h"
+#include "graph/apply/edges/incidence.h"
+#include "graph/apply/edges/mirrors.h"
+#include "graph/apply/packs/records.h"
 #include "graph/text/range_index.h"
 
 namespace kelbrant::graph {

@@ -6,7 +6,7 @@
 
 #include "base/random.h"
 #include "graph/apply/batch.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/packs/records.h"
 #include "graph/apply/testing/open_batch.h"
 #include "graph/apply/vectors.h"
 #include "graph/builtins.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "graph/apply/authorize.h"
-#include "graph/apply/pack_batches.h"
-#include "graph/apply/pack_receipts.h"
+#include "graph/apply/packs/batches.h"
+#include "graph/apply/packs/receipts.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {

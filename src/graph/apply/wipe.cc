@@ -7,7 +7,7 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/elements.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/packs/records.h"
 #include "graph/apply/vectors.h"
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"

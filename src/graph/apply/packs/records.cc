@@ -1,7 +1,8 @@
+#include "graph/apply/packs/records.h"
+
 #include <limits>
 
 #include "graph/apply/checks.h"
-#include "graph/apply/pack_records.h"
 #include "storage/scan.h"
 
 namespace kelbrant::graph {

@@ -1,4 +1,4 @@
-#include "graph/apply/incidence.h"
+#include "graph/apply/edges/incidence.h"
 
 #include <limits>
 #include <string_view>

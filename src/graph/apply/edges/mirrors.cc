@@ -1,4 +1,4 @@
-#include "graph/apply/mirrors.h"
+#include "graph/apply/edges/mirrors.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "graph/apply/batch.h"
 #include "graph/apply/checks.h"
+#include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
-#include "graph/apply/mirrors.h"
 
 namespace kelbrant::graph {
 namespace {

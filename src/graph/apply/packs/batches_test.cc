@@ -1,9 +1,9 @@
-#include "graph/apply/pack_batches.h"
+#include "graph/apply/packs/batches.h"
 
 #include "base/cid.h"
-#include "graph/apply/pack_artifact.h"
-#include "graph/apply/pack_receipts.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/packs/artifact.h"
+#include "graph/apply/packs/receipts.h"
+#include "graph/apply/packs/records.h"
 #include "graph/apply/preflight.h"
 #include "graph/apply/testing/apply_fixture.h"
 

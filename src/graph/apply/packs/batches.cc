@@ -1,4 +1,4 @@
-#include "graph/apply/pack_batches.h"
+#include "graph/apply/packs/batches.h"
 
 #include <optional>
 #include <set>
@@ -9,8 +9,8 @@
 
 #include "base/cid.h"
 #include "graph/apply/checks.h"
-#include "graph/apply/pack_artifact.h"
-#include "graph/apply/pack_records.h"
+#include "graph/apply/packs/artifact.h"
+#include "graph/apply/packs/records.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {

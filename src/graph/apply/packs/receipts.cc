@@ -1,4 +1,4 @@
-#include "graph/apply/pack_receipts.h"
+#include "graph/apply/packs/receipts.h"
 
 #include "base/blake3.h"
 #include "graph/apply/checks.h"

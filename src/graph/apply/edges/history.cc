@@ -1,6 +1,6 @@
-#include "graph/apply/edge_history.h"
+#include "graph/apply/edges/history.h"
 
-#include "graph/apply/incidence.h"
+#include "graph/apply/edges/incidence.h"
 
 namespace kelbrant::graph {
 namespace {

@@ -1,8 +1,8 @@
-#include "graph/apply/incidence.h"
+#include "graph/apply/edges/incidence.h"
 
 #include <set>
 
-#include "graph/apply/edge_history.h"
+#include "graph/apply/edges/history.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/testing/open_batch.h"
 #include "graph/testing/shard_fixture.h"

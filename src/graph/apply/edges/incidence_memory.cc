@@ -1,4 +1,4 @@
-#include "graph/apply/incidence_memory.h"
+#include "graph/apply/edges/incidence_memory.h"
 
 namespace kelbrant::graph {
 

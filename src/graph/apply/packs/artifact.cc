@@ -1,4 +1,4 @@
-#include "graph/apply/pack_artifact.h"
+#include "graph/apply/packs/artifact.h"
 
 #include <algorithm>
 #include <optional>

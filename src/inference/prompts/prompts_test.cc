@@ -93,7 +93,7 @@ json.dump([render(source) for source in given["sources"]], sys.stdout)
     if (expected[i].is_null()) {
       EXPECT_THAT(text, testing::StartsWith("error: line ")) << source;
     } else {
-      EXPECT_EQ(text, expected[i]) << source;
+      EXPECT_EQ(text, expected[i].get<std::string>()) << source;
     }
   }
 }

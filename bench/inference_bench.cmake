@@ -1,0 +1,1 @@
+kelbrant_bench(inference_bench CALLS inference/remote inference_remote_testing USES libcurl)

@@ -108,7 +108,6 @@ TEST(RemoteBackend, TakesJsonOutOfItsWrapping) {
 }
 
 TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
-  set_live_timeout_secs(5);
   const ModelServer server;
   const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
   const struct {
@@ -135,7 +134,6 @@ TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
     EXPECT_FALSE(answer || answer.error().retryable());
     EXPECT_THAT(server.requests(), SizeIs(before + 1));
   }
-  set_live_timeout_secs(0);
 }
 
 TEST(RemoteBackend, TriesAgainWhatMayPass) {

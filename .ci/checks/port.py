@@ -187,7 +187,9 @@ def a_peer_that_answers_no_ping_is_closed():
             if received.startswith(bytes.fromhex("000008 06 00")):
                 pinged = time.monotonic() - start
         closed = time.monotonic() - start
-        assert 5 <= pinged and pinged + 3 <= closed, f"pinged at {pinged}, closed at {closed}"
+        # Five seconds and three more, as the server counts them from a moment before `start`. A busy
+        # client may notice the ping late.
+        assert pinged >= 4.5 and closed >= 7.5, f"pinged at {pinged}, closed at {closed}"
 
 
 @check

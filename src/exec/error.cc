@@ -28,6 +28,8 @@ ExecError ExecError::type(std::string_view what) {
   return {Kind::kType, fmt::format("type error: {}", what)};
 }
 
+ExecError ExecError::value_too_large() { return type("a value takes more than 256 MiB"); }
+
 ExecError ExecError::integer_overflow() {
   return {Kind::kArithmetic, "arithmetic error: integer overflow"};
 }

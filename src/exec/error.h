@@ -47,6 +47,7 @@ class ExecError {
   static ExecError missing_parameter(std::string_view name);
   static ExecError unbound_variable(std::string_view name);
   static ExecError type(std::string_view what);
+  static ExecError value_too_large();
   static ExecError integer_overflow();
   static ExecError invalid_uuid(std::string_view text);
   static ExecError unknown_function(std::string_view name);

@@ -369,12 +369,22 @@ TEST_F(Reads, TooManyPathsAreAnError) {
   EXPECT_EQ(run("MATCH (a {name: 'N0'})-[*]->(b) RETURN b LIMIT 1"), "b\n(N1)");
 }
 
+std::string repeated(std::string_view text, int times) {
+  std::string all;
+  for (int i = 0; i < times; ++i) all += text;
+  return all;
+}
+
+TEST_F(Reads, ShortStatementsDoNotExhaustTheMemory) {
+  const std::string too_large = "type error: a value takes more than 256 MiB";
+  EXPECT_EQ(run("UNWIND ['text'] AS x" + repeated(" WITH x + x AS x", 60) + " RETURN 1"),
+            too_large);
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH [x, x] AS x", 60) + " RETURN x"), too_large);
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH {a: x, b: x} AS x", 60) + " RETURN x"),
+            too_large);
+}
+
 TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
-  const auto repeated = [](std::string_view text, int times) {
-    std::string all;
-    for (int i = 0; i < times; ++i) all += text;
-    return all;
-  };
 #ifdef __SANITIZE_ADDRESS__
   constexpr int kNested = 1000;  // its stack frames are several times as large as others
 #else

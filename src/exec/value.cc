@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
 
 #include <fmt/core.h>
 
@@ -61,24 +62,40 @@ std::vector<EdgeRef> Path::last_edges(size_t count) const {
 
 namespace {
 
-uint32_t depth_of(const Value& value) {
-  uint32_t inside = 0;
-  if (const auto* list = value.get_if<Value::List>()) {
-    for (const Value& item : *list) inside = std::max(inside, depth_of(item));
-  } else if (const auto* map = value.get_if<Value::Map>()) {
-    for (const auto& [key, item] : *map) inside = std::max(inside, depth_of(item));
-  } else {
-    return 0;
+struct Extent {
+  // Takes in a value that lies inside the one that is measured.
+  void add(const Extent& inside) {
+    depth = std::max(depth, inside.depth + 1);
+    size = std::min(size + inside.size, std::numeric_limits<uint64_t>::max() / 2);
   }
-  return inside + 1;
+
+  uint32_t depth = 0;
+  uint64_t size = sizeof(RuntimeValue);
+};
+
+Extent extent_of(const Value& value) {
+  Extent extent;
+  if (const auto* list = value.get_if<Value::List>()) {
+    extent.depth = 1;
+    for (const Value& item : *list) extent.add(extent_of(item));
+  } else if (const auto* map = value.get_if<Value::Map>()) {
+    extent.depth = 1;
+    for (const auto& [key, item] : *map) {
+      extent.add(extent_of(item));
+      extent.size += key.size();
+    }
+  } else if (const auto* text = value.get_if<std::string>()) {
+    extent.size += text->size();
+  }
+  return extent;
 }
 
 }  // namespace
 
 RuntimeValue::RuntimeValue(List list) {
-  uint32_t inside = 0;
-  for (const RuntimeValue& item : list) inside = std::max(inside, item.depth());
-  content_ = std::make_shared<const Nested<List>>(std::move(list), inside + 1);
+  Extent extent{.depth = 1};
+  for (const RuntimeValue& item : list) extent.add({item.depth(), item.size()});
+  content_ = std::make_shared<const Nested<List>>(std::move(list), extent.depth, extent.size);
 }
 
 RuntimeValue::RuntimeValue(Value value) {
@@ -89,8 +106,8 @@ RuntimeValue::RuntimeValue(Value value) {
     for (Value& item : *items) list.emplace_back(std::move(item));
     *this = RuntimeValue(std::move(list));
   } else if (value.kind() == Value::Kind::kMap) {
-    const uint32_t depth = depth_of(value);
-    content_ = std::make_shared<const Nested<Value>>(std::move(value), depth);
+    const Extent extent = extent_of(value);
+    content_ = std::make_shared<const Nested<Value>>(std::move(value), extent.depth, extent.size);
   } else {
     content_ = std::move(value);
   }
@@ -100,6 +117,13 @@ uint32_t RuntimeValue::depth() const {
   if (const auto* list = std::get_if<SharedList>(&content_)) return (*list)->depth;
   const auto* map = std::get_if<SharedMap>(&content_);
   return map ? (*map)->depth : 0;
+}
+
+uint64_t RuntimeValue::size() const {
+  if (const auto* list = std::get_if<SharedList>(&content_)) return (*list)->size;
+  if (const auto* map = std::get_if<SharedMap>(&content_)) return (*map)->size;
+  const auto* text = as<std::string>();
+  return sizeof(RuntimeValue) + (text ? text->size() : 0);
 }
 
 std::optional<Value> RuntimeValue::to_value() const {

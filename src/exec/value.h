@@ -134,6 +134,12 @@ class RuntimeValue {
   uint32_t depth() const;
   static constexpr uint32_t kMaxDepth = storage::kMaxValueDepth;
 
+  // Roughly the bytes it takes written out. What lists share counts each time, so that
+  // `WITH [x, x] AS x` twenty times over weighs a million values although it holds twenty. Neither
+  // a text nor any column of a row is larger than `kMaxSize`.
+  uint64_t size() const;
+  static constexpr uint64_t kMaxSize = 256 << 20;
+
   // Nothing for nodes, edges and paths, and for lists that contain one.
   std::optional<Value> to_value() const;
 
@@ -148,6 +154,7 @@ class RuntimeValue {
   struct Nested {
     Content content;
     uint32_t depth;
+    uint64_t size;
   };
   using SharedList = std::shared_ptr<const Nested<List>>;
   using SharedMap = std::shared_ptr<const Nested<Value>>;

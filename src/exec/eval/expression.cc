@@ -442,6 +442,7 @@ Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecC
     return fail(ExecError::type(
         fmt::format("a value nests more than {} lists and maps", RuntimeValue::kMaxDepth)));
   }
+  if (value.size() > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
   return value;
 }
 

@@ -185,7 +185,11 @@ Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const Runt
     case BinOp::kAdd:
       if (left.as<std::string>() || right.as<std::string>()) {
         std::string text = TRY(display_scalar(left));
-        text += TRY(display_scalar(right));
+        const std::string end = TRY(display_scalar(right));
+        if (text.size() + end.size() > RuntimeValue::kMaxSize) {
+          return fail(ExecError::value_too_large());
+        }
+        text += end;
         return RuntimeValue(std::move(text));
       }
       break;

@@ -59,11 +59,19 @@ exec::ReadConsistency consistency(const pb::CypherRequest& request) {
   }
 }
 
-// Two tenants may choose the same id, and nobody may guess one that the node itself uses.
-Bytes engine_request_id(ByteView client_id, std::string_view group_id) {
+// Two tenants may choose the same id, and nobody may guess one that the node itself uses. A group
+// that the caller only claims does not tell tenants apart, so then its rights do.
+Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edge::Call& call) {
+  constexpr std::string_view kTag = "kelbrant.cypher.request.v1";
   if (client_id.empty()) return {};
-  return graph::identity::uuid_of_parts("kelbrant.cypher.request.v1", {group_id, client_id})
-      .to_bytes();
+  if (covers_group(call, group_id)) {
+    return graph::identity::uuid_of_parts(kTag, {group_id, client_id}).to_bytes();
+  }
+  Bytes rights;
+  for (const storage::AclTag& tag : call.attachment<authz::VisibilityFilter>()->write_tags()) {
+    rights += tag.to_bytes();
+  }
+  return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights}).to_bytes();
 }
 
 void describe(DebugRecord& record, const pb::CypherRequest& request) {
@@ -113,7 +121,7 @@ class Cypher {
 
     const bool writes = cypher::query_is_write(request.query);
     const auto engine = TRY(coordinator_->route(group_id, writes ? Access::kWrite : Access::kRead));
-    exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id),
+    exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
                                 .consistency = consistency(request)};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
       options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();

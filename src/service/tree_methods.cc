@@ -160,7 +160,12 @@ class Trees {
       TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
       const auto stored = TRY(write.find_node(root));
       if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
-      if (!stored) tree.add_node(root, std::move(request.root_name));
+      if (!stored) {
+        // A relationship of the same uuid would have the same vectors.
+        const auto edge = TRY(graph::get_edge(write.txn, write.store, write.shard, root));
+        if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
+        tree.add_node(root, std::move(request.root_name));
+      }
       const uint64_t depth = stored ? TRY(tree.depth_of(root)) : 1;
       return tree.add_children(root, depth, false, request.children);
     }));

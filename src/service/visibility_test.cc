@@ -105,5 +105,96 @@ TEST_F(Visibility, ByCypher) {
   EXPECT_EQ(state_of_g2(), before);
 }
 
+// Vectors are kept by uuid, whether it is that of a node or of a relationship.
+TEST_F(Visibility, ByTheUuidOfARelationship) {
+  const std::string fact = "00000000-0000-4000-8000-000000000001";
+  must(
+      node.cypher("MATCH (a:Goal {group_id: 'g2'}), (b:Plan {group_id: 'g2', name: 'tree'}) "
+                  "MERGE (a)-[r:R {uuid: $fact, group_id: 'g2'}]->(b) "
+                  "CALL db.create.setRelationshipVectorProperty(r, 'fact_embedding', [3])",
+                  {{"fact", fact}}));
+  const Caller writer = Caller::writer("g1");
+  for (const std::string script :
+       {"CREATE (n {uuid: $fact, group_id: 'g1'}) RETURN n.fact_embedding",
+        "MERGE (n {uuid: $fact, group_id: 'g1'}) RETURN n.fact_embedding"}) {
+    EXPECT_EQ(error_text(node.cypher(script, {{"fact", fact}}, writer)),
+              "PERMISSION_DENIED: record is outside the caller's scope");
+  }
+  const Bytes uuid = storage::parse_uuid(fact)->to_bytes();
+  EXPECT_EQ(
+      error_text(node.call(Memory::kUpsertTree, {.group_id = "g1", .root_uuid = uuid}, writer)),
+      "NOT_FOUND: tree root node does not exist");
+}
+
+// A repeated request changes nothing, but nobody can repeat that of somebody else in advance.
+TEST_F(Visibility, ByRequestId) {
+  const auto create = [&](std::string group, std::string claimed, std::string uuid_end) {
+    pb::CypherRequest request{
+        .query = "CREATE (n:Mark {uuid: '00000000-0000-4000-8000-00000000000" + uuid_end +
+                 "', group_id: '" + group + "'})",
+        .params = pb::google::Struct(),
+        .request_id = "1"};
+    if (!claimed.empty()) {
+      request.params->fields["group_id"] = pb::google::Value::string_value(claimed);
+    }
+    must(node.call(pb::QueryService::kExecuteCypher, request, Caller::writer(group)));
+    return must(node.cypher("MATCH (n:Mark) RETURN n.uuid")).size();
+  };
+  EXPECT_EQ(create("g1", "g2", "1"), 1);
+  EXPECT_EQ(create("g2", "g2", "2"), 2);
+  EXPECT_EQ(create("g1", "", "3"), 3);
+  EXPECT_EQ(create("g2", "", "4"), 4);
+  EXPECT_EQ(create("g2", "", "5"), 4);
+}
+
+// Everything that a script can reach from the nodes of one group.
+TEST_F(Visibility, ThroughRelationships) {
+  const std::map<std::string, std::string> uuids = {
+      {"in", "00000000-0000-4000-8000-000000000011"},
+      {"out", "00000000-0000-4000-8000-000000000012"},
+      {"on", "00000000-0000-4000-8000-000000000013"},
+      {"own", "00000000-0000-4000-8000-000000000014"}};
+  // g1 - g2 - g1, and a relationship of g2 between two nodes of g1.
+  must(
+      node.cypher("MATCH (a:Goal {group_id: 'g1'}), (b:Goal {group_id: 'g2'}), "
+                  "(c:Plan {group_id: 'g1', name: 'tree'}) "
+                  "MERGE (a)-[:R {uuid: $in, group_id: 'g1'}]->(b) "
+                  "MERGE (b)-[:R {uuid: $out, group_id: 'g1'}]->(c) "
+                  "MERGE (a)-[:R {uuid: $on, group_id: 'g2'}]->(c)",
+                  uuids));
+  const auto before = state_of_g2();
+  const Caller reader = Caller::reader("g1");
+  for (const std::string script :
+       {"MATCH (a:Goal)-[r:R]-(b) RETURN b", "MATCH (a:Goal)-[r:R*]-(b) RETURN b",
+        "MATCH p = (a:Goal)-[:R*1..3]->(b) RETURN p", "MATCH (a)-[r {uuid: $on}]->(b) RETURN r"}) {
+    EXPECT_THAT(must(node.cypher(script, uuids, reader)), IsEmpty()) << script;
+  }
+  for (const std::string script : {"MATCH (a:Goal) OPTIONAL MATCH (a)-[r:R]-(b) RETURN b",
+                                   "MATCH (a)-[r {uuid: $in}]->(b) RETURN endNode(r)"}) {
+    EXPECT_THAT(must(node.cypher(script, uuids, reader)), ElementsAre("Null")) << script;
+  }
+
+  const Caller writer = Caller::writer("g1");
+  for (const std::string script :
+       {"MATCH (a:Goal) DETACH DELETE a", "MATCH (a:Goal) SET a.group_id = 'g2'",
+        "MATCH (a:Goal) SET a = {uuid: a.uuid, group_id: 'g2'}",
+        "MATCH (a:Goal), (b:Plan {name: 'tree'}) MERGE (a)-[:R {uuid: $on, group_id: 'g1'}]->(b)",
+        "MATCH (a:Goal) CALL (a) { DETACH DELETE a } IN TRANSACTIONS OF 1 ROWS",
+        "MATCH (a:Goal), (b:Plan {name: 'tree'}) MERGE (a)-[:R {uuid: $own}]->(b)"}) {
+    EXPECT_EQ(error_text(node.cypher(script, uuids, writer)),
+              "PERMISSION_DENIED: record is outside the caller's scope")
+        << script;
+  }
+  EXPECT_EQ(state_of_g2(), before);
+}
+
+TEST_F(Visibility, ByWords) {
+  must(node.cypher("MATCH (n:Goal) SET n:Entity, n.name = 'secret ' + n.group_id"));
+  EXPECT_THAT(must(node.cypher("CALL db.index.fulltext.queryNodes('node_name_and_summary', "
+                               "'secret', {limit: 9}) YIELD node AS n RETURN n.name",
+                               {}, Caller::reader("g1"))),
+              ElementsAre("String(\"secret g1\")"));
+}
+
 }  // namespace
 }  // namespace kelbrant::service

@@ -35,6 +35,14 @@ Result<> WriteRun::may_change(ByteView acl_tag) const {
   return {};
 }
 
+// A node and a relationship of the same uuid have the same vectors, so neither may be created
+// beside one of somebody else.
+template <typename Other>
+Result<> WriteRun::may_share_uuid(const std::optional<Other>& other) const {
+  if (!other) return {};
+  return may_change(other->acl_tag);
+}
+
 // Both changes would be whole records, and the one committed later would take the other back.
 Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
   if (!outside_ || !outside_->touches(element)) return {};
@@ -78,6 +86,9 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
 Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.uuid));
   const NodeRef before = TRY(node_before(uuid));
+  if (!before && context_.scope.listed_tags()) {
+    TRY(may_share_uuid(TRY(graph::get_edge(context_.txn, context_.store, context_.shard, uuid))));
+  }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   auto node = std::make_shared<const Node>(uuid, std::move(record));
   context_.overlay.put_node(node);
@@ -87,6 +98,9 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
 Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.edge_uuid));
   const EdgeRef before = TRY(edge_before(uuid));
+  if (!before && context_.scope.listed_tags()) {
+    TRY(may_share_uuid(TRY(graph::get_node(context_.txn, context_.store, context_.shard, uuid))));
+  }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   for (const Bytes* end : {&record.src, &record.dst}) {
     TRY(must_be_untouched_outside(TRY(bytes_to_uuid(*end))));

@@ -70,6 +70,8 @@ class WriteRun {
 
  private:
   Result<> may_change(ByteView acl_tag) const;
+  template <typename Other>
+  Result<> may_share_uuid(const std::optional<Other>& other) const;
   Result<> must_be_untouched_outside(const Uuid16& element) const;
   Result<NodeRef> node_before(const Uuid16& node);
   Result<EdgeRef> edge_before(const Uuid16& edge);

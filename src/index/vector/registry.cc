@@ -382,8 +382,8 @@ PersistResult<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) 
 // --- Writing them to the store ---
 
 bool HnswRegistry::is_persist_due(uint64_t changed) {
-  if (!policy_ || is_persisting_) return false;
   changed_since_persist_ += changed;
+  if (!policy_ || is_persisting_) return false;
   uint64_t dirty = 0;
   uint64_t live = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {

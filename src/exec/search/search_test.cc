@@ -1,6 +1,8 @@
 // Searches of one shard, from the request to the results.
 
+#include <atomic>
 #include <bit>
+#include <thread>
 
 #include <fmt/core.h>
 
@@ -330,6 +332,54 @@ TEST_F(SearchTest, NeighborsInAGroupAreTheMostSimilarOfIt) {
   EXPECT_EQ(near[0].uuid, numbered_uuid(2));
   EXPECT_EQ(near[1].uuid, numbered_uuid(3));
   EXPECT_THAT(must(shard_.engine()->nearest_in_group("g3", 0, vector, 3, 0)), IsEmpty());
+}
+
+// Each thread owns a group, and knows at any time what a search of it has to find.
+TEST_F(SearchTest, SearchesFollowTheirOwnWritesWhileEverythingChanges) {
+  constexpr uint64_t kGroups = 4;
+  constexpr uint64_t kRange = 1'000'000;
+  constexpr uint64_t kRounds = 60;
+  constexpr uint64_t kKept = 20;
+  std::atomic<bool> is_over = false;
+  std::jthread disturber([&] {
+    Engine& engine = *shard_.engine();
+    for (uint64_t round = 0; !is_over; ++round) {
+      must(engine.vector_indexes().force_rebuild(0));
+      must(engine.commit_prebuilt_background({.effects = {pb::Effect::put_node(entity(
+                                                  kGroups * kRange + round, "plum", "another"))}}));
+      must(engine.execute("MATCH (n:Entity) RETURN count(*)"));
+    }
+  });
+  {
+    std::vector<std::jthread> owners;
+    for (uint64_t owner = 0; owner < kGroups; ++owner) {
+      owners.emplace_back([&, owner] {
+        const std::string group = fmt::format("owned-{}", owner);
+        std::vector<uint64_t> kept;
+        for (uint64_t round = 0; round < kRounds; ++round) {
+          const uint64_t node = owner * kRange + round;
+          std::vector<pb::Effect> effects = {
+              pb::Effect::put_node(entity(node, fmt::format("plum w{}", round), group)),
+              pb::Effect::set_vector({.uuid = numbered_uuid(node).to_bytes(),
+                                      .values = {1, static_cast<float>(round)}})};
+          kept.push_back(node);
+          if (kept.size() > kKept) {
+            effects.push_back(
+                pb::Effect::delete_node({.uuid = numbered_uuid(kept.front()).to_bytes()}));
+            kept.erase(kept.begin());
+          }
+          shard_.put(std::move(effects));
+          for (const pb::Retriever& retriever : {bm25("node_name_and_summary"), cosine({1, 0})}) {
+            std::vector<uint64_t> hits =
+                numbers(search(request("plum", {retriever}), group).results);
+            std::ranges::sort(hits);
+            ASSERT_EQ(hits, kept) << group << ", round " << round;
+          }
+        }
+      });
+    }
+  }
+  is_over = true;
 }
 
 }  // namespace

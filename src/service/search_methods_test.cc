@@ -38,7 +38,7 @@ class Memo final : public dream::SearchLearning {
   void record_transitions(std::span<const Uuid16> earlier, std::span<const Uuid16> later) override {
     const std::lock_guard lock(mutex_);
     for (const Uuid16& from : earlier) {
-      for (const Uuid16& to : later) transitions.emplace_back(from, to);
+      for (const Uuid16& to : later) transitions_.emplace_back(from, to);
     }
   }
   void record_retrieval(std::string_view group_id, const Uuid16& element,
@@ -52,10 +52,14 @@ class Memo final : public dream::SearchLearning {
     return retrievals_.contains({std::string(group_id), element});
   }
 
-  std::vector<std::pair<Uuid16, Uuid16>> transitions;
+  std::vector<std::pair<Uuid16, Uuid16>> transitions() {
+    const std::lock_guard lock(mutex_);
+    return transitions_;
+  }
 
  private:
   std::mutex mutex_;
+  std::vector<std::pair<Uuid16, Uuid16>> transitions_;
   std::map<std::pair<std::string, Uuid16>, graph::fusion::Vector> retrievals_;
 };
 
@@ -126,7 +130,7 @@ TEST_F(Search, ASessionGoesOnFromItsLastResults) {
     request.session_id = "s1";
     ASSERT_EQ(found(request).size(), 1);
   }
-  EXPECT_THAT(memo->transitions, ElementsAre(std::pair(numbered_uuid(1), numbered_uuid(2))));
+  EXPECT_THAT(memo->transitions(), ElementsAre(std::pair(numbered_uuid(1), numbered_uuid(2))));
 
   const pb::PutPTransM followed{numbered_uuid(2).to_bytes(), numbered_uuid(1).to_bytes(), 1};
   must(node.engine().commit_prebuilt_background(

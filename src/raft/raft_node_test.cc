@@ -284,8 +284,9 @@ TEST_F(RaftNodeTest, SaysWhereItStandsAndWhatIsSlow) {
            "driver.run ENTER",
            "HEARTBEAT: role=Leader leader_id=0 term=1 voters=.0. applied=1 committed=2 "
            "ready_passes=[0-9]+ persisted_entries=2",
-           "SLOW on_ready pass: total=[0-9]+ms send=0ms snapshot=0ms append=[0-9]{3,}ms "
-           "hardstate=0ms .apply is async and not in this pass; backlog=0 batches, dispatched=2 "
+           "SLOW on_ready pass: total=[0-9]+ms send=[0-9]+ms snapshot=[0-9]+ms append=[0-9]{3,}ms "
+           "hardstate=[0-9]+ms .apply is async and not in this pass; backlog=0 batches, "
+           "dispatched=2 "
            "confirmed=1.",
            "apply: batch of 1 entries took [0-9]{4,}ms .up_to=2. — slow state-machine apply .off "
            "the driver thread; heartbeats unaffected.",

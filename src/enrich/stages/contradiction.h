@@ -1,0 +1,84 @@
+// Asking whether facts can hold at once.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "inference/model/answer.h"
+#include "inference/prompts/registry.h"
+
+namespace kelbrant::enrich {
+
+// Whether two relations between the same entities exclude each other by their names alone, such as
+// LIKES and DISLIKES.
+bool structural_contradiction(std::string_view relation, std::string_view other);
+
+// A fact as the model sees it.
+struct ExtractedEdge {
+  std::string name;  // of the relation
+  std::string fact;
+  std::string source_entity;
+  std::string target_entity;
+};
+
+// One that it may contradict.
+struct EdgeCandidate {
+  std::string uuid;
+  std::string name;
+  std::string fact;
+};
+
+struct InvalidationItem {
+  ExtractedEdge new_fact;
+  std::vector<EdgeCandidate> candidates;
+
+  // The context of the prompt `invalidation`.
+  inference::Json context() const;
+};
+
+struct InvalidationVerdict {
+  bool contradicts = false;
+  std::optional<std::string> contradicted_edge_uuid;
+  std::string reasoning;
+
+  static constexpr std::string_view kName = "InvalidationVerdict";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("contradicts", &InvalidationVerdict::contradicts),
+                      field("contradicted_edge_uuid", &InvalidationVerdict::contradicted_edge_uuid),
+                      field("reasoning", &InvalidationVerdict::reasoning));
+  }
+};
+
+// The verdict on the item with this number, counted from 0.
+struct IndexedInvalidation {
+  uint32_t index = 0;
+  InvalidationVerdict verdict;
+
+  static constexpr std::string_view kName = "IndexedInvalidation";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("index", &IndexedInvalidation::index),
+                      field("verdict", &IndexedInvalidation::verdict));
+  }
+};
+
+struct BatchedInvalidations {
+  std::vector<IndexedInvalidation> verdicts;
+
+  static constexpr std::string_view kName = "BatchedInvalidations";
+  static constexpr auto fields() {
+    return std::tuple(inference::field("verdicts", &BatchedInvalidations::verdicts));
+  }
+};
+
+inference::PromptResult<inference::ChatRequest> invalidation_batch_request(
+    const inference::PromptRegistry& prompts, const inference::PipelineRole& role,
+    const std::string& prompt_version, const std::vector<InvalidationItem>& items);
+
+}  // namespace kelbrant::enrich

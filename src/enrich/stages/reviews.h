@@ -1,0 +1,95 @@
+// Reviews: what a model, or a client, says about a session or an episode from one perspective. A
+// reviewer is such a perspective; it is known to this node until the process ends.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/mutex.h"
+#include "enrich/error.h"
+#include "graph/types.h"
+#include "inference/model/backend.h"
+#include "inference/role_registry.h"
+#include "wire/pb/admin.h"
+#include "wire/pb/effects.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::enrich {
+
+// Whether a reviewer is for documents of this group, size and, if it is known, media class.
+bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size,
+             std::optional<std::string_view> media_class = {});
+
+// Any thread may use it.
+class ReviewerRegistry {
+ public:
+  // Replaces a reviewer of the same id. Those it gives out always have an applicability.
+  void register_reviewer(pb::Reviewer reviewer) EXCLUDES(mutex_);
+
+  // By id.
+  std::vector<pb::Reviewer> list() const EXCLUDES(mutex_);
+  std::optional<pb::Reviewer> get(std::string_view id) const EXCLUDES(mutex_);
+
+  // Those that review whatever a group takes in, if the session has so much text.
+  std::vector<pb::Reviewer> applicable(std::string_view group_id, uint64_t size) const
+      EXCLUDES(mutex_);
+
+ private:
+  mutable Mutex mutex_;
+  std::map<std::string, pb::Reviewer, std::less<>> reviewers_ GUARDED_BY(mutex_);
+};
+
+// The turns of a session, a line each, of which the newest 64 KiB count.
+Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
+                                         const graph::Uuid16& session);
+
+// The model that is assigned to "reviewer:<id>".
+inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
+    const inference::RoleRegistry& roles, const pb::Reviewer& reviewer);
+
+inference::ChatRequest review_request(const pb::Reviewer& reviewer,
+                                      const inference::InferenceProfile& profile,
+                                      std::string_view subject_text);
+
+// A reviewer has one review of a subject: reviewing it again replaces that.
+graph::Uuid16 review_uuid(const graph::Uuid16& subject, std::string_view reviewer_id);
+
+// A review that is ready to be written. Its JSON has these names.
+struct ReviewPlan {
+  graph::Uuid16 subject_uuid;
+  std::string reviewer_id;
+  std::string display_name;
+  std::string perspective;
+  std::string content;
+  std::string structured;  // JSON; empty: none
+  std::string profile_id;
+  std::string model_id;
+  std::string prompt_version;
+  std::string group_id;
+  inference::Embedding embedding;
+  pb::SourceClass origin_source_class = pb::SourceClass::kLlm;
+  std::string origin_actor_id;  // "reviewer:<id>"
+  bool link_subject = true;     // if the subject is a node
+};
+
+// What `profile` answered to `review_request`.
+ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceProfile& profile,
+                       const graph::Uuid16& subject, std::string group_id, std::string content,
+                       inference::Embedding embedding);
+
+// Both read the store as it is inside the write gate.
+Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
+                                            const ReviewPlan& plan, int64_t now_us);
+
+// A review that came with its episode. One reviewer may attach several.
+Result<pb::EffectsBatch> build_attached_review_batch_from_pb(
+    const graph::Store& store, uint32_t shard, const graph::Uuid16& episode,
+    const pb::AttachedReview& review, const std::string& group_id, int64_t ingest_us);
+
+}  // namespace kelbrant::enrich

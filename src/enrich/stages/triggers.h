@@ -1,0 +1,40 @@
+// What clients that wait for a subject may want to hear of: whatever a committed batch adds, by its
+// meaning.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "enrich/error.h"
+#include "graph/types.h"
+#include "inference/model/backend.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::enrich {
+
+struct TriggerCandidate {
+  std::optional<graph::AclTag> tag;  // of the element
+  inference::Embedding embedding;
+  graph::Uuid16 element;
+  bool immediate = false;  // does not wait for the next round: a disputed fact
+};
+
+// Any thread may signal. It must not block for long.
+class TriggerCandidateSink {
+ public:
+  virtual ~TriggerCandidateSink() = default;
+  virtual void signal(TriggerCandidate candidate) = 0;
+};
+
+// The entities whose names the batch embeds, and the facts that it says are disputed. It may be
+// asked before or after the batch is committed.
+Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::Store& store,
+                                                                 uint32_t shard,
+                                                                 const pb::EffectsBatch& batch);
+
+// Does nothing without a sink.
+void signal_candidates(TriggerCandidateSink* sink, std::vector<TriggerCandidate> candidates);
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,71 @@
+#include "enrich/error.h"
+
+#include <optional>
+
+#include <fmt/core.h>
+
+#include "base/hex.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using Remedy = EnrichError::Remedy;
+
+// Whether the disk or the node is at fault, not what was read or written.
+bool is_of_storage(graph::GraphError::Kind kind) {
+  return kind == graph::GraphError::Kind::kStorage || kind == graph::GraphError::Kind::kVesk ||
+         kind == graph::GraphError::Kind::kUpgradeRequired;
+}
+
+Remedy remedy_of(const exec::EngineError& error) {
+  const exec::ExecError* cause = error.exec_error();
+  if (!cause) return Remedy::kLeave;
+  if (const auto graph = cause->graph_kind(); graph && is_of_storage(*graph)) return Remedy::kLeave;
+  const auto apply = cause->apply_kind();
+  const bool is_refused = !apply || *apply == graph::ApplyError::Kind::kRejected ||
+                          *apply == graph::ApplyError::Kind::kGraph;
+  return is_refused ? Remedy::kRetry : Remedy::kLeave;
+}
+
+}  // namespace
+
+EnrichError::EnrichError(const graph::GraphError& cause)
+    : EnrichError(Kind::kGraph, cause.message(),
+                  is_of_storage(cause.kind()) ? Remedy::kLeave : Remedy::kRetry) {}
+
+EnrichError::EnrichError(const inference::InferError& cause)
+    : EnrichError(Kind::kInfer, cause.message(),
+                  cause.retryable() ? Remedy::kWait : Remedy::kRetry) {}
+
+EnrichError EnrichError::commit(const exec::EngineError& cause) {
+  return {Kind::kCommit, "committing enrichment batch failed: " + cause.message(),
+          remedy_of(cause)};
+}
+
+EnrichError EnrichError::serialize(std::string_view why) {
+  return {Kind::kSerialize, fmt::format("serializing stage output blob failed: {}", why)};
+}
+
+EnrichError EnrichError::unknown_state(int32_t state) {
+  return {Kind::kUnknownState,
+          fmt::format("enrichment checkpoint has an unknown state discriminant {}", state)};
+}
+
+EnrichError EnrichError::missing_checkpoint(const graph::Uuid16& episode) {
+  return {Kind::kMissingCheckpoint,
+          fmt::format("episode {} has no enrichment checkpoint", to_hex(episode.view()))};
+}
+
+EnrichError EnrichError::stage_context(std::string_view what) {
+  return {Kind::kStageContext, fmt::format("enrichment stage context error: {}", what)};
+}
+
+EnrichError EnrichError::candidate_lookup(std::string_view why) {
+  return {Kind::kCandidateLookup, fmt::format("enrichment candidate lookup failed: {}", why)};
+}
+
+exec::ExecError to_exec_error(const EnrichError& error) {
+  return exec::ExecError::type(error.message());
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,74 @@
+// Why an episode could not be enriched. The text of the last failure is kept in the checkpoint of
+// an episode that is given up, where operators read it.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/result.h"
+#include "exec/engine_error.h"
+#include "graph/error.h"
+#include "graph/types.h"
+#include "inference/model/error.h"
+#include "inference/prompts/registry.h"
+
+namespace kelbrant::enrich {
+
+class EnrichError {
+ public:
+  enum class Kind : uint8_t {
+    kGraph,
+    kInfer,
+    kSerialize,
+    kCommit,
+    kUnknownState,
+    kMissingCheckpoint,
+    kStageContext,
+    kPrompt,
+    kCandidateLookup,
+  };
+
+  // What can be done about it.
+  enum class Remedy : uint8_t {
+    kRetry,  // the stage failed; after some attempts the episode is given up
+    kWait,   // the model cannot be reached for the moment: no fault of the episode
+    kLeave,  // this node cannot work on the shard now: whoever can goes on from what is stored
+  };
+
+  EnrichError(const graph::GraphError& cause);
+  EnrichError(const rivize::VeskError& cause) : EnrichError(graph::GraphError(cause)) {}
+  EnrichError(const inference::InferError& cause);
+  EnrichError(const inference::PromptError& cause)
+      : EnrichError(Kind::kPrompt, "prompt render failed: " + cause.message()) {}
+
+  // A batch that was not committed, be it that the builder refused or the state machine.
+  static EnrichError commit(const exec::EngineError& cause);
+  static EnrichError serialize(std::string_view why);
+  static EnrichError unknown_state(int32_t state);
+  static EnrichError missing_checkpoint(const graph::Uuid16& episode);
+  static EnrichError stage_context(std::string_view what);
+  static EnrichError candidate_lookup(std::string_view why);
+
+  Kind kind() const { return kind_; }
+  Remedy remedy() const { return remedy_; }
+  const std::string& message() const { return message_; }
+
+ private:
+  EnrichError(Kind kind, std::string message, Remedy remedy = Remedy::kRetry)
+      : kind_(kind), remedy_(remedy), message_(std::move(message)) {}
+
+  Kind kind_;
+  Remedy remedy_;
+  std::string message_;
+};
+
+template <typename T = void>
+using Result = kelbrant::Result<T, EnrichError>;
+
+// For a builder that the engine runs inside the write gate.
+exec::ExecError to_exec_error(const EnrichError& error);
+
+}  // namespace kelbrant::enrich

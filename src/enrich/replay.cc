@@ -1,0 +1,93 @@
+#include "enrich/replay.h"
+
+#include <array>
+#include <limits>
+#include <utility>
+
+namespace kelbrant::enrich {
+namespace {
+
+using inference::PromptRole;
+
+struct VersionedStage {
+  pb::EnrichState target;
+  PromptRole prompt;
+};
+
+constexpr std::array kVersionedStages{
+    VersionedStage{pb::EnrichState::kEntitiesExtracted, PromptRole("entity_extraction")},
+    VersionedStage{pb::EnrichState::kEntitiesResolved, PromptRole("entity_resolution")},
+    VersionedStage{pb::EnrichState::kFactsExtracted, PromptRole("fact_extraction")},
+    VersionedStage{pb::EnrichState::kFactsDeduped, PromptRole("fact_resolution")},
+    VersionedStage{pb::EnrichState::kTemporalExtracted, PromptRole("temporal_extraction")},
+    VersionedStage{pb::EnrichState::kInvalidated, PromptRole("invalidation")},
+};
+
+uint32_t number_of(pb::EnrichState state) { return std::to_underlying(state); }
+
+}  // namespace
+
+void stamp_forward_version(StageVersions& versions, pb::EnrichState target,
+                           const inference::PromptRegistry& prompts) {
+  for (const auto& [stage, prompt] : kVersionedStages) {
+    if (stage != target) continue;
+    std::vector<std::string> known = prompts.versions(prompt);
+    if (!known.empty()) versions[number_of(stage)] = std::move(known.back());
+  }
+}
+
+StageVersions current_stage_versions(const inference::PromptRegistry& prompts) {
+  StageVersions versions;
+  for (const VersionedStage& stage : kVersionedStages) {
+    stamp_forward_version(versions, stage.target, prompts);
+  }
+  return versions;
+}
+
+std::vector<uint32_t> outdated_stages(const StageVersions& recorded, const StageVersions& current) {
+  std::vector<uint32_t> outdated;
+  for (const auto& [stage, version] : current) {
+    const std::string* ran_under = recorded.get(stage);
+    if (!ran_under || *ran_under != version) outdated.push_back(stage);
+  }
+  return outdated;
+}
+
+std::optional<Rewind> effective_rewind(pb::EnrichState state,
+                                       const std::vector<uint32_t>& outdated) {
+  constexpr Rewind kFromTheStart{pb::EnrichState::kPending};
+  if (state == pb::EnrichState::kFailed) return kFromTheStart;
+  constexpr uint32_t kLastState = std::to_underlying(pb::EnrichState::kFailed);
+  if (outdated.empty() || outdated.front() > kLastState) return std::nullopt;
+
+  const uint32_t first = outdated.front();
+  const uint32_t before_it = first == 0 || first == kLastState ? 0 : first - 1;
+  if (before_it >= number_of(state)) return Rewind{state, true};
+  return kFromTheStart;
+}
+
+pb::EffectsBatch build_rewind_batch(uint32_t shard, const Uuid16& episode,
+                                    pb::EnrichCheckpoint checkpoint, const Rewind& rewind,
+                                    const StageVersions& current, int64_t batch_us) {
+  for (const auto& [stage, version] : current) {
+    if (stage > number_of(rewind.target)) checkpoint.stage_prompt_versions[stage] = version;
+  }
+  checkpoint.state = rewind.target;
+  checkpoint.stage = number_of(rewind.target);
+  if (!rewind.keeps_output) checkpoint.stage_output_blob.clear();
+  checkpoint.attempt = 0;
+  checkpoint.lease.reset();
+  if (checkpoint.replay_generation < std::numeric_limits<uint32_t>::max()) {
+    ++checkpoint.replay_generation;
+  }
+
+  pb::EffectsBatch batch{.shard_id = shard, .request_id = "rp", .created_at_us = batch_us};
+  batch.request_id += episode.view();
+  batch.request_id += static_cast<char>(rewind.target);
+  append_be(batch.request_id, checkpoint.replay_generation);
+  batch.effects.push_back(pb::Effect::put_enrichment(
+      {.episode_uuid = episode.to_bytes(), .checkpoint = std::move(checkpoint)}));
+  return batch;
+}
+
+}  // namespace kelbrant::enrich

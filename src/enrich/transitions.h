@@ -1,0 +1,79 @@
+// How the checkpoint of an episode moves. There is one row for each episode, which is at once the
+// record of how far its enrichment has come and its place in the work queue:
+//
+//   PENDING → CONTEXT_RETRIEVED → … → COMMUNITY_DIRTY → ENRICHED      a stage a step
+//   any of them → FAILED                                              after the fifth failure
+//
+// Each move is an effects batch like any other. All here are functions of their arguments alone.
+// Every batch holds the state that it was built from, and changes no row that is in another one.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/bytes.h"
+#include "graph/types.h"
+#include "inference/model/backend.h"
+#include "wire/pb/effects.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::enrich {
+
+using graph::Uuid16;
+
+// An episode and its checkpoint as it was read.
+using Episode = std::pair<Uuid16, pb::EnrichCheckpoint>;
+
+constexpr uint32_t kMaxAttempts = 5;
+
+// Nothing is left to do, unless a replay rewinds it.
+constexpr bool is_terminal(pb::EnrichState state) {
+  return state == pb::EnrichState::kEnriched || state == pb::EnrichState::kFailed;
+}
+constexpr pb::EnrichState next_state(pb::EnrichState state) {
+  return is_terminal(state) ? state : pb::EnrichState(std::to_underlying(state) + 1);
+}
+
+// How long an episode is left alone after its nth failure in a row.
+int64_t retry_backoff_us(uint32_t attempt);
+
+pb::EffectsBatch single_checkpoint_batch(uint32_t shard, const Uuid16& episode,
+                                         pb::EnrichCheckpoint checkpoint, pb::EnrichState expected,
+                                         int64_t batch_us);
+
+// Claims all these episodes for `holder`, in one batch.
+pb::EffectsBatch lease_batch(uint32_t shard, const std::vector<Episode>& episodes,
+                             std::string_view holder, int64_t now_us, int64_t duration_us,
+                             int64_t batch_us);
+
+// Parks the episode, still in its state, until the back-off of this attempt is over.
+pb::EffectsBatch retry_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
+                             uint32_t attempt, std::string_view holder, int64_t now_us,
+                             int64_t batch_us);
+
+// Gives the episode up. `stage` is the state that could not be reached.
+pb::EffectsBatch fail_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
+                            pb::EnrichState stage, std::string error_text, int64_t batch_us);
+
+// Moves the episode on to `target` with the output of that stage. Whoever adds what the stage
+// writes to the graph appends its effects: nodes before the edges that need them. The versions of
+// the prompts are those of `checkpoint`, which the worker has brought up to date.
+pb::EffectsBatch build_stage_batch(uint32_t shard, const Uuid16& episode, pb::EnrichState target,
+                                   Bytes output, pb::EnrichCheckpoint checkpoint, int64_t batch_us);
+
+// The same advance, committed twice within a day, happens once; after a replay it is another one.
+Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t replay_generation);
+
+// Of a record that a stage makes for an episode. The same name gives the same record again.
+Uuid16 derived_uuid(const Uuid16& episode, std::string_view name);
+
+// What a pipeline without any stage logic asks of the model, answers itself, and writes.
+inference::ChatRequest stub_stage_request(const Uuid16& episode, pb::EnrichState target);
+inference::Json stub_stage_response(const Uuid16& episode, pb::EnrichState target);
+pb::Effect stub_entity(const Uuid16& episode, int64_t batch_us);
+
+}  // namespace kelbrant::enrich

@@ -1,15 +1,18 @@
 #include "cli/serve.h"
 
 #include <csignal>
+#include <memory>
 #include <string_view>
+#include <utility>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include "base/heap.h"
 #include "base/log.h"
 #include "cli/config/file.h"
 #include "cli/serve_args.h"
-#include "node/bare_server.h"
+#include "node/bare_node.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -30,6 +33,14 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
   return status;
 }
 
+// Returns only if the node cannot serve.
+node::StartResult<> serve(node::NodeConfig config) {
+  node::Node node(std::move(config));
+  TRY(node::open_bare_node(node));
+  const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
+  while (true) ::pause();
+}
+
 }  // namespace
 
 ExitStatus run_serve(Words words) {
@@ -47,7 +58,7 @@ ExitStatus run_serve(Words words) {
   progress_line("kelbrant serve: {}", *loaded);
 
   const node::StartError error =
-      node::run_bare_server({args->cluster, args->data_dir, args->listen});
+      serve(node::NodeConfig{args->cluster, args->data_dir, args->listen}).error();
   return refuse(error.message(), error.is_configuration() ? kUsageError : kFailure);
 }
 

@@ -1,8 +1,6 @@
 #include "node/retrieval_tuning.h"
 
-#include <chrono>
 #include <string>
-#include <utility>
 
 namespace kelbrant::node {
 
@@ -39,32 +37,10 @@ exec::RetrievalTuning resolve_tuning(const settings::Resolver& settings) {
   return tuning;
 }
 
-RetrievalTuningWatcher::RetrievalTuningWatcher(std::shared_ptr<const settings::Resolver> settings,
-                                               std::vector<std::shared_ptr<exec::Engine>> engines)
-    : settings_(std::move(settings)),
-      engines_(std::move(engines)),
-      thread_(
-          "kelbrant-retrieval-tuning", [this] { watch(); },
-          "spawn retrieval-tuning settings watcher") {}
-
-RetrievalTuningWatcher::~RetrievalTuningWatcher() {
-  {
-    const MutexLock lock(mutex_);
-    is_ending_ = true;
-  }
-  ending_.notify_all();
-}
-
-void RetrievalTuningWatcher::watch() {
-  while (true) {
-    const exec::RetrievalTuning tuning = resolve_tuning(*settings_);
-    for (const auto& engine : engines_) engine->set_retrieval_tuning(tuning);
-    const auto next = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    const MutexLock lock(mutex_);
-    while (!is_ending_ && ending_.wait_until(mutex_, next)) {
-    }
-    if (is_ending_) return;
-  }
+void apply_tuning(const settings::Resolver& settings,
+                  const std::vector<std::shared_ptr<exec::Engine>>& engines) {
+  const exec::RetrievalTuning tuning = resolve_tuning(settings);
+  for (const auto& engine : engines) engine->set_retrieval_tuning(tuning);
 }
 
 }  // namespace kelbrant::node

@@ -1,7 +1,6 @@
 #include "node/retrieval_tuning.h"
 
 #include <string_view>
-#include <thread>
 
 #include "base/testing/test.h"
 
@@ -32,7 +31,6 @@ TEST(RetrievalTuning, SettingsReachTheEngines) {
   const auto settings = std::make_shared<settings::Resolver>();
   EXPECT_EQ(resolve_tuning(*settings), Tuning());
 
-  const RetrievalTuningWatcher watcher(settings, {engine});
   settings->set_node("retrieval.clue.style", "evidence");
   settings->set_node("retrieval.ppr.enabled", "false");
   settings->set_node("retrieval.ppr.damping", "0.5");
@@ -41,7 +39,8 @@ TEST(RetrievalTuning, SettingsReachTheEngines) {
   expected.clue.style = Tuning::ClueStyle::kEvidence;
   expected.ppr.enabled = false;
   expected.ppr.damping = 0.5;
-  while (engine->retrieval_tuning() != expected) std::this_thread::yield();
+  apply_tuning(*settings, {engine});
+  EXPECT_EQ(engine->retrieval_tuning(), expected);
 }
 
 }  // namespace

@@ -1,16 +1,16 @@
-// A node without a cluster: one shard with a log of its own, and the methods that agents call. It
-// does no background work on what it is given, and lets everyone in.
+// Why a node does not serve.
 
 #pragma once
 
 #include <string>
 #include <utility>
 
-#include "node/cluster_config.h"
+#include "base/result.h"
+#include "edge/listener.h"
+#include "node/config_error.h"
 
 namespace kelbrant::node {
 
-// Why a node does not serve.
 class StartError {
  public:
   StartError(const ConfigError& error) : message_(error.message()), is_configuration_(true) {}
@@ -27,13 +27,7 @@ class StartError {
   bool is_configuration_ = false;
 };
 
-struct BareServerConfig {
-  const ClusterConfig& cluster;  // for its TLS
-  const std::string& data_dir;
-  const std::string& listen;
-};
-
-// Returns only if the node cannot serve.
-StartError run_bare_server(const BareServerConfig& config);
+template <typename T = void>
+using StartResult = kelbrant::Result<T, StartError>;
 
 }  // namespace kelbrant::node

@@ -1,0 +1,13 @@
+// A node without a cluster: one shard with a log of its own, and the methods that agents call. It
+// does no background work on what it is given, and lets everyone in.
+
+#pragma once
+
+#include "node/bring_up.h"
+
+namespace kelbrant::node {
+
+// To be called before `bring_up`.
+StartResult<> open_bare_node(Node& node);
+
+}  // namespace kelbrant::node

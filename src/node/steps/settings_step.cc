@@ -1,0 +1,31 @@
+#include "meta/meta_handle.h"
+#include "meta/rows.h"
+#include "node/bring_up.h"
+#include "settings/resolver.h"
+
+namespace kelbrant::node {
+namespace {
+
+std::optional<std::string> find_override(const storage::Store& meta, std::string_view key) {
+  rivize::Txn txn = meta.begin();
+  const auto overrides = meta::read_settings(txn, meta);
+  if (!overrides || !*overrides) return std::nullopt;
+  const auto found = (*overrides)->values.find(key);
+  if (found == (*overrides)->values.end()) return std::nullopt;
+  return found->second;
+}
+
+StartResult<> offer(Node& node) {
+  settings::Resolver::ClusterOverrides cluster;
+  if (const auto meta = node.handles.find<meta::MetaGroup>()) {
+    cluster = [store = meta->store](std::string_view key) { return find_override(*store, key); };
+  }
+  node.handles.add(std::make_shared<settings::Resolver>(std::move(cluster)));
+  return {};
+}
+
+}  // namespace
+
+StepFile settings_step() { return {Step::kSettings, Runs::kEverywhere, offer}; }
+
+}  // namespace kelbrant::node

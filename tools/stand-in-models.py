@@ -6,9 +6,9 @@ similar vectors.
 
     tools/stand-in-models.py [--port N] [--dimensions N] [--script FILE] [--ca FILE] [--grpc]
 
-It speaks the dialects of OpenAI-compatible servers, OpenRouter, Anthropic, watsonx with its sign-in
-and the ChatGPT subscription, on one port and below any path, and refuses with status 400 what a
-strict provider would refuse. With --ca it is also an HTTPS proxy that answers for their fixed
+It speaks the dialects of OpenAI-compatible servers, OpenRouter, Anthropic, watsonx and the ChatGPT
+subscription, with the sign-ins of the last two, on one port and below any path, and refuses with
+status 400 what a strict provider would refuse. With --ca it is also an HTTPS proxy that answers for their fixed
 addresses; the file gets the certificate to trust. With --grpc it also serves the inference service.
 
 A script is a list of rules, and the first that fits a request decides:
@@ -22,7 +22,8 @@ A script is a list of rules, and the first that fits a request decides:
       "endless": true,
       "times": 1}]                        then the rule is spent
 
-The routes are chat, embeddings, rerank, messages, watsonx, token, responses and models. The script
+The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in and models. The
+script
 is replaced by POST /stand-in/script; GET /stand-in/requests lists what was asked so far, each with
 its number of the connection and how many were being answered; POST /stand-in/forget clears that.
 """
@@ -40,6 +41,7 @@ import sys
 import tempfile
 import threading
 import time
+import urllib.parse
 from concurrent import futures
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
@@ -48,7 +50,8 @@ HOSTS = ("api.openai.com", "openrouter.ai", "api.anthropic.com", "chatgpt.com", 
          "iam.cloud.ibm.com", "us-south.ml.cloud.ibm.com")
 ROUTES = {"/chat/completions": "chat", "/embeddings": "embeddings", "/rerank": "rerank",
           "/v1/messages": "messages", "/ml/v1/text/chat": "watsonx", "/identity/token": "token",
-          "/responses": "responses"}
+          "/responses": "responses", "/oauth/token": "sign_in"}
+MODELS = ("stand-in-chat", "stand-in-embed")
 BOUNDS = {"minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf", "minLength",
           "maxLength", "minItems", "maxItems", "uniqueItems", "minProperties", "maxProperties"}
 
@@ -107,6 +110,12 @@ def schema_in(text):
     return {"type": "object"}
 
 
+def jwt(**claims):
+    parts = ({"alg": "none"}, {"iat": int(time.time()), "jti": time.monotonic_ns(), **claims})
+    return ".".join(base64.urlsafe_b64encode(json.dumps(part).encode()).decode().rstrip("=")
+                    for part in parts) + ".none"
+
+
 def words(text):
     return re.findall(r"\w+", text.lower())
 
@@ -134,6 +143,7 @@ class State:
         self.busy = 0
         self.connections = 0
         self.tokens = set()
+        self.spent = set()  # codes and refresh tokens of sign-ins, which work once
         self.vectors = {}
 
     def rule_for(self, route, model, schema_name, text):
@@ -197,11 +207,7 @@ class Handler(BaseHTTPRequestHandler):
             with self.server.state.lock:
                 self.reply(200, self.server.state.requests)
         elif self.path.split("?")[0].endswith("/models"):
-            names = ["stand-in-chat", "stand-in-embed"]
-            self.reply(200, {"object": "list",
-                             "data": [{"id": name, "object": "model"} for name in names],
-                             "models": [{"slug": "stand-in-chat", "priority": 1,
-                                         "visibility": "list"}]})
+            self.take("models", "")
         else:
             self.reply(404, {"error": {"message": "no such route"}})
 
@@ -224,6 +230,10 @@ class Handler(BaseHTTPRequestHandler):
             self.reply(404, {"error": {"message": "no such route"}})
             return
         body = content.decode(errors="replace")
+        self.take(route, body)
+
+    def take(self, route, body):
+        state = self.server.state
         with state.lock:
             state.busy += 1
             state.requests.append({"route": route, "path": self.path, "busy": state.busy,
@@ -231,7 +241,8 @@ class Handler(BaseHTTPRequestHandler):
                                                for name, value in self.headers.items()},
                                    "connection": self.connection_number, "body": body})
         try:
-            request = {} if route == "token" else json.loads(body)
+            # Sign-ins send forms.
+            request = json.loads(body) if "{" in body else dict(urllib.parse.parse_qsl(body))
             require(isinstance(request, dict), "the body must be an object")
             self.answer(route, request, body)
         except (Refused, KeyError, TypeError, ValueError) as fault:
@@ -315,12 +326,31 @@ class Handler(BaseHTTPRequestHandler):
 
     def answer_token(self, _request, _text, _cut_off):
         now = int(time.time())
-        parts = ({"alg": "none"}, {"iat": now, "exp": now + 3600, "jti": time.monotonic_ns()})
-        token = ".".join(base64.urlsafe_b64encode(json.dumps(part).encode()).decode().rstrip("=")
-                         for part in parts) + ".none"
+        token = jwt(exp=now + 3600)
         self.server.state.tokens.add(token)
         return {"access_token": token, "refresh_token": "none", "token_type": "Bearer",
                 "expires_in": 3600, "expiration": now + 3600}
+
+    def answer_sign_in(self, request, _text, _cut_off):
+        form = {"authorization_code": "code", "refresh_token": "refresh_token"}
+        once = request[form[request["grant_type"]]]
+        require(request["client_id"] and once, "a client and what it has are needed")
+        require("refresh_token" in request or (request["code_verifier"] and request["redirect_uri"]),
+                "a code comes with its verifier and address")
+        with self.server.state.lock:
+            require(once not in self.server.state.spent, "invalid_grant")
+            self.server.state.spent.add(once)
+        account = {"chatgpt_account_id": "account-1", "chatgpt_plan_type": "plus"}
+        return {"id_token": jwt(email="ada@example.org",
+                                **{"https://api.openai.com/auth": account}),
+                "access_token": jwt(exp=int(time.time()) + 3600),
+                "refresh_token": f"refresh-{time.monotonic_ns()}"}
+
+    def answer_models(self, _request, _text, _cut_off):
+        if "client_version=" in self.path:
+            require("chatgpt-account-id" in self.headers, "the header chatgpt-account-id is needed")
+            return {"models": [{"slug": "stand-in-chat", "priority": 1, "visibility": "list"}]}
+        return {"object": "list", "data": [{"id": name, "object": "model"} for name in MODELS]}
 
     def answer_messages(self, request, text, cut_off):
         require("anthropic-version" in self.headers, "the header anthropic-version is needed")

@@ -104,6 +104,12 @@ class SharedRoleRegistry {
   // Grows with every change.
   uint64_t revision() const { return revision_; }
 
+  // Of the configuration that is in use on this node.
+  uint64_t version() const {
+    const MutexLock lock(mutex_);
+    return registry_.version();
+  }
+
  private:
   mutable Mutex mutex_;
   RoleRegistry registry_ GUARDED_BY(mutex_);

@@ -33,12 +33,13 @@ class Anthropic : public Provider {
       body["output_config"] = {
           {"format", {{"type", "json_schema"}, {"schema", question.answer->schema}}}};
     }
-    const Json answer = TRY(post_json(profile_,
-                                      {.context = kContext,
-                                       .url = profile_.base_url + "/v1/messages",
-                                       .bearer = profile_.api_key,
-                                       .headers = {{"anthropic-version", "2026-10-21"}}},
-                                      body, std::move(stop)));
+    const Json answer =
+        TRY(post_json(profile_,
+                      {.context = kContext,
+                       .url = profile_.base_url + "/v1/messages",
+                       .bearer = profile_.api_key,
+                       .headers = {{"anthropic-version", std::string(kAnthropicVersion)}}},
+                      body, std::move(stop)));
     const auto stop_reason = text_at(answer, {"stop_reason"});
     if (stop_reason == "refusal") {
       return fail(InferError::backend(fmt::format("{}: the model refused", kContext)));

@@ -175,23 +175,6 @@ class RemoteBackend : public InferenceBackend {
   const Restraint restraint_;
 };
 
-std::string_view default_base_url(BackendKind kind) {
-  switch (kind) {
-    case BackendKind::kOpenAiCompat:
-      return "https://api.openai.com/v1";
-    case BackendKind::kOpenRouter:
-      return "https://openrouter.ai/api/v1";
-    case BackendKind::kAnthropicApi:
-      return "https://api.anthropic.com";
-    case BackendKind::kChatGptSubscription:
-      return "https://chatgpt.com/backend-api/codex";
-    case BackendKind::kWatsonx:
-      return "https://us-south.ml.cloud.ibm.com";
-    default:
-      return "";
-  }
-}
-
 Result<std::unique_ptr<Provider>> build_provider(const InferenceProfile& profile) {
   const auto missing = [&](std::string_view what) {
     return fail(InferError::backend(fmt::format("profile {} has no {}", profile.id, what)));
@@ -218,6 +201,23 @@ Result<std::unique_ptr<Provider>> build_provider(const InferenceProfile& profile
 }
 
 }  // namespace
+
+std::string_view default_base_url(BackendKind kind) {
+  switch (kind) {
+    case BackendKind::kOpenAiCompat:
+      return "https://api.openai.com/v1";
+    case BackendKind::kOpenRouter:
+      return "https://openrouter.ai/api/v1";
+    case BackendKind::kAnthropicApi:
+      return "https://api.anthropic.com";
+    case BackendKind::kChatGptSubscription:
+      return "https://chatgpt.com/backend-api/codex";
+    case BackendKind::kWatsonx:
+      return "https://us-south.ml.cloud.ibm.com";
+    default:
+      return "";
+  }
+}
 
 Result<std::shared_ptr<InferenceBackend>> build_remote_backend(InferenceProfile profile,
                                                                std::optional<PipelineRole> role) {

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "inference/model/profile.h"
 
@@ -13,5 +14,8 @@ namespace kelbrant::inference {
 // kind that is no remote one. Calls that name no role count for `role`.
 Result<std::shared_ptr<InferenceBackend>> build_remote_backend(
     InferenceProfile profile, std::optional<PipelineRole> role = std::nullopt);
+
+// Where a profile without a base URL is asked; empty for the kinds that have no home.
+std::string_view default_base_url(BackendKind kind);
 
 }  // namespace kelbrant::inference

@@ -246,6 +246,8 @@ kelbrant::Result<Response, TransportError> Client::send(const Request& request,
   return response;
 }
 
+std::string status_line(int status) { return fmt::format("{} {}", status, reason_phrase(status)); }
+
 std::optional<std::string> fault_in_header(std::string_view name, std::string_view value) {
   if (!is_token(name)) return "the name of a header is no HTTP token";
   // A line feed would be sent as the start of a further header.
@@ -316,9 +318,8 @@ InferError status_error(std::string_view context, int status, std::string_view b
     quoted.resize(end);
     quoted += "…";
   }
-  return InferError::backend(
-      fmt::format("{}: HTTP {} {}: {}", context, status, reason_phrase(status), quoted),
-      status == 429 || (status >= 500 && status <= 599));
+  return InferError::backend(fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted),
+                             status == 429 || (status >= 500 && status <= 599));
 }
 
 }  // namespace kelbrant::inference::http

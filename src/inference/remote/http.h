@@ -78,6 +78,9 @@ struct Endpoint {
 };
 std::optional<Endpoint> endpoint_of(const std::string& url);
 
+// "404 Not Found"
+std::string status_line(int status);
+
 // The errors of model calls; the context says what was being done.
 InferError transport_error(std::string_view context, const TransportError& error);
 

@@ -61,6 +61,8 @@ std::unique_ptr<Provider> watsonx_provider(const InferenceProfile& profile);
 std::unique_ptr<Provider> subscription_provider(const InferenceProfile& profile);
 std::unique_ptr<Provider> sidecar_provider(const InferenceProfile& profile);
 
+inline constexpr std::string_view kAnthropicVersion = "2026-10-21";
+
 // --- For the dialects that speak HTTP.
 
 struct Post {

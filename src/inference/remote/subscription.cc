@@ -16,7 +16,6 @@ namespace kelbrant::inference {
 namespace {
 
 constexpr int64_t kRenewEarlySecs = 300;
-constexpr std::string_view kClientVersion = "0.144.1";
 constexpr std::string_view kContext = "chatgpt response";
 
 std::optional<Json> jwt_payload(std::string_view jwt) {
@@ -134,8 +133,8 @@ void add_codex_headers(http::Request& request, const SubscriptionToken& token,
                          {{"chatgpt-account-id", token.account_id},
                           {"Accept", std::string(accept)},
                           {"originator", "codex_cli_rs"},
-                          {"version", std::string(kClientVersion)},
-                          {"User-Agent", fmt::format("codex_cli_rs/{}", kClientVersion)}});
+                          {"version", std::string(kCodexVersion)},
+                          {"User-Agent", fmt::format("codex_cli_rs/{}", kCodexVersion)}});
 }
 
 Result<StoredTokens> StoredTokens::from_bytes(ByteView bytes) {

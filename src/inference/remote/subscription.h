@@ -13,6 +13,8 @@
 
 namespace kelbrant::inference {
 
+inline constexpr std::string_view kCodexVersion = "0.144.1";
+
 // Makes the request one of the subscription's command-line client, the only one that its backend
 // serves.
 void add_codex_headers(http::Request& request, const SubscriptionToken& token,

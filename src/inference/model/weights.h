@@ -1,0 +1,32 @@
+// The weights of models that run on this machine, as folders on its disk.
+
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace kelbrant::inference {
+
+// Any thread may use it. An empty revision means "main".
+class ModelWeights {
+ public:
+  virtual ~ModelWeights() = default;
+
+  // Under which all the folders lie.
+  virtual const std::string& directory() const = 0;
+
+  // The folder with these weights, if the disk has them whole.
+  virtual std::optional<std::string> cached_snapshot(std::string_view model_id,
+                                                     std::string_view revision) const = 0;
+
+  // Fetches what is missing, which may take hours. The error is a text for the operator.
+  virtual Result<std::string, std::string> download_model(std::string_view model_id,
+                                                          std::string_view revision,
+                                                          std::stop_token stop) = 0;
+};
+
+}  // namespace kelbrant::inference

@@ -1,5 +1,5 @@
-// A node's own member of the meta group, and what the threads need of it that run only on the
-// group's leader.
+// What the threads that run only on the meta group's leader need of the group. For everybody else there
+// is meta_group.h.
 
 #pragma once
 
@@ -7,15 +7,9 @@
 #include <utility>
 
 #include "raft/raft_node.h"
-#include "storage/store.h"
 #include "wire/pb/meta.h"
 
 namespace kelbrant::meta {
-
-struct MetaGroup {
-  std::shared_ptr<storage::Store> store;  // for reading (rows.h)
-  std::shared_ptr<raft::RaftNode> raft;
-};
 
 class MetaHandle {
  public:

@@ -3,7 +3,7 @@
 // src/node/steps/NAME_step.cc, with a function of that name:
 //
 //   StartResult<> start_reporters(Node& node) {
-//     const auto proposer = node.handles.require<meta::MetaProposer>();
+//     const auto proposer = node.handles.require<meta::MetaGroup>()->proposer;
 //     for (const auto& engine : node.shards) node.keep<LoadReporter>(engine, proposer);
 //     return {};
 //   }
@@ -115,7 +115,7 @@ struct Node {
 
   // What steps and services share: `handles.add(made)`, `handles.require<T>()`, or `find` where it
   // may be missing. From the start there are a `cluster::Coordinator` and, in a cluster, a
-  // `raft::ShardHost`, a `meta::RoutingCache`, a `meta::MetaGroup` and a `meta::MetaProposer`.
+  // `raft::ShardHost`, a `meta::RoutingCache` and a `meta::MetaGroup`.
   service::Collaborators handles;
 
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order

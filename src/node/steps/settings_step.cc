@@ -1,4 +1,4 @@
-#include "meta/meta_handle.h"
+#include "meta/meta_group.h"
 #include "meta/rows.h"
 #include "node/bring_up.h"
 #include "settings/resolver.h"

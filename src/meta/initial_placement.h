@@ -1,0 +1,26 @@
+// What a new cluster looks like, before the meta group has agreed on anything. All nodes derive it
+// from the same flags, so they route alike until the first state is stored, and after.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "wire/pb/meta.h"
+
+namespace kelbrant::meta {
+
+// Spreads the slots of groups over the owner shards, and puts all documents on the first of them.
+// Every node is a member of every shard. The smallest id is noted as the leader of all.
+pb::RoutingTable seed_multishard_routing_table(std::vector<pb::NodeInfo> nodes,
+                                               std::span<const uint32_t> owner_shards);
+
+// The commands that store such a table: its nodes, its shards, and then the two slot maps.
+std::vector<pb::MetaCommand> initial_placement_commands(const pb::RoutingTable& seed);
+
+// Deals the owner shards to the members in turn. Nothing for the meta group or without members.
+std::optional<uint64_t> assigned_shard_leader(uint32_t shard, std::vector<uint64_t> members);
+
+}  // namespace kelbrant::meta

@@ -1,5 +1,5 @@
-// What the threads that run only on the meta group's leader need of the group. For everybody else there
-// is meta_group.h.
+// What the threads that run only on the meta group's leader need of the group. For everybody else
+// there is meta_group.h.
 
 #pragma once
 

@@ -8,6 +8,7 @@
 #include "base/blake3.h"
 #include "base/hex.h"
 #include "graph/rows.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::meta {
 namespace {
@@ -21,7 +22,9 @@ constexpr StateTag kTagOf<pb::PromptOverrides> = StateTag::kPromptOverrides;
 
 template <typename Config>
 Result<std::optional<Config>> read(Txn& txn, const Store& store) {
-  return graph::get_record<Config>(txn, m_state(store), m_state_key(kTagOf<Config>));
+  auto config = TRY(graph::get_record<Config>(txn, m_state(store), m_state_key(kTagOf<Config>)));
+  if (!config) TRY(require_all_rows(txn, store));
+  return config;
 }
 
 template <typename Config, typename Change>
@@ -59,6 +62,11 @@ Result<std::optional<pb::LlmConfig>> read_llm_config(Txn& txn, const Store& stor
 
 Result<std::optional<pb::PromptOverrides>> read_prompt_overrides(Txn& txn, const Store& store) {
   return read<pb::PromptOverrides>(txn, store);
+}
+
+Result<uint64_t> read_llm_config_version(Txn& txn, const Store& store) {
+  const auto row = TRY(txn.find(m_state(store), m_state_key(StateTag::kLlmConfig)));
+  return row ? TRY(wire::decode<pb::LlmConfigVersionProjection>(*row)).version : 0;
 }
 
 Result<std::optional<std::string>> read_llm_config_digest(Txn& txn, const Store& store) {

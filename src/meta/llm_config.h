@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -15,8 +16,12 @@
 
 namespace kelbrant::meta {
 
+// Nothing if none was ever stored. Both fail while a snapshot replaces the rows.
 Result<std::optional<pb::LlmConfig>> read_llm_config(Txn& txn, const Store& store);
 Result<std::optional<pb::PromptOverrides>> read_prompt_overrides(Txn& txn, const Store& store);
+
+// Cheap however many models are configured. 0 if there is no configuration.
+Result<uint64_t> read_llm_config_version(Txn& txn, const Store& store);
 
 // Differs after each change. In hexadecimal; nothing if there is no configuration.
 Result<std::optional<std::string>> read_llm_config_digest(Txn& txn, const Store& store);

@@ -131,12 +131,17 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
   return txn.remove(m_state(store), m_state_key(StateTag::kLeaderHandoff));
 }
 
-Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid) {
+Result<> require_all_rows(Txn& txn, const Store& store) {
   const auto installing = storage::keys::meta_key(kMetaShard, storage::MetaTag::kInstalling);
   if (TRY(txn.find(store[storage::Cf::kSMeta], installing))) {
     return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy,
                                   "a snapshot of the meta state is being installed"));
   }
+  return {};
+}
+
+Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid) {
+  TRY(require_all_rows(txn, store));
   const auto key = storage::keys::revocation_key(kMetaShard, delegation_cid);
   return TRY(txn.find(m_state(store), key)).has_value();
 }

@@ -65,6 +65,9 @@ Result<> put_record(Txn& txn, const Store& store, const storage::Key& key, const
   return txn.put(m_state(store), key, wire::encode(record));
 }
 
+// Fails while a snapshot replaces the rows: one that is missing may be among those still to come.
+Result<> require_all_rows(Txn& txn, const Store& store);
+
 // Moves whenever slots do. 0 at first.
 Result<uint64_t> read_epoch(Txn& txn, const Store& store);
 Result<> write_epoch(Txn& txn, const Store& store, uint64_t epoch);
@@ -103,7 +106,7 @@ Result<std::optional<pb::LeaderHandoff>> read_leader_handoff(Txn& txn, const Sto
 Result<> write_leader_handoff(Txn& txn, const Store& store, const pb::LeaderHandoff& handoff);
 Result<> clear_leader_handoff(Txn& txn, const Store& store);
 
-// Fails while a snapshot replaces the rows: the revocation may be among those still to come.
+// Fails where `require_all_rows` does.
 Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid);
 Result<> write_revocation(Txn& txn, const Store& store, ByteView delegation_cid,
                           const pb::RevocationRecord& revocation);

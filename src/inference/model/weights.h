@@ -24,9 +24,9 @@ class ModelWeights {
                                                      std::string_view revision) const = 0;
 
   // Fetches what is missing, which may take hours. The error is a text for the operator.
-  virtual Result<std::string, std::string> download_model(std::string_view model_id,
-                                                          std::string_view revision,
-                                                          std::stop_token stop) = 0;
+  virtual kelbrant::Result<std::string, std::string> download_model(std::string_view model_id,
+                                                                    std::string_view revision,
+                                                                    std::stop_token stop) = 0;
 };
 
 }  // namespace kelbrant::inference

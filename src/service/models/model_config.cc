@@ -1,0 +1,72 @@
+#include "service/models/model_config.h"
+
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "meta/llm_config.h"
+#include "meta/meta_keyring.h"
+
+namespace kelbrant::service {
+namespace {
+
+edge::Status unreadable(const graph::GraphError& error) {
+  return edge::internal(fmt::format("the LLM configuration cannot be read: {}", error.message()));
+}
+
+}  // namespace
+
+ModelConfig::ModelConfig(std::shared_ptr<const storage::Store> meta_store,
+                         std::shared_ptr<meta::MetaProposer> proposer)
+    : store_(std::move(meta_store)),
+      proposer_(std::move(proposer)),
+      sealer_(
+          std::make_shared<authz::MetaKeyringSealer>(std::make_shared<meta::MetaKeyring>(store_))) {
+}
+
+edge::Result<pb::LlmConfig> ModelConfig::read() const {
+  if (!store_) return pb::LlmConfig();
+  rivize::Txn txn = store_->begin();
+  auto config = meta::read_llm_config(txn, *store_);
+  if (!config) return fail(unreadable(config.error()));
+  return std::move(*config).value_or(pb::LlmConfig());
+}
+
+uint64_t ModelConfig::latest() const {
+  if (!store_) return 0;
+  rivize::Txn txn = store_->begin();
+  return meta::read_llm_config_version(txn, *store_).value_or(0);
+}
+
+edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) const {
+  if (!proposer_) {
+    return fail(edge::failed_precondition(
+        "this node hosts no meta group; LLM configuration cannot be recorded here"));
+  }
+  const auto reply = proposer_->propose_with_reply(command);
+  if (!reply) {
+    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
+  }
+  if (const pb::Conflict* const conflict = reply->reply.conflict()) {
+    return fail(edge::aborted(fmt::format("stale base_version; the current config version is {}",
+                                          conflict->current_version)));
+  }
+  rivize::Txn txn = store_->begin();
+  const auto version = meta::read_llm_config_version(txn, *store_);
+  if (!version) return fail(unreadable(version.error()));
+  return *version;
+}
+
+edge::Result<uint64_t> ModelConfig::change(uint64_t base_version, MakeCommand make) const {
+  constexpr int kAttempts = 5;
+  for (int attempt = 1;; ++attempt) {
+    const pb::LlmConfig config = TRY(read());
+    const pb::MetaCommand command =
+        TRY(make(config, base_version != 0 ? base_version : config.version));
+    auto version = propose(command);
+    const bool overtaken = !version && version.error().code == edge::StatusCode::kAborted;
+    if (!overtaken || base_version != 0 || attempt == kAttempts) return version;
+  }
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,57 @@
+// The cluster's configuration of language models as a node has it: which providers there are, with
+// their sealed keys, and which model serves which role. Services change it through the meta group;
+// the hydrator brings each change into use.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "authz/meta_keyring_sealer.h"
+#include "base/function_ref.h"
+#include "edge/status.h"
+#include "inference/role_registry.h"
+#include "meta/meta_proposer.h"
+#include "storage/store.h"
+#include "wire/pb/llm_config.h"
+
+namespace kelbrant::service {
+
+// Any thread may use it.
+class ModelConfig final : public inference::ReplicatedConfigVersion {
+ public:
+  // Of a node without a meta group: nothing is configured, and nothing can be.
+  ModelConfig() = default;
+
+  ModelConfig(std::shared_ptr<const storage::Store> meta_store,
+              std::shared_ptr<meta::MetaProposer> proposer);
+
+  // Null without a meta group.
+  const authz::MetaKeyringSealer* sealer() const { return sealer_.get(); }
+
+  // Empty if nothing was ever configured. A row that cannot be read is an error and never looks
+  // like that.
+  edge::Result<pb::LlmConfig> read() const;
+
+  // 0 also if it cannot be read. Cheap enough to be asked all the time.
+  uint64_t latest() const override;
+
+  // Returns the version after the change, once this node has it. ABORTED if the command was made
+  // from another version than the stored one.
+  edge::Result<uint64_t> propose(const pb::MetaCommand& command) const;
+
+  // For a command that follows from what is stored: makes it from the configuration and guards it
+  // with that version. If another change comes in between, it is made anew, up to five times. A
+  // `base_version` other than 0 is the caller's own guard, which then fails at once.
+  using MakeCommand = FunctionRef<edge::Result<pb::MetaCommand>(const pb::LlmConfig& config,
+                                                                uint64_t base_version)>;
+  edge::Result<uint64_t> change(uint64_t base_version, MakeCommand make) const;
+
+ private:
+  std::shared_ptr<const storage::Store> store_;
+  std::shared_ptr<meta::MetaProposer> proposer_;
+  std::shared_ptr<const authz::MetaKeyringSealer> sealer_;
+};
+
+}  // namespace kelbrant::service

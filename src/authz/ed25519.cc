@@ -18,6 +18,14 @@ Number number(uint64_t value) {
   return result;
 }
 
+using Context = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
+
+Context new_context() {
+  Context context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  INVARIANT(context, "memory for a signature");
+  return context;
+}
+
 }  // namespace
 
 // A point is given by y and the sign of x, where x² = (y² - 1) / (d y² + 1) and d = -121665/121666
@@ -44,6 +52,20 @@ bool is_ed25519_public_key(const Ed25519PublicKey& key) {
   return square >= 0;
 }
 
+bool verify_ed25519(const Ed25519PublicKey& key, const Ed25519Signature& signature,
+                    ByteView message) {
+  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> holder(
+      EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, key.data(), key.size()),
+      EVP_PKEY_free);
+  const Context context = new_context();
+  INVARIANT(
+      holder && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, holder.get()) == 1,
+      "memory for a signature check");
+  return EVP_DigestVerify(context.get(), signature.data(), signature.size(),
+                          reinterpret_cast<const unsigned char*>(message.data()),
+                          message.size()) == 1;
+}
+
 Ed25519SigningKey Ed25519SigningKey::from_seed(std::span<const uint8_t, 32> seed) {
   std::shared_ptr<EVP_PKEY> key(
       EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, seed.data(), seed.size()),
@@ -61,11 +83,10 @@ Ed25519PublicKey Ed25519SigningKey::public_key() const {
 }
 
 Ed25519Signature Ed25519SigningKey::sign(ByteView message) const {
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(),
-                                                                        EVP_MD_CTX_free);
+  const Context context = new_context();
   Ed25519Signature signature;
   size_t size = signature.size();
-  INVARIANT(context && EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key_.get()) &&
+  INVARIANT(EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key_.get()) &&
                 EVP_DigestSign(context.get(), signature.data(), &size,
                                reinterpret_cast<const unsigned char*>(message.data()),
                                message.size()) == 1,

@@ -20,6 +20,10 @@ using Ed25519Signature = std::array<uint8_t, 64>;
 // other bytes, so a mistyped key must not pass for one.
 bool is_ed25519_public_key(const Ed25519PublicKey& key);
 
+// Whether the holder of the key has signed the message.
+bool verify_ed25519(const Ed25519PublicKey& key, const Ed25519Signature& signature,
+                    ByteView message);
+
 // A key pair. The library that holds the secret wipes it when the key is destroyed.
 class Ed25519SigningKey {
  public:

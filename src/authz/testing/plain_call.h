@@ -1,0 +1,33 @@
+// A call with an invocation, as a gate or a service sees it, without a port.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "authz/invocation.h"
+#include "base/base64.h"
+#include "edge/call.h"
+
+namespace kelbrant::authz {
+
+class PlainCall final : public edge::Call {
+ public:
+  PlainCall(std::string_view path, ByteView invocation) : path_(path) {
+    metadata_.add(kInvocationKey, to_base64(invocation));
+  }
+
+  std::string_view path() const override { return path_; }
+  const edge::Metadata& metadata() const override { return metadata_; }
+  const edge::Peer& peer() const override { return peer_; }
+  bool cancelled() const override { return false; }
+  bool sleep_for(std::chrono::nanoseconds) override { return true; }
+  std::stop_token stop_token() override { return {}; }
+
+ private:
+  const std::string path_;
+  edge::Metadata metadata_;
+  const edge::Peer peer_;
+};
+
+}  // namespace kelbrant::authz

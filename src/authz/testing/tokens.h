@@ -1,0 +1,48 @@
+// Tokens as agents make them.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "authz/delegation.h"
+#include "authz/invocation.h"
+
+namespace kelbrant::authz {
+
+// The key of the seed that repeats this byte.
+Ed25519SigningKey key_of(uint8_t seed);
+KelbrantDid did_of(uint8_t seed);
+
+// One step of a chain, in words that most tests can leave out.
+struct Grant {
+  Bytes sign() const;
+
+  uint8_t from = 0;
+  uint8_t to = 0;
+  std::optional<KelbrantDid> subject = KelbrantDid::of_group("alpha");
+  std::string command = "/memory";
+  Policy policy;
+  std::optional<uint64_t> expires_s;
+  Nonce nonce = {};
+};
+
+// A call with the delegations behind it, the custodian's first.
+struct Asking {
+  Bytes sign() const;
+
+  // The same with changed fields; null removes one.
+  Bytes sign_with(std::vector<std::pair<std::string, std::optional<Cbor>>> changes) const;
+
+  uint8_t by = 0;
+  std::string command = "/memory/search";
+  std::vector<Bytes> proofs;
+  KelbrantDid subject = KelbrantDid::of_group("alpha");
+  Cbor::Map arguments;
+  std::optional<uint64_t> expires_s;
+};
+
+}  // namespace kelbrant::authz

@@ -1,0 +1,71 @@
+// The gate of a node whose cluster has a custodian: a call needs an invocation, signed by its
+// caller, with a chain of delegations that begins at the custodian's key. docs/authorization.md
+// lists what is refused and how.
+//
+// A call that passes carries a `VisibilityFilter` and a `VerifiedInvocation`.
+
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "authz/delegation_store.h"
+#include "authz/ed25519.h"
+#include "authz/invocation.h"
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "edge/gate.h"
+
+namespace kelbrant::authz {
+
+// The delegations that the cluster has taken back.
+class RevocationSet {
+ public:
+  virtual ~RevocationSet() = default;
+
+  // Fails when the list cannot be read. Nothing passes the gate then.
+  virtual edge::Result<bool> is_revoked(ByteView cid) const = 0;
+};
+
+// Reads the node's replica of the meta group.
+class MetaRevocations final : public RevocationSet {
+ public:
+  explicit MetaRevocations(std::shared_ptr<storage::Store> meta_store)
+      : store_(std::move(meta_store)) {}
+
+  edge::Result<bool> is_revoked(ByteView cid) const override;
+
+ private:
+  const std::shared_ptr<storage::Store> store_;
+};
+
+class UcanGate final : public edge::Gate {
+ public:
+  // The clock outlives the gate.
+  UcanGate(std::shared_ptr<const DelegationStore> delegations, const Ed25519PublicKey& custodian,
+           std::shared_ptr<const RevocationSet> revocations, const Clock& clock = Clock::system());
+  ~UcanGate() override;
+
+  bool guards(std::string_view path) const override;
+  edge::Result<> admit(edge::Call& call) const override;
+
+ private:
+  class ProofCache;
+  class Computing;
+  struct VerifiedProof;
+  using ProofPointer = std::shared_ptr<const VerifiedProof>;
+
+  edge::Result<Invocation> read_invocation(const edge::Call& call) const;
+  edge::Result<std::vector<ProofPointer>> find_proofs(const Invocation& invocation) const;
+
+  const std::shared_ptr<const DelegationStore> delegations_;
+  const Ed25519PublicKey custodian_;
+  const std::shared_ptr<const RevocationSet> revocations_;
+  const Clock& clock_;
+  const std::unique_ptr<ProofCache> cache_;
+  const std::unique_ptr<Computing> computing_;
+};
+
+}  // namespace kelbrant::authz

@@ -1,0 +1,393 @@
+#include "authz/ucan_gate.h"
+
+#include <google/protobuf/descriptor.pb.h>
+
+#include "authz/proof_chain.h"
+#include "authz/testing/plain_call.h"
+#include "authz/testing/tokens.h"
+#include "authz/verified_invocation.h"
+#include "authz/visibility.h"
+#include "base/base64.h"
+#include "base/random.h"
+#include "base/testing/manual_clock.h"
+#include "base/testing/test.h"
+#include "edge/testing/raw_http2.h"
+#include "edge/testing/test_port.h"
+#include "meta/rows.h"
+#include "storage/testing/test_store.h"
+#include "wire/descriptor_set.h"
+
+namespace kelbrant::authz {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr uint8_t kCustodian = 1, kOperator = 2, kAgent = 3, kStranger = 4;
+constexpr uint64_t kNow = 1'700'000'000;  // of the clock, in seconds
+
+std::string method(std::string_view name) { return "/kelbrant.v1." + std::string(name); }
+
+class UcanGateTest : public testing::Test {
+ protected:
+  Bytes put(const Bytes& envelope) const {
+    must(delegations->put(
+        {{pb::DelegationEnvelope{delegation_cid(envelope).to_bytes(), envelope}}}));
+    return envelope;
+  }
+
+  void revoke(const Bytes& envelope) {
+    rivize::Txn txn = store->begin();
+    must(meta::write_revocation(txn, store, delegation_cid(envelope).to_bytes(), {}));
+    must(txn.commit());
+  }
+
+  std::string ask(ByteView invocation, std::string_view name = "QueryService/Search") const {
+    PlainCall call(method(name), invocation);
+    return error_text(gate->admit(call));
+  }
+
+  storage::TestStore store;  // of a shard and of the meta group at once
+  ManualClock clock;
+  const std::shared_ptr<DelegationStore> delegations =
+      std::make_shared<DelegationStore>(store.shared());
+  const std::shared_ptr<UcanGate> gate =
+      std::make_shared<UcanGate>(delegations, key_of(kCustodian).public_key(),
+                                 std::make_shared<MetaRevocations>(store.shared()), clock);
+
+  const Bytes grant = put(Grant{.from = kCustodian, .to = kAgent}.sign());
+};
+
+// What clients see and match on. Each text is the same in both dialects.
+TEST_F(UcanGateTest, RefusesWithFixedTexts) {
+  const Bytes good = Asking{.by = kAgent, .proofs = {grant}}.sign();
+  const Bytes unsent = Grant{.from = kCustodian, .to = kAgent, .nonce = {1}}.sign();
+  const Bytes unsent_too = Grant{.from = kCustodian, .to = kAgent, .nonce = {2}}.sign();
+  const auto name = [](const Bytes& envelope) { return delegation_cid(envelope).to_text(); };
+  Bytes forged = good;
+  forged[10] ^= 1;  // inside the signature
+  const Bytes self_made = put(Grant{.from = kAgent, .to = kAgent}.sign());
+  const auto by_others_key = [&] {
+    Bytes changed = Grant{.from = kCustodian, .to = kAgent, .nonce = {3}}.sign();
+    changed[10] ^= 1;
+    return put(changed);
+  }();
+  const Bytes expired =
+      put(Grant{.from = kCustodian, .to = kAgent, .expires_s = kNow - 1, .nonce = {4}}.sign());
+  const Bytes revoked = put(Grant{.from = kCustodian, .to = kAgent, .nonce = {5}}.sign());
+  revoke(revoked);
+  const Bytes revoked_and_expired =
+      put(Grant{.from = kCustodian, .to = kAgent, .expires_s = kNow - 1, .nonce = {6}}.sign());
+  revoke(revoked_and_expired);
+
+  const auto with = [](const Bytes& proof) {
+    return Asking{.by = kAgent, .proofs = {proof}}.sign();
+  };
+  const struct {
+    std::optional<Bytes> invocation;
+    std::string status;
+  } cases[] = {
+      {std::nullopt, "16 missing ucan-invocation-bin metadata"},
+      {"", "16 malformed UCAN envelope: DAG-CBOR, byte 0: the value is cut off"},
+      {forged, "16 envelope signature verification failed"},
+      {Asking{.by = kAgent, .command = "/memory/write", .proofs = {grant}}.sign(),
+       "7 invocation command /memory/write does not authorize this RPC (requires "
+       "/memory/search)"},
+      {Asking{.by = kAgent, .proofs = {unsent, grant, unsent_too}}.sign(),
+       "9 MissingDelegations: " + name(unsent) + "," + name(unsent_too)},
+      {with(by_others_key), "16 envelope signature verification failed"},
+      {with(self_made), "7 proof chain is not rooted in the cluster custodian key"},
+      {Asking{.by = kAgent}.sign(), "7 proof chain is not rooted in the cluster custodian key"},
+      {Asking{.by = kStranger, .proofs = {grant}}.sign(),
+       "7 structural check failed: invalid proof issuer chain"},
+      {with(expired), "9 link expired: now_ms=1700000000000 > exp_ms=1699999999000"},
+      {with(revoked_and_expired), "9 link expired: now_ms=1700000000000 > exp_ms=1699999999000"},
+      {with(revoked), "7 delegation " + name(revoked) + " is revoked"},
+      {good, "12"}};
+
+  const edge::TestPort port({.gate = gate});
+  edge::RawHttp2 client(port.address());
+  for (const auto& [invocation, status] : cases) {
+    edge::HeaderMap headers;
+    if (invocation) headers[std::string(kInvocationKey)] = to_base64(*invocation);
+    const std::string path = method("QueryService/Search");
+    EXPECT_EQ(client.call(path, "", headers).status(), status);
+    headers["content-type"] = "application/grpc-web+proto";
+    const std::string code = status.substr(0, status.find(' '));
+    const Bytes web = client.call(path, "", headers).body;
+    EXPECT_THAT(web, HasSubstr("grpc-status:" + code + "\r\n"));
+    if (status != code) {
+      EXPECT_THAT(web, HasSubstr("grpc-message:" + status.substr(code.size() + 1) + "\r\n"));
+    }
+  }
+  EXPECT_EQ(client.call(method("QueryService/Search"), "", {{"ucan-invocation-bin", "!"}}).status(),
+            "16 invalid ucan-invocation-bin encoding");
+}
+
+// A method that nobody has thought of when it was added must not be open to all.
+TEST_F(UcanGateTest, GuardsEveryMethodOfTheSchemaButThoseOfFourServices) {
+  google::protobuf::FileDescriptorSet schema;
+  ASSERT_TRUE(schema.ParseFromString(std::string(wire::descriptor_set())));
+  std::set<std::string> open;
+  size_t guarded = 0;
+  for (const auto& file : schema.file()) {
+    for (const auto& service : file.service()) {
+      for (const auto& rpc : service.method()) {
+        const std::string path = method(service.name() + '/' + rpc.name());
+        if (gate->guards(path)) {
+          ++guarded;
+        } else {
+          open.insert(service.name());
+        }
+      }
+    }
+  }
+  EXPECT_THAT(open, testing::UnorderedElementsAre("DelegationService", "InferenceService",
+                                                  "MetaService", "RaftService"));
+  EXPECT_GE(guarded, 90);
+
+  EXPECT_TRUE(gate->guards(method("AdminService/Unknown")));
+  EXPECT_TRUE(gate->guards(method("AdminService/a/b")));
+  for (const std::string_view path :
+       {"/", "", "/kelbrant.v1.AdminService/", "/kelbrant.v1.QueryService/Unknown",
+        "/kelbrant.v1.QueryService/Search/", "/kelbrant.v1.QueryService/search",
+        "/kelbrant.v2.QueryService/Search", "kelbrant.v1.QueryService/Search"}) {
+    EXPECT_FALSE(gate->guards(path)) << path;
+  }
+}
+
+TEST_F(UcanGateTest, ACommandCoversWhatLiesBelowIt) {
+  const Bytes all = put(Grant{.from = kCustodian, .to = kAgent, .command = "/"}.sign());
+  const struct {
+    std::string command;
+    std::string_view method;
+    bool passes;
+  } cases[] = {{"/memory/write/episode", "MemoryService/AddEpisode", true},
+               {"/memory/write/episode", "MemoryService/CreateSession", true},
+               {"/memory/write/episode", "QueryService/ExecuteCypher", true},
+               {"/memory", "MemoryService/AddEpisode", false},
+               {"/", "MemoryService/AddEpisode", false},
+               {"/memoryx", "QueryService/ExecuteCypher", false},
+               {"/admin/logs", "LogService/ClearLogs", true},
+               {"/admin/logs", "AdminInspectService/GetClusterStatus", true},
+               {"/admin/logs", "AdminService/ListReviewers", true},
+               {"/admin/logs", "AdminService/WipeData", false},
+               {"/admin/logs", "AdminService/Unknown", false},
+               {"/admin/logsx", "LogService/ClearLogs", false},
+               {"/admin", "AdminService/WipeData", true},
+               {"/admin", "AdminService/Revoke", false}};
+  for (const auto& [command, name, passes] : cases) {
+    const std::string outcome =
+        ask(Asking{.by = kAgent, .command = command, .proofs = {all}}.sign(), name);
+    if (passes) {
+      EXPECT_EQ(outcome, kNoError) << command << ' ' << name;
+    } else {
+      EXPECT_THAT(outcome, HasSubstr("does not authorize this RPC")) << command << ' ' << name;
+    }
+  }
+}
+
+TEST_F(UcanGateTest, AChainLeadsFromTheCustodianToTheCaller) {
+  const auto group = [](std::string_view name) { return KelbrantDid::of_group(name); };
+  const Bytes root = put(Grant{.from = kCustodian, .to = kOperator}.sign());
+  const Bytes narrow =
+      put(Grant{.from = kOperator, .to = kAgent, .command = "/memory/search"}.sign());
+  const Bytes other_group =
+      put(Grant{.from = kOperator, .to = kAgent, .subject = group("beta")}.sign());
+  const Bytes any_group = put(Grant{.from = kOperator, .to = kAgent, .subject = {}}.sign());
+  const Bytes early = put(Grant{.from = kCustodian, .to = kAgent, .nonce = {1}}.sign());
+  const struct {
+    Asking asking;
+    std::string problem;
+  } cases[] = {
+      {{.proofs = {root, narrow}}, std::string(kNoError)},
+      {{.proofs = {root, any_group}}, std::string(kNoError)},
+      {{.proofs = {narrow, root}}, "invalid proof issuer chain"},
+      {{.proofs = {narrow}}, "not rooted"},
+      {{.proofs = {root}}, "invalid proof issuer chain"},
+      {{.proofs = {root, other_group}}, "subject not allowed by proof"},
+      {{.proofs = {root, any_group}, .subject = group("beta")}, "subject not allowed by proof"},
+      {{.command = "/memory/search", .proofs = {root, grant}}, "invalid proof issuer chain"},
+      {{.proofs = {early, early}}, "invalid proof issuer chain"}};
+  for (const auto& [asking, problem] : cases) {
+    Asking by_agent = asking;
+    by_agent.by = kAgent;
+    EXPECT_THAT(ask(by_agent.sign()), HasSubstr(problem));
+  }
+  EXPECT_EQ(ask(Asking{.by = kAgent, .command = "/memory/goal", .proofs = {root, narrow}}.sign(),
+                "MemoryService/ListGoals"),
+            "PERMISSION_DENIED: structural check failed: command mismatch: expected "
+            "Command([\"memory\", \"search\"]), found Command([\"memory\", \"goal\"])");
+}
+
+TEST_F(UcanGateTest, TimesHoldForEachLink) {
+  const Bytes root = put(Grant{.from = kCustodian, .to = kOperator, .expires_s = kNow + 10}.sign());
+  const Bytes leaf = put(Grant{.from = kOperator, .to = kAgent}.sign());
+  const Bytes call = Asking{.by = kAgent, .proofs = {root, leaf}, .expires_s = kNow + 5}.sign();
+  const Bytes endless = Asking{.by = kAgent, .proofs = {root, leaf}}.sign();
+  clock.advance(std::chrono::seconds(5));
+  EXPECT_EQ(ask(call), kNoError);
+  clock.advance(std::chrono::milliseconds(1));
+  EXPECT_THAT(ask(call), HasSubstr("link expired: "));
+  clock.advance(std::chrono::milliseconds(4999));
+  EXPECT_EQ(ask(endless), kNoError);
+  clock.advance(std::chrono::milliseconds(1));
+  EXPECT_THAT(ask(endless), HasSubstr("link expired: "));
+}
+
+TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
+  const Bytes root = put(Grant{.from = kCustodian, .to = kOperator}.sign());
+  const Bytes leaf = put(Grant{.from = kOperator, .to = kAgent}.sign());
+  const Bytes call = Asking{.by = kAgent, .proofs = {root, leaf}}.sign();
+  EXPECT_EQ(ask(call), kNoError);
+  revoke(root);
+  EXPECT_THAT(ask(call), HasSubstr(delegation_cid(root).to_text() + " is revoked"));
+
+  // While a snapshot brings new rows, the revocation may be among those still to come.
+  const Bytes other = Asking{.by = kAgent, .proofs = {grant}}.sign();
+  store.put(storage::Cf::kSMeta,
+            storage::keys::meta_key(meta::kMetaShard, storage::MetaTag::kInstalling));
+  EXPECT_EQ(ask(other), "UNAVAILABLE: revocation list unavailable");
+}
+
+// Otherwise one could bring back a revoked delegation, or replace another's.
+TEST_F(UcanGateTest, ADelegationHasOneName) {
+  const auto refusal = [&](ByteView cid, const Bytes& envelope) {
+    const std::string text = error_text(
+        delegations->put({{pb::DelegationEnvelope{delegation_cid(grant).to_bytes(), grant},
+                           pb::DelegationEnvelope{Bytes(cid), envelope}}}));
+    EXPECT_THAT(text, StartsWith("INVALID_ARGUMENT: delegation 1: "));
+    return text.substr(text.find("1: ") + 3);
+  };
+  const auto refusal_of = [&](const Bytes& envelope) {
+    return refusal(delegation_cid(envelope).to_bytes(), envelope);
+  };
+  EXPECT_EQ(refusal("x", grant), "the CID is not that of the envelope");
+  EXPECT_EQ(refusal_of(Bytes((64 << 10) + 1, 'x')), "it has 65537 bytes, more than 65536");
+  EXPECT_THAT(refusal_of(grant + '\0'), HasSubstr("bytes behind the value"));
+
+  // The same signed fields in another wrapping.
+  const Cbor whole = must(Cbor::decode(grant));
+  const auto& parts = *whole.get_if<Cbor::List>();
+  const auto rewrapped = [&](auto change) {
+    std::vector<Cbor::Entry> entries = parts[1].get_if<Cbor::Map>()->entries();
+    change(entries);
+    return Cbor(Cbor::List{parts[0], Cbor::Map(std::move(entries))}).encode();
+  };
+  EXPECT_EQ(rewrapped([](auto&) {}), grant);
+  for (const Bytes& envelope :
+       {rewrapped([](auto& entries) { entries[0].second = Cbor::ByteString{"x"}; }),
+        rewrapped([](auto& entries) { entries[1].first = "ucan/dlg@1.0.0-rc.2"; }),
+        rewrapped([](auto& entries) { entries.erase(entries.begin()); }),
+        rewrapped([](auto& entries) { entries.emplace_back("zzz", Cbor()); })}) {
+    EXPECT_EQ(refusal_of(envelope), "this is not a UCAN delegation");
+  }
+}
+
+// Whatever reaches the gate, it answers, and only the one right token passes.
+TEST_F(UcanGateTest, DamagedTokensAreRefused) {
+  const Bytes good = Asking{.by = kAgent, .proofs = {grant}}.sign();
+  ASSERT_EQ(ask(good), kNoError);
+  // The header and the tag are the only bytes that nobody reads.
+  const size_t unread_begin = good.find("ah"), unread_end = good.find("rc.1") + 4;
+  Random random(test_seed());
+  for (int i = 0; i < 3000; ++i) {
+    Bytes damaged = good;
+    if (random.one_in(4)) {
+      damaged.resize(random.below(good.size()));
+    } else {
+      size_t at = random.below(good.size());
+      if (at >= unread_begin && at < unread_end) at = 5;
+      damaged[at] ^= static_cast<char>(1 << random.below(8));
+    }
+    EXPECT_NE(ask(damaged), kNoError) << to_base64(damaged);
+
+    Bytes delegation = grant;
+    delegation[random.below(grant.size())] ^= static_cast<char>(1 << random.below(8));
+    const Bytes cid = delegation_cid(grant).to_bytes();
+    EXPECT_FALSE(delegations->put({{pb::DelegationEnvelope{cid, delegation}}}));
+  }
+  for (const char nest : {'\x81', '\xa1', '\xd8', '\x9b', '\x82'}) {
+    EXPECT_THAT(ask(Bytes(12'000, nest)), StartsWith("UNAUTHENTICATED: malformed"));
+  }
+  Cbor deep;
+  for (int i = 0; i < 120; ++i) deep = Cbor::List{deep, deep.is_null() ? deep : Cbor()};
+  EXPECT_EQ(
+      ask(Asking{.by = kAgent, .proofs = {grant}}.sign_with({{"meta", Cbor::Map({{"a", deep}})}})),
+      kNoError);
+}
+
+TEST_F(UcanGateTest, TellsServicesWhatTheCallerMay) {
+  const auto rights = [&](const Bytes& invocation, std::string_view name) {
+    PlainCall call(method(name), invocation);
+    EXPECT_OK(gate->admit(call));
+    return std::pair(*call.attachment<VisibilityFilter>(), *call.attachment<VerifiedInvocation>());
+  };
+  const auto [reads, reading] =
+      rights(Asking{.by = kAgent, .proofs = {grant}}.sign(), "QueryService/Search");
+  EXPECT_THAT(reads.acl_tags(), testing::ElementsAre(storage::AclTag::group_for("alpha")));
+  EXPECT_EQ(reading.command.text(), "/memory/search");
+  const auto [writes, writing] =
+      rights(Asking{.by = kAgent, .command = "/memory/goal/write", .proofs = {grant}}.sign(),
+             "MemoryService/UpsertGoal");
+  EXPECT_THAT(writes.acl_tags(), testing::IsEmpty());
+  EXPECT_TRUE(writes.covers_group("alpha"));
+}
+
+TEST_F(UcanGateTest, OnlyTheCustodianVouchesForPacks) {
+  const auto pack = [](char c) { return Cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, c)}; };
+  const auto pins = [&](char c) { return pack_cid_eq(pack(c)); };
+  const Bytes pinned = put(Grant{
+      .from = kCustodian, .to = kOperator, .policy = {Statement::any_of({pins('a'), pins('b')})}}
+                               .sign());
+  const Bytes holders_own =
+      put(Grant{.from = kOperator, .to = kAgent, .policy = {pins('a')}}.sign());
+  const Bytes open = put(Grant{.from = kCustodian, .to = kOperator, .nonce = {1}}.sign());
+  // For each pack, whether the call passes with it and may use it unmounted.
+  const auto verdict = [&](const std::vector<Bytes>& proofs, uint8_t by, char c) {
+    const Bytes cid = pack(c).to_bytes();
+    const Bytes invocation = Asking{.by = by,
+                                    .command = "/memory/pack/read",
+                                    .proofs = proofs,
+                                    .arguments = Cbor::Map({{"pack_cid", Cbor::ByteString{cid}}})}
+                                 .sign();
+    PlainCall call(method("PackService/GetPack"), invocation);
+    if (!gate->admit(call)) return "refused";
+    return call.attachment<VerifiedInvocation>()->allows_unmounted_pack_cid(cid) ? "any"
+                                                                                 : "mounted";
+  };
+  EXPECT_EQ(verdict({pinned}, kOperator, 'a'), "any");
+  EXPECT_EQ(verdict({pinned}, kOperator, 'b'), "any");
+  EXPECT_EQ(verdict({pinned}, kOperator, 'c'), "refused");
+  EXPECT_EQ(verdict({open, holders_own}, kAgent, 'a'), "mounted");
+  EXPECT_EQ(verdict({open, holders_own}, kAgent, 'b'), "refused");
+  EXPECT_EQ(verdict({pinned, holders_own}, kAgent, 'a'), "any");
+}
+
+TEST_F(UcanGateTest, ReadsTokensOfOtherMakers) {
+  const Asking asking{.by = kAgent, .proofs = {grant}};
+  const Cbor promise = Cbor::Map({{"await/ok", delegation_cid(grant)}});
+  const struct {
+    std::vector<std::pair<std::string, std::optional<Cbor>>> changes;
+    std::string problem;
+  } cases[] = {
+      {{{"exp", std::nullopt}, {"aud", std::nullopt}}, std::string(kNoError)},
+      {{{"iat", Cbor::Integer{1}}, {"meta", Cbor::Map()}, {"more", "x"}}, std::string(kNoError)},
+      {{{"iss", std::nullopt}}, "payload has no string `iss`"},
+      {{{"iss", "did:key:z6Mk"}}, "iss is not a valid kelbrant DID"},
+      {{{"cmd", "/Memory"}}, "command must be lowercase"},
+      {{{"cmd", "/memory/"}}, "command must not have a trailing slash"},
+      {{{"cmd", "memory"}}, "command must begin with a slash"},
+      {{{"cmd", "//memory"}}, "command segments must not be empty."},
+      {{{"prf", Cbor::List{"x"}}}, "`prf` holds something other than links"},
+      {{{"prf", Cbor::List(33, Cbor(delegation_cid(grant)))}}, "`prf` has more than 32 links"},
+      {{{"exp", Cbor::Integer{-1}}}, "`exp` is missing or of the wrong kind"},
+      {{{"nonce", std::nullopt}}, "`nonce` is missing or of the wrong kind"},
+      {{{"arg", Cbor::Map({{"x", Cbor::List{promise}}})}}, "Waiting on an `ok` promise bafyrei"}};
+  for (const auto& [changes, problem] : cases) {
+    EXPECT_THAT(ask(asking.sign_with(changes)), HasSubstr(problem));
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::authz

@@ -8,6 +8,8 @@
 
 #include <fmt/core.h>
 
+#include "authz/method_commands.h"
+#include "authz/verified_invocation.h"
 #include "base/clock.h"
 #include "base/excerpt.h"
 #include "cypher/parser.h"
@@ -19,6 +21,8 @@
 
 namespace kelbrant::service {
 namespace {
+
+constexpr std::string_view kWriteCommand = "/memory/write";
 
 // The client's fault is INVALID_ARGUMENT, with the place in its script.
 edge::Status cypher_error_to_status(std::string_view script, const exec::EngineError& error) {
@@ -57,6 +61,15 @@ exec::ReadConsistency consistency(const pb::CypherRequest& request) {
     default:
       return exec::ReadConsistency::leader();
   }
+}
+
+// Every right below "/memory" lets its holder read by a script. To write takes one that says so.
+edge::Result<> check_may_write(const edge::Call& call) {
+  const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+  if (!invocation) return {};
+  const std::string& command = invocation->command.text();
+  if (command == "/memory" || command == kWriteCommand) return {};
+  return fail(authz::not_authorized(invocation->command, kWriteCommand));
 }
 
 // Two tenants may choose the same id, and nobody may guess one that the node itself uses. A group
@@ -120,6 +133,7 @@ class Cypher {
     const std::string_view group_id = group ? *group : std::string_view();
 
     const bool writes = cypher::query_is_write(request.query);
+    if (writes) TRY(check_may_write(call));
     const auto engine = TRY(coordinator_->route(group_id, writes ? Access::kWrite : Access::kRead));
     exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
                                 .consistency = consistency(request)};

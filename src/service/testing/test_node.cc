@@ -28,8 +28,9 @@ std::unique_ptr<edge::TestPort> serve(const std::shared_ptr<exec::Engine>& engin
   collaborators.add(std::make_shared<cluster::Coordinator>(engine));
   edge::Routes routes;
   add_methods(collaborators, routes);
+  const std::shared_ptr<const edge::Gate> trusting = std::make_shared<TrustingGate>();
   return std::make_unique<edge::TestPort>(
-      edge::ServerOptions{.gate = std::make_shared<TrustingGate>()}, std::move(routes));
+      edge::ServerOptions{.gate = collaborators.find_or(trusting)}, std::move(routes));
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 namespace kelbrant::service {
 
 // Whose right a call carries: that to read or to write one group. By default there is no gate.
+// Another gate among the collaborators wants its own header.
 struct Caller {
   static Caller reader(std::string group) { return {{"test-reads", std::move(group)}}; }
   static Caller writer(std::string group) { return {{"test-writes", std::move(group)}}; }

@@ -1,0 +1,33 @@
+// Closes the node to everybody without a right from the cluster's custodian.
+
+#include "authz/ucan_gate.h"
+#include "base/log.h"
+#include "meta/meta_handle.h"
+#include "node/bring_up.h"
+
+namespace kelbrant::node {
+namespace {
+
+StartResult<> offer(Node& node) {
+  const ClusterConfig& cluster = node.config.cluster;
+  const auto custodian = TRY(cluster.custodian_anchor());
+  if (!custodian) {
+    if (cluster.custodian_key) {
+      log_line(
+          "kelbrant serve: warning: --custodian-key without --custodian-pubkey leaves the access "
+          "gate off: whoever reaches the port may do everything");
+    }
+    return {};
+  }
+  const auto meta = node.handles.require<meta::MetaGroup>();
+  node.handles.add<const edge::Gate>(std::make_shared<authz::UcanGate>(
+      node.handles.require<const authz::DelegationStore>(), *custodian,
+      std::make_shared<authz::MetaRevocations>(meta->store)));
+  return {};
+}
+
+}  // namespace
+
+StepFile gate_step() { return {Step::kGate, Runs::kInClusters, offer}; }
+
+}  // namespace kelbrant::node

@@ -1,0 +1,46 @@
+#include "service/caller_credentials.h"
+
+#include <ranges>
+#include <string_view>
+
+#include "authz/invocation.h"
+#include "base/cid.h"
+
+namespace kelbrant::service {
+
+CallerCredentials::CallerCredentials(const edge::Call& call,
+                                     std::shared_ptr<const authz::DelegationStore> delegations)
+    : delegations_(std::move(delegations)) {
+  if (auto invocation = call.metadata().binary(authz::kInvocationKey)) {
+    invocation_ = std::move(*invocation);
+  }
+}
+
+void CallerCredentials::add_invocation(wire::CallOptions& options) const {
+  if (invocation_) options.metadata.emplace_back(authz::kInvocationKey, *invocation_);
+}
+
+bool CallerCredentials::put_missing(const wire::Channel& peer, const wire::CallOptions& options,
+                                    const wire::Status& refusal) const {
+  std::string_view cids = refusal.text;
+  if (!delegations_ || refusal.code != wire::StatusCode::kFailedPrecondition ||
+      !cids.starts_with(authz::kMissingDelegations)) {
+    return false;
+  }
+  cids.remove_prefix(authz::kMissingDelegations.size());
+  pb::PutDelegationsRequest request;
+  for (const auto text : std::views::split(cids, ',')) {
+    const auto cid = Cid::from_text({text.begin(), text.end()});
+    if (!cid) return false;
+    Bytes key = cid->to_bytes();
+    std::optional<Bytes> envelope = delegations_->find(key);
+    if (!envelope) return false;
+    request.delegations.push_back({std::move(key), std::move(*envelope)});
+  }
+  return peer
+      .call(pb::DelegationService::kPut, request,
+            {.timeout = options.timeout, .stop = options.stop})
+      .has_value();
+}
+
+}  // namespace kelbrant::service

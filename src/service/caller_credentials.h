@@ -1,0 +1,52 @@
+// Asks other nodes in the name of a caller. They check the caller's rights themselves, so each
+// needs the invocation, and the delegations behind it as if the caller had come to that node:
+//
+//   const CallerCredentials caller(call, node.find<const authz::DelegationStore>());
+//   auto reply = caller.ask(peer, {.timeout = 5s}, [&](const wire::CallOptions& options) {
+//     return peer.call(pb::LogService::kGetLogs, request, options);
+//   });
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "authz/delegation_store.h"
+#include "base/bytes.h"
+#include "edge/call.h"
+#include "wire/client/channel.h"
+
+namespace kelbrant::service {
+
+// Outlives the call.
+class CallerCredentials {
+ public:
+  // Without a gate there is no store, and callers need show nothing.
+  CallerCredentials(const edge::Call& call,
+                    std::shared_ptr<const authz::DelegationStore> delegations);
+
+  // What `request` returns when it is given the options with the caller's invocation. If the peer
+  // misses delegations, it gets those of this node, and the request is repeated once. A stream is
+  // refused at its first message, so `request` has to read that.
+  template <typename Request>
+  auto ask(const wire::Channel& peer, wire::CallOptions options, Request&& request) const {
+    add_invocation(options);
+    auto reply = request(std::as_const(options));
+    if (!reply && put_missing(peer, options, reply.error()))
+      reply = request(std::as_const(options));
+    return reply;
+  }
+
+ private:
+  void add_invocation(wire::CallOptions& options) const;
+
+  // Whether the refusal was for missing delegations, and the peer has them now.
+  bool put_missing(const wire::Channel& peer, const wire::CallOptions& options,
+                   const wire::Status& refusal) const;
+
+  std::optional<Bytes> invocation_;
+  std::shared_ptr<const authz::DelegationStore> delegations_;
+};
+
+}  // namespace kelbrant::service

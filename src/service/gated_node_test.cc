@@ -1,0 +1,108 @@
+// Nodes behind the real gate, and callers with tokens of their own.
+
+#include "authz/testing/plain_call.h"
+#include "authz/testing/tokens.h"
+#include "authz/ucan_gate.h"
+#include "service/caller_credentials.h"
+#include "service/testing/test_node.h"
+#include "storage/testing/test_store.h"
+
+namespace kelbrant::service {
+namespace {
+
+using authz::Asking;
+using authz::DelegationStore;
+using authz::Grant;
+using testing::HasSubstr;
+
+constexpr uint8_t kCustodian = 1, kOperator = 2, kAgent = 3;
+
+// What a node keeps for its gate.
+struct Guard {
+  storage::TestStore store;
+  std::shared_ptr<const DelegationStore> delegations =
+      std::make_shared<DelegationStore>(store.shared());
+  std::shared_ptr<const edge::Gate> gate =
+      std::make_shared<authz::UcanGate>(delegations, authz::key_of(kCustodian).public_key(),
+                                        std::make_shared<authz::MetaRevocations>(store.shared()));
+};
+
+pb::DelegationEnvelope stored(const Bytes& grant) {
+  return {authz::delegation_cid(grant).to_bytes(), grant};
+}
+
+Caller caller(const Bytes& invocation) {
+  return {{std::string(authz::kInvocationKey), invocation}};
+}
+
+TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
+  const Guard guard;
+  const TempDir dir;
+  const TestNode node(dir.path(), Collaborators().add(guard.delegations).add(guard.gate));
+  const Bytes grant = Grant{.from = kCustodian, .to = kAgent}.sign();
+  const auto as = [&](std::string command) {
+    return caller(Asking{.by = kAgent, .command = std::move(command), .proofs = {grant}}.sign());
+  };
+  const pb::AddEpisodeRequest turn{.group_id = "alpha", .session_id = "s", .content = "hello"};
+  EXPECT_THAT(error_text(node.call(pb::MemoryService::kAddEpisode, turn)),
+              HasSubstr("UNAUTHENTICATED: missing "));
+  EXPECT_THAT(
+      error_text(node.call(pb::MemoryService::kAddEpisode, turn, as("/memory/write/episode"))),
+      HasSubstr("FAILED_PRECONDITION: MissingDelegations: "));
+
+  const pb::DelegationEnvelope envelope = stored(grant);
+  const auto put = must(node.call(pb::DelegationService::kPut, {{envelope, envelope}}));
+  EXPECT_THAT(put.stored_cids, testing::ElementsAre(envelope.cid, envelope.cid));
+  const auto got =
+      must(node.call(pb::DelegationService::kGet, {{"unknown", envelope.cid, Bytes(5000, 'x')}}));
+  ASSERT_EQ(got.delegations.size(), 1);
+  EXPECT_EQ(got.delegations[0].envelope, grant);
+
+  must(node.call(pb::MemoryService::kAddEpisode, turn, as("/memory/write/episode")));
+  EXPECT_THAT(error_text(node.call(pb::MemoryService::kAddEpisode, {.group_id = "beta"},
+                                   as("/memory/write/episode"))),
+              HasSubstr("PERMISSION_DENIED: "));
+
+  // To read by a script any right will do, but not to write.
+  const std::string create =
+      "CREATE (:Mark {uuid: '00000000-0000-4000-8000-000000000001', group_id: 'alpha'})";
+  for (const std::string command :
+       {"/memory/search", "/memory/write/episode", "/memory/goal/write"}) {
+    EXPECT_EQ(error_text(node.cypher(create, {}, as(command))),
+              "PERMISSION_DENIED: invocation command " + command +
+                  " does not authorize this RPC (requires /memory/write)");
+  }
+  must(node.cypher(create, {}, as("/memory/write")));
+  EXPECT_EQ(must(node.cypher("MATCH (n:Mark) RETURN n.group_id", {}, as("/memory/search"))).size(),
+            1);
+}
+
+// A node that asks another one in a caller's name brings the caller's delegations along.
+TEST(GatedNode, GetsFromItsPeersWhatTheyMiss) {
+  const Guard here, there;
+  const TempDir dir;
+  const TestNode peer(dir.path(), Collaborators().add(there.delegations).add(there.gate));
+  const Bytes root = Grant{.from = kCustodian, .to = kOperator}.sign();
+  const Bytes leaf = Grant{.from = kOperator, .to = kAgent}.sign();
+  const Bytes invocation =
+      Asking{.by = kAgent, .command = "/memory/goal", .proofs = {root, leaf}}.sign();
+  int requests = 0;
+  const auto ask = [&] {
+    const CallerCredentials credentials(authz::PlainCall("/", invocation), here.delegations);
+    return error_text(credentials.ask(peer.channel(), {}, [&](const wire::CallOptions& options) {
+      ++requests;
+      return peer.channel().call(pb::MemoryService::kListGoals, {.group_id = "alpha"}, options);
+    }));
+  };
+  must(here.delegations->put({{stored(root)}}));
+  EXPECT_THAT(ask(), HasSubstr("MissingDelegations: "));
+  EXPECT_EQ(requests, 1);
+  must(here.delegations->put({{stored(leaf)}}));
+  EXPECT_EQ(ask(), kNoError);
+  EXPECT_EQ(requests, 3);
+  EXPECT_EQ(ask(), kNoError);
+  EXPECT_EQ(requests, 4);
+}
+
+}  // namespace
+}  // namespace kelbrant::service

@@ -1,5 +1,5 @@
 // Structured answers as C++ types. A type describes itself once; its schema, which the model gets,
-// and its decoder both come from that:
+// its decoder and its encoder all come from that:
 //
 //   struct Person {
 //     std::string name;
@@ -66,6 +66,11 @@ Decoded decode(const Json& value, T& out, const std::string& place) {
   return AnswerPart<T>::decode(value, out, place);
 }
 
+template <typename T>
+Json encode(const T& value) {
+  return AnswerPart<T>::encode(value);
+}
+
 inline Decoded expected(const std::string& place, std::string_view what) {
   return fail(fmt::format("{}: expected {}", place.empty() ? "the answer" : place, what));
 }
@@ -73,6 +78,7 @@ inline Decoded expected(const std::string& place, std::string_view what) {
 template <>
 struct AnswerPart<std::string> {
   static Json schema() { return {{"type", "string"}}; }
+  static Json encode(const std::string& text) { return text; }
   static Decoded decode(const Json& value, std::string& out, const std::string& place) {
     if (!value.is_string()) return expected(place, "a string");
     out = value.get<std::string>();
@@ -83,6 +89,7 @@ struct AnswerPart<std::string> {
 template <>
 struct AnswerPart<bool> {
   static Json schema() { return {{"type", "boolean"}}; }
+  static Json encode(bool value) { return value; }
   static Decoded decode(const Json& value, bool& out, const std::string& place) {
     if (!value.is_boolean()) return expected(place, "a boolean");
     out = value.get<bool>();
@@ -93,6 +100,7 @@ struct AnswerPart<bool> {
 template <std::integral T>
 struct AnswerPart<T> {
   static Json schema() { return {{"type", "integer"}}; }
+  static Json encode(T value) { return value; }
   static Decoded decode(const Json& value, T& out, const std::string& place) {
     const bool fits = value.is_number_unsigned()  ? std::in_range<T>(value.get<uint64_t>())
                       : value.is_number_integer() ? std::in_range<T>(value.get<int64_t>())
@@ -106,6 +114,7 @@ struct AnswerPart<T> {
 template <std::floating_point T>
 struct AnswerPart<T> {
   static Json schema() { return {{"type", "number"}}; }
+  static Json encode(T value) { return value; }
   static Decoded decode(const Json& value, T& out, const std::string& place) {
     if (!value.is_number()) return expected(place, "a number");
     out = value.get<T>();
@@ -118,6 +127,9 @@ struct AnswerPart<std::optional<T>> {
   static Json schema() {
     return {{"anyOf", Json::array({schema_of<T>(), Json{{"type", "null"}}})}};
   }
+  static Json encode(const std::optional<T>& value) {
+    return value ? detail::encode(*value) : Json();
+  }
   static Decoded decode(const Json& value, std::optional<T>& out, const std::string& place) {
     out.reset();
     return value.is_null() ? Decoded() : detail::decode(value, out.emplace(), place);
@@ -127,6 +139,11 @@ struct AnswerPart<std::optional<T>> {
 template <typename T>
 struct AnswerPart<std::vector<T>> {
   static Json schema() { return {{"type", "array"}, {"items", schema_of<T>()}}; }
+  static Json encode(const std::vector<T>& list) {
+    Json items = Json::array();
+    for (const T& item : list) items.push_back(detail::encode(item));
+    return items;
+  }
   static Decoded decode(const Json& value, std::vector<T>& out, const std::string& place) {
     if (!value.is_array()) return expected(place, "an array");
     out.clear();
@@ -150,6 +167,16 @@ struct AnswerPart<T> {
             {"properties", std::move(properties)},
             {"required", std::move(required)},
             {"additionalProperties", false}};
+  }
+
+  static Json encode(const T& value) {
+    Json object = Json::object();
+    std::apply(
+        [&](const auto&... field) {
+          ((object[std::string(field.name)] = detail::encode(value.*field.member)), ...);
+        },
+        T::fields());
+    return object;
   }
 
   static Decoded decode(const Json& value, T& out, const std::string& place) {
@@ -192,14 +219,25 @@ const AnswerSchema& answer_schema() {
 }
 
 template <Answer T>
+Json to_json_value(const T& value) {
+  return detail::encode(value);
+}
+
+// The error names the place that does not fit.
+template <Answer T>
+kelbrant::Result<T, std::string> from_json_value(const Json& value) {
+  T decoded{};
+  TRY(detail::decode(value, decoded, ""));
+  return decoded;
+}
+
+template <Answer T>
 Result<T> structured(InferenceBackend& backend, const ChatRequest& request,
                      const CallOptions& options) {
   const Json value = TRY(backend.structured_json(request, answer_schema<T>(), options));
-  T answer{};
-  if (auto decoded = detail::decode(value, answer, ""); !decoded) {
-    return fail(InferError::format(std::move(decoded).error()));
-  }
-  return answer;
+  auto answer = from_json_value<T>(value);
+  if (!answer) return fail(InferError::format(std::move(answer).error()));
+  return std::move(*answer);
 }
 
 }  // namespace kelbrant::inference

@@ -151,7 +151,7 @@ TEST(PromptRegistry, RendersTheHighestLayer) {
 
 TEST(PromptRegistry, HasTemplatesThatFitTheirSamples) {
   const PromptRegistry registry;
-  EXPECT_FALSE(registry.list().empty());
+  EXPECT_EQ(registry.list().size(), PromptRole::kNames.size());
   for (const PromptInfo& info : registry.list()) {
     EXPECT_OK(registry.sample_render(info.role, info.effective_version));
     EXPECT_OK(PromptRegistry::validate(info.role, info.default_source));

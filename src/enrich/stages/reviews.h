@@ -8,11 +8,14 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
 #include "base/mutex.h"
 #include "enrich/error.h"
+#include "enrich/stages/json_parts.h"
 #include "graph/types.h"
 #include "inference/model/backend.h"
 #include "inference/role_registry.h"
@@ -60,22 +63,39 @@ inference::ChatRequest review_request(const pb::Reviewer& reviewer,
 // A reviewer has one review of a subject: reviewing it again replaces that.
 graph::Uuid16 review_uuid(const graph::Uuid16& subject, std::string_view reviewer_id);
 
-// A review that is ready to be written. Its JSON has these names.
+// A review that is ready to be written.
 struct ReviewPlan {
   graph::Uuid16 subject_uuid;
   std::string reviewer_id;
   std::string display_name;
   std::string perspective;
   std::string content;
-  std::string structured;  // JSON; empty: none
+  std::optional<std::string> structured;  // JSON
   std::string profile_id;
   std::string model_id;
   std::string prompt_version;
   std::string group_id;
-  inference::Embedding embedding;
-  pb::SourceClass origin_source_class = pb::SourceClass::kLlm;
+  PackedVector embedding;
+  int64_t origin_source_class = std::to_underlying(pb::SourceClass::kLlm);
   std::string origin_actor_id;  // "reviewer:<id>"
   bool link_subject = true;     // if the subject is a node
+
+  static constexpr std::string_view kName = "ReviewPlan";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(
+        field("subject_uuid", &ReviewPlan::subject_uuid),
+        field("reviewer_id", &ReviewPlan::reviewer_id),
+        field("display_name", &ReviewPlan::display_name),
+        field("perspective", &ReviewPlan::perspective), field("content", &ReviewPlan::content),
+        field("structured", &ReviewPlan::structured), field("profile_id", &ReviewPlan::profile_id),
+        field("model_id", &ReviewPlan::model_id),
+        field("prompt_version", &ReviewPlan::prompt_version),
+        field("group_id", &ReviewPlan::group_id), field("embedding", &ReviewPlan::embedding),
+        field("origin_source_class", &ReviewPlan::origin_source_class),
+        field("origin_actor_id", &ReviewPlan::origin_actor_id),
+        field("link_subject", &ReviewPlan::link_subject));
+  }
 };
 
 // What `profile` answered to `review_request`.

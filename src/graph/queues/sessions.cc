@@ -32,10 +32,12 @@ Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const 
 
 Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& session,
-                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit) {
+                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
+                            uint64_t last) {
   rivize::Iterator turns = storage::prefix_iterator(txn, store[Cf::kSessionBuffer],
                                                     keys::session_prefix(shard, session));
-  for (turns.seek_to_last(); turns.valid(); turns.prev()) {
+  for (turns.seek_for_prev(keys::session_msg_key(shard, session, last)); turns.valid();
+       turns.prev()) {
     const uint64_t seq = TRY(turn_seq(turns.key()));
     if (visit(seq, TRY(wire::decode<pb::SessionMessage>(turns.value()))) == storage::Walk::kStop) {
       break;

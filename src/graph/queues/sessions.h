@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -19,10 +20,12 @@ Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const 
                                                                           uint32_t shard,
                                                                           const Uuid16& session);
 
-// From the newest turn backwards, until the visitor has seen enough.
+// From the newest turn backwards, until the visitor has seen enough. Those after `last` are passed
+// over in one seek.
 Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& session,
-                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit);
+                            FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
+                            uint64_t last = std::numeric_limits<uint64_t>::max());
 
 // The number of the next turn. It costs one seek, however long the session is.
 Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,

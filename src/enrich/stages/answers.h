@@ -1,0 +1,86 @@
+// What the models are asked for. Everything is required, and null stands for "none".
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "inference/model/answer.h"
+
+namespace kelbrant::enrich {
+
+struct EntityAnswer {
+  std::string name;
+  std::string type;
+  std::string summary;
+
+  static constexpr std::string_view kName = "Entity";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("name", &EntityAnswer::name), field("type", &EntityAnswer::type),
+                      field("summary", &EntityAnswer::summary));
+  }
+};
+
+struct EntitiesAnswer {
+  std::vector<EntityAnswer> entities;
+
+  static constexpr std::string_view kName = "Entities";
+  static constexpr auto fields() {
+    return std::tuple(inference::field("entities", &EntitiesAnswer::entities));
+  }
+};
+
+struct ResolutionAnswer {
+  std::optional<int64_t> candidate;  // its number; none of them: a new entity
+  std::string summary;               // of what is known of it now
+
+  static constexpr std::string_view kName = "Resolution";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("candidate", &ResolutionAnswer::candidate),
+                      field("summary", &ResolutionAnswer::summary));
+  }
+};
+
+struct FactAnswer {
+  int64_t source = 0;  // the numbers of two entities
+  std::string relation;
+  int64_t target = 0;
+  std::string fact;
+
+  static constexpr std::string_view kName = "Fact";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("source", &FactAnswer::source),
+                      field("relation", &FactAnswer::relation),
+                      field("target", &FactAnswer::target), field("fact", &FactAnswer::fact));
+  }
+};
+
+struct FactsAnswer {
+  std::vector<FactAnswer> facts;
+
+  static constexpr std::string_view kName = "Facts";
+  static constexpr auto fields() {
+    return std::tuple(inference::field("facts", &FactsAnswer::facts));
+  }
+};
+
+// Dates, or phrases that `resolve_event_time` knows.
+struct TimesAnswer {
+  std::optional<std::string> valid_from;
+  std::optional<std::string> valid_to;
+
+  static constexpr std::string_view kName = "Times";
+  static constexpr auto fields() {
+    using inference::field;
+    return std::tuple(field("valid_from", &TimesAnswer::valid_from),
+                      field("valid_to", &TimesAnswer::valid_to));
+  }
+};
+
+}  // namespace kelbrant::enrich

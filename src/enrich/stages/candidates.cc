@@ -1,0 +1,358 @@
+#include "enrich/stages/candidates.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <map>
+#include <unordered_set>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "base/hex.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "enrich/stages/facts.h"
+#include "enrich/stages/turn.h"
+#include "graph/adjacency.h"
+#include "graph/builtins.h"
+#include "graph/episode.h"
+#include "graph/records.h"
+#include "graph/text/fields.h"
+#include "graph/text/tokenizer.h"
+#include "graph/tree.h"
+#include "index/text/scorer.h"
+#include "storage/scan.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+namespace fields = graph::fields;
+using graph::Cf;
+using storage::AclTag;
+
+constexpr uint8_t kNameVectors = 0;
+constexpr uint8_t kFactVectors = 1;
+
+// Of an entity with more facts in one direction, only the indexes tell which of them matter.
+constexpr size_t kMaxFactsRead = 250;
+
+// A word in more episodes says nothing about what they have in common.
+constexpr uint64_t kMaxEpisodesOfWord = 1000;
+constexpr size_t kWordsOfText = 16;
+
+bool is_entity(const pb::NodeRecord& node) {
+  return std::ranges::find(node.labels, graph::labels::kEntity) != node.labels.end();
+}
+
+std::string text_attribute(const pb::NodeRecord& node, std::string_view name) {
+  const pb::PValue* value = node.attributes.get(name);
+  const std::string* text = value ? value->kind.string_value() : nullptr;
+  return text ? *text : std::string();
+}
+
+// The words of the text by their terms, as they can be searched for.
+std::map<std::string, std::string> searchable_words(std::string_view text) {
+  const graph::Tokenizer tokenizer;
+  std::map<std::string, std::string> words;
+  for (const std::string_view word : split_words(text)) {
+    // With a colon it would name a field.
+    if (word.contains(':')) continue;
+    std::vector<std::string> terms = tokenizer.tokenize(word);
+    if (terms.size() == 1) words.try_emplace(std::move(terms.front()), word);
+  }
+  return words;
+}
+
+}  // namespace
+
+std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView filter_snapshot) {
+  std::vector<std::string> scopes{std::string(group_id)};
+  const auto add = [&](std::string scope) {
+    if (!scope.empty() && std::ranges::find(scopes, scope) == scopes.end()) {
+      scopes.push_back(std::move(scope));
+    }
+  };
+  const auto tag = AclTag::from_bytes(filter_snapshot);
+  if (tag && tag->kind == AclTag::Kind::kContent) {
+    add(fmt::format("did:kelbrant:content:{}", tag->id));
+    return scopes;
+  }
+  const std::string names = utf8_lossy(filter_snapshot);
+  for (size_t begin = 0; begin < names.size();) {
+    const size_t end = std::min(names.find('\n', begin), names.size());
+    add(names.substr(begin, end - begin));
+    begin = end + 1;
+  }
+  return scopes;
+}
+
+SearchScopes::SearchScopes(const pb::EnrichCheckpoint& checkpoint)
+    : groups(resolution_scopes(checkpoint.group_id, checkpoint.filter_snapshot)) {
+  tags.push_back(
+      *AclTag::from_bytes(graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id)));
+  for (size_t i = 1; i < groups.size(); ++i) tags.push_back(AclTag::group_for(groups[i]));
+}
+
+bool SearchScopes::admit(std::string_view group_id, ByteView tag) const {
+  return std::ranges::find(groups, group_id) != groups.end() && graph::acl_admits_tag(tags, tag);
+}
+
+graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
+                                                           const graph::Store& store,
+                                                           uint32_t shard, Uuid16 uuid) {
+  // A winner can lose a later merge. Merges never form a circle, so this ends sooner.
+  constexpr int kMaxMerges = 64;
+  for (int i = 0; i < kMaxMerges; ++i) {
+    auto node = TRY(graph::get_node(txn, store, shard, uuid));
+    if (!node) return std::nullopt;
+    const auto winner = from_hex(text_attribute(*node, "superseded_by"));
+    const auto next = winner ? Uuid16::from_bytes(*winner) : std::nullopt;
+    if (!next) return CurrentEntity{uuid, *std::move(node)};
+    uuid = *next;
+  }
+  return std::nullopt;
+}
+
+graph::Result<std::optional<std::string>> node_name(rivize::Txn& txn, const graph::Store& store,
+                                                    uint32_t shard, const Uuid16& node) {
+  auto record = TRY(graph::get_node(txn, store, shard, node));
+  return record ? std::optional(std::move(record->name)) : std::nullopt;
+}
+
+Candidates::Candidates(exec::Engine& engine, const pb::EnrichCheckpoint& checkpoint)
+    : engine_(engine),
+      scopes_(checkpoint),
+      txn_(engine.store().begin()),
+      now_us_(Clock::system().now_us()) {}
+
+Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<const float> vector,
+                                                const SearchLimits& limits, Admission admit) {
+  std::vector<Uuid16> found;
+  if (vector.empty()) return found;
+  graph::Result<> outcome;
+  const auto admits = [&](const Uuid16& uuid) {
+    if (!outcome) return false;
+    const auto answer = admit(uuid);
+    if (!answer) outcome = fail(answer.error());
+    return answer && *answer;
+  };
+  const auto hits = engine_.vector_indexes().search_filtered_by(
+      vector_kind, {.vector = vector, .k = limits.count}, {scopes_.tags}, admits);
+  TRY(std::move(outcome));
+  if (!hits) {
+    // While the vectors of a shard move to another model, the words still find most of it.
+    if (hits.error().other_length()) return found;
+    return fail(EnrichError::candidate_lookup(hits.error().message()));
+  }
+  for (const index::VectorHit& hit : *hits) {
+    if (hit.similarity >= limits.min_similarity) found.push_back(hit.uuid);
+  }
+  return found;
+}
+
+Result<std::vector<Uuid16>> Candidates::matching(uint8_t field, std::string_view text, size_t count,
+                                                 Admission admit) {
+  std::vector<Uuid16> found;
+  const auto query = index::Query::parse(text, {});
+  if (!query) return found;
+  const auto admits = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
+    return TRY(admit(hit.element));
+  };
+  const auto hits = index::search(engine_.text_index(), {.field = field,
+                                                         .query = *query,
+                                                         .filter = {scopes_.tags},
+                                                         .limit = count,
+                                                         .admission = admits});
+  if (!hits) return fail(EnrichError::candidate_lookup(hits.error().message()));
+  for (const index::TextHit& hit : *hits) found.push_back(hit.element);
+  return found;
+}
+
+Result<std::vector<EntityCandidate>> Candidates::lookup_entity_candidates(
+    std::string_view name, std::span<const float> vector, const SearchLimits& limits) {
+  std::vector<EntityCandidate> candidates;
+  const auto add = [&](const CurrentEntity& entity) {
+    if (candidates.size() == limits.count || !scopes_.admit(entity.record) ||
+        std::ranges::find(candidates, entity.uuid, &EntityCandidate::uuid) != candidates.end()) {
+      return;
+    }
+    candidates.push_back({.uuid = entity.uuid,
+                          .name = entity.record.name,
+                          .entity_type = text_attribute(entity.record, "entity_type"),
+                          .summary = entity.record.summary});
+  };
+  const std::string normalized = graph::normalize_name(name);
+  for (const std::string& group : scopes_.groups) {
+    const auto holder =
+        TRY(graph::get_unique_entity(engine_.store(), engine_.shard(), group, normalized));
+    if (!holder) continue;
+    const auto entity = TRY(current_entity(txn_, engine_.store(), engine_.shard(), *holder));
+    if (entity) add(*entity);
+  }
+
+  const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+    const auto node = TRY(graph::get_node(txn_, engine_.store(), engine_.shard(), uuid));
+    return node && is_entity(*node) && !node->attributes.contains("superseded_by") &&
+           scopes_.admit(*node);
+  };
+  const auto by_words = TRY(matching(fields::kNodeNameAndSummary, name, limits.count, admit));
+  const auto by_vector = TRY(nearest(kNameVectors, vector, limits, admit));
+  // In turn, so that neither crowds the other out.
+  for (size_t i = 0; i < std::max(by_words.size(), by_vector.size()); ++i) {
+    for (const std::vector<Uuid16>* found : {&by_words, &by_vector}) {
+      if (i >= found->size()) continue;
+      auto node = TRY(graph::get_node(txn_, engine_.store(), engine_.shard(), (*found)[i]));
+      if (node) add({(*found)[i], *std::move(node)});
+    }
+  }
+  return candidates;
+}
+
+graph::Result<std::optional<pb::EdgeRecord>> Candidates::live_fact(const Uuid16& uuid) {
+  auto record = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
+  const bool is_fact = record && record->etype == graph::etypes::kRelatesTo;
+  if (!is_fact || !holds_at(*record, now_us_) || !scopes_.admit(*record)) return std::nullopt;
+  return record;
+}
+
+graph::Result<std::vector<Uuid16>> Candidates::facts_of(const Uuid16& entity, size_t limit) {
+  std::vector<Uuid16> facts;
+  for (const Cf direction : {Cf::kGOut, Cf::kGIn}) {
+    const storage::Key prefix =
+        graph::keys::out_prefix_etype(engine_.shard(), entity, graph::etypes::kRelatesTo);
+    size_t left = limit;
+    rivize::Iterator rows = storage::key_iterator(txn_, engine_.store()[direction], prefix);
+    for (rows.seek_to_first(); rows.valid() && left > 0; rows.next(), --left) {
+      if (const auto row = graph::keys::parse_out_key(rows.key())) facts.push_back(row->edge);
+    }
+    TRY(rows.status());
+  }
+  return facts;
+}
+
+Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
+    const FactEdge& fact, std::span<const float> vector, const FactExclusions& excluded,
+    const SearchLimits& limits) {
+  const Bytes source = fact.source.to_bytes();
+  const Bytes target = fact.target.to_bytes();
+  const auto is_candidate = [&](const pb::EdgeRecord& record) {
+    const bool shares_entity = record.src == source || record.dst == source ||
+                               record.src == target || record.dst == target;
+    return shares_entity && record.edge_uuid != fact.uuid.view() &&
+           stated_at_us(record) <= excluded.latest_us &&
+           std::ranges::find(record.episodes, excluded.episode.view()) == record.episodes.end();
+  };
+  const auto has_same_relation = [&](const pb::EdgeRecord& record) {
+    return record.name == fact.name;
+  };
+
+  std::vector<FactCandidate> between;
+  std::vector<FactCandidate> of_relation;
+  std::unordered_set<Uuid16> seen;
+  const auto take = [&](const Uuid16& uuid) -> graph::Result<> {
+    if (!seen.insert(uuid).second) return {};
+    auto record = TRY(live_fact(uuid));
+    if (!record || !is_candidate(*record)) return {};
+    const bool same_ends = (record->src == source && record->dst == target) ||
+                           (record->src == target && record->dst == source);
+    if (same_ends) {
+      between.push_back({uuid, *std::move(record)});
+    } else if (has_same_relation(*record)) {
+      of_relation.push_back({uuid, *std::move(record)});
+    }
+    return {};
+  };
+
+  constexpr auto kFacts = graph::etypes::kRelatesTo;
+  for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
+    for (const graph::Neighbor& edge :
+         TRY(expand(txn_, engine_.store(), engine_.shard(), fact.source, fact.target, kFacts))) {
+      TRY(take(edge.edge));
+    }
+  }
+  for (const Uuid16& entity : {fact.source, fact.target}) {
+    const std::vector<Uuid16> facts = TRY(facts_of(entity, kMaxFactsRead + 1));
+    if (facts.size() <= kMaxFactsRead) {
+      for (const Uuid16& uuid : facts) TRY(take(uuid));
+      continue;
+    }
+    const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+      const auto record = TRY(live_fact(uuid));
+      return record && is_candidate(*record) && has_same_relation(*record);
+    };
+    for (const Uuid16& uuid :
+         TRY(matching(fields::kEdgeNameAndFact, fact.name, limits.count, admit))) {
+      TRY(take(uuid));
+    }
+  }
+  // Another home of the same person matters more than another person in the same town.
+  std::ranges::stable_partition(of_relation,
+                                [&](const auto& found) { return found.record.src == source; });
+
+  std::vector<FactCandidate> candidates = std::move(between);
+  std::ranges::move(of_relation, std::back_inserter(candidates));
+  if (candidates.size() < limits.count) {
+    const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+      const auto record = TRY(live_fact(uuid));
+      return record && is_candidate(*record);
+    };
+    for (const Uuid16& uuid : TRY(nearest(kFactVectors, vector, limits, admit))) {
+      if (std::ranges::find(candidates, uuid, &FactCandidate::uuid) != candidates.end()) continue;
+      auto record = TRY(live_fact(uuid));
+      if (record) candidates.push_back({uuid, *std::move(record)});
+    }
+  }
+  if (candidates.size() > limits.count) candidates.resize(limits.count);
+  return candidates;
+}
+
+Result<std::vector<Uuid16>> Candidates::lookup_similar_episodes(std::string_view text,
+                                                                const Uuid16& episode,
+                                                                size_t count) {
+  const auto words = searchable_words(truncate_source_message(text));
+  std::vector<std::string> terms;
+  for (const auto& [term, word] : words) terms.push_back(term);
+  const auto statistics = index::filtered_corpus_contribution(
+      engine_.text_index(), fields::kEpisodeContent, terms, {scopes_.tags});
+  if (!statistics) return fail(EnrichError::candidate_lookup(statistics.error().message()));
+
+  std::vector<std::pair<uint64_t, std::string_view>> rarest;  // by the number of their episodes
+  for (const auto& [term, frequency] : statistics->dfs) {
+    if (frequency > 0 && frequency <= kMaxEpisodesOfWord) rarest.emplace_back(frequency, term);
+  }
+  std::ranges::sort(rarest);
+  if (rarest.size() > kWordsOfText) rarest.resize(kWordsOfText);
+  std::string query;
+  for (const auto& [frequency, term] : rarest) {
+    query += words.find(std::string(term))->second;
+    query += ' ';
+  }
+
+  const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+    if (uuid == episode) return false;
+    const auto node = TRY(graph::get_node(txn_, engine_.store(), engine_.shard(), uuid));
+    return node && scopes_.admit(*node);
+  };
+  return matching(fields::kEpisodeContent, query, count, admit);
+}
+
+Result<std::vector<std::string>> Candidates::relation_names(std::span<const Uuid16> entities,
+                                                            size_t count) {
+  std::vector<std::string> names;
+  // The first entities have the first say, but none fills the list alone.
+  constexpr size_t kFactsOfEntity = 20;
+  for (const Uuid16& entity : entities) {
+    for (const Uuid16& uuid : TRY(facts_of(entity, kFactsOfEntity))) {
+      if (names.size() == count) return names;
+      // Also of what has ended: it may begin again.
+      auto fact = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
+      if (fact && scopes_.admit(*fact) && std::ranges::find(names, fact->name) == names.end()) {
+        names.push_back(std::move(fact->name));
+      }
+    }
+  }
+  return names;
+}
+
+}  // namespace kelbrant::enrich

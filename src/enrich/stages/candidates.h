@@ -1,0 +1,115 @@
+// What the graph has already that a turn may be about. Only the episode's own scopes are searched,
+// inside the indexes, so that other tenants neither show up nor crowd anything out.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "enrich/error.h"
+#include "enrich/stages/outputs.h"
+#include "exec/engine.h"
+#include "graph/acl.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::enrich {
+
+// The groups in which an episode's entities may be found, its own first.
+std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView filter_snapshot);
+
+// The same with their access tags. A record counts if both fit: a client could name its group like
+// a document's.
+struct SearchScopes {
+  explicit SearchScopes(const pb::EnrichCheckpoint& checkpoint);
+
+  template <typename Record>
+  bool admit(const Record& record) const {
+    return admit(record.group_id, record.acl_tag);
+  }
+  bool admit(std::string_view group_id, ByteView tag) const;
+
+  std::vector<std::string> groups;
+  graph::AclFilter::Tags tags;
+};
+
+// The entity that a uuid stands for today: merged ones stand for the winner. Nothing if it is gone.
+struct CurrentEntity {
+  Uuid16 uuid;
+  pb::NodeRecord record;
+};
+graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
+                                                           const graph::Store& store,
+                                                           uint32_t shard, Uuid16 uuid);
+
+// Nothing if the node is gone.
+graph::Result<std::optional<std::string>> node_name(rivize::Txn& txn, const graph::Store& store,
+                                                    uint32_t shard, const Uuid16& node);
+
+struct SearchLimits {
+  size_t count = 8;
+  float min_similarity = 0.5F;  // of vectors
+};
+
+// Which facts a search passes over, besides the one that it is about.
+struct FactExclusions {
+  const Uuid16& episode;                                    // those that it states
+  int64_t latest_us = std::numeric_limits<int64_t>::max();  // those that were stated later
+};
+
+struct FactCandidate {
+  Uuid16 uuid;
+  pb::EdgeRecord record;
+};
+
+// The graph as it was when this was made. One thread uses it.
+class Candidates {
+ public:
+  Candidates(exec::Engine& engine, const pb::EnrichCheckpoint& checkpoint);
+
+  // The holder of the name, then those with a similar name or summary.
+  Result<std::vector<EntityCandidate>> lookup_entity_candidates(std::string_view name,
+                                                                std::span<const float> vector,
+                                                                const SearchLimits& limits);
+
+  // The facts that share an entity with this one and still hold: first those between the same
+  // entities, then those with the same relation, then the most similar.
+  Result<std::vector<FactCandidate>> lookup_fact_candidates(const FactEdge& fact,
+                                                            std::span<const float> vector,
+                                                            const FactExclusions& excluded,
+                                                            const SearchLimits& limits);
+
+  // The episodes that share the text's rarest words, the most similar first.
+  Result<std::vector<Uuid16>> lookup_similar_episodes(std::string_view text, const Uuid16& episode,
+                                                      size_t count);
+
+  // Relations that facts about these entities have, each once.
+  Result<std::vector<std::string>> relation_names(std::span<const Uuid16> entities, size_t count);
+
+ private:
+  // The record of a fact that these scopes may see and that still holds; nothing for anything else.
+  graph::Result<std::optional<pb::EdgeRecord>> live_fact(const Uuid16& uuid);
+
+  // The first facts of an entity in the order of its rows. `limit` counts for each direction.
+  graph::Result<std::vector<Uuid16>> facts_of(const Uuid16& entity, size_t limit);
+
+  // What the indexes find, best first. `admit` is asked about each hit that would be among them.
+  using Admission = FunctionRef<graph::Result<bool>(const Uuid16&)>;
+  Result<std::vector<Uuid16>> nearest(uint8_t vector_kind, std::span<const float> vector,
+                                      const SearchLimits& limits, Admission admit);
+  Result<std::vector<Uuid16>> matching(uint8_t field, std::string_view text, size_t count,
+                                       Admission admit);
+
+  exec::Engine& engine_;
+  const SearchScopes scopes_;
+  rivize::Txn txn_;
+  const int64_t now_us_;
+};
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,145 @@
+#include "enrich/stages/changes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "graph/identity.h"
+#include "graph/records.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+// Whatever a model made of a turn.
+wire::Map<std::string, pb::PValue> derived_attributes() {
+  return {
+      {"origin_source_class", pb::PValue::int_value(std::to_underlying(pb::SourceClass::kLlm))}};
+}
+
+}  // namespace
+
+void StageEffects::append_to(pb::EffectsBatch& batch) && {
+  std::ranges::move(effects, std::back_inserter(batch.effects));
+  for (auto& [name, id] : interned) batch.interned.insert_or_assign(name, id);
+  for (auto& [name, id] : interned_etypes) batch.interned_etypes.insert_or_assign(name, id);
+}
+
+GraphChanges::GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id,
+                           Bytes acl_tag, int64_t now_us)
+    : store_(store),
+      shard_(shard),
+      group_id_(std::move(group_id)),
+      acl_tag_(std::move(acl_tag)),
+      now_us_(now_us),
+      txn_(store.begin()) {}
+
+graph::Result<std::optional<pb::NodeRecord>> GraphChanges::node(const Uuid16& uuid) {
+  const auto changed = nodes_.find(uuid);
+  if (changed != nodes_.end()) return changed->second;
+  return graph::get_node(txn_, store_, shard_, uuid);
+}
+
+graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::edge(const Uuid16& uuid) {
+  const auto changed = edges_.find(uuid);
+  if (changed != edges_.end()) return changed->second;
+  return graph::get_edge(txn_, store_, shard_, uuid);
+}
+
+pb::NodeRecord GraphChanges::new_node(const Uuid16& uuid, uint32_t label) const {
+  return {.uuid = uuid.to_bytes(),
+          .labels = {label},
+          .group_id = group_id_,
+          .acl_tag = acl_tag_,
+          .created_at_us = now_us_,
+          .attributes = derived_attributes()};
+}
+
+pb::EdgeRecord GraphChanges::new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
+                                      const Uuid16& target) const {
+  return {.edge_uuid = uuid.to_bytes(),
+          .etype = etype,
+          .src = source.to_bytes(),
+          .dst = target.to_bytes(),
+          .group_id = group_id_,
+          .acl_tag = acl_tag_,
+          .t_created_us = now_us_,
+          .attributes = derived_attributes()};
+}
+
+graph::Result<> GraphChanges::put(pb::NodeRecord node) {
+  const Uuid16 uuid = Uuid16::load(node.uuid.data());
+  if (TRY(this->node(uuid)) != node) nodes_.insert_or_assign(uuid, std::move(node));
+  return {};
+}
+
+graph::Result<> GraphChanges::put(pb::EdgeRecord edge) {
+  const Uuid16 uuid = Uuid16::load(edge.edge_uuid.data());
+  if (TRY(this->edge(uuid)) != edge) edges_.insert_or_assign(uuid, std::move(edge));
+  return {};
+}
+
+graph::Result<> GraphChanges::put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
+                                       const Uuid16& target) {
+  const Uuid16 uuid = graph::identity::link_edge_uuid(tag, source, target, {});
+  if (TRY(edge(uuid))) return {};
+  return put(new_edge(uuid, etype, source, target));
+}
+
+graph::Result<> GraphChanges::put_vector(uint8_t kind, const Uuid16& element,
+                                         std::span<const float> vector) {
+  if (vector.empty() ||
+      std::ranges::equal(TRY(stored_vector(txn_, store_, shard_, kind, element)), vector)) {
+    return {};
+  }
+  others_.push_back(pb::Effect::set_vector(
+      {.vkind = kind, .uuid = element.to_bytes(), .values = {vector.begin(), vector.end()}}));
+  return {};
+}
+
+void GraphChanges::claim_name(const std::string& normalized_name, const Uuid16& entity) {
+  others_.push_back(pb::Effect::put_unique_entity(
+      {.group_id = group_id_, .normalized_name = normalized_name, .uuid = entity.to_bytes()}));
+}
+
+graph::Result<> GraphChanges::load_schema() {
+  if (!schema_) schema_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
+  return {};
+}
+
+graph::Result<uint32_t> GraphChanges::label(std::string_view name) {
+  TRY(load_schema());
+  const auto interned = schema_->intern_label(name);
+  if (interned.newly_assigned) result_.interned.insert_or_assign(name, interned.id);
+  return interned.id;
+}
+
+graph::Result<uint32_t> GraphChanges::etype(std::string_view name) {
+  TRY(load_schema());
+  const auto interned = schema_->intern_etype(name);
+  if (interned.newly_assigned) result_.interned_etypes.insert_or_assign(name, interned.id);
+  return interned.id;
+}
+
+StageEffects GraphChanges::take(Bytes output) && {
+  for (auto& [uuid, node] : nodes_) {
+    result_.effects.push_back(pb::Effect::put_node(std::move(node)));
+  }
+  for (auto& [uuid, edge] : edges_) {
+    result_.effects.push_back(pb::Effect::put_edge(std::move(edge)));
+  }
+  std::ranges::move(others_, std::back_inserter(result_.effects));
+  result_.output = std::move(output);
+  return std::move(result_);
+}
+
+graph::Result<std::vector<float>> stored_vector(rivize::Txn& txn, const graph::Store& store,
+                                                uint32_t shard, uint8_t kind,
+                                                const Uuid16& element) {
+  const auto row =
+      TRY(txn.find(store[graph::Cf::kVVec], graph::keys::vec_key(shard, kind, element)));
+  std::vector<float> vector(row ? row->size() / sizeof(float) : 0);
+  if (row) std::memcpy(vector.data(), row->data(), vector.size() * sizeof(float));
+  return vector;
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,93 @@
+// The graph with the changes of one batch on top, for whoever builds the batch inside the write
+// gate. Records that come out as they are stored are not written again.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "enrich/stages/effects.h"
+#include "graph/schema.h"
+#include "graph/types.h"
+#include "wire/pb/effects.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::enrich {
+
+using graph::Uuid16;
+
+inline constexpr uint8_t kNameVectors = 0;
+inline constexpr uint8_t kFactVectors = 1;
+inline constexpr uint8_t kReviewVectors = 2;
+
+class GraphChanges {
+ public:
+  // New records belong to this group and carry this tag.
+  GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id, Bytes acl_tag,
+               int64_t now_us);
+
+  const graph::Store& store() const { return store_; }
+  uint32_t shard() const { return shard_; }
+  const std::string& group_id() const { return group_id_; }
+  int64_t now_us() const { return now_us_; }
+  rivize::Txn& txn() { return txn_; }
+
+  // Nothing if there is no such record.
+  graph::Result<std::optional<pb::NodeRecord>> node(const Uuid16& uuid);
+  graph::Result<std::optional<pb::EdgeRecord>> edge(const Uuid16& uuid);
+
+  // Whether a stored record is one of this group's.
+  template <typename Record>
+  bool owns(const Record& record) const {
+    return record.group_id == group_id_ && record.acl_tag == acl_tag_;
+  }
+
+  pb::NodeRecord new_node(const Uuid16& uuid, uint32_t label) const;
+  pb::EdgeRecord new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
+                          const Uuid16& target) const;
+
+  // Both replace the whole record.
+  graph::Result<> put(pb::NodeRecord node);
+  graph::Result<> put(pb::EdgeRecord edge);
+
+  // An edge that says nothing but that it is there. The tag tells its kind.
+  graph::Result<> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
+                           const Uuid16& target);
+  graph::Result<> put_vector(uint8_t kind, const Uuid16& element, std::span<const float> vector);
+  void claim_name(const std::string& normalized_name, const Uuid16& entity);
+
+  // By names; new ones are interned.
+  graph::Result<uint32_t> label(std::string_view name);
+  graph::Result<uint32_t> etype(std::string_view name);
+
+  // The nodes first: an edge without them would be dropped.
+  StageEffects take(Bytes output) &&;
+
+ private:
+  graph::Result<> load_schema();
+
+  const graph::Store& store_;
+  const uint32_t shard_;
+  const std::string group_id_;
+  const Bytes acl_tag_;
+  const int64_t now_us_;
+  rivize::Txn txn_;
+
+  std::optional<graph::SchemaRegistry> schema_;
+  std::map<Uuid16, pb::NodeRecord> nodes_;
+  std::map<Uuid16, pb::EdgeRecord> edges_;
+  std::vector<pb::Effect> others_;
+  StageEffects result_;
+};
+
+// The vector as it is stored; empty if there is none.
+graph::Result<std::vector<float>> stored_vector(rivize::Txn& txn, const graph::Store& store,
+                                                uint32_t shard, uint8_t kind,
+                                                const Uuid16& element);
+
+}  // namespace kelbrant::enrich

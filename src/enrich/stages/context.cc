@@ -1,0 +1,91 @@
+// To CONTEXT_RETRIEVED: the episode becomes a node, with links to those that it resembles.
+
+#include <utility>
+
+#include "base/log.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
+#include "graph/builtins.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr size_t kMaxAssociated = 10;
+constexpr size_t kNameCharacters = 500;
+
+std::string_view source_of(pb::EpisodeKind kind) {
+  switch (kind) {
+    case pb::EpisodeKind::kText:
+      return "text";
+    case pb::EpisodeKind::kJson:
+      return "json";
+    case pb::EpisodeKind::kDocumentRef:
+      return "document_ref";
+    default:
+      return "message";
+  }
+}
+
+}  // namespace
+
+Result<std::vector<Bytes>> retrieve_context(const StageTools& tools, Episodes episodes) {
+  std::vector<Bytes> outputs;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    const auto turn = TRY(read_turn(tools.engine.store(), tools.engine.shard(), checkpoint));
+    const std::string_view text = text_of(turn);
+    if (text.size() < turn.content.size()) {
+      log_line("WARN: enrichment: episode {} has {} bytes of which {} are read as text",
+               storage::uuid_text(uuid), turn.content.size(), text.size());
+    }
+    Candidates candidates(tools.engine, checkpoint);
+    outputs.push_back(to_blob(
+        ContextRetrievedBlob{TRY(candidates.lookup_similar_episodes(text, uuid, kMaxAssociated))}));
+  }
+  return outputs;
+}
+
+Result<> write_episode(GraphChanges& changes, const Episode& episode,
+                       const ContextRetrievedBlob& context) {
+  const auto& [uuid, checkpoint] = episode;
+  const pb::SessionMessage turn = TRY(read_turn(changes.store(), changes.shard(), checkpoint));
+  // A link to a document may have made the node already, and said where the episode comes from.
+  auto stored = TRY(changes.node(uuid));
+  const bool is_first_run = !stored || !stored->attributes.contains("content");
+  const bool has_origin = stored && stored->attributes.contains("origin_source_class");
+  pb::NodeRecord node =
+      stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kEpisodic);
+
+  const std::string_view text = text_of(turn);
+  node.name = first_characters(text, kNameCharacters);
+  if (uses_provided_entities(checkpoint) && checkpoint.provided) {
+    node.summary = first_characters(checkpoint.provided->summary, kMaxTextCharacters);
+  }
+  const auto set = [&](std::string_view name, pb::PValue value) {
+    node.attributes.insert_or_assign(name, std::move(value));
+  };
+  set("content", pb::PValue::string_value(std::string(text)));
+  set("source", pb::PValue::string_value(std::string(source_of(turn.kind))));
+  set("source_description", pb::PValue::string_value(std::string(
+                                first_characters(turn.source_description, kMaxTextCharacters))));
+  set("valid_at", pb::PValue::timestamp_us(reference_time_us(turn)));
+  if (!has_origin) {
+    const pb::Origin origin = turn.origin.value_or(pb::Origin{});
+    set("origin_source_class", pb::PValue::int_value(std::to_underlying(origin.source_class)));
+    if (!origin.actor_id.empty()) {
+      set("origin_actor_id", pb::PValue::string_value(origin.actor_id));
+    }
+  }
+  TRY(changes.put(std::move(node)));
+
+  if (!is_first_run || context.associated.empty()) return {};
+  const uint32_t etype = TRY(changes.etype("ASSOCIATED_WITH"));
+  for (const Uuid16& other : context.associated) {
+    if (!TRY(changes.node(other))) continue;
+    TRY(changes.put_link("kelbrant.enrich.associated.v1", etype, uuid, other));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::enrich

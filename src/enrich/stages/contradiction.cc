@@ -1,0 +1,68 @@
+#include "enrich/stages/contradiction.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <utility>
+
+namespace kelbrant::enrich {
+namespace {
+
+// Each pair in the order of its names.
+constexpr std::array<std::pair<std::string_view, std::string_view>, 7> kAntonyms = {{
+    {"IS_A", "IS_NOT_A"},
+    {"HATES", "LOVES"},
+    {"CONFIRMS", "REFUTES"},
+    {"DISLIKES", "LIKES"},
+    {"EXCLUDES", "INCLUDES"},
+    {"CONTRADICTS", "SUPPORTS"},
+    {"ABSENT_FROM", "PRESENT_IN"},
+}};
+
+std::string upper(std::string_view name) {
+  std::string upper(name);
+  for (char& c : upper) {
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  }
+  return upper;
+}
+
+}  // namespace
+
+bool structural_contradiction(std::string_view relation, std::string_view other) {
+  std::string names[] = {upper(relation), upper(other)};
+  std::ranges::sort(names);
+  return std::ranges::any_of(kAntonyms, [&](const auto& pair) {
+    return pair.first == names[0] && pair.second == names[1];
+  });
+}
+
+inference::Json InvalidationItem::context() const {
+  inference::Json shown = inference::Json::array();
+  for (const EdgeCandidate& candidate : candidates) {
+    shown.push_back({{"uuid", candidate.uuid}, {"name", candidate.name}, {"fact", candidate.fact}});
+  }
+  return {{"new_fact",
+           {{"name", new_fact.name},
+            {"fact", new_fact.fact},
+            {"source_entity", new_fact.source_entity},
+            {"target_entity", new_fact.target_entity}}},
+          {"candidates", std::move(shown)}};
+}
+
+inference::PromptResult<inference::ChatRequest> invalidation_batch_request(
+    const inference::PromptRegistry& prompts, const inference::PipelineRole& role,
+    const std::string& prompt_version, const std::vector<InvalidationItem>& items) {
+  inference::Json contexts = inference::Json::array();
+  for (const InvalidationItem& item : items) {
+    inference::Json context = item.context();
+    context["index"] = contexts.size();
+    contexts.push_back(std::move(context));
+  }
+  constexpr inference::PromptRole kPrompt("invalidation_batch");
+  auto rendered = TRY(prompts.render(kPrompt, prompt_version, {{"items", std::move(contexts)}}));
+  return inference::ChatRequest::user_prompt(role, "", std::move(rendered.version),
+                                             std::move(rendered.text));
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,264 @@
+// To ENTITIES_EXTRACTED and FACTS_EXTRACTED: who and what a turn is about, and what it says about
+// them. Long texts are read window by window; what the windows give is merged.
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "enrich/stages/answers.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/facts.h"
+#include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
+#include "graph/identity.h"
+#include "graph/tree.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr Prompts kEntities{"entity_extraction", "entity_extraction_batch",
+                            "entity_extraction_batch"};
+constexpr Prompts kMissedEntities{"entity_reflexion", "entity_reflexion_batch",
+                                  "entity_reflexion_batch"};
+constexpr Prompts kFacts{"fact_extraction", "fact_extraction_batch", "fact_extraction_batch"};
+
+constexpr size_t kMaxEntities = 500;
+constexpr size_t kMaxFacts = 1000;
+constexpr size_t kRelationNames = 30;
+
+std::string trimmed(std::string_view text, size_t max_characters) {
+  return std::string(first_characters(trim_white_space(text), max_characters));
+}
+
+// The entities of an episode, each name once.
+class EntityList {
+ public:
+  void add(const EntityAnswer& found, std::optional<uint32_t> window) {
+    ExtractedEntity entity{.name = trimmed(found.name, kMaxNameCharacters),
+                           .entity_type = trimmed(found.type, kMaxNameCharacters),
+                           .summary = trimmed(found.summary, kMaxTextCharacters)};
+    if (entity.name.empty()) return;
+    const auto [place, is_new] =
+        places_.try_emplace(graph::normalize_name(entity.name), entities_.size());
+    if (is_new) entities_.push_back(entity);
+    ExtractedEntity& known = entities_[place->second];
+    if (known.entity_type.empty()) known.entity_type = std::move(entity.entity_type);
+    if (known.summary.empty()) known.summary = std::move(entity.summary);
+    if (window && std::ranges::find(known.windows, *window) == known.windows.end()) {
+      known.windows.push_back(*window);
+    }
+  }
+
+  std::vector<ExtractedEntity> take(const Uuid16& episode) && {
+    if (entities_.size() > kMaxEntities) {
+      log_line("WARN: enrichment: episode {} names {} entities, of which {} are kept",
+               storage::uuid_text(episode), entities_.size(), kMaxEntities);
+      entities_.resize(kMaxEntities);
+    }
+    return std::move(entities_);
+  }
+
+ private:
+  std::vector<ExtractedEntity> entities_;
+  std::map<std::string, size_t> places_;  // by normalized name
+};
+
+// A part of a turn that is asked about on its own.
+struct Window {
+  size_t episode;
+  std::optional<uint32_t> number;  // none if it is the whole text
+  std::string_view text;
+};
+
+// Points into the contexts. A turn without text has no windows.
+std::vector<Window> all_windows(const std::vector<SessionContext>& contexts) {
+  std::vector<Window> windows;
+  for (size_t episode = 0; episode < contexts.size(); ++episode) {
+    if (trim_white_space(contexts[episode].text).empty()) continue;
+    const auto texts = windows_of(contexts[episode].text);
+    for (uint32_t number = 0; number < texts.size(); ++number) {
+      windows.push_back(
+          {episode, texts.size() > 1 ? std::optional(number) : std::nullopt, texts[number]});
+    }
+  }
+  return windows;
+}
+
+Result<std::vector<SessionContext>> contexts_of(const StageTools& tools, Episodes episodes) {
+  std::vector<SessionContext> contexts;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    contexts.push_back(
+        TRY(gather_session_context(tools.engine.store(), tools.engine.shard(), checkpoint,
+                                   tools.configuration.extraction.earlier_turns)));
+  }
+  return contexts;
+}
+
+EntitiesExtractedBlob provided_entities(const Episode& episode) {
+  EntityList entities;
+  if (const auto& provided = episode.second.provided) {
+    for (const pb::ProvidedEntity& entity : provided->entities) {
+      entities.add(
+          {.name = entity.name, .type = entity.labels.empty() ? "" : entity.labels.front()},
+          std::nullopt);
+    }
+  }
+  return {std::move(entities).take(episode.first), caller_provenance(), caller_provenance()};
+}
+
+}  // namespace
+
+Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes episodes) {
+  std::vector<Bytes> outputs(episodes.size());
+  std::vector<size_t> places;  // of those that a model is asked about
+  std::vector<Episode> asked;
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    if (uses_provided_entities(episodes[i].second)) {
+      outputs[i] = to_blob(provided_entities(episodes[i]));
+    } else {
+      places.push_back(i);
+      asked.push_back(episodes[i]);
+    }
+  }
+  if (asked.empty()) return outputs;
+
+  using inference::PipelineRole;
+  const StageProvenance extractor =
+      TRY(tools.provenance(PipelineRole::kExtractor, kEntities.single));
+  const StageProvenance reflexion =
+      TRY(tools.provenance(PipelineRole::kReflexion, kMissedEntities.single));
+  const std::vector<SessionContext> contexts = TRY(contexts_of(tools, asked));
+  const std::vector<Window> windows = all_windows(contexts);
+  const std::string_view subject = subject_name(tools.configuration);
+
+  std::vector<Question> questions;
+  for (const Window& window : windows) {
+    questions.push_back(
+        {window.episode, {{"turn", contexts[window.episode].context(window.text, subject)}}});
+  }
+  const auto found = TRY(
+      tools.asker(PipelineRole::kExtractor, extractor).ask<EntitiesAnswer>(kEntities, questions));
+  for (size_t i = 0; i < windows.size(); ++i) {
+    Json known = Json::array();
+    for (const EntityAnswer& entity : found[i].entities) {
+      known.push_back({{"name", entity.name}, {"type", entity.type}});
+    }
+    questions[i].context["entities"] = std::move(known);
+  }
+  const auto missed = TRY(tools.asker(PipelineRole::kReflexion, reflexion)
+                              .ask<EntitiesAnswer>(kMissedEntities, questions));
+
+  std::vector<EntityList> entities(asked.size());
+  for (size_t i = 0; i < windows.size(); ++i) {
+    for (const EntitiesAnswer* answer : {&found[i], &missed[i]}) {
+      for (const EntityAnswer& entity : answer->entities) {
+        entities[windows[i].episode].add(entity, windows[i].number);
+      }
+    }
+  }
+  for (size_t i = 0; i < asked.size(); ++i) {
+    outputs[places[i]] = to_blob(
+        EntitiesExtractedBlob{std::move(entities[i]).take(asked[i].first), extractor, reflexion});
+  }
+  return outputs;
+}
+
+Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episodes) {
+  using inference::PipelineRole;
+  const StageProvenance extractor = TRY(tools.provenance(PipelineRole::kExtractor, kFacts.single));
+  const std::vector<SessionContext> contexts = TRY(contexts_of(tools, episodes));
+  const std::string_view subject = subject_name(tools.configuration);
+
+  std::vector<FactsExtractedBlob> outputs;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    auto resolved = from_blob<EntitiesResolvedBlob>(checkpoint.stage_output_blob);
+    if (!resolved) {
+      return fail(EnrichError::stage_context(
+          "FactsExtracted expects an EntitiesResolved blob in the prior checkpoint"));
+    }
+    outputs.push_back({{}, std::move(resolved->resolved_entities), extractor});
+  }
+
+  std::vector<Question> questions;
+  std::vector<Window> windows;                   // of the questions
+  std::vector<std::vector<Uuid16>> entities_of;  // by the numbers that the model sees
+  for (const Window& window : all_windows(contexts)) {
+    std::vector<Uuid16> uuids;
+    Json entities = Json::array();
+    for (const ResolvedEntity& entity : outputs[window.episode].resolved_entities) {
+      // An entity that belongs to no window belongs to all.
+      if (window.number && !entity.windows.empty() &&
+          std::ranges::find(entity.windows, *window.number) == entity.windows.end()) {
+        continue;
+      }
+      entities.push_back(
+          {{"number", uuids.size()}, {"name", entity.name}, {"type", entity.entity_type}});
+      uuids.push_back(entity.uuid);
+    }
+    // A fact is about two of them.
+    if (uuids.size() < 2) continue;
+    Candidates graph(tools.engine, episodes[window.episode].second);
+    questions.push_back({window.episode,
+                         {{"turn", contexts[window.episode].context(window.text, subject)},
+                          {"entities", std::move(entities)},
+                          {"relations", TRY(graph.relation_names(uuids, kRelationNames))}}});
+    windows.push_back(window);
+    entities_of.push_back(std::move(uuids));
+  }
+
+  const auto answers =
+      TRY(tools.asker(PipelineRole::kExtractor, extractor).ask<FactsAnswer>(kFacts, questions));
+  for (size_t i = 0; i < answers.size(); ++i) {
+    const std::vector<Uuid16>& entities = entities_of[i];
+    const auto is_known = [&](int64_t number) {
+      return number >= 0 && std::cmp_less(number, entities.size());
+    };
+    for (const FactAnswer& fact : answers[i].facts) {
+      if (!is_known(fact.source) || !is_known(fact.target)) continue;
+      outputs[windows[i].episode].facts.push_back(
+          {.source = entities[fact.source],
+           .target = entities[fact.target],
+           .name = trimmed(fact.relation, kMaxNameCharacters),
+           .fact = trimmed(fact.fact, kMaxTextCharacters),
+           .window = windows[i].number.value_or(0)});
+    }
+  }
+
+  std::vector<Bytes> blobs;
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    std::vector<FactEdge>& facts = outputs[i].facts;
+    if (facts.size() > kMaxFacts) {
+      log_line("WARN: enrichment: episode {} states {} facts, of which {} are kept",
+               storage::uuid_text(episodes[i].first), facts.size(), kMaxFacts);
+      facts.resize(kMaxFacts);
+    }
+    blobs.push_back(to_blob(outputs[i]));
+  }
+  return blobs;
+}
+
+// To FACTS_DEDUPED: each fact gets the uuid that it has in the graph, whoever states it.
+Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlob extracted) {
+  std::vector<FactEdge> facts;
+  for (FactEdge& fact : extracted.facts) {
+    const auto source =
+        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.source));
+    const auto target =
+        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.target));
+    if (!source || !target || source->uuid == target->uuid || fact.fact.empty()) continue;
+    fact.source = source->uuid;
+    fact.target = target->uuid;
+    fact.name = relation_name(fact.name);
+    fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
+    if (std::ranges::find(facts, fact.uuid, &FactEdge::uuid) == facts.end()) {
+      facts.push_back(std::move(fact));
+    }
+  }
+  extracted.facts = std::move(facts);
+  return extracted;
+}
+
+}  // namespace kelbrant::enrich

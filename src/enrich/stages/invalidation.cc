@@ -1,0 +1,346 @@
+// To INVALIDATED: which facts the new ones end. The models say what cannot hold at once; which of
+// the two gives way is decided from the records, when the output is committed.
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <map>
+#include <set>
+#include <utility>
+
+#include "base/blake3.h"
+#include "base/clock.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/contradiction.h"
+#include "enrich/stages/facts.h"
+#include "enrich/stages/stage.h"
+#include "graph/records.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr Prompts kInvalidation{"invalidation", "invalidation_batch", "invalidation_flush"};
+
+using FactCandidates = std::vector<FactCandidate>;
+
+SearchLimits limits_of(const StageTools& tools) {
+  return {.count = tools.configuration.temporal.max_candidates,
+          .min_similarity = tools.configuration.temporal.min_similarity};
+}
+
+FactEdge fact_of(const FactCandidate& candidate) {
+  return {.uuid = candidate.uuid,
+          .source = Uuid16::load(candidate.record.src.data()),
+          .target = Uuid16::load(candidate.record.dst.data()),
+          .name = candidate.record.name,
+          .fact = candidate.record.fact};
+}
+
+// What a contradiction ends, as it looks now; the commit decides again.
+struct Ending {
+  FactCandidate fact;
+  int64_t winner_stated_us = 0;
+};
+
+// The invalidations of one episode while they are being worked out.
+class Plan {
+ public:
+  Plan(const StageTools& tools, const Episode& episode, InvalidatedBlob output)
+      : tools_(tools),
+        episode_(episode),
+        graph_(tools.engine, episode.second),
+        txn_(tools.engine.store().begin()),
+        output_(std::move(output)) {}
+
+  // What the model must say about the new facts. Those that contradict by their names alone need no
+  // model.
+  Result<> find_candidates(size_t number, std::vector<Question>& questions) {
+    for (size_t i = 0; i < output_.new_edges.size(); ++i) {
+      const FactEdge& fact = output_.new_edges[i];
+      FactCandidates candidates = TRY(graph_.lookup_fact_candidates(
+          fact, output_.vectors[i].values, {.episode = episode_.first}, limits_of(tools_)));
+      for (const FactCandidate& candidate : candidates) seen_.insert(candidate.uuid);
+      if (candidates.empty() || end_antonyms(fact, candidates)) continue;
+      questions.push_back({number, TRY(item_of(fact, fact.fact, candidates)).context()});
+      asked_.emplace_back(&fact, std::move(candidates));
+    }
+    return {};
+  }
+
+  // In the order of the questions.
+  void take_verdict(const InvalidationVerdict& verdict) {
+    const auto& [fact, candidates] = asked_[answered_++];
+    if (!verdict.contradicts) return;
+    if (const FactCandidate* named = named_by(verdict, candidates)) {
+      output_.invalidations.push_back({fact->uuid, named->uuid});
+      return;
+    }
+    Conflict conflict{{fact->uuid}};
+    for (const FactCandidate& candidate : candidates) {
+      conflict.disputed_facts.push_back(candidate.uuid);
+    }
+    output_.conflicts.push_back(std::move(conflict));
+  }
+
+  // What ends together with the facts that have been found to end.
+  Result<> propagate_invalidations(const Asker& asker) {
+    std::vector<Ending> endings = TRY(first_endings());
+    std::set<Uuid16> done;
+    for (const Ending& ending : endings) done.insert(ending.fact.uuid);
+    for (uint32_t hop = 0; hop < tools_.configuration.temporal.propagation_hops; ++hop) {
+      std::vector<Question> questions;
+      std::vector<std::pair<Ending, FactCandidates>> asked;
+      for (Ending& ending : endings) {
+        FactCandidates candidates = TRY(dependents_of(ending, done));
+        if (candidates.empty()) continue;
+        const FactEdge fact = fact_of(ending.fact);
+        questions.push_back(
+            {0, TRY(item_of(fact, "No longer true: " + fact.fact, candidates)).context()});
+        asked.emplace_back(std::move(ending), std::move(candidates));
+      }
+      const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
+      endings.clear();
+      for (size_t i = 0; i < verdicts.size(); ++i) {
+        const auto& [ending, candidates] = asked[i];
+        const FactCandidate* named = named_by(verdicts[i], candidates);
+        if (!verdicts[i].contradicts || !named || !done.insert(named->uuid).second) continue;
+        output_.consequences.push_back({ending.fact.uuid, named->uuid});
+        endings.push_back({*named, ending.winner_stated_us});
+      }
+      if (endings.empty()) break;
+    }
+    return {};
+  }
+
+  Bytes take() && {
+    output_.candidates_seen = {seen_.begin(), seen_.end()};
+    return to_blob(output_);
+  }
+
+ private:
+  bool end_antonyms(const FactEdge& fact, const FactCandidates& candidates) {
+    bool any = false;
+    for (const FactCandidate& candidate : candidates) {
+      const bool same_ends =
+          candidate.record.src == fact.source.view() && candidate.record.dst == fact.target.view();
+      if (!same_ends || !structural_contradiction(fact.name, candidate.record.name)) continue;
+      output_.invalidations.push_back({fact.uuid, candidate.uuid});
+      any = true;
+    }
+    return any;
+  }
+
+  Result<std::string> name_of(const Uuid16& entity) {
+    auto name = TRY(node_name(txn_, tools_.engine.store(), tools_.engine.shard(), entity));
+    return name ? *std::move(name) : storage::uuid_text(entity);
+  }
+
+  Result<InvalidationItem> item_of(const FactEdge& fact, std::string text,
+                                   const FactCandidates& candidates) {
+    InvalidationItem item{{.name = fact.name,
+                           .fact = std::move(text),
+                           .source_entity = TRY(name_of(fact.source)),
+                           .target_entity = TRY(name_of(fact.target))},
+                          {}};
+    for (const FactCandidate& candidate : candidates) {
+      item.candidates.push_back({.uuid = storage::uuid_text(candidate.uuid),
+                                 .name = candidate.record.name,
+                                 .fact = candidate.record.fact});
+    }
+    return item;
+  }
+
+  static const FactCandidate* named_by(const InvalidationVerdict& verdict,
+                                       const FactCandidates& candidates) {
+    const auto uuid = storage::parse_uuid(verdict.contradicted_edge_uuid.value_or(""));
+    if (!uuid) return nullptr;
+    const auto named = std::ranges::find(candidates, *uuid, &FactCandidate::uuid);
+    return named == candidates.end() ? nullptr : &*named;
+  }
+
+  Result<std::vector<Ending>> first_endings() {
+    std::vector<Ending> endings;
+    for (const Contradiction& found : output_.invalidations) {
+      auto fact = TRY(edge(found.new_fact));
+      auto other = TRY(edge(found.candidate));
+      if (!fact || !other) continue;
+      const pb::EdgeRecord* winner = winner_of(*fact, *other);
+      if (!winner) continue;
+      const int64_t stated_us = stated_at_us(*winner);
+      if (winner == &*fact) {
+        endings.push_back({{found.candidate, *std::move(other)}, stated_us});
+      } else {
+        endings.push_back({{found.new_fact, *std::move(fact)}, stated_us});
+      }
+    }
+    return endings;
+  }
+
+  graph::Result<std::optional<pb::EdgeRecord>> edge(const Uuid16& uuid) {
+    return graph::get_edge(txn_, tools_.engine.store(), tools_.engine.shard(), uuid);
+  }
+
+  Result<FactCandidates> dependents_of(const Ending& ending, const std::set<Uuid16>& done) {
+    const auto known = std::ranges::find(output_.new_edges, ending.fact.uuid, &FactEdge::uuid);
+    const std::vector<float> vector =
+        known != output_.new_edges.end()
+            ? output_.vectors[known - output_.new_edges.begin()].values
+            : TRY(stored_vector(txn_, tools_.engine.store(), tools_.engine.shard(), kFactVectors,
+                                ending.fact.uuid));
+    FactCandidates candidates = TRY(graph_.lookup_fact_candidates(
+        fact_of(ending.fact), vector,
+        {.episode = episode_.first, .latest_us = ending.winner_stated_us}, limits_of(tools_)));
+    std::erase_if(candidates,
+                  [&](const FactCandidate& candidate) { return done.contains(candidate.uuid); });
+    return candidates;
+  }
+
+  const StageTools& tools_;
+  const Episode& episode_;
+  Candidates graph_;
+  rivize::Txn txn_;
+  InvalidatedBlob output_;
+  std::set<Uuid16> seen_;
+  std::vector<std::pair<const FactEdge*, FactCandidates>> asked_;
+  size_t answered_ = 0;
+};
+
+}  // namespace
+
+Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools,
+                                                         Episodes episodes) {
+  using inference::PipelineRole;
+  const StageProvenance invalidator =
+      TRY(tools.provenance(PipelineRole::kInvalidator, kInvalidation.single));
+  const Asker asker = tools.asker(PipelineRole::kInvalidator, invalidator);
+
+  std::vector<InvalidatedBlob> outputs;
+  std::vector<std::string> texts;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    auto extracted = TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob));
+    for (const FactEdge& fact : extracted.edges) texts.push_back(fact.fact);
+    outputs.push_back({.new_edges = std::move(extracted.edges),
+                       .resolved_entities = std::move(extracted.resolved_entities),
+                       .invalidator = invalidator});
+  }
+  std::vector<inference::Embedding> vectors = TRY(tools.embed(texts));
+  auto vector = vectors.begin();
+
+  std::vector<std::unique_ptr<Plan>> plans;
+  std::vector<Question> questions;
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    for (size_t n = 0; n < outputs[i].new_edges.size(); ++n) {
+      outputs[i].vectors.push_back({std::move(*vector++)});
+    }
+    plans.push_back(std::make_unique<Plan>(tools, episodes[i], std::move(outputs[i])));
+    TRY(plans.back()->find_candidates(i, questions));
+  }
+  const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
+  for (size_t i = 0; i < verdicts.size(); ++i) {
+    plans[questions[i].episode]->take_verdict(verdicts[i]);
+  }
+  std::vector<Bytes> blobs;
+  for (const auto& plan : plans) {
+    TRY(plan->propagate_invalidations(asker));
+    blobs.push_back(std::move(*plan).take());
+  }
+  return blobs;
+}
+
+Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episode& episode,
+                                           const InvalidatedBlob& plan) {
+  Candidates graph(tools.engine, episode.second);
+  for (size_t i = 0; i < plan.new_edges.size() && i < plan.vectors.size(); ++i) {
+    for (const FactCandidate& found :
+         TRY(graph.lookup_fact_candidates(plan.new_edges[i], plan.vectors[i].values,
+                                          {.episode = episode.first}, limits_of(tools)))) {
+      if (!std::ranges::binary_search(plan.candidates_seen, found.uuid)) return true;
+    }
+  }
+  return false;
+}
+
+// --- Inside the write gate ---
+
+namespace {
+
+// By the facts that it disputes, so that the same dispute is one node.
+Uuid16 conflict_uuid(const std::set<std::string>& disputed) {
+  Blake3 hash;
+  hash.update("kelbrant.enrich.conflict.v1");
+  for (const std::string& fact : disputed) hash.update(fact).update(std::string_view("\0", 1));
+  return Uuid16::from_digest(hash.finalize());
+}
+
+Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
+  std::set<std::string> disputed;
+  std::vector<pb::EdgeRecord> edges;
+  for (const Uuid16& uuid : conflict.disputed_facts) {
+    auto edge = TRY(changes.edge(uuid));
+    if (edge && disputed.insert(storage::uuid_text(uuid)).second) {
+      edges.push_back(*std::move(edge));
+    }
+  }
+  if (edges.size() < 2) return {};
+
+  const Uuid16 uuid = conflict_uuid(disputed);
+  if (!TRY(changes.node(uuid))) {
+    pb::NodeRecord node = changes.new_node(uuid, TRY(changes.label("Conflict")));
+    pb::PList facts;
+    for (const std::string& fact : disputed) {
+      facts.items.push_back(pb::PValue::string_value(fact));
+    }
+    node.attributes.insert_or_assign("disputed_facts", pb::PValue::list_value(std::move(facts)));
+    TRY(changes.put(std::move(node)));
+  }
+  for (pb::EdgeRecord& edge : edges) {
+    edge.attributes.insert_or_assign("conflict_ref",
+                                     pb::PValue::string_value(storage::uuid_text(uuid)));
+    TRY(changes.put(std::move(edge)));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
+  struct Ended {
+    int64_t end_us;
+    int64_t winner_stated_us;
+  };
+  std::map<Uuid16, Ended> ended;
+  const auto end = [&](pb::EdgeRecord fact, const Ended& by) -> Result<> {
+    if (!end_fact(fact, by.end_us, changes.now_us())) return {};
+    ended.emplace(Uuid16::load(fact.edge_uuid.data()), by);
+    TRY(changes.put(std::move(fact)));
+    return {};
+  };
+
+  for (const Contradiction& found : plan.invalidations) {
+    auto fact = TRY(changes.edge(found.new_fact));
+    auto other = TRY(changes.edge(found.candidate));
+    if (!fact || !other) continue;
+    const pb::EdgeRecord* decided = winner_of(*fact, *other);
+    if (!decided) continue;
+    pb::EdgeRecord& winner = decided == &*fact ? *fact : *other;
+    pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
+    // The other held until then, so this one holds only since.
+    winner.t_valid_us = winner_start_us(winner);
+    const Ended by{*winner.t_valid_us, stated_at_us(winner)};
+    TRY(changes.put(std::move(winner)));
+    TRY(end(std::move(loser), by));
+  }
+  for (const Consequence& consequence : plan.consequences) {
+    const auto cause = ended.find(consequence.ended);
+    auto fact = TRY(changes.edge(consequence.fact));
+    if (cause == ended.end() || !fact || stated_at_us(*fact) > cause->second.winner_stated_us) {
+      continue;
+    }
+    TRY(end(*std::move(fact), Ended(cause->second)));
+  }
+  for (const Conflict& conflict : plan.conflicts) TRY(write_conflict(changes, conflict));
+  plan.vectors.clear();
+  return plan;
+}
+
+}  // namespace kelbrant::enrich

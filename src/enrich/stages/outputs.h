@@ -1,0 +1,316 @@
+// What each stage hands on to the next in the episode's checkpoint, as JSON. The fields that only
+// `run` and `stage_effects` share, such as vectors, are gone before it is stored.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "base/bytes.h"
+#include "enrich/error.h"
+#include "enrich/stages/json_parts.h"
+#include "graph/types.h"
+#include "inference/model/answer.h"
+
+namespace kelbrant::enrich {
+
+using graph::Uuid16;
+using inference::field;
+
+// What answered, and to which prompt.
+struct StageProvenance {
+  std::string profile_id;
+  std::string model_id;
+  std::string prompt_version;
+
+  static constexpr std::string_view kName = "StageProvenance";
+  static constexpr auto fields() {
+    return std::tuple(field("profile_id", &StageProvenance::profile_id),
+                      field("model_id", &StageProvenance::model_id),
+                      field("prompt_version", &StageProvenance::prompt_version));
+  }
+};
+
+// Of what the caller of AddEpisode supplied itself.
+inline StageProvenance caller_provenance() { return {"caller", "caller-provided", ""}; }
+
+// --- CONTEXT_RETRIEVED ---
+
+struct ContextRetrievedBlob {
+  std::vector<Uuid16> associated;  // similar episodes, the most similar first
+
+  static constexpr std::string_view kName = "ContextRetrievedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("associated", &ContextRetrievedBlob::associated));
+  }
+};
+
+// --- ENTITIES_EXTRACTED ---
+
+struct ExtractedEntity {
+  std::string name;
+  std::string entity_type;
+  std::string summary;
+  std::vector<uint32_t> windows;  // of the text, in which it was found
+
+  static constexpr std::string_view kName = "ExtractedEntity";
+  static constexpr auto fields() {
+    return std::tuple(
+        field("name", &ExtractedEntity::name), field("entity_type", &ExtractedEntity::entity_type),
+        field("summary", &ExtractedEntity::summary), field("windows", &ExtractedEntity::windows));
+  }
+};
+
+struct EntitiesExtractedBlob {
+  std::vector<ExtractedEntity> entities;
+  StageProvenance extractor;
+  StageProvenance reflexion;
+
+  static constexpr std::string_view kName = "EntitiesExtractedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("entities", &EntitiesExtractedBlob::entities),
+                      field("extractor", &EntitiesExtractedBlob::extractor),
+                      field("reflexion", &EntitiesExtractedBlob::reflexion));
+  }
+};
+
+// --- ENTITIES_RESOLVED ---
+
+// An entity of the graph that a new one may be.
+struct EntityCandidate {
+  Uuid16 uuid;
+  std::string name;
+  std::string entity_type;
+  std::string summary;
+
+  static constexpr std::string_view kName = "EntityCandidate";
+  static constexpr auto fields() {
+    return std::tuple(field("uuid", &EntityCandidate::uuid), field("name", &EntityCandidate::name),
+                      field("entity_type", &EntityCandidate::entity_type),
+                      field("summary", &EntityCandidate::summary));
+  }
+};
+
+struct ResolutionPlanItem {
+  ExtractedEntity entity;
+  PackedVector vector;  // of the name
+  std::vector<EntityCandidate> candidates;
+  std::optional<Uuid16> existing;  // none: it is a new one
+  std::string summary;             // of the entity from now on; empty: as it was
+  bool subject = false;            // whoever says "I"
+
+  static constexpr std::string_view kName = "ResolutionPlanItem";
+  static constexpr auto fields() {
+    return std::tuple(field("entity", &ResolutionPlanItem::entity),
+                      field("vector", &ResolutionPlanItem::vector),
+                      field("candidates", &ResolutionPlanItem::candidates),
+                      field("existing", &ResolutionPlanItem::existing),
+                      field("summary", &ResolutionPlanItem::summary),
+                      field("subject", &ResolutionPlanItem::subject));
+  }
+};
+
+struct ResolutionPlan {
+  std::string group_id;
+  bool filter_active = false;  // other scopes were searched too
+  std::vector<ResolutionPlanItem> items;
+  StageProvenance resolver;
+
+  static constexpr std::string_view kName = "ResolutionPlan";
+  static constexpr auto fields() {
+    return std::tuple(field("group_id", &ResolutionPlan::group_id),
+                      field("filter_active", &ResolutionPlan::filter_active),
+                      field("items", &ResolutionPlan::items),
+                      field("resolver", &ResolutionPlan::resolver));
+  }
+};
+
+struct ResolvedEntity {
+  Uuid16 uuid;
+  std::string name;  // as the turn has it
+  std::string entity_type;
+  bool subject = false;
+  std::vector<uint32_t> windows;
+
+  static constexpr std::string_view kName = "ResolvedEntity";
+  static constexpr auto fields() {
+    return std::tuple(field("uuid", &ResolvedEntity::uuid), field("name", &ResolvedEntity::name),
+                      field("entity_type", &ResolvedEntity::entity_type),
+                      field("subject", &ResolvedEntity::subject),
+                      field("windows", &ResolvedEntity::windows));
+  }
+};
+
+struct EntitiesResolvedBlob {
+  std::vector<ResolvedEntity> resolved_entities;
+
+  static constexpr std::string_view kName = "EntitiesResolvedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("resolved_entities", &EntitiesResolvedBlob::resolved_entities));
+  }
+};
+
+// --- FACTS_EXTRACTED and FACTS_DEDUPED ---
+
+struct FactEdge {
+  Uuid16 uuid;  // all zeros before FACTS_DEDUPED
+  Uuid16 source;
+  Uuid16 target;
+  std::string name;  // of the relation
+  std::string fact;
+  uint32_t window = 0;
+
+  static constexpr std::string_view kName = "FactEdge";
+  static constexpr auto fields() {
+    return std::tuple(field("uuid", &FactEdge::uuid), field("source", &FactEdge::source),
+                      field("target", &FactEdge::target), field("name", &FactEdge::name),
+                      field("fact", &FactEdge::fact), field("window", &FactEdge::window));
+  }
+};
+
+struct FactsExtractedBlob {
+  std::vector<FactEdge> facts;
+  std::vector<ResolvedEntity> resolved_entities;
+  StageProvenance extractor;
+
+  static constexpr std::string_view kName = "FactsExtractedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("facts", &FactsExtractedBlob::facts),
+                      field("resolved_entities", &FactsExtractedBlob::resolved_entities),
+                      field("extractor", &FactsExtractedBlob::extractor));
+  }
+};
+
+// --- TEMPORAL_EXTRACTED ---
+
+struct FactBounds {
+  std::optional<int64_t> t_valid_us;
+  std::optional<int64_t> t_invalid_us;
+
+  static constexpr std::string_view kName = "FactBounds";
+  static constexpr auto fields() {
+    return std::tuple(field("t_valid_us", &FactBounds::t_valid_us),
+                      field("t_invalid_us", &FactBounds::t_invalid_us));
+  }
+};
+
+struct TemporalExtractedBlob {
+  std::vector<FactEdge> edges;
+  std::vector<FactBounds> temporal;  // of each edge
+  int64_t reference_us = 0;          // when the turn was said
+  std::vector<ResolvedEntity> resolved_entities;
+  StageProvenance extractor;
+
+  static constexpr std::string_view kName = "TemporalExtractedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("edges", &TemporalExtractedBlob::edges),
+                      field("temporal", &TemporalExtractedBlob::temporal),
+                      field("reference_us", &TemporalExtractedBlob::reference_us),
+                      field("resolved_entities", &TemporalExtractedBlob::resolved_entities),
+                      field("extractor", &TemporalExtractedBlob::extractor));
+  }
+};
+
+// --- INVALIDATED ---
+
+// Two facts that cannot hold at once. Which of them gives way depends on when each was stated.
+struct Contradiction {
+  Uuid16 new_fact;
+  Uuid16 candidate;
+
+  static constexpr std::string_view kName = "Contradiction";
+  static constexpr auto fields() {
+    return std::tuple(field("new_fact", &Contradiction::new_fact),
+                      field("candidate", &Contradiction::candidate));
+  }
+};
+
+// A fact that ends whenever another one does.
+struct Consequence {
+  Uuid16 ended;
+  Uuid16 fact;
+
+  static constexpr std::string_view kName = "Consequence";
+  static constexpr auto fields() {
+    return std::tuple(field("ended", &Consequence::ended), field("fact", &Consequence::fact));
+  }
+};
+
+struct Conflict {
+  std::vector<Uuid16> disputed_facts;
+
+  static constexpr std::string_view kName = "Conflict";
+  static constexpr auto fields() {
+    return std::tuple(field("disputed_facts", &Conflict::disputed_facts));
+  }
+};
+
+struct InvalidatedBlob {
+  std::vector<FactEdge> new_edges;
+  std::vector<PackedVector> vectors;  // of these facts
+  std::vector<Contradiction> invalidations;
+  std::vector<Consequence> consequences;  // each after that of the fact that it depends on
+  std::vector<Conflict> conflicts;
+  std::vector<Uuid16> candidates_seen;  // ascending
+  std::vector<ResolvedEntity> resolved_entities;
+  StageProvenance invalidator;
+
+  static constexpr std::string_view kName = "InvalidatedBlob";
+  static constexpr auto fields() {
+    return std::tuple(field("new_edges", &InvalidatedBlob::new_edges),
+                      field("vectors", &InvalidatedBlob::vectors),
+                      field("invalidations", &InvalidatedBlob::invalidations),
+                      field("consequences", &InvalidatedBlob::consequences),
+                      field("conflicts", &InvalidatedBlob::conflicts),
+                      field("candidates_seen", &InvalidatedBlob::candidates_seen),
+                      field("resolved_entities", &InvalidatedBlob::resolved_entities),
+                      field("invalidator", &InvalidatedBlob::invalidator));
+  }
+};
+
+// --- COMMITTED ---
+
+struct ElementVector {
+  Uuid16 uuid;
+  PackedVector vector;
+
+  static constexpr std::string_view kName = "ElementVector";
+  static constexpr auto fields() {
+    return std::tuple(field("uuid", &ElementVector::uuid), field("vector", &ElementVector::vector));
+  }
+};
+
+struct PersistPlan {
+  std::vector<ElementVector> names;
+  std::vector<ElementVector> facts;
+  std::string group_id;
+  StageProvenance embedder;
+
+  static constexpr std::string_view kName = "PersistPlan";
+  static constexpr auto fields() {
+    return std::tuple(field("names", &PersistPlan::names), field("facts", &PersistPlan::facts),
+                      field("group_id", &PersistPlan::group_id),
+                      field("embedder", &PersistPlan::embedder));
+  }
+};
+
+// --- Their bytes ---
+
+template <inference::Answer T>
+Bytes to_blob(const T& output) {
+  return inference::to_text(inference::to_json_value(output));
+}
+
+template <inference::Answer T>
+Result<T> from_blob(ByteView blob) {
+  const auto json = inference::parse_json(blob);
+  if (!json) return fail(EnrichError::serialize(json.error()));
+  auto output = inference::from_json_value<T>(*json);
+  if (!output) return fail(EnrichError::serialize(output.error()));
+  return std::move(*output);
+}
+
+}  // namespace kelbrant::enrich

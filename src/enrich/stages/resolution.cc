@@ -1,0 +1,293 @@
+// To ENTITIES_RESOLVED: which of a turn's entities the graph has already.
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/text.h"
+#include "enrich/stages/answers.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
+#include "graph/builtins.h"
+#include "graph/records.h"
+#include "graph/tree.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr Prompts kResolution{"entity_resolution", "entity_resolution_batch",
+                              "entity_resolution_flush"};
+constexpr size_t kMaxAliases = 64;
+
+bool is_same_name(std::string_view a, std::string_view b) {
+  return graph::normalize_name(a) == graph::normalize_name(b);
+}
+
+Question question_about(size_t episode, const ResolutionPlanItem& item) {
+  Json candidates = Json::array();
+  for (const EntityCandidate& candidate : item.candidates) {
+    candidates.push_back({{"number", candidates.size()},
+                          {"name", candidate.name},
+                          {"type", candidate.entity_type},
+                          {"summary", candidate.summary}});
+  }
+  return {episode,
+          {{"entity",
+            {{"name", item.entity.name},
+             {"type", item.entity.entity_type},
+             {"summary", item.entity.summary}}},
+           {"candidates", std::move(candidates)}}};
+}
+
+void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
+  item.summary = first_characters(trim_white_space(answer.summary), kMaxTextCharacters);
+  if (item.summary.empty()) item.summary = item.entity.summary;
+  const auto number = answer.candidate;
+  if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {
+    item.existing = item.candidates[*number].uuid;
+  }
+}
+
+// Without a model only the same name is the same entity.
+void decide_by_name(ResolutionPlanItem& item) {
+  item.summary = item.entity.summary;
+  const auto same = std::ranges::find_if(item.candidates, [&](const EntityCandidate& candidate) {
+    return is_same_name(candidate.name, item.entity.name);
+  });
+  if (same == item.candidates.end()) return;
+  item.existing = same->uuid;
+  if (!same->summary.empty()) item.summary = same->summary;
+}
+
+// Whoever says "I", unless the turn is a document or names the subject itself.
+void add_subject(ResolutionPlan& plan, const SessionContext& context, std::string_view subject) {
+  if (subject.empty() || context.is_document) return;
+  const auto named = std::ranges::find_if(plan.items, [&](const ResolutionPlanItem& item) {
+    return is_same_name(item.entity.name, subject);
+  });
+  if (named != plan.items.end()) {
+    named->subject = true;
+  } else {
+    plan.items.push_back({.entity = {.name = std::string(subject)}, .subject = true});
+  }
+}
+
+SearchLimits limits_of(const StageTools& tools) {
+  return {.count = tools.configuration.resolution.max_candidates,
+          .min_similarity = tools.configuration.resolution.min_similarity};
+}
+
+}  // namespace
+
+Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Episodes episodes) {
+  using inference::PipelineRole;
+  const StageProvenance resolver =
+      TRY(tools.provenance(PipelineRole::kResolver, kResolution.single));
+
+  std::vector<ResolutionPlan> plans;
+  std::vector<std::string> names;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    ResolutionPlan plan{
+        .group_id = checkpoint.group_id,
+        .filter_active = !checkpoint.filter_snapshot.empty(),
+        .resolver = uses_provided_entities(checkpoint) ? caller_provenance() : resolver};
+    auto extracted = TRY(from_blob<EntitiesExtractedBlob>(checkpoint.stage_output_blob));
+    for (ExtractedEntity& entity : extracted.entities) {
+      names.push_back(entity.name);
+      plan.items.push_back({.entity = std::move(entity)});
+    }
+    plans.push_back(std::move(plan));
+  }
+
+  std::vector<inference::Embedding> vectors = TRY(tools.embed(names));
+  std::vector<Question> questions;
+  std::vector<ResolutionPlanItem*> asked;
+  auto vector = vectors.begin();
+  for (size_t i = 0; i < plans.size(); ++i) {
+    Candidates graph(tools.engine, episodes[i].second);
+    const bool is_provided = uses_provided_entities(episodes[i].second);
+    for (ResolutionPlanItem& item : plans[i].items) {
+      item.vector.values = std::move(*vector++);
+      item.candidates = TRY(
+          graph.lookup_entity_candidates(item.entity.name, item.vector.values, limits_of(tools)));
+      if (is_provided) {
+        decide_by_name(item);
+      } else if (item.candidates.empty()) {
+        item.summary = item.entity.summary;
+      } else {
+        questions.push_back(question_about(i, item));
+        asked.push_back(&item);
+      }
+    }
+  }
+  const auto answers = TRY(
+      tools.asker(PipelineRole::kResolver, resolver).ask<ResolutionAnswer>(kResolution, questions));
+  for (size_t i = 0; i < answers.size(); ++i) decide(*asked[i], answers[i]);
+
+  std::vector<Bytes> outputs;
+  for (size_t i = 0; i < plans.size(); ++i) {
+    const pb::EnrichCheckpoint& checkpoint = episodes[i].second;
+    const std::string_view subject = subject_name(tools.configuration);
+    if (!subject.empty() && !uses_provided_entities(checkpoint)) {
+      add_subject(
+          plans[i],
+          TRY(gather_session_context(tools.engine.store(), tools.engine.shard(), checkpoint, 0)),
+          subject);
+    }
+    outputs.push_back(to_blob(plans[i]));
+  }
+  return outputs;
+}
+
+Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episode,
+                                   const ResolutionPlan& plan) {
+  Candidates graph(tools.engine, episode.second);
+  for (const ResolutionPlanItem& item : plan.items) {
+    if (item.existing || item.subject) continue;
+    for (const EntityCandidate& found : TRY(graph.lookup_entity_candidates(
+             item.entity.name, item.vector.values, limits_of(tools)))) {
+      // One that has taken the name meanwhile is found when the plan is committed.
+      if (is_same_name(found.name, item.entity.name)) continue;
+      if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==
+          item.candidates.end()) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+// --- Inside the write gate ---
+
+namespace {
+
+void add_alias(pb::NodeRecord& entity, const std::string& name) {
+  if (name == entity.name) return;
+  const pb::PValue* stored = entity.attributes.get("aliases");
+  const pb::PList* list = stored ? stored->kind.list_value() : nullptr;
+  pb::PList aliases = list ? *list : pb::PList{};
+  const pb::PValue alias = pb::PValue::string_value(name);
+  if (aliases.items.size() >= kMaxAliases ||
+      std::ranges::find(aliases.items, alias) != aliases.items.end()) {
+    return;
+  }
+  aliases.items.push_back(alias);
+  entity.attributes.insert_or_assign("aliases", pb::PValue::list_value(std::move(aliases)));
+}
+
+class EntityWriter {
+ public:
+  EntityWriter(GraphChanges& changes, const Uuid16& episode)
+      : changes_(changes), episode_(episode) {}
+
+  Result<> write(const ResolutionPlanItem& item) {
+    const std::string normalized = graph::normalize_name(item.entity.name);
+    std::optional<CurrentEntity> entity;
+    std::optional<Uuid16> elsewhere;  // the same in another scope
+    if (item.existing) {
+      auto match = TRY(current(*item.existing));
+      if (match && changes_.owns(match->record)) {
+        entity = std::move(match);
+      } else if (match) {
+        elsewhere = match->uuid;
+      }
+    }
+    // Somebody may have taken the name while the models were asked.
+    if (!entity) entity = TRY(holder_of(normalized));
+    if (!entity) entity = TRY(make(normalized, item));
+    if (!item.summary.empty()) entity->record.summary = item.summary;
+    if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {
+      entity->record.attributes.insert_or_assign("entity_type",
+                                                 pb::PValue::string_value(item.entity.entity_type));
+    }
+    add_alias(entity->record, item.entity.name);
+    TRY(changes_.put(std::move(entity->record)));
+
+    TRY(changes_.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode_,
+                          entity->uuid));
+    if (elsewhere) {
+      TRY(changes_.put_link("kelbrant.enrich.same_as.v1", TRY(changes_.etype("SAME_AS")),
+                            entity->uuid, *elsewhere));
+    }
+    note(entity->uuid, item);
+    return {};
+  }
+
+  EntitiesResolvedBlob take() && { return std::move(resolved_); }
+
+ private:
+  // With what this batch changes.
+  Result<std::optional<CurrentEntity>> current(const Uuid16& uuid) {
+    if (const auto changed = TRY(changes_.node(uuid));
+        changed && !changed->attributes.contains("superseded_by")) {
+      return CurrentEntity{uuid, *changed};
+    }
+    auto entity = TRY(current_entity(changes_.txn(), changes_.store(), changes_.shard(), uuid));
+    if (entity) {
+      if (auto changed = TRY(changes_.node(entity->uuid))) entity->record = *std::move(changed);
+    }
+    return entity;
+  }
+
+  Result<std::optional<CurrentEntity>> holder_of(const std::string& normalized) {
+    const auto claimed = claims_.find(normalized);
+    const auto holder = claimed != claims_.end()
+                            ? std::optional(claimed->second)
+                            : TRY(graph::get_unique_entity(changes_.store(), changes_.shard(),
+                                                           changes_.group_id(), normalized));
+    if (!holder) return std::nullopt;
+    auto entity = TRY(current(*holder));
+    if (entity && !changes_.owns(entity->record)) entity.reset();
+    return entity;
+  }
+
+  Result<std::optional<CurrentEntity>> make(const std::string& normalized,
+                                            const ResolutionPlanItem& item) {
+    const Uuid16 uuid = derived_uuid(episode_, "entity:" + normalized);
+    changes_.claim_name(normalized, uuid);
+    claims_[normalized] = uuid;
+    // It is there if this stage has run before and the claim was lost.
+    if (auto stored = TRY(changes_.node(uuid))) return CurrentEntity{uuid, *std::move(stored)};
+    pb::NodeRecord node = changes_.new_node(uuid, graph::labels::kEntity);
+    node.name = item.entity.name;
+    return CurrentEntity{uuid, std::move(node)};
+  }
+
+  void note(const Uuid16& uuid, const ResolutionPlanItem& item) {
+    std::vector<ResolvedEntity>& entities = resolved_.resolved_entities;
+    const auto known = std::ranges::find(entities, uuid, &ResolvedEntity::uuid);
+    if (known == entities.end()) {
+      entities.push_back({.uuid = uuid,
+                          .name = item.entity.name,
+                          .entity_type = item.entity.entity_type,
+                          .subject = item.subject,
+                          .windows = item.entity.windows});
+      return;
+    }
+    known->subject |= item.subject;
+    // Without windows it belongs to all of them.
+    if (item.entity.windows.empty()) known->windows.clear();
+    if (known->windows.empty()) return;
+    std::ranges::copy(item.entity.windows, std::back_inserter(known->windows));
+  }
+
+  GraphChanges& changes_;
+  const Uuid16& episode_;
+  std::map<std::string, Uuid16> claims_;
+  EntitiesResolvedBlob resolved_;
+};
+
+}  // namespace
+
+Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16& episode,
+                                            const ResolutionPlan& plan) {
+  EntityWriter writer(changes, episode);
+  for (const ResolutionPlanItem& item : plan.items) TRY(writer.write(item));
+  return std::move(writer).take();
+}
+
+}  // namespace kelbrant::enrich

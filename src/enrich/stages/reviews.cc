@@ -1,0 +1,258 @@
+#include "enrich/stages/reviews.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "enrich/stages/changes.h"
+#include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
+#include "graph/builtins.h"
+#include "graph/identity.h"
+#include "graph/queues/sessions.h"
+#include "wire/pb/struct.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr std::string_view kReviewTag = "kelbrant.enrich.review.v1";
+constexpr size_t kMaxSubjectBytes = 64 << 10;
+
+bool is_any_of(const std::vector<std::string>& names, std::string_view name) {
+  return names.empty() || std::ranges::find(names, name) != names.end();
+}
+
+Json to_json(const pb::google::Value& value) {
+  const auto& kind = value.kind;
+  if (const auto* flag = kind.bool_value()) return *flag;
+  if (const auto* number = kind.number_value()) return *number;
+  if (const auto* text = kind.string_value()) return *text;
+  if (const auto* list = kind.list_value()) {
+    Json items = Json::array();
+    for (const pb::google::Value& item : list->values) items.push_back(to_json(item));
+    return items;
+  }
+  if (const auto* fields = kind.struct_value()) {
+    Json object = Json::object();
+    for (const auto& [name, field] : fields->fields) object[name] = to_json(field);
+    return object;
+  }
+  return nullptr;
+}
+
+Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPlan& plan) {
+  auto stored = TRY(changes.node(uuid));
+  pb::NodeRecord node =
+      stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kReview);
+  node.name = plan.display_name.empty() ? plan.reviewer_id : plan.display_name;
+  const auto set = [&](std::string_view name, const std::string& text) {
+    if (!text.empty()) node.attributes.insert_or_assign(name, pb::PValue::string_value(text));
+  };
+  set("content", plan.content);
+  set("perspective", plan.perspective);
+  set("reviewer_id", plan.reviewer_id);
+  set("structured", plan.structured.value_or(""));
+  set("profile_id", plan.profile_id);
+  set("model_id", plan.model_id);
+  set("prompt_version", plan.prompt_version);
+  set("subject_uuid", storage::uuid_text(plan.subject_uuid));
+  set("origin_actor_id", plan.origin_actor_id);
+  node.attributes.insert_or_assign("origin_source_class",
+                                   pb::PValue::int_value(plan.origin_source_class));
+  TRY(changes.put(std::move(node)));
+  TRY(changes.put_vector(kReviewVectors, uuid, plan.embedding.values));
+
+  if (plan.link_subject && TRY(changes.node(plan.subject_uuid))) {
+    TRY(changes.put_link("kelbrant.enrich.reviews.v1", TRY(changes.etype("REVIEWS")), uuid,
+                         plan.subject_uuid));
+  }
+  return {};
+}
+
+Result<pb::EffectsBatch> review_batch(const graph::Store& store, uint32_t shard, const Uuid16& uuid,
+                                      const ReviewPlan& plan, int64_t now_us) {
+  GraphChanges changes(store, shard, plan.group_id,
+                       graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
+  TRY(write_review(changes, uuid, plan));
+  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
+  std::move(changes).take({}).append_to(batch);
+  return batch;
+}
+
+}  // namespace
+
+bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size,
+             std::optional<std::string_view> media_class) {
+  return is_any_of(applicability.group_ids, group_id) && size >= applicability.min_doc_bytes &&
+         (!media_class || is_any_of(applicability.media_classes, *media_class));
+}
+
+void ReviewerRegistry::register_reviewer(pb::Reviewer reviewer) {
+  if (!reviewer.applicability) reviewer.applicability.emplace();
+  const MutexLock lock(mutex_);
+  std::string id = reviewer.reviewer_id;
+  reviewers_.insert_or_assign(std::move(id), std::move(reviewer));
+}
+
+std::vector<pb::Reviewer> ReviewerRegistry::list() const {
+  std::vector<pb::Reviewer> all;
+  const MutexLock lock(mutex_);
+  for (const auto& [id, reviewer] : reviewers_) all.push_back(reviewer);
+  return all;
+}
+
+std::optional<pb::Reviewer> ReviewerRegistry::get(std::string_view id) const {
+  const MutexLock lock(mutex_);
+  const auto found = reviewers_.find(id);
+  return found == reviewers_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<pb::Reviewer> ReviewerRegistry::applicable(std::string_view group_id,
+                                                       uint64_t size) const {
+  std::vector<pb::Reviewer> found = list();
+  std::erase_if(found, [&](const pb::Reviewer& reviewer) {
+    return reviewer.run_policy != pb::RunPolicy::kOnIngest ||
+           !applies(*reviewer.applicability, group_id, size);
+  });
+  return found;
+}
+
+Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
+                                         const Uuid16& session) {
+  std::vector<std::string> newest;
+  size_t size = 0;
+  const auto visit = [&](uint64_t, const pb::SessionMessage& turn) {
+    std::string_view text = text_of(turn);
+    if (text.empty()) return storage::Walk::kContinue;
+    const size_t left = kMaxSubjectBytes - size;
+    if (text.size() > left) {
+      text.remove_prefix(text.size() - left);
+      while (!text.empty() && (text.front() & 0xc0) == 0x80) text.remove_prefix(1);
+    }
+    newest.emplace_back(text);
+    size += text.size() + 1;
+    return size < kMaxSubjectBytes ? storage::Walk::kContinue : storage::Walk::kStop;
+  };
+  rivize::Txn txn = store.begin();
+  TRY(graph::visit_newest_turns(txn, store, shard, session, visit));
+  std::string subject;
+  for (auto text = newest.rbegin(); text != newest.rend(); ++text) {
+    if (!subject.empty()) subject += '\n';
+    subject += *text;
+  }
+  return subject;
+}
+
+inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
+    const inference::RoleRegistry& roles, const pb::Reviewer& reviewer) {
+  return roles.profile_for(inference::PipelineRole::reviewer(reviewer.reviewer_id));
+}
+
+inference::ChatRequest review_request(const pb::Reviewer& reviewer,
+                                      const inference::InferenceProfile& profile,
+                                      std::string_view subject_text) {
+  return inference::ChatRequest::user_prompt(
+      inference::PipelineRole::reviewer(reviewer.reviewer_id), profile.model,
+      reviewer.prompt_version, fmt::format("{}\n\n---\n\n{}", reviewer.perspective, subject_text));
+}
+
+Uuid16 review_uuid(const Uuid16& subject, std::string_view reviewer_id) {
+  return graph::identity::uuid_of_parts(kReviewTag, {subject.view(), reviewer_id});
+}
+
+ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceProfile& profile,
+                       const Uuid16& subject, std::string group_id, std::string content,
+                       inference::Embedding embedding) {
+  return {.subject_uuid = subject,
+          .reviewer_id = reviewer.reviewer_id,
+          .display_name = reviewer.display_name,
+          .perspective = reviewer.perspective,
+          .content = std::move(content),
+          .profile_id = profile.id,
+          .model_id = profile.model,
+          .prompt_version = reviewer.prompt_version,
+          .group_id = std::move(group_id),
+          .embedding = {std::move(embedding)},
+          .origin_actor_id = "reviewer:" + reviewer.reviewer_id};
+}
+
+Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
+                                            const ReviewPlan& plan, int64_t now_us) {
+  return review_batch(store, shard, review_uuid(plan.subject_uuid, plan.reviewer_id), plan, now_us);
+}
+
+Result<pb::EffectsBatch> build_attached_review_batch_from_pb(const graph::Store& store,
+                                                             uint32_t shard, const Uuid16& episode,
+                                                             const pb::AttachedReview& review,
+                                                             const std::string& group_id,
+                                                             int64_t ingest_us) {
+  ReviewPlan plan{.subject_uuid = episode,
+                  .reviewer_id = review.reviewer_id,
+                  .perspective = review.perspective,
+                  .content = review.content,
+                  .model_id = review.model_id,
+                  .group_id = group_id,
+                  .origin_actor_id = "reviewer:" + review.reviewer_id};
+  if (review.structured) {
+    plan.structured =
+        inference::to_text(to_json(pb::google::Value::struct_value(*review.structured)));
+  }
+  if (review.origin) {
+    plan.origin_source_class = std::to_underlying(review.origin->source_class);
+    if (!review.origin->actor_id.empty()) plan.origin_actor_id = review.origin->actor_id;
+  }
+  const Uuid16 uuid = graph::identity::uuid_of_parts(
+      kReviewTag, {episode.view(), review.reviewer_id, review.perspective, review.content});
+  return review_batch(store, shard, uuid, plan, ingest_us);
+}
+
+// --- To COMMUNITY_DIRTY ---
+
+Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes episodes) {
+  constexpr uint64_t kAnySize = std::numeric_limits<uint64_t>::max();
+  const auto& reviewers = tools.configuration.review.reviewers;
+  std::vector<Bytes> outputs;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    Json reviews = Json::array();
+    const auto session = Uuid16::from_bytes(checkpoint.session_uuid);
+    if (!session) {
+      return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
+    }
+    // Reading a whole session is for those who have a reviewer for it.
+    if (reviewers && !reviewers->applicable(checkpoint.group_id, kAnySize).empty()) {
+      const std::string subject =
+          TRY(session_subject_text(tools.engine.store(), tools.engine.shard(), *session));
+      for (const pb::Reviewer& reviewer :
+           reviewers->applicable(checkpoint.group_id, subject.size())) {
+        const auto profile = resolve_reviewer_role(tools.roles.snapshot(), reviewer);
+        if (!profile) {
+          return fail(EnrichError::candidate_lookup("reviewer role resolution: " +
+                                                    profile.error().message()));
+        }
+        std::string content =
+            TRY(tools.backend.chat(review_request(reviewer, *profile, subject), tools.options))
+                .text;
+        std::vector<inference::Embedding> vectors = TRY(tools.embed({content}));
+        reviews.push_back(
+            inference::to_json_value(plan_review(reviewer, *profile, *session, checkpoint.group_id,
+                                                 std::move(content), std::move(vectors.front()))));
+      }
+    }
+    outputs.push_back(inference::to_text(reviews));
+  }
+  return outputs;
+}
+
+Result<> write_reviews(GraphChanges& changes, ByteView output) {
+  const auto reviews = inference::parse_json(output);
+  if (!reviews) return fail(EnrichError::serialize(reviews.error()));
+  for (const Json& review : *reviews) {
+    const auto plan = inference::from_json_value<ReviewPlan>(review);
+    if (!plan) return fail(EnrichError::serialize(plan.error()));
+    TRY(write_review(changes, review_uuid(plan->subject_uuid, plan->reviewer_id), *plan));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,76 @@
+// The two halves of every stage (stages.h), and what they work with. Each file of this room has one
+// stage or two that belong together.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "enrich/stages/ask.h"
+#include "enrich/stages/changes.h"
+#include "enrich/stages/outputs.h"
+#include "enrich/stages/reviews.h"
+#include "enrich/stages/stages.h"
+#include "enrich/transitions.h"
+
+namespace kelbrant::enrich {
+
+struct StageTools {
+  // Who serves a role now, and which version of the prompt it will see.
+  Result<StageProvenance> provenance(const inference::PipelineRole& role,
+                                     std::optional<inference::PromptRole> prompt = {}) const;
+  Asker asker(const inference::PipelineRole& role, const StageProvenance& provenance) const {
+    return {prompts, backend, options, role, provenance.model_id};
+  }
+  Result<std::vector<inference::Embedding>> embed(const std::vector<std::string>& texts) const;
+
+  exec::Engine& engine;
+  inference::InferenceBackend& backend;
+  const inference::PromptRegistry& prompts;
+  const inference::SharedRoleRegistry& roles;
+  const StageConfiguration& configuration;
+  const inference::CallOptions& options;
+};
+
+using Episodes = std::span<const Episode>;  // of one group
+
+// Whether the caller's own entities take the place of the models'.
+bool uses_provided_entities(const pb::EnrichCheckpoint& checkpoint);
+
+// Whom "I" means in every turn; empty if that depends on the turn.
+std::string_view subject_name(const StageConfiguration& configuration);
+
+// --- What `run` does: one output for each episode ---
+
+Result<std::vector<Bytes>> retrieve_context(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools,
+                                                         Episodes episodes);
+Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes episodes);
+
+Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episode,
+                                   const ResolutionPlan& plan);
+Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episode& episode,
+                                           const InvalidatedBlob& plan);
+
+// --- What `stage_effects` does ---
+
+Result<> write_episode(GraphChanges& changes, const Episode& episode,
+                       const ContextRetrievedBlob& context);
+Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16& episode,
+                                            const ResolutionPlan& plan);
+Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlob extracted);
+Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
+                                          TemporalExtractedBlob extracted);
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan);
+Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan);
+Result<> write_reviews(GraphChanges& changes, ByteView output);
+
+}  // namespace kelbrant::enrich

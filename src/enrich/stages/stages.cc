@@ -1,0 +1,151 @@
+#include "enrich/stages/stages.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "base/text.h"
+#include "enrich/stages/effects.h"
+#include "enrich/stages/stage.h"
+#include "graph/episode.h"
+#include "inference/embed_texts.h"
+
+namespace kelbrant::enrich {
+
+Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& role,
+                                               std::optional<inference::PromptRole> prompt) const {
+  const auto profile = roles.snapshot().profile_for(role);
+  if (!profile) return fail(EnrichError::stage_context("pipeline role not resolved for stage"));
+  StageProvenance provenance{.profile_id = profile->id, .model_id = profile->model};
+  if (prompt) {
+    std::vector<std::string> versions = prompts.versions(*prompt);
+    if (versions.empty()) {
+      return fail(EnrichError::stage_context("no registered prompt version for stage"));
+    }
+    provenance.prompt_version = std::move(versions.back());
+  }
+  return provenance;
+}
+
+Result<std::vector<inference::Embedding>> StageTools::embed(
+    const std::vector<std::string>& texts) const {
+  return TRY(inference::embed_texts(backend, texts, options));
+}
+
+bool uses_provided_entities(const pb::EnrichCheckpoint& checkpoint) {
+  if (checkpoint.enrich_mode == pb::EnrichMode::kCallerOnly) return true;
+  return checkpoint.enrich_mode == pb::EnrichMode::kCallerPreferred && checkpoint.provided &&
+         (!checkpoint.provided->entities.empty() ||
+          !trim_white_space(checkpoint.provided->summary).empty());
+}
+
+std::string_view subject_name(const StageConfiguration& configuration) {
+  return configuration.resolution.has_subject ? "the user" : "";
+}
+
+Stages::Stages(std::shared_ptr<exec::Engine> engine,
+               std::shared_ptr<inference::InferenceBackend> backend,
+               std::shared_ptr<const inference::PromptRegistry> prompts,
+               std::shared_ptr<const inference::SharedRoleRegistry> roles,
+               StageConfiguration configuration)
+    : engine_(std::move(engine)),
+      backend_(std::move(backend)),
+      prompts_(std::move(prompts)),
+      roles_(std::move(roles)),
+      configuration_(std::move(configuration)) {}
+
+Result<std::vector<Bytes>> Stages::run(pb::EnrichState target, std::span<const Episode> episodes,
+                                       const inference::CallOptions& options) const {
+  const StageTools tools{*engine_, *backend_, *prompts_, *roles_, configuration_, options};
+  const auto run_group = [&](Episodes of_group) -> Result<std::vector<Bytes>> {
+    switch (target) {
+      case pb::EnrichState::kContextRetrieved:
+        return retrieve_context(tools, of_group);
+      case pb::EnrichState::kEntitiesExtracted:
+        return extract_entities(tools, of_group);
+      case pb::EnrichState::kEntitiesResolved:
+        return plan_entities_blobs_multi(tools, of_group);
+      case pb::EnrichState::kFactsExtracted:
+        return extract_facts(tools, of_group);
+      case pb::EnrichState::kTemporalExtracted:
+        return plan_temporal_blobs_multi(tools, of_group);
+      case pb::EnrichState::kInvalidated:
+        return plan_invalidation_blobs_multi(tools, of_group);
+      case pb::EnrichState::kCommitted:
+        return plan_vectors(tools, of_group);
+      case pb::EnrichState::kCommunityDirty:
+        return review_sessions(tools, of_group);
+      default:
+        return std::vector<Bytes>(of_group.size());
+    }
+  };
+
+  // Tenants never share a request, not even if one has named its group like a document's.
+  std::map<Bytes, std::vector<size_t>> groups;
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    const pb::EnrichCheckpoint& checkpoint = episodes[i].second;
+    const Bytes tag = graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id);
+    groups[tag + checkpoint.group_id].push_back(i);
+  }
+  if (groups.size() == 1) return run_group(episodes);
+  std::vector<Bytes> outputs(episodes.size());
+  for (const auto& [group, places] : groups) {
+    std::vector<Episode> of_group;
+    for (const size_t place : places) of_group.push_back(episodes[place]);
+    std::vector<Bytes> of_places = TRY(run_group(of_group));
+    for (size_t i = 0; i < places.size(); ++i) outputs[places[i]] = std::move(of_places[i]);
+  }
+  return outputs;
+}
+
+Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
+                              const inference::CallOptions& options) const {
+  const StageTools tools{*engine_, *backend_, *prompts_, *roles_, configuration_, options};
+  if (target == pb::EnrichState::kEntitiesResolved) {
+    return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
+  }
+  if (target == pb::EnrichState::kInvalidated) {
+    return invalidation_candidates_stale(tools, episode, TRY(from_blob<InvalidatedBlob>(output)));
+  }
+  return false;
+}
+
+Result<StageEffects> stage_effects(const graph::Store& store, uint32_t shard,
+                                   pb::EnrichState target, const Episode& episode, Bytes output,
+                                   int64_t now_us) {
+  const auto& [uuid, checkpoint] = episode;
+  GraphChanges changes(store, shard, checkpoint.group_id,
+                       graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),
+                       now_us);
+  switch (target) {
+    case pb::EnrichState::kContextRetrieved:
+      TRY(write_episode(changes, episode, TRY(from_blob<ContextRetrievedBlob>(output))));
+      break;
+    case pb::EnrichState::kEntitiesResolved:
+      output = to_blob(TRY(write_entities(changes, uuid, TRY(from_blob<ResolutionPlan>(output)))));
+      break;
+    case pb::EnrichState::kFactsDeduped:
+      output = to_blob(TRY(
+          dedupe_facts(changes, TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob)))));
+      break;
+    case pb::EnrichState::kTemporalExtracted:
+      output =
+          to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
+      break;
+    case pb::EnrichState::kInvalidated:
+      output = to_blob(TRY(end_facts(changes, TRY(from_blob<InvalidatedBlob>(output)))));
+      break;
+    case pb::EnrichState::kCommitted:
+      output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));
+      break;
+    case pb::EnrichState::kCommunityDirty:
+      TRY(write_reviews(changes, output));
+      break;
+    default:
+      break;
+  }
+  return std::move(changes).take(std::move(output));
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,165 @@
+// What a story leaves in the graph, whatever the order in which it is told.
+
+#include "base/testing/test.h"
+#include "enrich/stages/testing/enriched_shard.h"
+#include "graph/builtins.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+struct Turn {
+  std::string date;
+  std::string text;
+  std::vector<ScriptedFact> facts;
+};
+
+// Where somebody lives and works, and what they like.
+const std::vector<Turn> kStory = {
+    {"2021-03-01",
+     "I work at Acme and live in Berlin.",
+     {{"Ada", "WORKS_AT", "Acme"}, {"Ada", "LIVES_IN", "Berlin"}}},
+    {"2021-03-02", "I like tea.", {{"Ada", "LIKES", "tea"}}},
+    {"2023-09-15",
+     "I started at Globex on 1 September.",
+     {{"Ada", "WORKS_AT", "Globex", "2023-09-01"}}},
+    {"2024-02-10", "I moved to Lisbon yesterday.", {{"Ada", "LIVES_IN", "Lisbon", "yesterday"}}},
+};
+const Turn kMoveBack = {"2025-06-01", "I am back in Berlin.", {{"Ada", "LIVES_IN", "Berlin"}}};
+
+void prepare(ScriptedModel& model) {
+  for (const Turn& turn : kStory) model.know(turn.text, turn.facts);
+  model.know(kMoveBack.text, kMoveBack.facts);
+  model.replace("WORKS_AT");
+  model.replace("LIVES_IN");
+}
+
+TEST(Story, LeavesWhatIsTrueNowAndWhatWasTrueBefore) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  for (const Turn& turn : kStory) shard.tell(turn.date, turn.text);
+
+  EXPECT_THAT(shard.facts(),
+              ElementsAre("Ada LIKES tea", "Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"));
+  EXPECT_THAT(shard.facts_as_of("2022-06-01"),
+              ElementsAre("Ada LIKES tea", "Ada LIVES_IN Berlin", "Ada WORKS_AT Acme"));
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(6)) << "there is one Ada";
+  for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+    if (shard.shown(fact) == "Ada WORKS_AT Acme") {
+      EXPECT_EQ(fact.t_invalid_us, 1693526400000000);
+      EXPECT_TRUE(fact.t_expired_us);
+    }
+  }
+
+  // Back home: the years in between stay as they were.
+  shard.tell(kMoveBack.date, kMoveBack.text);
+  EXPECT_THAT(shard.facts(),
+              ElementsAre("Ada LIKES tea", "Ada LIVES_IN Berlin", "Ada WORKS_AT Globex"));
+  EXPECT_THAT(shard.facts_as_of("2022-06-01"),
+              ElementsAre("Ada LIKES tea", "Ada LIVES_IN Berlin", "Ada WORKS_AT Acme"));
+  EXPECT_THAT(shard.facts_as_of("2024-06-01"),
+              ElementsAre("Ada LIKES tea", "Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"));
+}
+
+TEST(Story, LeavesTheSamePresentInAnyOrder) {
+  std::vector<size_t> order{0, 1, 2, 3};
+  do {
+    EnrichedShard shard;
+    prepare(shard.model());
+    for (const size_t i : order) shard.tell(kStory[i].date, kStory[i].text);
+    EXPECT_THAT(shard.facts(),
+                ElementsAre("Ada LIKES tea", "Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"))
+        << testing::PrintToString(order);
+  } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(Story, IsNotDoubledWhenItIsEnrichedAgain) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  std::vector<Episode> episodes;
+  for (const Turn& turn : kStory) episodes.push_back(shard.tell(turn.date, turn.text));
+  episodes.push_back(shard.tell(kMoveBack.date, kMoveBack.text));
+
+  const auto everything = [&] {
+    std::vector<std::string> all;
+    for (uint32_t etype = 1; etype < 10; ++etype) {
+      for (const pb::EdgeRecord& edge : shard.edges(etype)) {
+        all.push_back(fmt::format("{} {} {}", shard.shown(edge), edge.t_valid_us.value_or(0),
+                                  edge.t_invalid_us.value_or(0)));
+      }
+    }
+    return all;
+  };
+  const auto before = everything();
+  for (const Episode& episode : episodes) shard.replay(episode);
+  EXPECT_EQ(everything(), before);
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(6));
+  EXPECT_THAT(shard.nodes("Episodic"), SizeIs(5));
+}
+
+// What is said about one fact, turn by turn, and what then holds on some dates.
+struct Retelling {
+  std::string name;
+  std::vector<std::pair<std::string, ScriptedFact>> turns;
+  std::vector<std::string> holds_on;
+  std::vector<std::string> holds_not_on;
+};
+
+TEST(Story, KeepsTheBoundsOfFacts) {
+  const auto acme = [](std::optional<std::string> from, std::optional<std::string> to) {
+    return ScriptedFact{"Ada", "WORKS_AT", "Acme", std::move(from), std::move(to)};
+  };
+  const std::vector<Retelling> cases = {
+      {"no bound that nobody gave", {{"2021", acme({}, {})}}, {"2001", "2030"}, {}},
+      {"a start that is said later",
+       {{"2021", acme({}, {})}, {"2022", acme("2019", {})}},
+       {"2019", "2030"},
+       {"2018"}},
+      {"the end of what is known",
+       {{"2021", acme("2019", {})}, {"2022-05-01", acme({}, "now")}},
+       {"2019", "2022-04"},
+       {"2022-06"}},
+      {"an old turn that arrives late",
+       {{"2022-05-01", acme({}, "now")}, {"2021", acme({}, {})}},
+       {"2020"},
+       {"2022-06"}},
+      {"an end before the start hides only that statement",
+       {{"2021", acme("2024", "2023")}, {"2022", acme("2019", {})}},
+       {"2020", "2030"},
+       {"2018"}},
+      {"but ends nothing that holds",
+       {{"2021", acme("2019", {})}, {"2022", acme("2024", "2023")}},
+       {"2020", "2030"},
+       {"2018"}},
+      {"a second time",
+       {{"2021", acme("2019", "2020")}, {"2024", acme("2022", "2023")}},
+       {"2019-06", "2022-06"},
+       {"2020-06", "2023-06"}},
+      {"an earlier time does not end a later one",
+       {{"2021", acme("2020", {})}, {"2024", acme("2015", "2016")}},
+       {"2020", "2030"},
+       {}},
+  };
+  for (const Retelling& retelling : cases) {
+    SCOPED_TRACE(retelling.name);
+    EnrichedShard shard;
+    int number = 0;
+    for (const auto& [date, fact] : retelling.turns) {
+      const std::string text = fmt::format("Turn {}.", ++number);
+      shard.model().know(text, {fact});
+      shard.tell(date, text);
+    }
+    for (const std::string& date : retelling.holds_on) {
+      EXPECT_THAT(shard.facts_as_of(date), ElementsAre("Ada WORKS_AT Acme")) << date;
+    }
+    for (const std::string& date : retelling.holds_not_on) {
+      EXPECT_THAT(shard.facts_as_of(date), IsEmpty()) << date;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::enrich

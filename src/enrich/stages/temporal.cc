@@ -1,0 +1,140 @@
+// To TEMPORAL_EXTRACTED: since when and until when the facts of a turn hold. With that they become
+// edges of the graph, so that no fact is ever seen without its bounds.
+
+#include <utility>
+
+#include "base/event_time.h"
+#include "base/log.h"
+#include "enrich/stages/answers.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/facts.h"
+#include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
+#include "graph/builtins.h"
+#include "graph/identity.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr Prompts kTimes{"temporal_extraction", "temporal_extraction_batch",
+                         "temporal_extraction_flush"};
+
+std::optional<int64_t> resolve(const std::optional<std::string>& phrase, int64_t reference_us) {
+  const auto time = phrase ? resolve_event_time(*phrase, reference_us) : std::nullopt;
+  return time ? std::optional(time->at_us) : std::nullopt;
+}
+
+FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
+  FactBounds bounds{resolve(answer.valid_from, reference_us),
+                    resolve(answer.valid_to, reference_us)};
+  if (bounds.t_valid_us && bounds.t_invalid_us && *bounds.t_invalid_us < *bounds.t_valid_us) {
+    log_line(
+        "enrichment temporal: rejecting inverted t_invalid_us ({}) before t_valid_us ({}) with "
+        "fail-closed marker",
+        *bounds.t_invalid_us, *bounds.t_valid_us);
+    bounds.t_invalid_us = kFailClosedEnd;
+  }
+  return bounds;
+}
+
+}  // namespace
+
+Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Episodes episodes) {
+  using inference::PipelineRole;
+  const StageProvenance extractor = TRY(tools.provenance(PipelineRole::kTemporal, kTimes.single));
+  const graph::Store& store = tools.engine.store();
+  const uint32_t shard = tools.engine.shard();
+  rivize::Txn txn = store.begin();
+
+  std::vector<TemporalExtractedBlob> outputs;
+  std::vector<Question> questions;
+  for (const auto& [uuid, checkpoint] : episodes) {
+    auto deduped = TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob));
+    const SessionContext context = TRY(gather_session_context(
+        store, shard, checkpoint, tools.configuration.temporal.earlier_turns));
+    const auto windows = windows_of(context.text);
+    for (const FactEdge& fact : deduped.facts) {
+      const Uuid16* const ends[] = {&fact.source, &fact.target};
+      std::string names[2];
+      for (int end = 0; end < 2; ++end) {
+        auto name = TRY(node_name(txn, store, shard, *ends[end]));
+        names[end] = name ? *std::move(name) : storage::uuid_text(*ends[end]);
+      }
+      const std::string_view window =
+          fact.window < windows.size() ? windows[fact.window] : windows.front();
+      questions.push_back({outputs.size(),
+                           {{"turn", context.context(window, subject_name(tools.configuration))},
+                            {"fact",
+                             {{"name", fact.name},
+                              {"fact", fact.fact},
+                              {"source_entity", names[0]},
+                              {"target_entity", names[1]}}}}});
+    }
+    outputs.push_back({.edges = std::move(deduped.facts),
+                       .reference_us = context.reference_us,
+                       .resolved_entities = std::move(deduped.resolved_entities),
+                       .extractor = extractor});
+  }
+
+  const auto answers =
+      TRY(tools.asker(PipelineRole::kTemporal, extractor).ask<TimesAnswer>(kTimes, questions));
+  for (size_t i = 0; i < answers.size(); ++i) {
+    TemporalExtractedBlob& output = outputs[questions[i].episode];
+    output.temporal.push_back(bounds_of(answers[i], output.reference_us));
+  }
+  std::vector<Bytes> blobs;
+  for (const TemporalExtractedBlob& output : outputs) blobs.push_back(to_blob(output));
+  return blobs;
+}
+
+Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
+                                          TemporalExtractedBlob extracted) {
+  if (extracted.temporal.size() != extracted.edges.size()) {
+    return fail(EnrichError::stage_context("facts and their bounds do not match"));
+  }
+  TemporalExtractedBlob written = extracted;
+  written.edges.clear();
+  written.temporal.clear();
+  for (size_t i = 0; i < extracted.edges.size(); ++i) {
+    FactEdge& fact = extracted.edges[i];
+    const FactBounds& bounds = extracted.temporal[i];
+    // Its entities may have been merged or deleted since the fact got its uuid.
+    const auto source =
+        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.source));
+    const auto target =
+        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.target));
+    if (!source || !target || source->uuid == target->uuid) continue;
+    fact.source = source->uuid;
+    fact.target = target->uuid;
+    fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
+
+    auto stored = TRY(changes.edge(fact.uuid));
+    if (!stored) {
+      pb::EdgeRecord edge =
+          changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
+      edge.name = fact.name;
+      edge.fact = fact.fact;
+      edge.t_valid_us = bounds.t_valid_us;
+      edge.t_invalid_us = bounds.t_invalid_us;
+      edge.episodes = {episode.to_bytes()};
+      set_stated_at(edge, extracted.reference_us);
+      TRY(changes.put(std::move(edge)));
+    } else {
+      auto history =
+          restate(*stored, episode, fact, bounds, extracted.reference_us, changes.now_us());
+      TRY(changes.put(*std::move(stored)));
+      if (history) {
+        const Uuid16 past = Uuid16::load(history->edge_uuid.data());
+        TRY(changes.put(*std::move(history)));
+        TRY(changes.put_vector(kFactVectors, past,
+                               TRY(stored_vector(changes.txn(), changes.store(), changes.shard(),
+                                                 kFactVectors, fact.uuid))));
+      }
+    }
+    written.edges.push_back(std::move(fact));
+    written.temporal.push_back(bounds);
+  }
+  return written;
+}
+
+}  // namespace kelbrant::enrich

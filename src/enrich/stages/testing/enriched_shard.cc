@@ -1,0 +1,162 @@
+#include "enrich/stages/testing/enriched_shard.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "base/event_time.h"
+#include "enrich/stages/effects.h"
+#include "enrich/stages/facts.h"
+#include "graph/builtins.h"
+#include "graph/episode.h"
+#include "graph/queues/sessions.h"
+#include "graph/records.h"
+#include "graph/schema.h"
+#include "storage/scan.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+std::shared_ptr<inference::SharedRoleRegistry> every_role() {
+  using inference::PipelineRole;
+  const auto roles = std::make_shared<inference::SharedRoleRegistry>();
+  roles->change([](inference::RoleRegistry& registry) {
+    registry.register_profile(
+        {.id = "scripted", .model = "script-1", .capabilities = ScriptedModel().capabilities()});
+    for (const PipelineRole& role :
+         {PipelineRole(PipelineRole::kExtractor), PipelineRole(PipelineRole::kReflexion),
+          PipelineRole(PipelineRole::kResolver), PipelineRole(PipelineRole::kTemporal),
+          PipelineRole(PipelineRole::kInvalidator), PipelineRole(PipelineRole::kEmbedder),
+          PipelineRole::reviewer("tone")}) {
+      registry.assign(role, "scripted");
+    }
+  });
+  return roles;
+}
+
+}  // namespace
+
+int64_t at(std::string_view date) { return resolve_event_time(date, 0).value().at_us; }
+
+EnrichedShard::EnrichedShard(StageConfiguration configuration)
+    : stages_(std::make_unique<Stages>(shard_.engine(), model_,
+                                       std::make_shared<inference::PromptRegistry>(), every_role(),
+                                       std::move(configuration))) {}
+
+Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpisodeRequest request) {
+  if (request.group_id.empty()) request.group_id = "g";
+  if (request.session_id.empty()) request.session_id = "chat";
+  request.content = std::move(text);
+  request.t_ref_us = at(date);
+  const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+  rivize::Txn txn = engine().store().begin();
+  const uint64_t seq =
+      must(graph::next_session_seq(txn, engine().store(), engine().shard(), session));
+  auto turn = graph::canonicalize(std::move(request), session, seq, Clock::system().now_us(), {});
+  const Episode episode{turn.episode_uuid, *turn.enrichment.checkpoint};
+  shard_.put({pb::Effect::append_session_message(std::move(turn.append)),
+              pb::Effect::put_enrichment(std::move(turn.enrichment))});
+  return episode;
+}
+
+void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes output) {
+  const int64_t now_us = Clock::system().now_us();
+  must(engine().commit_built_batch_background(
+      [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        StageEffects effects =
+            must(stage_effects(store, shard, target, episode, std::move(output), now_us));
+        pb::EffectsBatch batch =
+            build_stage_batch(shard, episode.first, target, effects.output, episode.second, now_us);
+        std::move(effects).append_to(batch);
+        episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
+        return batch;
+      }));
+}
+
+void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) {
+  while (episodes.front().second.state < to) {
+    const pb::EnrichState target = next_state(episodes.front().second.state);
+    std::vector<Bytes> outputs = must(stages_->run(target, episodes));
+    for (size_t i = 0; i < episodes.size(); ++i) {
+      commit(target, episodes[i], std::move(outputs[i]));
+    }
+  }
+}
+
+Episode EnrichedShard::tell(std::string_view date, std::string text,
+                            pb::AddEpisodeRequest request) {
+  std::vector<Episode> episodes{add(date, std::move(text), std::move(request))};
+  advance(episodes);
+  return std::move(episodes.front());
+}
+
+void EnrichedShard::replay(Episode episode) {
+  episode.second.state = pb::EnrichState::kPending;
+  ++episode.second.replay_generation;
+  shard_.put({pb::Effect::put_enrichment(
+      {.episode_uuid = episode.first.to_bytes(), .checkpoint = episode.second})});
+  std::vector<Episode> episodes{std::move(episode)};
+  advance(episodes);
+}
+
+std::vector<pb::EdgeRecord> EnrichedShard::edges(uint32_t etype) const {
+  const exec::Engine& engine = *shard_.engine();
+  std::vector<pb::EdgeRecord> edges;
+  rivize::Txn txn = engine.store().begin();
+  must(storage::scan_prefix(txn, engine.store()[graph::Cf::kGEdge],
+                            storage::Key::of(engine.shard()), [&](ByteView, ByteView row) {
+                              auto edge = must(wire::decode<pb::EdgeRecord>(row));
+                              if (edge.etype == etype) edges.push_back(std::move(edge));
+                            }));
+  return edges;
+}
+
+std::vector<pb::NodeRecord> EnrichedShard::nodes(std::string_view label) const {
+  const exec::Engine& engine = *shard_.engine();
+  rivize::Txn txn = engine.store().begin();
+  const auto schema = must(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
+  std::vector<pb::NodeRecord> nodes;
+  const auto id = schema.label_id(label);
+  if (!id) return nodes;
+  for (const Uuid16& uuid :
+       must(graph::scan_label(txn, engine.store(), engine.shard(), static_cast<uint16_t>(*id)))) {
+    nodes.push_back(*must(graph::get_node(txn, engine.store(), engine.shard(), uuid)));
+  }
+  return nodes;
+}
+
+std::string EnrichedShard::shown(const pb::EdgeRecord& fact) const {
+  const exec::Engine& engine = *shard_.engine();
+  rivize::Txn txn = engine.store().begin();
+  const auto name = [&](const Bytes& uuid) {
+    return must(graph::get_node(txn, engine.store(), engine.shard(), Uuid16::load(uuid.data())))
+        ->name;
+  };
+  return fmt::format("{} {} {}", name(fact.src), fact.name, name(fact.dst));
+}
+
+std::vector<std::string> EnrichedShard::facts() const {
+  std::vector<std::string> facts;
+  const int64_t now_us = Clock::system().now_us();
+  for (const pb::EdgeRecord& fact : edges(graph::etypes::kRelatesTo)) {
+    if (holds_at(fact, now_us)) facts.push_back(shown(fact));
+  }
+  std::ranges::sort(facts);
+  return facts;
+}
+
+std::vector<std::string> EnrichedShard::facts_as_of(std::string_view date) const {
+  std::vector<std::string> facts;
+  const int64_t then = at(date);
+  for (const pb::EdgeRecord& fact : edges(graph::etypes::kRelatesTo)) {
+    const bool began = !fact.t_valid_us || *fact.t_valid_us <= then;
+    const bool ended = fact.t_invalid_us && *fact.t_invalid_us <= then;
+    if (began && !ended) facts.push_back(shown(fact));
+  }
+  std::ranges::sort(facts);
+  return facts;
+}
+
+}  // namespace kelbrant::enrich

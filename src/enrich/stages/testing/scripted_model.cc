@@ -1,0 +1,281 @@
+#include "enrich/stages/testing/scripted_model.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <fmt/core.h>
+
+#include "base/hash.h"
+#include "base/text.h"
+#include "graph/tree.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using inference::Json;
+
+constexpr std::string_view kNoLongerTrue = "No longer true: ";
+
+// "Ada; WORKS_AT; Acme; Ada works at Acme." The last piece is the text that states it.
+std::vector<std::string> pieces_of(std::string_view fact) {
+  std::vector<std::string> pieces;
+  while (pieces.size() < 3 && fact.contains("; ")) {
+    const size_t end = fact.find("; ");
+    pieces.emplace_back(fact.substr(0, end));
+    fact.remove_prefix(end + 2);
+  }
+  pieces.emplace_back(fact);
+  pieces.resize(4);
+  return pieces;
+}
+
+std::string statement(const std::vector<std::string>& pieces) {
+  return pieces[1] + " " + pieces[2];
+}
+
+}  // namespace
+
+void ScriptedModel::know(std::string part, std::vector<ScriptedFact> facts) {
+  const MutexLock lock(mutex_);
+  texts_.emplace_back(std::move(part), std::move(facts));
+}
+
+void ScriptedModel::overlook(std::string entity) {
+  const MutexLock lock(mutex_);
+  overlooked_.insert(std::move(entity));
+}
+
+void ScriptedModel::equate(std::string name, std::string other) {
+  const MutexLock lock(mutex_);
+  equal_[name] = other;
+  equal_[std::move(other)] = std::move(name);
+}
+
+void ScriptedModel::replace(std::string relation) {
+  const MutexLock lock(mutex_);
+  replacing_.insert(std::move(relation));
+}
+
+void ScriptedModel::dispute(std::string fact, std::string other) {
+  const MutexLock lock(mutex_);
+  disputed_.emplace(fact, other);
+  disputed_.emplace(std::move(other), std::move(fact));
+}
+
+void ScriptedModel::depend(std::string fact, std::string on) {
+  const MutexLock lock(mutex_);
+  depends_on_[std::move(fact)] = std::move(on);
+}
+
+void ScriptedModel::fail_next(inference::PipelineRole::Kind role, inference::InferError error,
+                              int calls) {
+  const MutexLock lock(mutex_);
+  for (int i = 0; i < calls; ++i) failures_.emplace_back(role, error);
+}
+
+std::vector<ScriptedModel::Call> ScriptedModel::take_calls() {
+  const MutexLock lock(mutex_);
+  return std::exchange(calls_, {});
+}
+
+inference::Result<inference::ChatReply> ScriptedModel::chat(const inference::ChatRequest& request,
+                                                            const inference::CallOptions&) {
+  const MutexLock lock(mutex_);
+  calls_.push_back({*request.role, request.messages.back().content});
+  return inference::ChatReply{.text = "A review of " + request.messages.back().content};
+}
+
+inference::Result<Json> ScriptedModel::structured_json(const inference::ChatRequest& request,
+                                                       const inference::AnswerSchema& answer,
+                                                       const inference::CallOptions&) {
+  const std::string& text = request.messages.back().content;
+  // One question for each number, or only one.
+  std::vector<Lines> questions(1);
+  bool is_numbered = false;
+  const size_t begin = text.rfind("<data>\n") + 7;
+  std::string_view data = std::string_view(text).substr(begin, text.rfind("</data>") - begin);
+  while (!data.empty()) {
+    const size_t end = std::min(data.find('\n'), data.size());
+    std::string_view line = data.substr(0, end);
+    data.remove_prefix(std::min(end + 1, data.size()));
+    if (line.starts_with("Number ")) {
+      if (is_numbered) questions.emplace_back();
+      is_numbered = true;
+      const size_t comma = line.find(", fact: ");
+      line = comma == std::string_view::npos ? "" : line.substr(comma + 2);
+    }
+    const size_t colon = line.find(": ");
+    if (colon == std::string_view::npos) continue;
+    std::string name(line.substr(0, colon));
+    name[0] = static_cast<char>(std::toupper(name[0]));
+    questions.back()[name] = Json::parse(line.substr(colon + 2), nullptr, false);
+  }
+
+  const MutexLock lock(mutex_);
+  calls_.push_back({*request.role, text, questions.size()});
+  const auto failure = std::ranges::find(failures_, request.role->kind(),
+                                         [](const auto& planned) { return planned.first; });
+  if (failure != failures_.end()) {
+    const inference::InferError error = failure->second;
+    failures_.erase(failure);
+    return fail(error);
+  }
+  const bool wants_facts = answer.name == "Facts";
+  const Json* properties = inference::find_member(answer.schema, "properties");
+  if (properties->contains("verdicts")) {
+    Json verdicts = Json::array();
+    for (const Lines& question : questions) {
+      verdicts.push_back({{"index", verdicts.size()}, {"verdict", verdict_on(question)}});
+    }
+    return Json{{"verdicts", std::move(verdicts)}};
+  }
+  if (properties->contains("answers")) {
+    Json answers = Json::array();
+    for (const Lines& question : questions) {
+      Json one = answer_to(*request.role, question, wants_facts);
+      one["index"] = answers.size();
+      answers.push_back(std::move(one));
+    }
+    return Json{{"answers", std::move(answers)}};
+  }
+  return answer_to(*request.role, questions.front(), wants_facts);
+}
+
+Json ScriptedModel::answer_to(const inference::PipelineRole& role, const Lines& question,
+                              bool wants_facts) const {
+  using Kind = inference::PipelineRole::Kind;
+  switch (role.kind()) {
+    case Kind::kExtractor:
+      return wants_facts ? facts_in(question) : entities_in(question, false);
+    case Kind::kReflexion:
+      return entities_in(question, true);
+    case Kind::kResolver:
+      return resolution_of(question);
+    case Kind::kTemporal:
+      return times_of(question.at("Fact"));
+    default:
+      return verdict_on(question);
+  }
+}
+
+Json ScriptedModel::entities_in(const Lines& question, bool overlooked) const {
+  const std::string text = question.at("Text");
+  std::set<std::string> names;
+  for (const auto& [part, facts] : texts_) {
+    if (!text.contains(part)) continue;
+    for (const ScriptedFact& fact : facts) {
+      names.insert(fact.source);
+      if (!fact.target.empty()) names.insert(fact.target);
+    }
+  }
+  Json entities = Json::array();
+  for (const std::string& name : names) {
+    if (overlooked_.contains(name) != overlooked) continue;
+    entities.push_back({{"name", name}, {"type", "Thing"}, {"summary", "Known as " + name}});
+  }
+  return {{"entities", std::move(entities)}};
+}
+
+Json ScriptedModel::facts_in(const Lines& question) const {
+  const std::string text = question.at("Text");
+  const auto number_of = [&](std::string_view name) -> Json {
+    for (const Json& entity : question.at("Entities")) {
+      if (entity["name"] == name) return entity["number"];
+    }
+    return -1;
+  };
+  Json found = Json::array();
+  for (const auto& [part, facts] : texts_) {
+    if (!text.contains(part)) continue;
+    for (const ScriptedFact& fact : facts) {
+      if (fact.relation.empty()) continue;
+      found.push_back(
+          {{"source", number_of(fact.source)},
+           {"relation", fact.relation},
+           {"target", number_of(fact.target)},
+           {"fact", fmt::format("{}; {}; {}; {}", fact.source, fact.relation, fact.target, part)}});
+    }
+  }
+  return {{"facts", std::move(found)}};
+}
+
+Json ScriptedModel::resolution_of(const Lines& question) const {
+  const Json& entity = question.at("Entity");
+  const std::string name = entity["name"];
+  const auto other = equal_.find(name);
+  Json answer{{"candidate", nullptr}, {"summary", entity["summary"]}};
+  for (const Json& candidate : question.at("Candidates")) {
+    const std::string known = candidate["name"];
+    if (graph::normalize_name(known) == graph::normalize_name(name) ||
+        (other != equal_.end() && other->second == known)) {
+      answer["candidate"] = candidate["number"];
+    }
+  }
+  return answer;
+}
+
+Json ScriptedModel::times_of(const Json& fact) const {
+  const auto pieces = pieces_of(fact["fact"].get<std::string>());
+  for (const auto& [part, facts] : texts_) {
+    if (part != pieces[3]) continue;
+    for (const ScriptedFact& known : facts) {
+      if (known.source != pieces[0] || known.relation != pieces[1] || known.target != pieces[2]) {
+        continue;
+      }
+      return {{"valid_from", known.valid_from ? Json(*known.valid_from) : Json()},
+              {"valid_to", known.valid_to ? Json(*known.valid_to) : Json()}};
+    }
+  }
+  return {{"valid_from", nullptr}, {"valid_to", nullptr}};
+}
+
+Json ScriptedModel::verdict_on(const Lines& question) const {
+  std::string text = question.at("New fact")["fact"];
+  const bool has_ended = text.starts_with(kNoLongerTrue);
+  if (has_ended) text.erase(0, kNoLongerTrue.size());
+  const auto fact = pieces_of(text);
+  Json verdict{
+      {"contradicts", false}, {"contradicted_edge_uuid", nullptr}, {"reasoning", "They agree."}};
+  for (const Json& candidate : question.at("In the memory")) {
+    const auto known = pieces_of(candidate["fact"].get<std::string>());
+    const auto dependence = depends_on_.find(statement(known));
+    const bool falls =
+        has_ended ? dependence != depends_on_.end() && dependence->second == statement(fact)
+                  : replacing_.contains(fact[1]) && known[1] == fact[1] && known[0] == fact[0] &&
+                        known[2] != fact[2];
+    if (falls) {
+      verdict["contradicts"] = true;
+      verdict["contradicted_edge_uuid"] = candidate["uuid"];
+      return verdict;
+    }
+    if (disputed_.contains({statement(fact), statement(known)})) verdict["contradicts"] = true;
+  }
+  return verdict;
+}
+
+inference::Result<std::vector<inference::Embedding>> ScriptedModel::embed(
+    const std::vector<std::string>& texts, const inference::CallOptions&) {
+  {
+    const MutexLock lock(mutex_);
+    calls_.push_back({.questions = texts.size()});
+  }
+  std::vector<inference::Embedding> vectors;
+  for (const std::string& text : texts) {
+    inference::Embedding vector(64, 0.01F);
+    for (const std::string_view word : split_words(text)) vector[fnv1a64(word) % 64] += 1;
+    vectors.push_back(std::move(vector));
+  }
+  return vectors;
+}
+
+inference::Result<std::vector<float>> ScriptedModel::rerank(std::string_view,
+                                                            const std::vector<std::string>&,
+                                                            const inference::CallOptions&) {
+  return fail(inference::InferError::unsupported("rerank"));
+}
+
+pb::Capabilities ScriptedModel::capabilities() const {
+  return {.chat = true, .structured = true, .embeddings = true};
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,91 @@
+// A model for tests that reads the requests of the stages as a real one would: it finds the texts
+// and facts in their data blocks, and answers with what it was told about them. So it does not care
+// how a prompt is worded, or how many questions share a call.
+
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/mutex.h"
+#include "inference/model/backend.h"
+
+namespace kelbrant::enrich {
+
+struct ScriptedFact {
+  std::string source;
+  std::string relation;
+  std::string target;
+  std::optional<std::string> valid_from = {};
+  std::optional<std::string> valid_to = {};
+};
+
+class ScriptedModel : public inference::InferenceBackend {
+ public:
+  // What it finds in a text that contains `part`: these facts, and the entities in them.
+  void know(std::string part, std::vector<ScriptedFact> facts);
+  // An entity that only the second look finds.
+  void overlook(std::string entity);
+  // Entities that are the same under two names.
+  void equate(std::string name, std::string other);
+  // Relations of which a source has one target at a time, such as LIVES_IN.
+  void replace(std::string relation);
+  // Facts that it cannot choose between: "LIKES tea", "DRINKS coffee".
+  void dispute(std::string fact, std::string other);
+  // A fact that cannot outlive another: "WORKS_AT Acme", "LEADS the design team".
+  void depend(std::string fact, std::string on);
+
+  // The next calls of a role fail like this, be they for one question or for several.
+  void fail_next(inference::PipelineRole::Kind role, inference::InferError error, int calls = 1);
+
+  struct Call {
+    inference::PipelineRole role = inference::PipelineRole::kEmbedder;
+    std::string text;
+    size_t questions = 1;
+  };
+  std::vector<Call> take_calls();
+
+  inference::Result<inference::ChatReply> chat(const inference::ChatRequest& request,
+                                               const inference::CallOptions& options) override;
+  inference::Result<inference::Json> structured_json(
+      const inference::ChatRequest& request, const inference::AnswerSchema& answer,
+      const inference::CallOptions& options) override;
+  // Texts with common words are similar.
+  inference::Result<std::vector<inference::Embedding>> embed(
+      const std::vector<std::string>& texts, const inference::CallOptions& options) override;
+  inference::Result<std::vector<float>> rerank(std::string_view query,
+                                               const std::vector<std::string>& documents,
+                                               const inference::CallOptions& options) override;
+  pb::Capabilities capabilities() const override;
+  pb::CostModel cost_model() const override { return {}; }
+
+ private:
+  using Json = inference::Json;
+  using Lines = std::map<std::string, Json, std::less<>>;  // of a data block, by their names
+
+  Json answer_to(const inference::PipelineRole& role, const Lines& question, bool wants_facts) const
+      REQUIRES(mutex_);
+  Json entities_in(const Lines& question, bool overlooked) const REQUIRES(mutex_);
+  Json facts_in(const Lines& question) const REQUIRES(mutex_);
+  Json resolution_of(const Lines& question) const REQUIRES(mutex_);
+  Json times_of(const Json& fact) const REQUIRES(mutex_);
+  Json verdict_on(const Lines& question) const REQUIRES(mutex_);
+
+  Mutex mutex_;
+  std::vector<std::pair<std::string, std::vector<ScriptedFact>>> texts_ GUARDED_BY(mutex_);
+  std::set<std::string> overlooked_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> equal_ GUARDED_BY(mutex_);
+  std::set<std::string> replacing_ GUARDED_BY(mutex_);
+  std::set<std::pair<std::string, std::string>> disputed_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> depends_on_ GUARDED_BY(mutex_);
+  std::vector<std::pair<inference::PipelineRole::Kind, inference::InferError>> failures_
+      GUARDED_BY(mutex_);
+  std::vector<Call> calls_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,57 @@
+#include "enrich/stages/triggers.h"
+
+#include <utility>
+
+#include "enrich/stages/changes.h"
+#include "graph/records.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+std::optional<graph::AclTag> tag_of(ByteView stored) {
+  const auto tag = graph::AclTag::from_bytes(stored);
+  return tag ? std::optional(*tag) : std::nullopt;
+}
+
+}  // namespace
+
+Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::Store& store,
+                                                                 uint32_t shard,
+                                                                 const pb::EffectsBatch& batch) {
+  std::vector<TriggerCandidate> candidates;
+  rivize::Txn txn = store.begin();
+  for (const pb::Effect& effect : batch.effects) {
+    if (const auto* vector = effect.op.set_vector(); vector && vector->vkind == kNameVectors) {
+      const auto uuid = graph::Uuid16::from_bytes(vector->uuid);
+      if (!uuid) continue;
+      const auto node = TRY(graph::get_node(txn, store, shard, *uuid));
+      candidates.push_back({.tag = node ? tag_of(node->acl_tag) : std::nullopt,
+                            .embedding = vector->values,
+                            .element = *uuid});
+    }
+    const auto* node = effect.op.put_node();
+    const pb::PValue* disputed = node ? node->attributes.get("disputed_facts") : nullptr;
+    const pb::PList* facts = disputed ? disputed->kind.list_value() : nullptr;
+    if (!facts) continue;
+    for (const pb::PValue& fact : facts->items) {
+      const std::string* text = fact.kind.string_value();
+      const auto uuid = text ? storage::parse_uuid(*text) : std::nullopt;
+      if (!uuid) continue;
+      auto embedding = TRY(stored_vector(txn, store, shard, kFactVectors, *uuid));
+      if (embedding.empty()) continue;
+      candidates.push_back({.tag = tag_of(node->acl_tag),
+                            .embedding = std::move(embedding),
+                            .element = *uuid,
+                            .immediate = true});
+    }
+  }
+  return candidates;
+}
+
+void signal_candidates(TriggerCandidateSink* sink, std::vector<TriggerCandidate> candidates) {
+  if (!sink) return;
+  for (TriggerCandidate& candidate : candidates) sink->signal(std::move(candidate));
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,178 @@
+#include "enrich/stages/turn.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <optional>
+
+#include <fmt/core.h>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "graph/queues/sessions.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+constexpr size_t kMaxTextBytes = 512 << 10;
+constexpr size_t kOverlapCharacters = 400;
+constexpr size_t kEarlierTurnCharacters = 500;
+constexpr int64_t kTurnLifetimeUs = int64_t{30} * 24 * 3600 * 1'000'000;
+
+bool continues_character(char c) { return (c & 0xc0) == 0x80; }
+
+// Behind the last of these marks, if it lies in the text's second half.
+std::optional<size_t> end_at(std::string_view text, std::initializer_list<std::string_view> marks) {
+  size_t end = 0;
+  for (const std::string_view mark : marks) {
+    const size_t place = text.rfind(mark);
+    if (place != std::string_view::npos) end = std::max(end, place + mark.size());
+  }
+  return end > text.size() / 2 ? std::optional(end) : std::nullopt;
+}
+
+size_t good_end(std::string_view text) {
+  if (const auto paragraph = end_at(text, {"\n\n", "\r\n\r\n"})) return *paragraph;
+  if (const auto sentence = end_at(text, {". ", "! ", "? ", "\n", "。"})) return *sentence;
+  return end_at(text, {" "}).value_or(text.size());
+}
+
+// Where the window after one that ends at `end` begins: a little before, with a word.
+size_t next_begin(std::string_view text, size_t end) {
+  size_t begin = end;
+  for (size_t left = kOverlapCharacters; left > 0; --left) {
+    do --begin;
+    while (continues_character(text[begin]));
+  }
+  const size_t blank = text.substr(0, end).find(' ', begin);
+  return blank == std::string_view::npos || blank + 1 == end ? begin : blank + 1;
+}
+
+// "Saturday 2024-02-10T09:30:00Z"
+std::string shown_time(int64_t us) {
+  constexpr std::array kWeekdays = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                    "Thursday", "Friday", "Saturday"};
+  using std::chrono::sys_days;
+  constexpr auto kFirst = sys_days(std::chrono::year(0) / 1 / 1);
+  constexpr auto kLast = sys_days(std::chrono::year(9999) / 12 / 31);
+  const auto at = std::clamp<std::chrono::sys_time<std::chrono::microseconds>>(
+      std::chrono::sys_time<std::chrono::microseconds>(std::chrono::microseconds(us)), kFirst,
+      kLast);
+  const auto day = std::chrono::floor<std::chrono::days>(at);
+  const std::chrono::year_month_day date(day);
+  const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::seconds>(at - day));
+  return fmt::format("{} {:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z",
+                     kWeekdays[std::chrono::weekday(day).c_encoding()],
+                     static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                     static_cast<unsigned>(date.day()), time.hours().count(),
+                     time.minutes().count(), time.seconds().count());
+}
+
+// Of "user:ada".
+std::string_view name_of_actor(std::string_view actor_id) {
+  const size_t colon = actor_id.find(':');
+  return trim_white_space(colon == std::string_view::npos ? actor_id : actor_id.substr(colon + 1));
+}
+
+}  // namespace
+
+size_t characters(std::string_view text) {
+  return text.size() - std::ranges::count_if(text, continues_character);
+}
+
+std::string_view first_characters(std::string_view text, size_t count) {
+  if (text.size() <= count) return text;
+  size_t end = 0;
+  for (; end < text.size(); ++end) {
+    if (!continues_character(text[end]) && count-- == 0) break;
+  }
+  return text.substr(0, end);
+}
+
+std::vector<std::string_view> windows_of(std::string_view text) {
+  std::vector<std::string_view> windows;
+  while (true) {
+    const std::string_view window = first_characters(text, kWindowCharacters);
+    if (window.size() == text.size()) {
+      windows.push_back(window);
+      return windows;
+    }
+    const size_t end = good_end(window);
+    windows.push_back(window.substr(0, end));
+    text.remove_prefix(next_begin(text, end));
+  }
+}
+
+std::string_view text_of(const pb::SessionMessage& turn) {
+  if (!is_utf8(turn.content)) return {};
+  const std::string_view content = turn.content;
+  if (content.size() <= kMaxTextBytes) return content;
+  size_t end = kMaxTextBytes;
+  while (continues_character(content[end])) --end;
+  return content.substr(0, end);
+}
+
+int64_t reference_time_us(const pb::SessionMessage& turn) {
+  return turn.t_ref_us != 0 ? turn.t_ref_us : turn.expires_at_us - kTurnLifetimeUs;
+}
+
+inference::Json SessionContext::context(std::string_view window, std::string_view subject) const {
+  const bool is_fixed = !subject.empty() && !is_document;
+  const std::string_view known = speaker.empty() ? "the user" : std::string_view(speaker);
+  return {{"text", window},
+          {"time", shown_time(reference_us)},
+          {"source", source_description},
+          {"speaker", is_fixed ? subject : known},
+          {"speaker_is_fixed", is_fixed},
+          {"earlier", earlier}};
+}
+
+namespace {
+
+// The turn of an episode, then those before it, the newest first.
+Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, uint32_t shard,
+                                                    const pb::EnrichCheckpoint& checkpoint,
+                                                    size_t count) {
+  const auto session = graph::Uuid16::from_bytes(checkpoint.session_uuid);
+  if (!session) {
+    return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
+  }
+  std::vector<pb::SessionMessage> turns;
+  const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
+    if (turns.empty() && seq != checkpoint.seq) return storage::Walk::kStop;
+    turns.push_back(std::move(turn));
+    return turns.size() < count ? storage::Walk::kContinue : storage::Walk::kStop;
+  };
+  rivize::Txn txn = store.begin();
+  TRY(graph::visit_newest_turns(txn, store, shard, *session, visit, checkpoint.seq));
+  if (turns.empty()) return fail(EnrichError::stage_context("the turn of the episode is gone"));
+  return turns;
+}
+
+}  // namespace
+
+Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
+                                     const pb::EnrichCheckpoint& checkpoint) {
+  return std::move(TRY(turns_until(store, shard, checkpoint, 1)).front());
+}
+
+Result<SessionContext> gather_session_context(const graph::Store& store, uint32_t shard,
+                                              const pb::EnrichCheckpoint& checkpoint,
+                                              size_t earlier_turns) {
+  const auto turns = TRY(turns_until(store, shard, checkpoint, earlier_turns + 1));
+  const pb::SessionMessage& turn = turns.front();
+  SessionContext context{
+      .text = std::string(text_of(turn)),
+      .reference_us = reference_time_us(turn),
+      .source_description = std::string(first_characters(turn.source_description, 500)),
+      .is_document =
+          turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
+  if (turn.origin) context.speaker = first_characters(name_of_actor(turn.origin->actor_id), 256);
+  for (size_t i = turns.size(); --i > 0;) {
+    const std::string_view text = text_of(turns[i]);
+    if (!text.empty()) context.earlier.emplace_back(first_characters(text, kEarlierTurnCharacters));
+  }
+  return context;
+}
+
+}  // namespace kelbrant::enrich

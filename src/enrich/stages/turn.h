@@ -1,0 +1,65 @@
+// A turn as the models see it: its text, when it was said, and what was said before.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "enrich/error.h"
+#include "enrich/transitions.h"
+#include "inference/model/json.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::enrich {
+
+// Texts are measured in characters, not in bytes.
+size_t characters(std::string_view text);
+std::string_view first_characters(std::string_view text, size_t count);
+
+// How long names may become in the graph, and summaries, facts and descriptions.
+inline constexpr size_t kMaxNameCharacters = 256;
+inline constexpr size_t kMaxTextCharacters = 2000;
+
+// What one question can hold of a turn.
+inline constexpr size_t kWindowCharacters = 8000;
+inline std::string_view truncate_source_message(std::string_view text) {
+  return first_characters(text, kWindowCharacters);
+}
+
+// The whole text, or overlapping parts of it that end with a paragraph or sentence where they can.
+// The same text always gives the same windows.
+std::vector<std::string_view> windows_of(std::string_view text);
+
+// The turn's content, up to 512 KiB. What is not UTF-8 has no text.
+std::string_view text_of(const pb::SessionMessage& turn);
+
+// The turn that an episode stands for. Fails if it is gone.
+Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
+                                     const pb::EnrichCheckpoint& checkpoint);
+
+// When it was said, or else when it was taken in.
+int64_t reference_time_us(const pb::SessionMessage& turn);
+
+struct SessionContext {
+  std::string text;
+  int64_t reference_us = 0;
+  std::string source_description;
+  std::string speaker;  // of whom the turn's origin tells; may be empty
+  bool is_document = false;
+  std::vector<std::string> earlier;  // the turns before it, the oldest first
+
+  // The turn with one of its windows for its text, as templates get it. `subject` is whom "I" means
+  // whatever the speaker is called; empty: the speaker.
+  inference::Json context(std::string_view window, std::string_view subject) const;
+};
+
+// Fails if the turn is gone.
+Result<SessionContext> gather_session_context(const graph::Store& store, uint32_t shard,
+                                              const pb::EnrichCheckpoint& checkpoint,
+                                              size_t earlier_turns);
+
+}  // namespace kelbrant::enrich

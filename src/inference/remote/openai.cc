@@ -111,7 +111,7 @@ Json chat_messages(const Question& question) {
     if (!question.messages.empty() && question.messages[0].role == ChatMessage::Role::kSystem) {
       messages[0]["content"] = fmt::format("{}\n\n{}", question.messages[0].content, rule);
     } else {
-      messages.insert(messages.begin(), {{"role", "system"}, {"content", rule}});
+      messages.insert(messages.begin(), Json{{"role", "system"}, {"content", rule}});
     }
   }
   return messages;

@@ -16,34 +16,32 @@ edge::Status unreadable(const graph::GraphError& error) {
 
 }  // namespace
 
-ModelConfig::ModelConfig(std::shared_ptr<const storage::Store> meta_store,
-                         std::shared_ptr<meta::MetaProposer> proposer)
-    : store_(std::move(meta_store)),
-      proposer_(std::move(proposer)),
-      sealer_(
-          std::make_shared<authz::MetaKeyringSealer>(std::make_shared<meta::MetaKeyring>(store_))) {
-}
+ModelConfig::ModelConfig(std::shared_ptr<const meta::MetaGroup> meta)
+    : meta_(std::move(meta)),
+      sealer_(meta_ ? std::make_shared<authz::MetaKeyringSealer>(
+                          std::make_shared<meta::MetaKeyring>(meta_->store))
+                    : nullptr) {}
 
 edge::Result<pb::LlmConfig> ModelConfig::read() const {
-  if (!store_) return pb::LlmConfig();
-  rivize::Txn txn = store_->begin();
-  auto config = meta::read_llm_config(txn, *store_);
+  if (!meta_) return pb::LlmConfig();
+  rivize::Txn txn = meta_->store->begin();
+  auto config = meta::read_llm_config(txn, *meta_->store);
   if (!config) return fail(unreadable(config.error()));
   return std::move(*config).value_or(pb::LlmConfig());
 }
 
 uint64_t ModelConfig::latest() const {
-  if (!store_) return 0;
-  rivize::Txn txn = store_->begin();
-  return meta::read_llm_config_version(txn, *store_).value_or(0);
+  if (!meta_) return 0;
+  rivize::Txn txn = meta_->store->begin();
+  return meta::read_llm_config_version(txn, *meta_->store).value_or(0);
 }
 
 edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) const {
-  if (!proposer_) {
+  if (!meta_) {
     return fail(edge::failed_precondition(
         "this node hosts no meta group; LLM configuration cannot be recorded here"));
   }
-  const auto reply = proposer_->propose_with_reply(command);
+  const auto reply = meta_->proposer->propose_with_reply(command);
   if (!reply) {
     return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
   }
@@ -51,8 +49,8 @@ edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) cons
     return fail(edge::aborted(fmt::format("stale base_version; the current config version is {}",
                                           conflict->current_version)));
   }
-  rivize::Txn txn = store_->begin();
-  const auto version = meta::read_llm_config_version(txn, *store_);
+  rivize::Txn txn = meta_->store->begin();
+  const auto version = meta::read_llm_config_version(txn, *meta_->store);
   if (!version) return fail(unreadable(version.error()));
   return *version;
 }

@@ -6,14 +6,12 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 
 #include "authz/meta_keyring_sealer.h"
 #include "base/function_ref.h"
 #include "edge/status.h"
 #include "inference/role_registry.h"
-#include "meta/meta_proposer.h"
-#include "storage/store.h"
+#include "meta/meta_group.h"
 #include "wire/pb/llm_config.h"
 
 namespace kelbrant::service {
@@ -21,11 +19,8 @@ namespace kelbrant::service {
 // Any thread may use it.
 class ModelConfig final : public inference::ReplicatedConfigVersion {
  public:
-  // Of a node without a meta group: nothing is configured, and nothing can be.
-  ModelConfig() = default;
-
-  ModelConfig(std::shared_ptr<const storage::Store> meta_store,
-              std::shared_ptr<meta::MetaProposer> proposer);
+  // Null: this node has no meta group, so nothing is configured, and nothing can be.
+  explicit ModelConfig(std::shared_ptr<const meta::MetaGroup> meta);
 
   // Null without a meta group.
   const authz::MetaKeyringSealer* sealer() const { return sealer_.get(); }
@@ -49,9 +44,8 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   edge::Result<uint64_t> change(uint64_t base_version, MakeCommand make) const;
 
  private:
-  std::shared_ptr<const storage::Store> store_;
-  std::shared_ptr<meta::MetaProposer> proposer_;
-  std::shared_ptr<const authz::MetaKeyringSealer> sealer_;
+  const std::shared_ptr<const meta::MetaGroup> meta_;
+  const std::shared_ptr<const authz::MetaKeyringSealer> sealer_;
 };
 
 }  // namespace kelbrant::service

@@ -1,0 +1,92 @@
+// Profiles that an operator gives to this node alone. They last until the cluster's configuration
+// is projected the next time, or the node ends.
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "inference/role_registry.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+using inference::BackendKind;
+using inference::PipelineRole;
+using inference::RoleRegistry;
+
+// In the order of the wire's numbers.
+constexpr std::array kWireKinds{BackendKind::kOpenAiCompat,        BackendKind::kOpenRouter,
+                                BackendKind::kAnthropicApi,        BackendKind::kReplayInference,
+                                BackendKind::kTensorLocal,         BackendKind::kOrtLocal,
+                                BackendKind::kChatGptSubscription, BackendKind::kWatsonx};
+
+edge::Result<inference::InferenceProfile> read_profile(const pb::InferenceProfile& sent) {
+  TRY(require(!sent.profile_id.empty(), "profile_id is required"));
+  const auto kind = static_cast<uint32_t>(sent.backend_kind);
+  TRY(require(kind < kWireKinds.size(), "unknown backend_kind"));
+  auto extra_body = inference::parse_extra_body(sent.extra_body_json);
+  TRY(require(extra_body.has_value(), "invalid extra_body_json"));
+  return inference::InferenceProfile{
+      .id = sent.profile_id,
+      .kind = kWireKinds[kind],
+      .model = sent.model,
+      .params = sent.params.value_or(pb::ChatParams()),
+      .capabilities = sent.capabilities.value_or(inference::default_capabilities(kWireKinds[kind])),
+      .base_url = sent.base_url.value_or(""),
+      .api_key_ref = sent.api_key_ref.value_or(""),
+      .rate_limits = sent.rate_limits.value_or(pb::RateLimits()),
+      .cost_model = sent.cost_model.value_or(pb::CostModel()),
+      .extra_headers = {sent.extra_headers.begin(), sent.extra_headers.end()},
+      .extra_body = std::move(*extra_body)};
+}
+
+edge::Result<pb::RegisterProfileResponse> register_profile(inference::SharedRoleRegistry& registry,
+                                                           pb::RegisterProfileRequest request) {
+  TRY(require(request.profile.has_value(), "profile is required"));
+  pb::InferenceProfile& sent = *request.profile;
+  const inference::InferenceProfile profile = TRY(read_profile(sent));
+  std::vector<PipelineRole> roles;
+  for (const std::string& name : sent.assign_roles) {
+    const auto role = inference::pipeline_role_from_canonical(name);
+    TRY(require(role.has_value(), "unknown pipeline role in assign_roles"));
+    roles.push_back(*role);
+  }
+  const auto assign_in = [&](RoleRegistry& to) {
+    to.register_profile(profile);
+    for (const PipelineRole& role : roles) to.assign(role, profile.id);
+  };
+  // Tried out first: a refused call must not take a working embedder away.
+  if (std::ranges::count(roles, PipelineRole(PipelineRole::kEmbedder)) > 0) {
+    RoleRegistry trial;
+    assign_in(trial);
+    if (const auto embedder = trial.profile_for(PipelineRole::kEmbedder); !embedder) {
+      return fail(edge::failed_precondition(embedder.error().message()));
+    }
+  }
+  registry.change(assign_in);
+
+  sent.params = profile.params;
+  sent.rate_limits = profile.rate_limits;
+  sent.cost_model = profile.cost_model;
+  sent.capabilities = profile.capabilities;
+  sent.extra_body_json = inference::extra_body_to_json(profile.extra_body);
+  sent.assign_roles.clear();
+  return pb::RegisterProfileResponse{.profile = std::move(sent)};
+}
+
+}  // namespace
+
+void inference_profile_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto registry = node.find_or(std::make_shared<inference::SharedRoleRegistry>());
+  routes.add(pb::AdminService::kRegisterProfile, [registry](edge::Call&, auto request) {
+    return register_profile(*registry, std::move(request));
+  });
+}
+
+}  // namespace kelbrant::service

@@ -22,7 +22,7 @@ constexpr std::chrono::milliseconds kOtherNodesHead{1000};
 constexpr std::chrono::milliseconds kPoll{50};
 
 // So that calls go on while the meta group has no leader.
-constexpr std::chrono::seconds kSavePause{5};
+constexpr std::chrono::seconds kSavePause{1};
 
 class TokenSource final : public inference::SubscriptionTokenSource {
  public:

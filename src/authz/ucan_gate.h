@@ -32,13 +32,13 @@ class RevocationSet {
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {
  public:
-  explicit MetaRevocations(std::shared_ptr<storage::Store> meta_store)
+  explicit MetaRevocations(std::shared_ptr<const storage::Store> meta_store)
       : store_(std::move(meta_store)) {}
 
   edge::Result<bool> is_revoked(ByteView cid) const override;
 
  private:
-  const std::shared_ptr<storage::Store> store_;
+  const std::shared_ptr<const storage::Store> store_;
 };
 
 class UcanGate final : public edge::Gate {

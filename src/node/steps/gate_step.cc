@@ -2,7 +2,7 @@
 
 #include "authz/ucan_gate.h"
 #include "base/log.h"
-#include "meta/meta_handle.h"
+#include "meta/meta_group.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {

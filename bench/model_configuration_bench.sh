@@ -1,0 +1,2 @@
+#!/usr/bin/env bash
+exec "$1/bench/model_configuration_bench"

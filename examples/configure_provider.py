@@ -1,0 +1,99 @@
+"""Tells a cluster which language models to use, at any server with an OpenAI-compatible API:
+
+    PROVIDER_KEY=... python3 examples/configure_provider.py BASE_URL CHAT_MODEL EMBEDDING_MODEL
+
+Any node will do, and all follow within seconds. The key comes from the variable, because others on
+the machine can read arguments. Leave it out for a server that wants none, and to keep the stored
+one. Running this again changes only what is new.
+"""
+
+import argparse
+import json
+import os
+import time
+import urllib.request
+
+import grpc
+from client import connect
+
+# All that a chat model does for the memory.
+ROLES = "extractor", "reflexion", "resolver", "summarizer", "temporal", "invalidator", "dreamer"
+
+
+def patiently(method, **fields):
+    """Calls a method until the node is ready for it. A new one has no leader and no keys at first,
+    and a change takes a second or two to come into use."""
+    deadline = time.monotonic() + 60
+    while True:
+        try:
+            return method(**fields)
+        except grpc.RpcError as error:
+            passing = (error.code() in (grpc.StatusCode.UNAVAILABLE,
+                                        grpc.StatusCode.FAILED_PRECONDITION)
+                       or error.details().startswith("propose failed"))
+            if not passing or time.monotonic() > deadline:
+                raise SystemExit(f"The node refuses: {error.details()}")
+        time.sleep(0.1)
+
+
+def measure_vectors(base_url, model, key):
+    """How many numbers the model makes of a text."""
+    body = {"model": model, "input": ["How long is a vector?"], "encoding_format": "float"}
+    headers = {"Content-Type": "application/json"}
+    if key:
+        headers["Authorization"] = f"Bearer {key}"
+    request = urllib.request.Request(f"{base_url.rstrip('/')}/embeddings",
+                                     json.dumps(body).encode(), headers)
+    with urllib.request.urlopen(request) as answer:
+        return len(json.load(answer)["data"][0]["embedding"])
+
+
+def configure(node, wanted, key):
+    config = patiently(node.GetLlmConfig)
+    stored = next((known for known in config.providers if known.id == wanted.provider), None)
+    if stored and stored.base_url != wanted.base_url:
+        stored = None  # another server, which must not see the stored key
+    if key or not stored:
+        provider = stored or {"id": wanted.provider, "kind": "PROVIDER_KIND_OPENAI_COMPAT",
+                              "base_url": wanted.base_url}
+        patiently(node.UpsertProvider, provider=provider, api_key=key, clear_key=not key)
+
+    chat = {"provider_id": wanted.provider, "model_id": wanted.chat_model}
+    if not stored or not any(known.id == wanted.chat_model and known.allowed
+                             for known in stored.catalog):
+        patiently(node.SetModelAllowed, allowed=True, **chat)
+    assigned = {(known.role, known.provider_id, known.model_id) for known in config.assignments}
+    for role in ROLES:
+        if (role, *chat.values()) not in assigned:
+            patiently(node.AssignRole, role=role, **chat)
+
+    embedder = {"provider_id": wanted.provider, "model_id": wanted.embedding_model}
+    if not stored or any(getattr(config.embedder, name) != embedder[name] for name in embedder):
+        dimension = measure_vectors(wanted.base_url, wanted.embedding_model, key)
+        try:
+            node.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", "dim": dimension, **embedder},
+                             reembed_ack=wanted.reembed)
+        except grpc.RpcError as error:
+            raise SystemExit(f"{error.details()}\n(here: run this again with --reembed)")
+
+    while (status := patiently(node.GetEmbedderStatus)).detail != wanted.embedding_model:
+        if status.state == status.STATE_ERROR and status.detail.startswith(wanted.embedding_model):
+            raise SystemExit(f"The embedder cannot be used: {status.detail}")
+        time.sleep(0.1)
+
+
+def main():
+    parser = argparse.ArgumentParser(description="Tells a cluster which language models to use.")
+    parser.add_argument("base_url", help="such as https://api.openai.com/v1")
+    parser.add_argument("chat_model")
+    parser.add_argument("embedding_model")
+    parser.add_argument("--provider", default="default", help="its name in the configuration")
+    parser.add_argument("--reembed", action="store_true",
+                        help="accept vectors of another length; the stored ones are made anew")
+    node = connect()
+    configure(node, parser.parse_args(), os.environ.get("PROVIDER_KEY", ""))
+    answer = patiently(node.Generate, system="Answer in one sentence.", user="What are you?")
+    print("The model says:", answer.text)
+
+
+main()

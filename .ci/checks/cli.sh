@@ -40,6 +40,29 @@ for words in 'serve --data-dir x --help' 'keygen --out x --help' 'config show -h
   run 0 $words
   expect "$out" 'kelbrant *usage: *'
 done
+keys=$scratch/keys
+for round in 1 2; do
+  run 0 keygen --out "$keys"
+  expect "$out" "custodian seed   -> $keys/custodian.key (SECRET, 0600)*"
+  expect "$(stat -c %a "$keys/custodian.key")" 600
+  chmod 644 "$keys/custodian.key"
+done
+run 0 keygen --out "$scratch/agent" --identity
+expect "$(ls "$scratch/agent")" identity.key
+did=$(sed -n 's/^did:key: //p' <<<"$out")
+run 0 delegate --to "$did" --custodian-key "$keys/custodian.key" --out "$scratch/grant.json"
+expect "$err" "delegation for $did over /admin written to $scratch/grant.json"
+run 1 delegate --to "$did" --custodian-key "$keys/none" --out "$scratch/none.json"
+run 2 delegate --to "$did"
+expect "$err" 'kelbrant delegate: --custodian-key <file> is required'$'\n\n''kelbrant delegate — *'
+run 2 delegate --chain-from "$scratch/grant.json" --key "$scratch/agent/identity.key" \
+  --to "$did" --expires 7d --out "$scratch/none.json"
+expect "$err" 'kelbrant delegate: --to is your own key*'
+[[ ! -e $scratch/none.json ]]
+run 2 keygen --out
+run 1 keygen --out "$scratch/grant.json/keys"
+expect "$err" "kelbrant keygen: cannot create key dir $scratch/grant.json/keys: Not a directory"
+
 run 2 config
 expect "$out$err" 'kelbrant config — *'
 run 2 config show it

@@ -11,7 +11,9 @@
 #include "base/utf8.h"
 #include "cli/commands.h"
 #include "cli/config/command.h"
+#include "cli/delegate/command.h"
 #include "cli/help.h"
+#include "cli/keygen.h"
 #include "cli/manual.h"
 #include "cli/output.h"
 #include "cli/serve.h"
@@ -49,6 +51,8 @@ ExitStatus dispatch(Words words) {
   if (command == "serve") return wants_help(rest) ? print_help(command) : run_serve(rest);
   if (find_command(command) == nullptr) return unknown_command(command);
   if (wants_help(rest)) return print_help(command);
+  if (command == "keygen") return run_keygen(rest);
+  if (command == "delegate") return run_delegate(rest);
   log_line("kelbrant {}: this version cannot do that yet.", command);
   return kUsageError;
 }

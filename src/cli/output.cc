@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <fstream>
 #include <optional>
 #include <string>
 
@@ -26,6 +27,12 @@ ExitStatus print(std::string_view text) {
   if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return kSuccess;
   log_line("kelbrant: cannot write to standard output: {}", IoError::from_errno(errno).message());
   return kFailure;
+}
+
+std::optional<std::string> write_file(const std::string& path, std::string_view text) {
+  errno = 0;
+  if (std::ofstream(path) << text << std::flush) return std::nullopt;
+  return IoError::from_errno(errno).message();
 }
 
 ExitStatus refuse(std::string_view problem, std::string_view command) {

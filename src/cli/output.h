@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 namespace kelbrant::cli {
@@ -10,6 +12,9 @@ enum ExitStatus { kSuccess = 0, kFailure = 1, kUsageError = 2 };
 
 // Writes the text to standard output as it is. Output that cannot be written is a failure.
 ExitStatus print(std::string_view text);
+
+// Gives the file this content, whatever it held. Nothing if that worked, and else the reason.
+std::optional<std::string> write_file(const std::string& path, std::string_view text);
 
 // Says on standard error what was wrong with the arguments, and below it how the command is used.
 ExitStatus refuse(std::string_view problem, std::string_view command);

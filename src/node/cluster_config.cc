@@ -1,68 +1,36 @@
 #include "node/cluster_config.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <ranges>
 
 #include <fmt/format.h>
-#include <openssl/crypto.h>
 #include <sys/stat.h>
 
+#include "authz/key_file.h"
 #include "base/env.h"
 #include "base/file.h"
 #include "base/hex.h"
-#include "base/text.h"
-#include "base/utf8.h"
 
 namespace kelbrant::node {
 namespace {
 
 ConfigError error(std::string message) { return ConfigError(std::move(message)); }
 
-// Memory for secrets, wiped when it is let go.
-template <size_t kSize>
-struct Secret {
-  Secret() = default;
-  Secret(const Secret&) = delete;
-  Secret& operator=(const Secret&) = delete;
-  ~Secret() { OPENSSL_cleanse(bytes.data(), bytes.size()); }
-
-  std::array<uint8_t, kSize> bytes{};
-};
-
-using Seed = Secret<32>;
-
-constexpr size_t kSeedDigits = 64;
-constexpr size_t kMaxKeyFile = 4096;  // blanks around the digits are allowed
-
-std::optional<uint8_t> digit_value(char digit) {
-  if (digit >= '0' && digit <= '9') return digit - '0';
-  const char lower = digit | 0x20;
-  if (lower >= 'a' && lower <= 'f') return lower - 'a' + 10;
-  return std::nullopt;
-}
-
-// Either the 32 bytes themselves or their hexadecimal digits. No copy of them is left behind, so
-// nothing here goes through a string.
-ConfigResult<> read_seed(ByteView file, Seed& seed) {
-  if (file.size() == seed.bytes.size()) {
-    std::ranges::copy(file, seed.bytes.begin());
-    return {};
+std::string message(const std::string& path, const authz::KeyFileError& error) {
+  using Kind = authz::KeyFileError::Kind;
+  switch (error.kind) {
+    case Kind::kUnreadable:
+      return fmt::format("cannot read --custodian-key {}: {}", path, error.io_reason);
+    case Kind::kNoText:
+      return "custodian key file is neither 32 raw bytes nor hex";
+    case Kind::kWrongSize:
+      return fmt::format("custodian key must be 32 raw bytes or 64 hex chars, got {} bytes",
+                         error.size);
+    case Kind::kNoDigits:
+      return "custodian key contains a non-hex character";
   }
-  if (!is_utf8(file)) return fail(error("custodian key file is neither 32 raw bytes nor hex"));
-  const std::string_view digits = trim_white_space(file);
-  if (digits.size() != kSeedDigits) {
-    return fail(error(fmt::format(
-        "custodian key must be 32 raw bytes or 64 hex chars, got {} bytes", file.size())));
-  }
-  for (size_t i = 0; i < seed.bytes.size(); ++i) {
-    const auto high = digit_value(digits[2 * i]);
-    const auto low = digit_value(digits[2 * i + 1]);
-    if (!high || !low) return fail(error("custodian key contains a non-hex character"));
-    seed.bytes[i] = *high << 4 | *low;
-  }
-  return {};
+  fatal("every kind of error has a message");
 }
 
 }  // namespace
@@ -144,23 +112,12 @@ ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_s
                     "(owner-only)",
                     path, info.st_mode & 0777)));
   }
-  Secret<kMaxKeyFile> content;
-  const auto unreadable = [&](const IoError& reason) {
-    return fail(error(fmt::format("cannot read --custodian-key {}: {}", path, reason.message())));
-  };
-  const auto file = FileSystem::real().open(path, OpenMode::kRead);
-  if (!file) return unreadable(file.error());
-  const std::span<char> buffer(reinterpret_cast<char*>(content.bytes.data()), kMaxKeyFile);
-  const auto size = (*file)->read_at(0, buffer);
-  if (!size) return unreadable(size.error());
-
-  Seed seed;
-  TRY(read_seed({buffer.data(), *size}, seed));
-  const auto key = authz::Ed25519SigningKey::from_seed(seed.bytes);
-  if (custodian_pubkey && *custodian_pubkey != key.public_key()) {
+  const auto key = authz::read_key_file(path);
+  if (!key) return fail(error(message(path, key.error())));
+  if (custodian_pubkey && *custodian_pubkey != key->public_key()) {
     return fail(error("--custodian-key public key does not match --custodian-pubkey"));
   }
-  return key;
+  return *key;
 }
 
 ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(

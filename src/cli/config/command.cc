@@ -1,8 +1,6 @@
 #include "cli/config/command.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <fstream>
 #include <utility>
 #include <vector>
 
@@ -10,7 +8,6 @@
 
 #include "base/build_info/build_info.h"
 #include "base/env.h"
-#include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "cli/config/catalog.h"
@@ -89,10 +86,8 @@ ExitStatus export_reference(Words words) {
   }
   if (!path) return print(config_reference());
 
-  errno = 0;
-  if (!(std::ofstream(*path) << config_reference() << std::flush)) {
-    log_line("kelbrant config export: cannot write {}: {}", *path,
-             IoError::from_errno(errno).message());
+  if (const auto failure = write_file(*path, config_reference())) {
+    log_line("kelbrant config export: cannot write {}: {}", *path, *failure);
     return kFailure;
   }
   log_line("configuration reference written to {}", *path);

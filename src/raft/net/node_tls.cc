@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <openssl/sha.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "base/env.h"
 #include "base/file.h"
+#include "base/private_file.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "edge/certificates.h"
@@ -30,17 +29,8 @@ TlsResult<std::string> read_pem_file(const std::string& path) {
 }
 
 TlsResult<> write_pem_file(const std::string& path, const std::string& text, mode_t mode) {
-  const std::string temporary = path + ".tmp";
-  const auto failure = [&](std::string_view reason) {
-    return fail(TlsError::io("write", path, reason));
-  };
-  // Created by hand, because a secret must never be readable by others, not even for a moment.
-  ::unlink(temporary.c_str());
-  const int fd = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-  if (fd < 0) return failure(IoError::from_errno(errno).message());
-  ::close(fd);
-  const auto written = FileSystem::real().replace_file(path, temporary, text);
-  if (!written) return failure(written.error().message());
+  const auto written = replace_file_with_mode(path, text, mode);
+  if (!written) return fail(TlsError::io("write", path, written.error().message()));
   return {};
 }
 

@@ -1,0 +1,14 @@
+// Grants that a holder passes on, narrower or shorter, without the custodian.
+
+#pragma once
+
+#include "cli/delegate/document.h"
+#include "cli/delegate/options.h"
+
+namespace kelbrant::cli {
+
+DelegateResult<Options> parse_chain_options(Words words);
+
+DelegateResult<DelegationDocument> mint_chained(const Options& options);
+
+}  // namespace kelbrant::cli

@@ -1,0 +1,15 @@
+// Grants that the custodian signs. A chain begins with one.
+
+#pragma once
+
+#include "cli/delegate/document.h"
+#include "cli/delegate/options.h"
+
+namespace kelbrant::cli {
+
+// What is wrong with the options themselves.
+DelegateResult<Options> parse_mint_options(Words words);
+
+DelegateResult<DelegationDocument> mint(const Options& options);
+
+}  // namespace kelbrant::cli

@@ -1,8 +1,10 @@
-// Random numbers that a seed repeats, on every machine and with every compiler. Not for secrets.
+// Random numbers that a seed repeats, on every machine and with every compiler. They are not for
+// secrets: keys and nonces come from `fill_secure_random`.
 
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace kelbrant {
 
@@ -32,5 +34,8 @@ class Random {
 
 // A seed from the operating system, different at every call.
 uint64_t fresh_seed();
+
+// Bytes that nobody can guess. Without a source of them the process ends.
+void fill_secure_random(std::span<uint8_t> bytes);
 
 }  // namespace kelbrant

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/random.h"
 #include "meta/rows.h"
 
 namespace kelbrant::meta {
@@ -36,6 +37,12 @@ std::optional<raft::KeyringKey> MetaKeyring::active_key() const {
 std::optional<Blake3Key> MetaKeyring::key_by_id(uint32_t key_id) const {
   const auto ring = read_ring(*store_);
   return ring ? find_key(*ring, key_id) : std::nullopt;
+}
+
+Blake3Key random_node_key() {
+  Blake3Key key;
+  fill_secure_random(key);
+  return key;
 }
 
 }  // namespace kelbrant::meta

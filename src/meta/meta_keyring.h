@@ -26,4 +26,7 @@ class MetaKeyring final : public raft::InternalRpcKeyring {
   const std::shared_ptr<const storage::Store> store_;
 };
 
+// For a new key of the ring.
+Blake3Key random_node_key();
+
 }  // namespace kelbrant::meta

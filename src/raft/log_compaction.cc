@@ -21,27 +21,11 @@ bool has_outgrown_its_image(const Status& group) {
 
 }  // namespace
 
-LogCompaction::LogCompaction(ListGroups groups) : groups_(std::move(groups)) {}
-
-LogCompaction::~LogCompaction() {
-  {
-    MutexLock lock(mutex_);
-    stopping_ = true;
-  }
-  stop_.notify_one();
-}
-
-void LogCompaction::run() {
-  MutexLock lock(mutex_);
-  while (!stopping_) {
-    const Instant next = steady_clock::now() + kInterval;
-    while (!stopping_ && stop_.wait_until(mutex_, next)) {
-    }
-    if (stopping_) return;
-    MutexUnlock unlock(mutex_);
-    for (const auto& group : groups_()) look_at(*group);
-  }
-}
+LogCompaction::LogCompaction(ListGroups groups)
+    : groups_(std::move(groups)), thread_("raft-compaction", [this] {
+        for (const auto& group : groups_()) look_at(*group);
+        return kInterval;
+      }) {}
 
 void LogCompaction::look_at(const RaftNode& group) {
   Instant& not_before = not_before_[group.group_id()];

@@ -10,8 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/periodic_thread.h"
 #include "raft/raft_node.h"
 
 namespace kelbrant::raft {
@@ -23,20 +22,14 @@ class LogCompaction {
 
   explicit LogCompaction(ListGroups groups);
 
-  // Waits for an image that is being made, unless its group is stopped first.
-  ~LogCompaction();
+  // The destructor waits for an image that is being made, unless its group is stopped first.
 
  private:
-  void run();
   void look_at(const RaftNode& group);
 
   const ListGroups groups_;
   std::map<GroupId, Instant> not_before_;  // after a failure
-
-  Mutex mutex_;
-  CondVar stop_;
-  bool stopping_ GUARDED_BY(mutex_) = false;
-  Thread thread_{"raft-compaction", [this] { run(); }};
+  PeriodicThread thread_;
 };
 
 }  // namespace kelbrant::raft

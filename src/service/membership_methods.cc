@@ -1,0 +1,97 @@
+// Growing and shrinking a running cluster. These methods only say which nodes are wanted; the
+// leader of each group then changes its members one by one (meta/membership.h).
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "meta/rows.h"
+#include "service/group_call.h"
+#include "service/meta_write.h"
+#include "service/methods.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+class Membership {
+ public:
+  explicit Membership(std::shared_ptr<const meta::MetaGroup> meta) : meta_(std::move(meta)) {}
+
+  edge::Result<pb::JoinClusterResponse> join(pb::JoinClusterRequest request) const {
+    TRY(require(!request.addr.empty(), "addr is required"));
+    TRY(require_meta_group("admit the joining node"));
+    const pb::MetaReply reply = TRY(propose(
+        "registering the joining node failed",
+        pb::MetaCommand::register_node({.node = pb::NodeInfo{.node_id = request.node_id,
+                                                             .addr = std::move(request.addr),
+                                                             .status = pb::NodeStatus::kUp,
+                                                             .az = std::move(request.az)}})));
+    const pb::Ack* const ack = reply.reply.ack();
+    return pb::JoinClusterResponse{.epoch = ack ? ack->epoch : 0};
+  }
+
+  // Leadership is taken from the node first, as long as it is there to hand it over.
+  edge::Result<pb::LeaveClusterResponse> leave(const pb::LeaveClusterRequest& request) const {
+    TRY(require_meta_group("drain the leaving node"));
+    const meta::Store& store = *meta_->store;
+    meta::Txn txn = store.begin();
+    std::vector<pb::NodeInfo> nodes =
+        TRY(in_context("reading the node directory", meta::read_nodes(txn, store)));
+    const std::vector<pb::DesiredLeader> leaders =
+        TRY(in_context("reading desired leaders", meta::read_desired_leaders(txn, store)));
+
+    const auto leaving = std::ranges::find(nodes, request.node_id, &pb::NodeInfo::node_id);
+    if (leaving == nodes.end()) {
+      return fail(edge::not_found(fmt::format("node {} is not registered", request.node_id)));
+    }
+    const auto successor = std::ranges::find_if(nodes, [&](const pb::NodeInfo& node) {
+      return node.status == pb::NodeStatus::kUp && node.node_id != request.node_id;
+    });
+    for (const pb::DesiredLeader& leader : leaders) {
+      if (successor == nodes.end() || leader.node_id != request.node_id) continue;
+      TRY(propose("re-pointing desired leadership failed",
+                  pb::MetaCommand::set_desired_leader(
+                      {.desired = pb::DesiredLeader{.shard_id = leader.shard_id,
+                                                    .node_id = successor->node_id}})));
+    }
+    leaving->status = pb::NodeStatus::kDraining;
+    TRY(propose("marking the leaving node draining failed",
+                pb::MetaCommand::register_node({.node = std::move(*leaving)})));
+    return pb::LeaveClusterResponse();
+  }
+
+ private:
+  edge::Result<> require_meta_group(std::string_view purpose) const {
+    if (meta_) return {};
+    return fail(
+        edge::failed_precondition(fmt::format("no live meta group on this node to {}", purpose)));
+  }
+
+  edge::Result<pb::MetaReply> propose(std::string_view context,
+                                      const pb::MetaCommand& command) const {
+    auto reply = meta_->proposer->propose_with_reply(command);
+    if (!reply) return fail(edge::unavailable(fmt::format("{}: {}", context, reply.error().text)));
+    return std::move(*reply);
+  }
+
+  const std::shared_ptr<const meta::MetaGroup> meta_;
+};
+
+}  // namespace
+
+void membership_methods(const Collaborators& node, edge::Routes& routes) {
+  const Membership membership(node.find<meta::MetaGroup>());
+  routes.add(pb::AdminService::kJoinCluster, [membership](const edge::Call&, auto request) {
+    return membership.join(std::move(request));
+  });
+  routes.add(pb::AdminService::kLeaveCluster, [membership](const edge::Call&, const auto& request) {
+    return membership.leave(request);
+  });
+}
+
+}  // namespace kelbrant::service

@@ -150,7 +150,7 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kXLabel, READ(in_txn(scan_label, 1))},
       {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
       {Cf::kOrdTree, READ(in_txn(next_tree_ordinal, hub))},
-      {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt))},
+      {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt, 1))},
       {Cf::kSessionBuffer, READ(own_txn(scan_session, hub))},
       {Cf::kSessionBuffer, READ(in_txn(next_session_seq, hub))},
       {Cf::kEnrichment, READ(own_txn(scan_enrichment))},

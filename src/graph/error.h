@@ -21,7 +21,7 @@ class GraphError {
     kStorage,
     kVesk,
     kDecode,
-    kShardMismatch,
+    kShardMismatch,  // from here on, the batch is at fault
     kMissingEndpoint,
     kEmptyEffect,
     kUnknownWriteOrigin,
@@ -29,7 +29,7 @@ class GraphError {
     kImmutablePackRecord,
     kInvalidBatch,
     kResourceLimit,
-    kUpgradeRequired,
+    kUpgradeRequired,  // and from here on this node's data, as in the first three
     kMalformed,
   };
 
@@ -52,6 +52,11 @@ class GraphError {
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
+
+  // Then every replica rejects it.
+  bool is_fault_of_batch() const {
+    return kind_ >= Kind::kShardMismatch && kind_ < Kind::kUpgradeRequired;
+  }
 
   // What the engine answered, for `kStorage` and `kVesk`.
   std::optional<rivize::VeskError::Kind> engine_kind() const { return engine_kind_; }

@@ -27,36 +27,51 @@ Result<> visit_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
   return rows.status();
 }
 
-Result<bool> element_exists(const Store& store, Cf family, uint32_t shard, ByteView uuid_bytes) {
+Result<Uuid16> checked(ByteView uuid_bytes) {
   const std::optional<Uuid16> uuid = Uuid16::from_bytes(uuid_bytes);
   if (!uuid) return fail(GraphError::malformed("uuid is not 16 bytes"));
-  rivize::Txn txn = store.begin();
-  return TRY(txn.find(store[family], keys::uuid_key(shard, *uuid))).has_value();
+  return *uuid;
 }
 
 }  // namespace
 
 Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
-                                           std::optional<uint64_t> upto_seq) {
+                                           std::optional<uint64_t> upto_seq, size_t page_bytes) {
   std::vector<OutboxRow> rows;
+  size_t bytes = 0;
   const auto list = [&](uint64_t seq, ByteView row) -> Result<Walk> {
     pb::MirrorOut mirror = TRY(wire::decode<pb::MirrorOut>(row));
     rows.push_back({seq, std::move(mirror)});
-    return Walk::kContinue;
+    bytes += row.size();
+    return bytes < page_bytes ? Walk::kContinue : Walk::kStop;
   };
   TRY(visit_outbox(store, shard, from_seq, upto_seq, list));
   return rows;
 }
 
-Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::MirrorOut& mirror) {
-  if (!mirror.effect) return false;
-  if (const pb::NodeRecord* node = mirror.effect->op.put_node()) {
-    return element_exists(store, Cf::kGNode, shard, node->uuid);
-  }
+const Bytes* mirrored_edge(const pb::MirrorOut& mirror) {
+  if (!mirror.effect) return nullptr;
+  if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) return &edge->edge_uuid;
+  if (const pb::DeleteEdge* edge = mirror.effect->op.delete_edge()) return &edge->edge_uuid;
+  return nullptr;
+}
+
+Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::MirrorOut& mirror) {
+  const Bytes* const uuid = mirrored_edge(mirror);
+  if (!uuid) return false;
+  rivize::Txn txn = store.begin();
+  const auto manifest = TRY(
+      txn.find(store[Cf::kGEdgeIncidence], keys::edge_incidence_key(shard, TRY(checked(*uuid)))));
   if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) {
-    return element_exists(store, Cf::kGEdge, shard, edge->edge_uuid);
+    if (manifest) return false;
+    return TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, TRY(checked(edge->dst)))))
+        .has_value();
   }
-  return mirror.effect->op.delete_edge() != nullptr;
+  if (!manifest) return false;
+  const auto incidence = keys::parse_edge_incidence_value(*manifest);
+  if (!incidence) return fail(GraphError::malformed("edge incidence value"));
+  // An edge of the target's own, which no mirror can delete.
+  return !holds(incidence->roles, storage::Role::kSource);
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

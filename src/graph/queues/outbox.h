@@ -21,13 +21,19 @@ struct OutboxRow {
   bool operator==(const OutboxRow&) const = default;
 };
 
-// The rows from `from_seq` up to, and without, `upto_seq`.
+// The rows from `from_seq` up to, and without, `upto_seq`. A page ends with the row that brings it
+// to `page_bytes`.
 Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
-                                           std::optional<uint64_t> upto_seq = {});
+                                           std::optional<uint64_t> upto_seq = {},
+                                           size_t page_bytes = SIZE_MAX);
 
-// Whether a delivered mirror needs no repair: the node or edge that it puts exists in this store,
-// which is its target's, or it deletes an edge. False for any other effect.
-Result<bool> mirror_present(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
+// The edge that a mirror puts or deletes; null for any other.
+const Bytes* mirrored_edge(const pb::MirrorOut& mirror);
+
+// Whether the last mirror of an edge has had no effect on its target, whose store this is, and
+// would have one now: it puts an edge that is missing to a node that is there, or deletes one whose
+// copy is still there. A mirror that came before its node did was passed over.
+Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
 
 // Every row below the watermark has been delivered.
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard);

@@ -144,6 +144,7 @@ TEST_F(Outbox, IsScannedBetweenTwoSequenceNumbers) {
   EXPECT_THAT(must(scan_outbox(*store, kShard, 0, 256)), ElementsAre(row(4), row(5)));
   EXPECT_THAT(must(scan_outbox(*store, kShard, 5, 5)), IsEmpty());
   EXPECT_THAT(must(scan_outbox(*store, kShard, 0, 0)), IsEmpty());
+  EXPECT_THAT(must(scan_outbox(*store, kShard, 0, {}, 1)), ElementsAre(row(4)));
 
   store.put(Cf::kSOutbox, Key::of(kShard, uint8_t{1}));
   EXPECT_EQ(error_text(scan_outbox(*store, kShard, 0)),
@@ -168,26 +169,6 @@ TEST_F(Outbox, ATrimSparesTheHorizonBelowTheWatermark) {
 
   store.put(Cf::kSMeta, keys::meta_key(kShard, MetaTag::kDrainWatermark), "four");
   EXPECT_EQ(error_text(trim(0)), "malformed data: drain watermark is not 8 bytes");
-}
-
-TEST_F(Outbox, AMirrorIsPresentOnceItsRecordIs) {
-  const Bytes node = filled_uuid(1).to_bytes(), edge = filled_uuid(2).to_bytes();
-  put_node(filled_uuid(1));
-  put_edge(edge_record(filled_uuid(2), {}));
-  const std::pair<std::optional<pb::Effect>, bool> cases[] = {
-      {pb::Effect::put_node({.uuid = node}), true},
-      {pb::Effect::put_node({.uuid = edge}), false},
-      {pb::Effect::put_edge({.edge_uuid = edge}), true},
-      {pb::Effect::put_edge({.edge_uuid = node}), false},
-      {pb::Effect::delete_node({.uuid = node}), false},
-      {pb::Effect::delete_edge({.edge_uuid = edge}), true},
-      {std::nullopt, false},
-  };
-  for (const auto& [effect, present] : cases) {
-    EXPECT_EQ(must(mirror_present(*store, kShard, {.effect = effect})), present);
-  }
-  EXPECT_EQ(error_text(mirror_present(*store, kShard, {.effect = pb::Effect::put_node({})})),
-            "malformed data: uuid is not 16 bytes");
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include "graph/apply/edges/mirrors.h"
+
 #include "graph/apply/testing/apply_fixture.h"
 #include "graph/queues/outbox.h"
 #include "graph/records.h"
@@ -80,6 +82,31 @@ TEST_F(Mirrors, AShardKeepsTheEdgesItOwns) {
   deliver_outbox();
   EXPECT_EQ(next_to_deliver, 2);
   EXPECT_EQ(live_rows(*other_store, kOther), before);
+}
+
+TEST_F(Mirrors, OneThatHadNoEffectNeedsRepairOnceItCanHaveOne) {
+  const auto needs_repair = [&](const pb::MirrorOut& mirror) {
+    return must(mirror_needs_repair(*other_store, kOther, mirror));
+  };
+  const Uuid16 eve = filled_uuid(0xe1);
+  pb::EdgeRecord to_eve = edge_to_other();
+  to_eve.dst = eve.to_bytes();
+  const pb::MirrorOut put = inverse_edge_mirror(kOther, to_eve, "RELATES_TO");
+  const pb::MirrorOut removal = edge_deletion_mirror(kOther, kEdge);
+
+  ASSERT_OK(other.apply({pb::Effect::mirror(put)}));
+  EXPECT_FALSE(needs_repair(put));
+  ASSERT_OK(other.apply({put_entity(eve, "Eve")}));
+  EXPECT_TRUE(needs_repair(put));
+  EXPECT_FALSE(needs_repair(removal));
+  ASSERT_OK(other.apply({pb::Effect::mirror(put)}));
+  EXPECT_FALSE(needs_repair(put));
+  EXPECT_TRUE(needs_repair(removal));
+
+  // The other shard's own edge of that uuid stays, whatever arrives.
+  ASSERT_OK(other.apply({pb::Effect::mirror(removal)}));
+  ASSERT_OK(other.apply({pb::Effect::put_edge(edge(kEdge, kBob, eve))}));
+  EXPECT_FALSE(needs_repair(removal));
 }
 
 TEST_F(Mirrors, TheTypeOfALandedEdgeIsKnownByItsName) {

@@ -245,9 +245,8 @@ Result<ApplyReply> Engine::apply(Commit kind, const pb::EffectsBatch& batch, uin
   }
 }
 
-Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
-  TRY(graph::preflight_normal_batch(store(), shard(), batch, shard_.machine->verified()));
-  return {};
+graph::Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
+  return graph::preflight_normal_batch(store(), shard(), batch, shard_.machine->verified());
 }
 
 std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next) {
@@ -264,7 +263,7 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next) {
     std::vector<pb::EffectsBatch> batches;
     std::optional<ExecError> failure;
     while (auto batch = next()) {
-      const Result<> checked = *batch ? preflight(**batch) : fail(batch->error());
+      const Result<> checked = *batch ? Result<>(preflight(**batch)) : fail(batch->error());
       if (!checked) {
         failure = checked.error();
         break;

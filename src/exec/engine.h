@@ -177,6 +177,9 @@ class Engine {
   using NextBatch = FunctionRef<std::optional<Result<pb::EffectsBatch>>()>;
   std::vector<EngineResult<graph::ApplyReply>> commit_run(NextBatch next);
 
+  // What an ordinary batch is checked for before it is proposed, against what the shard holds now.
+  graph::Result<> preflight(const pb::EffectsBatch& batch) const;
+
   // --- Search and sizes ---
 
   EngineResult<search::SearchOutcome> search(const pb::SearchRequest& request,
@@ -241,7 +244,6 @@ class Engine {
   template <typename Propose>
   EngineResult<graph::ApplyReply> commit_in_gate(Commit kind, Propose propose);
   Result<graph::ApplyReply> apply(Commit kind, const pb::EffectsBatch& batch, uint64_t term);
-  Result<> preflight(const pb::EffectsBatch& batch) const;
 
   EngineResult<> maintain_indexes() const;
   EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);

@@ -17,6 +17,12 @@ void fill_up(std::optional<pb::SlotMap>& map) {
 Routing::Routing(pb::RoutingTable table) : table_(std::move(table)) {
   fill_up(table_.owner_slots);
   fill_up(table_.content_slots);
+  owner_shards_ = table_.owner_slots->shards;
+  std::ranges::sort(owner_shards_);
+  const auto repeated = std::ranges::unique(owner_shards_);
+  owner_shards_.erase(repeated.begin(), repeated.end());
+  std::erase(owner_shards_, 0);  // slots without a shard
+  owner_shards_.shrink_to_fit();
   for (const uint32_t slot : table_.frozen_slots) {
     if (slot < kSlotCount) frozen_.set(slot);
   }

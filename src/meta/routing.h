@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "base/mutex.h"
 #include "meta/rows.h"
@@ -27,11 +28,15 @@ class Routing {
   uint32_t owner_shard(uint32_t slot) const { return table_.owner_slots->shards[slot]; }
   uint32_t content_shard(uint32_t slot) const { return table_.content_slots->shards[slot]; }
 
+  // The shards that own slots, in ascending order.
+  const std::vector<uint32_t>& owner_shards() const { return owner_shards_; }
+
   // While its owner changes, a slot takes no writes.
   bool is_frozen(uint32_t slot) const { return frozen_[slot]; }
 
  private:
   pb::RoutingTable table_;
+  std::vector<uint32_t> owner_shards_;
   std::bitset<kSlotCount> frozen_;
 };
 

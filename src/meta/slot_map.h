@@ -8,11 +8,16 @@
 #include <span>
 #include <vector>
 
+#include "base/bytes.h"
+#include "base/hash.h"
 #include "wire/pb/meta.h"
 
 namespace kelbrant::meta {
 
 inline constexpr uint32_t kSlotCount = 4096;
+
+// The slot of a group's id, or of a document's.
+constexpr uint32_t slot_of(ByteView key) { return fnv1a64(key) % kSlotCount; }
 
 struct SlotMap {
   static SlotMap all_to(uint32_t shard);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "raft/types.h"
@@ -21,6 +22,7 @@ struct GroupStatus {
   Index last_log = 0;
   GroupId group = 0;
   bool is_leader = false;
+  bool is_member = false;  // if not, this node's copy is out of date and stays so
 };
 
 class GroupLeadership {
@@ -41,6 +43,10 @@ class GroupLeadership {
   // Nothing for a group that is not hosted.
   virtual std::optional<GroupStatus> group_status(GroupId group) const = 0;
 };
+
+// How the text of a forwarded write's failure begins if the batch was committed, but every replica
+// has rejected it. Behind this stands why.
+inline constexpr std::string_view kCommittedRejection = "committed effects rejected: ";
 
 class WriteForwarder {
  public:

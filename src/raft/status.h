@@ -23,6 +23,9 @@ struct Status {
   core::Role role = core::Role::kFollower;
   // A leader that has applied an entry of its own term, and so every write that was ever answered.
   bool leads_with_all_applied = false;
+  // It has applied a configuration that lists it. One that never has, or was removed, lacks writes
+  // that it will not get.
+  bool is_member = false;
 
   // Only in an answer to `RaftNode::status`.
   uint64_t log_bytes = 0;    // of the entries behind the last snapshot
@@ -42,6 +45,7 @@ class SharedStatus {
   Index last_log() const { return last_log_; }
   bool is_leader() const { return is_leader_; }
   bool leads_with_all_applied() const { return leads_with_all_applied_; }
+  bool is_member() const { return is_member_; }
 
   // By the driver.
   void publish(const Status& status) {
@@ -54,6 +58,7 @@ class SharedStatus {
     raise_applied(status.applied);
     is_leader_.store(status.role == core::Role::kLeader, kOrder);
     leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
+    is_member_.store(status.is_member, kOrder);
   }
   void clear_leader_flag() { is_leader_ = leads_with_all_applied_ = false; }
 
@@ -73,6 +78,7 @@ class SharedStatus {
   std::atomic<Index> last_log_ = 0;
   std::atomic<bool> is_leader_ = false;
   std::atomic<bool> leads_with_all_applied_ = false;
+  std::atomic<bool> is_member_ = false;
 };
 
 }  // namespace kelbrant::raft

@@ -83,7 +83,16 @@ raft::Result<raft::Applied> propose_and_wait(const raft::RaftNode& node,
   return answer.wait();
 }
 
-ApplyOutcome to_outcome(const raft::Result<raft::Applied>& applied) {
+ApplyOutcome apply_through(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                           const Boundary& boundary) {
+  if (!boundary.admits(batch)) return fail(boundary.refusal());
+  TRY(check_shape(boundary, batch));
+  return to_apply_outcome(propose_and_wait(node, batch, boundary));
+}
+
+}  // namespace
+
+ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied) {
   if (!applied) return fail(to_apply_error(applied.error()));
 
   // A batch of shard 0 with nothing in it has no bytes, and so is not shown to the state machine.
@@ -95,15 +104,6 @@ ApplyOutcome to_outcome(const raft::Result<raft::Applied>& applied) {
   if (!reply->rejection.empty()) return fail(ApplyError::rejected(reply->rejection));
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
 }
-
-ApplyOutcome apply_through(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                           const Boundary& boundary) {
-  if (!boundary.admits(batch)) return fail(boundary.refusal());
-  TRY(check_shape(boundary, batch));
-  return to_outcome(propose_and_wait(node, batch, boundary));
-}
-
-}  // namespace
 
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                   raft::Reply<raft::Applied> reply) {
@@ -157,7 +157,7 @@ std::vector<ApplyOutcome> RaftEffectsApplier::apply_in_term(
     run.commands.push_back({wire::encode(batches[i]), answers[i].reply()});
   }
   node_->inbox().post(std::move(run));
-  for (auto& answer : answers) outcomes.push_back(to_outcome(answer.wait()));
+  for (auto& answer : answers) outcomes.push_back(to_apply_outcome(answer.wait()));
   return outcomes;
 }
 

@@ -32,6 +32,9 @@ raft::Result<raft::Applied> propose_pack_install(const raft::RaftNode& node,
 raft::Result<raft::Applied> propose_pack_cleanup(const raft::RaftNode& node,
                                                  const pb::EffectsBatch& batch);
 
+// What the state machine has made of a proposed batch.
+graph::ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied);
+
 class RaftEffectsApplier final : public graph::EffectsApplier {
  public:
   explicit RaftEffectsApplier(std::shared_ptr<raft::RaftNode> node) : node_(std::move(node)) {}

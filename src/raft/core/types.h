@@ -39,6 +39,7 @@ struct ConfState {
   bool is_voter(NodeId node) const {
     return std::ranges::count(voters, node) + std::ranges::count(voters_outgoing, node) > 0;
   }
+  bool lists(NodeId node) const { return is_voter(node) || std::ranges::count(learners, node) > 0; }
 
   bool operator==(const ConfState&) const = default;
 };

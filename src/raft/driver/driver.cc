@@ -294,6 +294,7 @@ void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.c
 void RaftDriver::handle(msg::Stop&) { stopping_ = true; }
 
 Status RaftDriver::status() const {
+  const ConfState& conf = node_.conf_state();
   return {.id = member_.node,
           .leader_id = node_.leader_id(),
           .term = node_.term(),
@@ -304,7 +305,9 @@ Status RaftDriver::status() const {
           .persisted_entries = persisted_entries_,
           .role = node_.role(),
           .leads_with_all_applied = node_.role() == core::Role::kLeader &&
-                                    storage_->term(node_.applied()) == node_.term()};
+                                    storage_->term(node_.applied()) == node_.term(),
+          .is_member = conf.index > 0 && conf.lists(member_.node) &&
+                       node_.applied() >= pipeline_.restoring_to()};
 }
 
 std::string RaftDriver::describe_role() const {

@@ -147,7 +147,8 @@ std::optional<GroupStatus> ShardHost::group_status(GroupId group) const {
                      .committed = status.committed(),
                      .last_log = status.last_log(),
                      .group = group,
-                     .is_leader = status.is_leader()};
+                     .is_leader = status.is_leader(),
+                     .is_member = status.is_member()};
 }
 
 kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId leader, GroupId group,

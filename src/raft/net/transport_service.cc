@@ -6,6 +6,7 @@
 
 #include "raft/codec.h"
 #include "raft/config.h"
+#include "raft/leadership.h"
 #include "raft/net/peer_channels.h"
 #include "wire/codec.h"
 
@@ -34,7 +35,7 @@ edge::Result<pb::ClientWriteReply> reply_to(const Result<Applied>& applied, bool
     return fail(edge::internal("decoding the apply reply failed: " + reply.error().message()));
   }
   if (!reply->rejection.empty()) {
-    return fail(edge::failed_precondition("committed effects rejected: " + reply->rejection));
+    return fail(edge::failed_precondition(std::string(kCommittedRejection) + reply->rejection));
   }
   // A batch without any bytes is not shown to the state machine.
   if (applied->reply.empty()) reply->applied_index = applied->index;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include <fmt/core.h>
 
@@ -11,38 +12,217 @@
 namespace kelbrant::cluster {
 namespace {
 
-// The client, or whoever mounted the pack, has an outdated view of the cluster.
-wire::Status routing_stale_status(uint64_t epoch) {
-  pb::RoutingError error;
-  error.detail.set_routing_stale({.current_epoch = epoch});
-  return {.code = wire::StatusCode::kFailedPrecondition,
-          .text = fmt::format("routing epoch stale; current routing epoch is {}", epoch),
-          .details = wire::encode(error)};
+std::vector<std::shared_ptr<exec::Engine>> in_order(
+    std::vector<std::shared_ptr<exec::Engine>> engines) {
+  INVARIANT(!engines.empty(), "a multishard coordinator needs at least one owner-shard engine");
+  std::ranges::sort(engines, {}, &exec::Engine::shard);
+  return engines;
 }
 
 }  // namespace
 
-kelbrant::Result<Coordinator::SearchPlan, wire::Status> Coordinator::plan_search(
-    std::span<const std::string> group_ids, std::span<const uint32_t> pack_shards) const {
-  const auto served = shards();
+wire::Status not_leader_status(uint64_t leader, std::string_view address) {
+  pb::RoutingError error;
+  error.detail.set_not_leader({.leader_node = leader, .leader_addr = std::string(address)});
+  return {.code = wire::StatusCode::kUnavailable,
+          .text = fmt::format("not leader for the queried shard; leader is node {} at {}", leader,
+                              address),
+          .details = wire::encode(error)};
+}
+
+wire::Status routing_stale_status(uint64_t current_epoch) {
+  pb::RoutingError error;
+  error.detail.set_routing_stale({.current_epoch = current_epoch});
+  return {.code = wire::StatusCode::kFailedPrecondition,
+          .text = fmt::format("routing epoch stale; current routing epoch is {}", current_epoch),
+          .details = wire::encode(error)};
+}
+
+Coordinator::Coordinator(std::shared_ptr<exec::Engine> engine)
+    : Coordinator(nullptr, nullptr, {std::move(engine)}) {}
+
+Coordinator::Coordinator(std::shared_ptr<const meta::RoutingCache> routing,
+                         std::shared_ptr<const raft::GroupLeadership> leadership,
+                         std::vector<std::shared_ptr<exec::Engine>> engines)
+    : engines_(in_order(std::move(engines))),
+      counters_(std::make_unique<Counters[]>(engines_.size())),
+      routing_(std::move(routing)),
+      leadership_(std::move(leadership)) {}
+
+// --- One shard ---
+
+Coordinator::Route Coordinator::route(std::string_view group_id, Access access,
+                                      uint64_t client_epoch) const {
+  if (!routing_) return engines_.front();
+  return route_owner(*routing_->current(), group_id, access, client_epoch);
+}
+
+Coordinator::Route Coordinator::route_owner(const meta::Routing& routing, std::string_view group_id,
+                                            Access access, uint64_t client_epoch) const {
+  const uint32_t slot = meta::slot_of(group_id);
+  if ((client_epoch != 0 && client_epoch != routing.epoch()) ||
+      (access == Access::kWrite && routing.is_frozen(slot))) {
+    return fail(routing_stale_status(routing.epoch()));
+  }
+  return serving(routing, routing.owner_shard(slot));
+}
+
+Coordinator::Route Coordinator::route_content(ByteView content_id, uint64_t client_epoch) const {
+  if (!routing_) return engines_.front();
+  const auto routing = routing_->current();
+  if (client_epoch != 0 && client_epoch != routing->epoch()) {
+    return fail(routing_stale_status(routing->epoch()));
+  }
+  return serving(*routing, routing->content_shard(meta::slot_of(content_id)));
+}
+
+Coordinator::Route Coordinator::route_exact_shard(uint32_t shard) const {
+  if (routing_) return serving(*routing_->current(), shard);
+  if (engines_.front()->shard() != shard) return fail(routing_stale_status(0));
+  return engines_.front();
+}
+
+Coordinator::Route Coordinator::serving(const meta::Routing& routing, uint32_t shard) const {
+  if (!leadership_->is_leader(shard)) return fail(not_leader(routing, shard));
+  const std::optional<size_t> place = find(shard);
+  if (!place) return fail(routing_stale_status(routing.epoch()));
+  return engines_[*place];
+}
+
+wire::Status Coordinator::not_leader(const meta::Routing& routing, uint32_t shard) const {
+  const std::optional<raft::NodeId> leader = find_leader(routing, shard);
+  if (!leader) return not_leader_status(0, "");
+  const auto& nodes = routing.table().nodes;
+  const auto node = std::ranges::find(nodes, *leader, &pb::NodeInfo::node_id);
+  return not_leader_status(*leader, node == nodes.end() ? "" : node->addr);
+}
+
+// The members of a group know their leader before the routing table does.
+std::optional<raft::NodeId> Coordinator::find_leader(const meta::Routing& routing,
+                                                     uint32_t shard) const {
+  const auto status = leadership_->group_status(shard);
+  if (status && status->is_member) return status->leader_id;
+  const auto& shards = routing.table().shards;
+  const auto info = std::ranges::find(shards, shard, &pb::ShardInfo::shard_id);
+  return info == shards.end() ? std::nullopt : std::optional(info->leader_hint);
+}
+
+std::optional<raft::NodeId> Coordinator::leader_of(uint32_t shard) const {
+  return routing_ ? find_leader(*routing_->current(), shard) : std::nullopt;
+}
+
+Coordinator::ContentPlace Coordinator::place_of_content(ByteView content_id) const {
+  if (!routing_) return {engines_.front()->shard(), 0};
+  const auto routing = routing_->current();
+  return {routing->content_shard(meta::slot_of(content_id)), routing->epoch()};
+}
+
+// --- Several shards ---
+
+auto Coordinator::plan_cypher(std::string_view group_id, Access access, uint64_t client_epoch) const
+    -> Result<Plan> {
+  if (!routing_) {
+    count(engines_.front()->shard(), access);
+    return Plan{engines_};
+  }
+  const auto routing = routing_->current();
+  count(routing->owner_shard(meta::slot_of(group_id)), access);
+  if (access == Access::kRead && group_id.empty() && routing->owner_shards().size() > 1) {
+    return all_shards(*routing);
+  }
+  return Plan{{TRY(route_owner(*routing, group_id, access, client_epoch))}};
+}
+
+auto Coordinator::plan_search(std::span<const std::string> group_ids,
+                              std::span<const uint32_t> pack_shards) const -> Result<Plan> {
+  const auto routing = routing_ ? routing_->current() : nullptr;
+  const bool one_group = group_ids.size() == 1;
   if (pack_shards.empty()) {
-    if (group_ids.size() != 1 && served.size() > 1) return SearchPlan{served, true};
-    const std::string group_id = group_ids.size() == 1 ? group_ids.front() : std::string();
-    return SearchPlan{{TRY(route(group_id, Access::kRead))}, false};
+    if (!routing) return Plan{engines_};
+    if (!one_group && routing->owner_shards().size() > 1) return all_shards(*routing);
+    const std::string_view group_id = one_group ? std::string_view(group_ids.front()) : "";
+    return Plan{{TRY(route_owner(*routing, group_id, Access::kRead, 0))}};
   }
+
   std::map<uint32_t, std::shared_ptr<exec::Engine>> chosen;
-  for (const std::string& group_id : group_ids) {
-    const auto engine = TRY(route(group_id, Access::kRead));
-    chosen.emplace(engine->shard(), engine);
+  if (!routing) {
+    if (!group_ids.empty()) chosen.emplace(engines_.front()->shard(), engines_.front());
+    for (const uint32_t shard : pack_shards) chosen.emplace(shard, TRY(route_exact_shard(shard)));
+  } else {
+    if (one_group) TRY(route_owner(*routing, group_ids.front(), Access::kRead, 0));
+    for (const std::string& group_id : group_ids) {
+      const uint32_t shard = routing->owner_shard(meta::slot_of(group_id));
+      chosen.emplace(shard, TRY(replica(*routing, shard)));
+    }
+    for (const uint32_t shard : pack_shards) {
+      chosen.emplace(shard, TRY(replica(*routing, shard)));
+    }
   }
-  for (const uint32_t shard : pack_shards) {
-    const auto engine = std::ranges::find(served, shard, &exec::Engine::shard);
-    if (engine == served.end()) return fail(routing_stale_status(0));
-    chosen.emplace(shard, *engine);
-  }
-  SearchPlan plan{.is_global = true};
-  for (const auto& [shard, engine] : chosen) plan.shards.push_back(engine);
+  Plan plan{.is_global = true};
+  for (auto& [shard, engine] : chosen) plan.shards.push_back(std::move(engine));
   return plan;
+}
+
+auto Coordinator::all_shards(const meta::Routing& routing) const -> Result<Plan> {
+  Plan plan{.is_global = true};
+  for (const uint32_t shard : routing.owner_shards()) {
+    plan.shards.push_back(TRY(replica(routing, shard)));
+  }
+  return plan;
+}
+
+// A node that has yet to join a shard's group, or had to leave it, would answer from a store that
+// lacks what others have written.
+Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t shard) const {
+  if (!std::ranges::binary_search(routing.owner_shards(), shard)) {
+    return fail(routing_stale_status(routing.epoch()));
+  }
+  if (auto engine = replica_of(shard)) return engine;
+  return fail(
+      wire::Status{.code = wire::StatusCode::kUnavailable,
+                   .text = fmt::format("this node holds no current replica of shard {}", shard)});
+}
+
+std::shared_ptr<exec::Engine> Coordinator::replica_of(uint32_t shard) const {
+  const std::optional<size_t> place = find(shard);
+  if (!place) return nullptr;
+  if (leadership_) {
+    const auto status = leadership_->group_status(shard);
+    if (!status || !status->is_member) return nullptr;
+  }
+  return engines_[*place];
+}
+
+// --- The node ---
+
+std::optional<size_t> Coordinator::find(uint32_t shard) const {
+  const auto place = std::ranges::lower_bound(engines_, shard, {}, &exec::Engine::shard);
+  if (place == engines_.end() || (*place)->shard() != shard) return std::nullopt;
+  return place - engines_.begin();
+}
+
+// Of what other nodes host, they keep the count.
+void Coordinator::count(uint32_t shard, Access access) const {
+  const std::optional<size_t> place = find(shard);
+  if (!place) return;
+  Counters& counters = counters_[*place];
+  (access == Access::kWrite ? counters.writes : counters.reads)
+      .fetch_add(1, std::memory_order_relaxed);
+}
+
+RequestCounts Coordinator::request_counts(uint32_t shard) const {
+  const std::optional<size_t> place = find(shard);
+  if (!place) return {};
+  return {.reads = counters_[*place].reads, .writes = counters_[*place].writes};
+}
+
+std::vector<raft::GroupStatus> Coordinator::raft_group_views() const {
+  std::vector<raft::GroupStatus> views;
+  if (!leadership_) return views;
+  for (const raft::GroupId group : leadership_->hosted_groups()) {
+    if (const auto status = leadership_->group_status(group)) views.push_back(*status);
+  }
+  return views;
 }
 
 }  // namespace kelbrant::cluster

@@ -1,57 +1,127 @@
 // Finds the engine that serves a request. The key of most is a group, whose records all lie on one
-// shard. Handlers ask before they do anything else, and pass a refusal on to the client.
+// shard. Handlers ask before they do anything else, and pass a refusal on to the client: it names
+// the node to ask instead, or says that the client's view of the cluster is out of date.
 //
 // A node without a cluster has one engine, and that serves everything.
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
 #include "base/result.h"
 #include "exec/engine.h"
+#include "meta/routing.h"
+#include "raft/leadership.h"
 #include "wire/status.h"
 
 namespace kelbrant::cluster {
 
 enum class Access : bool { kRead, kWrite };
 
-// Immutable, and shared by all handlers.
+// How many Cypher requests a node was asked for one of its shards since it started.
+struct RequestCounts {
+  uint64_t reads = 0;
+  uint64_t writes = 0;
+};
+
+// Shared by all handlers and workers. Each call decides by one routing table.
 class Coordinator {
  public:
-  explicit Coordinator(std::shared_ptr<exec::Engine> engine) : engine_(std::move(engine)) {}
+  explicit Coordinator(std::shared_ptr<exec::Engine> engine);
 
-  using Route = kelbrant::Result<std::shared_ptr<exec::Engine>, wire::Status>;
+  // For a node of a cluster, with the engines of the shards that it hosts; at least one.
+  Coordinator(std::shared_ptr<const meta::RoutingCache> routing,
+              std::shared_ptr<const raft::GroupLeadership> leadership,
+              std::vector<std::shared_ptr<exec::Engine>> engines);
 
-  Route route(std::string_view /*group_id*/, Access) const { return engine_; }
+  template <typename T>
+  using Result = kelbrant::Result<T, wire::Status>;
+  using Route = Result<std::shared_ptr<exec::Engine>>;
 
-  // Where a search runs: on one shard, or as one search over several (search_fanout.h).
-  struct SearchPlan {
+  // The owner of a group, if this node leads it. A client may say by which epoch of the routing it
+  // has chosen this node; 0 says nothing.
+  Route route(std::string_view group_id, Access access, uint64_t client_epoch = 0) const;
+
+  // The same for a document or a possession proof.
+  Route route_content(ByteView content_id, uint64_t client_epoch = 0) const;
+
+  // The same for a shard that the request names.
+  Route route_exact_shard(uint32_t shard) const;
+
+  // Where a request runs: on one shard, or on several, whose answers are merged. Several answer
+  // from this node's replicas, whoever leads them.
+  struct Plan {
     std::vector<std::shared_ptr<exec::Engine>> shards;  // at least one
     bool is_global = false;
   };
-  // A single group is searched on its own shard; several, or none, on all that this node serves.
+
+  // A script that reads and names no group runs on all shards (cypher_fanout.h). Counts the
+  // request.
+  Result<Plan> plan_cypher(std::string_view group_id, Access access, uint64_t client_epoch) const;
+
+  // A single group is searched on its own shard; several, or none, on all (search_fanout.h).
   // Mounted packs are searched together with the groups, on the shards given.
-  kelbrant::Result<SearchPlan, wire::Status> plan_search(
-      std::span<const std::string> group_ids, std::span<const uint32_t> pack_shards = {}) const;
+  Result<Plan> plan_search(std::span<const std::string> group_ids,
+                           std::span<const uint32_t> pack_shards = {}) const;
 
   // Where a stored document lies. An edge to it carries both numbers.
   struct ContentPlace {
     uint32_t shard = 0;
     uint64_t routing_epoch = 0;
   };
-  ContentPlace place_of_content(ByteView /*content_id*/) const { return {engine_->shard(), 0}; }
+  ContentPlace place_of_content(ByteView content_id) const;
+
+  // Nothing if no leader is known.
+  std::optional<raft::NodeId> leader_of(uint32_t shard) const;
+
+  // Null if this node has no replica of the shard, or one that is out of date and stays so.
+  std::shared_ptr<exec::Engine> replica_of(uint32_t shard) const;
+
+  // Those of this node, in the order of their shards. Each has its own workers.
+  const std::vector<std::shared_ptr<exec::Engine>>& owner_shard_engines() const { return engines_; }
+
+  RequestCounts request_counts(uint32_t shard) const;
+
+  // In the order of their ids; none without a cluster.
+  std::vector<raft::GroupStatus> raft_group_views() const;
 
  private:
-  std::vector<std::shared_ptr<exec::Engine>> shards() const { return {engine_}; }
+  struct alignas(64) Counters {  // a cache line for each shard
+    std::atomic<uint64_t> reads = 0;
+    std::atomic<uint64_t> writes = 0;
+  };
 
-  const std::shared_ptr<exec::Engine> engine_;
+  std::optional<size_t> find(uint32_t shard) const;
+  void count(uint32_t shard, Access access) const;
+  Route serving(const meta::Routing& routing, uint32_t shard) const;
+  Route route_owner(const meta::Routing& routing, std::string_view group_id, Access access,
+                    uint64_t client_epoch) const;
+  Route replica(const meta::Routing& routing, uint32_t shard) const;
+  Result<Plan> all_shards(const meta::Routing& routing) const;
+  wire::Status not_leader(const meta::Routing& routing, uint32_t shard) const;
+  std::optional<raft::NodeId> find_leader(const meta::Routing& routing, uint32_t shard) const;
+
+  const std::vector<std::shared_ptr<exec::Engine>> engines_;
+  const std::unique_ptr<Counters[]> counters_;  // of each engine
+
+  // Null without a cluster.
+  const std::shared_ptr<const meta::RoutingCache> routing_;
+  const std::shared_ptr<const raft::GroupLeadership> leadership_;
 };
+
+// "not leader for the queried shard; …", with `NotLeader` as its details. Node 0 at no address says
+// that no leader is known.
+wire::Status not_leader_status(uint64_t leader, std::string_view address);
+
+// "routing epoch stale; …", with `RoutingStale` as its details.
+wire::Status routing_stale_status(uint64_t current_epoch);
 
 }  // namespace kelbrant::cluster

@@ -36,7 +36,8 @@ namespace {
 using Owners = std::unordered_map<Uuid16, size_t>;  // places among the shards
 
 // An edge between two shards lies on both: whole on that of its source, which says where its far
-// end is, and as a mirror on the other. The types have other numbers there.
+// end is, and as a mirror on the other. The types have other numbers there, and the mirror of an
+// edge to a merged entity leads to the one that has taken its place.
 bool is_mirror(const EdgeRef& original, const SearchContext& home, const EdgeRef& copy,
                const SearchContext& away) {
   if (original->record.dst_shard != away.view.shard) return false;
@@ -44,6 +45,7 @@ bool is_mirror(const EdgeRef& original, const SearchContext& home, const EdgeRef
   if (!type || type != away.view.schema.etype_name(copy->record.etype)) return false;
   pb::EdgeRecord mirror = original->record;
   mirror.etype = copy->record.etype;
+  mirror.dst = copy->record.dst;
   mirror.dst_shard.reset();
   mirror.routing_epoch.reset();
   mirror.group_id.clear();

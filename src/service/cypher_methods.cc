@@ -12,6 +12,7 @@
 #include "authz/verified_invocation.h"
 #include "base/clock.h"
 #include "base/excerpt.h"
+#include "cluster/cypher_fanout.h"
 #include "cypher/parser.h"
 #include "graph/identity.h"
 #include "service/call_report.h"
@@ -134,14 +135,16 @@ class Cypher {
 
     const bool writes = cypher::query_is_write(request.query);
     if (writes) TRY(check_may_write(call));
-    const auto engine = TRY(coordinator_->route(group_id, writes ? Access::kWrite : Access::kRead));
+    const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
+        group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
     exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
                                 .consistency = consistency(request)};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
       options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
     }
 
-    auto outcome = engine->execute(request.query, params, options);
+    auto outcome = is_global ? cluster::cypher_fanout(shards, request.query, params, options)
+                             : shards.front()->execute(request.query, params, options);
     if (!outcome) return fail(cypher_error_to_status(request.query, outcome.error()));
 
     pb::CypherResponse reply{.columns = std::move(outcome->columns)};

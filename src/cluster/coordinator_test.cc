@@ -1,0 +1,172 @@
+// Which node and which shard answer a request, as the routing table and the leaderships change.
+
+#include "cluster/coordinator.h"
+
+#include <map>
+
+#include <fmt/core.h>
+
+#include "cluster/cypher_fanout.h"
+#include "exec/testing/graph_fixture.h"
+#include "exec/testing/searched_shard.h"
+#include "wire/codec.h"
+#include "wire/pb/query.h"
+
+namespace kelbrant::cluster {
+namespace {
+
+using testing::ElementsAre;
+using wire::StatusCode;
+
+// Of a node that can lead any group.
+class Leaderships final : public raft::GroupLeadership {
+ public:
+  bool is_leader(raft::GroupId group) const override { return groups.at(group).is_leader; }
+  raft::Index apply_lag(raft::GroupId) const override { return 0; }
+  bool hosts(raft::GroupId group) const override { return groups.contains(group); }
+  std::vector<raft::GroupId> hosted_groups() const override {
+    std::vector<raft::GroupId> hosted;
+    for (const auto& [group, status] : groups) hosted.push_back(group);
+    return hosted;
+  }
+  std::optional<raft::GroupStatus> group_status(raft::GroupId group) const override {
+    const auto found = groups.find(group);
+    return found == groups.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  std::map<raft::GroupId, raft::GroupStatus> groups;
+};
+
+// "UNAVAILABLE: …", and what the details say.
+std::string refusal(const auto& outcome) {
+  if (outcome) return "(no refusal)";
+  const wire::Status& status = outcome.error();
+  const auto details = must(wire::decode<pb::RoutingError>(status.details));
+  std::string text = status.message();
+  if (const auto* leader = details.detail.not_leader()) {
+    text += fmt::format(" [leader {} {}]", leader->leader_node, leader->leader_addr);
+  }
+  if (const auto* stale = details.detail.routing_stale()) {
+    text += fmt::format(" [epoch {}]", stale->current_epoch);
+  }
+  return text;
+}
+
+// Node 1 of three. Each leads the shard of its own number; slots are dealt in three runs, so that
+// "g1" (slot 533) lies on shard 1, no group (slot 805) too, "a" (slot 3212) on shard 3.
+class CoordinatorTest : public testing::Test {
+ protected:
+  CoordinatorTest() {
+    const uint32_t owners[] = {1, 2, 3};
+    table_.owner_slots.emplace().shards.resize(meta::kSlotCount);
+    for (const auto& [slot, shard] : meta::distribute_slots(owners)) {
+      table_.owner_slots->shards[slot] = shard;
+    }
+    table_.content_slots.emplace().shards.assign(meta::kSlotCount, 2);
+    for (const uint32_t id : owners) {
+      table_.nodes.push_back({.node_id = id, .addr = fmt::format("node-{}:7000", id)});
+      table_.shards.push_back({.shard_id = id, .leader_hint = 3});
+      leaderships_->groups[id] = {
+          .leader_id = id, .group = id, .is_leader = id == 1, .is_member = true};
+    }
+    routing_->publish(table_);
+  }
+
+  std::vector<uint32_t> shards_of(const Coordinator::Result<Coordinator::Plan>& plan) const {
+    std::vector<uint32_t> shards;
+    for (const auto& engine : must(plan).shards) shards.push_back(engine->shard());
+    return shards;
+  }
+
+  pb::RoutingTable table_{.epoch = 7};
+  const std::shared_ptr<meta::RoutingCache> routing_ =
+      std::make_shared<meta::RoutingCache>(pb::RoutingTable());
+  const std::shared_ptr<Leaderships> leaderships_ = std::make_shared<Leaderships>();
+  exec::SearchedShard shards_[3] = {exec::SearchedShard(1), exec::SearchedShard(2),
+                                    exec::SearchedShard(3)};
+  const Coordinator coordinator_{
+      routing_, leaderships_, {shards_[2].engine(), shards_[0].engine(), shards_[1].engine()}};
+};
+
+TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
+  EXPECT_EQ(must(coordinator_.route("g1", Access::kWrite))->shard(), 1);
+  EXPECT_EQ(refusal(coordinator_.route("a", Access::kRead)),
+            "UNAVAILABLE: not leader for the queried shard; leader is node 3 at node-3:7000 "
+            "[leader 3 node-3:7000]");
+  EXPECT_EQ(refusal(coordinator_.route_content("a document")),
+            "UNAVAILABLE: not leader for the queried shard; leader is node 2 at node-2:7000 "
+            "[leader 2 node-2:7000]");
+
+  leaderships_->groups[3].leader_id = 0;  // a node like any other, but not in the table yet
+  EXPECT_EQ(refusal(coordinator_.route_exact_shard(3)),
+            "UNAVAILABLE: not leader for the queried shard; leader is node 0 at  [leader 0 ]");
+  // Whoever is no member does not learn of new leaders.
+  leaderships_->groups[2].is_member = false;
+  EXPECT_EQ(coordinator_.leader_of(2), 3);
+}
+
+TEST_F(CoordinatorTest, RefusesWhatIsRoutedByAnOldTable) {
+  const std::string stale =
+      "FAILED_PRECONDITION: routing epoch stale; current routing epoch is 7 [epoch 7]";
+  EXPECT_OK(coordinator_.route("g1", Access::kRead, 7));
+  EXPECT_EQ(refusal(coordinator_.route("a", Access::kRead, 6)), stale);
+  EXPECT_EQ(refusal(coordinator_.route_content("a document", 8)), stale);
+
+  table_.frozen_slots = {meta::slot_of("g1")};
+  routing_->publish(table_);
+  EXPECT_EQ(refusal(coordinator_.route("g1", Access::kWrite)), stale);
+  EXPECT_OK(coordinator_.route("g1", Access::kRead));
+
+  // A shard that this node came to lead without having opened it.
+  table_.owner_slots->shards[meta::slot_of("g1")] = 9;
+  leaderships_->groups[9] = {.leader_id = 1, .group = 9, .is_leader = true, .is_member = true};
+  routing_->publish(table_);
+  EXPECT_EQ(refusal(coordinator_.route("g1", Access::kRead)), stale);
+}
+
+TEST_F(CoordinatorTest, AsksAllShardsOnlyWhereItsReplicasAreCurrent) {
+  const std::string groups[] = {"a", "g1"};
+  EXPECT_THAT(shards_of(coordinator_.plan_cypher("", Access::kRead, 0)), ElementsAre(1, 2, 3));
+  EXPECT_THAT(shards_of(coordinator_.plan_search(groups)), ElementsAre(1, 2, 3));
+  EXPECT_THAT(shards_of(coordinator_.plan_cypher("g1", Access::kRead, 0)), ElementsAre(1));
+  EXPECT_THAT(shards_of(coordinator_.plan_cypher("", Access::kWrite, 0)), ElementsAre(1));
+  const uint32_t packs[] = {2};
+  EXPECT_THAT(shards_of(coordinator_.plan_search(groups, packs)), ElementsAre(1, 2, 3));
+  EXPECT_THAT(shards_of(coordinator_.plan_search({groups + 1, 1}, packs)), ElementsAre(1, 2));
+  EXPECT_FALSE(coordinator_.plan_search({groups, 1}, packs));
+
+  leaderships_->groups[2].is_member = false;
+  const std::string text = "UNAVAILABLE: this node holds no current replica of shard 2";
+  EXPECT_EQ(refusal(coordinator_.plan_cypher("", Access::kRead, 0)), text);
+  EXPECT_EQ(refusal(coordinator_.plan_search({})), text);
+  EXPECT_EQ(refusal(coordinator_.plan_search({groups + 1, 1}, packs)), text);
+}
+
+TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
+  for (uint64_t i = 0; i < 9; ++i) {
+    shards_[i % 3].put(exec::entity(i + 1, fmt::format("entity {}", (i * 7) % 9)));
+  }
+  const auto ask = [&](std::string_view script) {
+    const auto plan = must(coordinator_.plan_cypher("", Access::kRead, 0));
+    exec::ExecOutcome answer = must(cypher_fanout(plan.shards, script, {}, {}));
+    return exec::shown(exec::Table{std::move(answer.columns), std::move(answer.rows)});
+  };
+  EXPECT_EQ(ask("MATCH (n) RETURN count(n)"), "count\n9");
+  EXPECT_EQ(ask("MATCH (n) RETURN n.name ORDER BY n.name DESC LIMIT 3"),
+            "n.name\n\"entity 8\"\n\"entity 7\"\n\"entity 6\"");
+}
+
+TEST(CoordinatorWithoutACluster, ServesAllOnItsOneShard) {
+  const exec::SearchedShard shard;
+  const Coordinator coordinator(shard.engine());
+  for (const std::string_view group : {"", "g1", "a"}) {
+    EXPECT_EQ(must(coordinator.route(group, Access::kWrite, 5)), shard.engine());
+  }
+  EXPECT_EQ(must(coordinator.route_exact_shard(0)), shard.engine());
+  EXPECT_EQ(refusal(coordinator.route_exact_shard(1)),
+            "FAILED_PRECONDITION: routing epoch stale; current routing epoch is 0 [epoch 0]");
+  EXPECT_FALSE(must(coordinator.plan_cypher("", Access::kRead, 0)).is_global);
+}
+
+}  // namespace
+}  // namespace kelbrant::cluster

@@ -1,0 +1,26 @@
+#include "cluster/cypher_fanout.h"
+
+#include <utility>
+#include <vector>
+
+#include "cypher/planner.h"
+#include "exec/fanout.h"
+
+namespace kelbrant::cluster {
+
+exec::EngineResult<exec::ExecOutcome> cypher_fanout(
+    std::span<const std::shared_ptr<exec::Engine>> shards, std::string_view script,
+    const exec::Params& params, exec::ScriptOptions options) {
+  options.consistency = exec::ReadConsistency::stale(500);
+  const auto plan =
+      TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
+  std::vector<exec::PartialTable> answers;
+  answers.reserve(shards.size());
+  for (const auto& engine : shards) {
+    answers.push_back(TRY(engine->execute_partial(*plan, params, options)));
+  }
+  exec::Table merged = TRY(exec::merge_fanout(*plan, std::move(answers)));
+  return exec::ExecOutcome{.columns = std::move(merged.columns), .rows = std::move(merged.rows)};
+}
+
+}  // namespace kelbrant::cluster

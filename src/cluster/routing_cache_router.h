@@ -1,0 +1,27 @@
+// What the engines of a cluster's node know of its routing, which they note on relationships.
+
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "exec/shard_router.h"
+#include "meta/routing.h"
+
+namespace kelbrant::cluster {
+
+class RoutingCacheRouter final : public exec::ShardRouter {
+ public:
+  explicit RoutingCacheRouter(std::shared_ptr<const meta::RoutingCache> routing)
+      : routing_(std::move(routing)) {}
+
+  uint32_t owner_shard(std::string_view group_id) const override {
+    return routing_->current()->owner_shard(meta::slot_of(group_id));
+  }
+  uint64_t routing_epoch() const override { return routing_->current()->epoch(); }
+
+ private:
+  const std::shared_ptr<const meta::RoutingCache> routing_;
+};
+
+}  // namespace kelbrant::cluster

@@ -1,0 +1,197 @@
+#include "cluster/outbox_drainer.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "base/log.h"
+#include "base/thread.h"
+
+namespace kelbrant::cluster {
+
+using graph::OutboxRow;
+using raft::Failure;
+using raft::in_context;
+using raft::Outcome;
+
+namespace {
+
+constexpr size_t kPageBytes = 64 << 10;
+constexpr uint64_t kTurnsBetweenRepairs = 10;
+
+// What is on its way at once. A delivery is mostly waiting for a disk, which many can share.
+constexpr size_t kLanes = 16;
+
+struct Lane {
+  std::vector<const OutboxRow*> rows;
+  size_t delivered = 0;
+  Outcome<> outcome;
+};
+
+// That of the edge, so that its rows stay in order.
+size_t lane_of(const OutboxRow& row) {
+  const Bytes* const edge = graph::mirrored_edge(row.mirror);
+  return edge ? std::hash<Bytes>()(*edge) % kLanes : 0;
+}
+
+}  // namespace
+
+OutboxDrainer::OutboxDrainer(std::shared_ptr<exec::Engine> source,
+                             std::shared_ptr<const Coordinator> coordinator,
+                             std::shared_ptr<GroupProposer> proposer)
+    : source_(std::move(source)),
+      coordinator_(std::move(coordinator)),
+      proposer_(std::move(proposer)) {}
+
+void OutboxDrainer::run_once() {
+  const auto report = [&](const Outcome<>& step) {
+    if (step || step.error().text == last_failure_) return;
+    last_failure_ = step.error().text;
+    log_line("outbox drain pass failed on shard {}: {}", source_->shard(), last_failure_);
+  };
+  const Outcome<> drained = drain_once();
+  if (drained) last_failure_.clear();
+  report(drained);
+  if (turn_++ % kTurnsBetweenRepairs == 0) {
+    report(repair_once());
+    report(trim_once());
+  }
+}
+
+Outcome<> OutboxDrainer::drain_once() {
+  const graph::Store& store = source_->store();
+  const uint32_t shard = source_->shard();
+  if (!source_->applier().is_leader()) return {};
+  uint64_t next = TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
+  while (source_->applier().is_leader()) {
+    const std::vector<OutboxRow> page =
+        TRY(in_context("read the outbox", graph::scan_outbox(store, shard, next, {}, kPageBytes)));
+    if (page.empty()) return {};
+    const uint64_t before = next;
+    const Outcome<> delivered = deliver_all(page, next);
+    if (next > before) {
+      TRY(in_context("write the watermark", graph::write_drain_watermark(store, shard, next)));
+    }
+    TRY(delivered);
+  }
+  return {};
+}
+
+// Leaves `next` at the first row that is still to be delivered.
+Outcome<> OutboxDrainer::deliver_all(std::span<const OutboxRow> rows, uint64_t& next) {
+  std::array<Lane, kLanes> lanes;
+  for (const OutboxRow& row : rows) {
+    if (!delivered_.contains(row.seq)) lanes[lane_of(row)].rows.push_back(&row);
+  }
+  {
+    const auto work = [this](Lane& lane) {
+      for (const OutboxRow* row : lane.rows) {
+        lane.outcome = deliver(*row);
+        if (!lane.outcome) return;
+        ++lane.delivered;
+      }
+    };
+    std::vector<Thread> threads;
+    Lane* own = nullptr;
+    for (Lane& lane : lanes) {
+      if (lane.rows.empty()) continue;
+      if (own)
+        threads.emplace_back("kelbrant-outbox-lane", [&work, &lane] { work(lane); });
+      else
+        own = &lane;
+    }
+    if (own) work(*own);
+  }
+
+  next = rows.back().seq + 1;
+  Outcome<> outcome;
+  for (const Lane& lane : lanes) {
+    for (size_t i = 0; i < lane.delivered; ++i) delivered_.insert(lane.rows[i]->seq);
+    if (lane.outcome || lane.rows[lane.delivered]->seq >= next) continue;
+    next = lane.rows[lane.delivered]->seq;
+    outcome = lane.outcome;
+  }
+  delivered_.erase(delivered_.begin(), delivered_.lower_bound(next));
+  return outcome;
+}
+
+Outcome<> OutboxDrainer::deliver(const OutboxRow& row) {
+  // The same for every leader, so that the target knows a row that it has had.
+  Bytes request_id = "mo";
+  append_be(request_id, source_->shard());
+  append_be(request_id, row.seq);
+  return send(row, std::move(request_id));
+}
+
+Outcome<> OutboxDrainer::send(const OutboxRow& row, Bytes request_id) {
+  const uint32_t target = row.mirror.target_shard;
+  const pb::EffectsBatch batch{.shard_id = target,
+                               .request_id = std::move(request_id),
+                               .effects = {pb::Effect::mirror(row.mirror)}};
+  const graph::ApplyOutcome outcome = proposer_->propose_to_group(target, batch);
+  if (outcome) return {};
+  if (outcome.error().kind() != graph::ApplyError::Kind::kRejected && !is_at_fault(batch)) {
+    return fail(Failure{fmt::format("proposing mirror seq {} to group {} failed: {}", row.seq,
+                                    target, outcome.error().message())});
+  }
+  log_line("outbox of shard {}: passed over mirror seq {}, which shard {} rejects: {}",
+           source_->shard(), row.seq, target, outcome.error().message());
+  return {};
+}
+
+// A leader that refuses to propose a batch does not say whether the batch is to blame or the
+// leader's disk.
+bool OutboxDrainer::is_at_fault(const pb::EffectsBatch& batch) const {
+  const auto target = coordinator_->replica_of(batch.shard_id);
+  if (!target) return false;
+  const auto checked = target->preflight(batch);
+  return !checked && checked.error().is_fault_of_batch();
+}
+
+Outcome<> OutboxDrainer::repair_once() {
+  const graph::Store& store = source_->store();
+  const uint32_t shard = source_->shard();
+  if (!source_->applier().is_leader()) return {};
+  const uint64_t end =
+      TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
+  const uint64_t begin = end - std::min(end, kRepairHorizon);
+  const std::vector<OutboxRow> rows =
+      TRY(in_context("read the outbox", graph::scan_outbox(store, shard, begin, end)));
+
+  std::map<ByteView, const OutboxRow*> newest;  // of each edge
+  for (const OutboxRow& row : rows) {
+    if (const Bytes* edge = graph::mirrored_edge(row.mirror)) newest[*edge] = &row;
+  }
+  for (const auto& [edge, row] : newest) {
+    const auto target = coordinator_->replica_of(row->mirror.target_shard);
+    // One that is behind may not show yet what was delivered.
+    if (!target || target->applier().current_index() < target->applier().committed_index()) {
+      continue;
+    }
+    const bool needs_repair =
+        TRY(in_context("look for a mirror",
+                       graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
+    // Under its own id it would not be applied again.
+    if (needs_repair) TRY(send(*row, Bytes()));
+  }
+  return {};
+}
+
+Outcome<> OutboxDrainer::trim_once() {
+  if (!source_->applier().is_leader()) return {};
+  const auto batch =
+      TRY(in_context("read the outbox", graph::outbox_trim_batch_with_horizon(
+                                            source_->store(), source_->shard(),
+                                            Clock::system().now_us(), kRepairHorizon)));
+  if (batch) TRY(in_context("trim the outbox", source_->commit_prebuilt_background(*batch)));
+  return {};
+}
+
+}  // namespace kelbrant::cluster

@@ -1,0 +1,93 @@
+// Edges between shards, on nodes whose leaders change.
+
+#include "cluster/outbox_drainer.h"
+
+#include <fmt/core.h>
+
+#include "cluster/testing/test_cluster.h"
+#include "graph/meta.h"
+#include "graph/records.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::cluster {
+namespace {
+
+using storage::numbered_uuid;
+using storage::uuid_text;
+
+class OutboxDrainerTest : public testing::Test {
+ protected:
+  // Every node's drainer of shard 1 has a turn, as they do all the time. The first turn of each
+  // also repairs.
+  void drain() {
+    for (raft::NodeId node = 0; node < 3; ++node) {
+      OutboxDrainer drainer(cluster_.engine(node, 1), cluster_[node].coordinator,
+                            cluster_[node].proposer);
+      ASSERT_OK(drainer.drain_once());
+      ASSERT_OK(drainer.repair_once());
+      ASSERT_OK(drainer.trim_once());
+    }
+  }
+
+  // What the leader of shard 2 has of the edge.
+  std::optional<pb::EdgeRecord> copy(uint64_t edge) {
+    const auto engine = cluster_.engine(cluster_.leader(2), 2);
+    rivize::Txn txn = must(engine->begin_read(exec::ReadConsistency::linearizable()));
+    return must(graph::get_edge(txn, engine->store(), 2, numbered_uuid(edge)));
+  }
+
+  static std::string entity(uint64_t number, std::string_view group) {
+    return fmt::format("(:Entity {{uuid: '{}', group_id: '{}'}})", uuid_text(numbered_uuid(number)),
+                       group);
+  }
+  void write(uint32_t shard, const std::string& script) {
+    ASSERT_TRUE(eventually([&] {
+      return cluster_.engine(cluster_.leader(shard), shard)->execute(script).has_value();
+    }));
+  }
+
+  const TestCluster cluster_{3, 2};
+  const std::string here_ = cluster_.group_on(1);
+  const std::string there_ = cluster_.group_on(2);
+};
+
+TEST_F(OutboxDrainerTest, AnEdgeLandsOnceItsTargetIsThereAndStaysGoneOnceDeleted) {
+  write(1, fmt::format("CREATE {}-[:KNOWS {{uuid: '{}'}}]->{}", entity(1, here_),
+                       uuid_text(numbered_uuid(100)), entity(2, there_)));
+  drain();
+  EXPECT_FALSE(copy(100));
+  write(2, "CREATE " + entity(2, there_));
+  drain();
+  ASSERT_TRUE(copy(100));
+
+  write(1, "MATCH ()-[r:KNOWS]->() DELETE r");
+  drain();
+  EXPECT_FALSE(copy(100));
+  // Each new leader delivers everything again.
+  for (raft::NodeId node = 0; node < 3; ++node) {
+    cluster_.make_leader(1, node);
+    cluster_.make_leader(2, (node + 1) % 3);
+    drain();
+    EXPECT_FALSE(copy(100));
+  }
+}
+
+TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
+  // No write queues one that has no effect, but whatever lies there must not lie there for ever.
+  const storage::Store& store = cluster_.engine(cluster_.leader(1), 1)->store();
+  rivize::Txn txn = store.begin();
+  must(txn.put(store[storage::Cf::kSOutbox], storage::keys::outbox_key(1, 0),
+               wire::encode(pb::MirrorOut{.target_shard = 2})));
+  must(graph::write_meta_number(txn, store, 1, storage::MetaTag::kOutboxSeq, 1));
+  must(txn.commit());
+
+  write(2, "CREATE " + entity(2, there_));
+  write(1, fmt::format("CREATE {}-[:KNOWS {{uuid: '{}'}}]->{}", entity(1, here_),
+                       uuid_text(numbered_uuid(100)), entity(2, there_)));
+  drain();
+  EXPECT_TRUE(copy(100));
+}
+
+}  // namespace
+}  // namespace kelbrant::cluster

@@ -1,0 +1,49 @@
+// The nodes of a cluster in one process: each hosts a replica of every shard, with an engine, and
+// reaches the others over real ports. Shards own runs of slots, and the routing never changes.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/testing/test.h"
+#include "cluster/coordinator.h"
+#include "cluster/group_proposer.h"
+#include "edge/server.h"
+#include "raft/net/shard_host.h"
+
+namespace kelbrant::cluster {
+
+struct ClusterTestNode {
+  std::shared_ptr<raft::ShardHost> host;
+  std::unique_ptr<edge::Server> server;
+  std::shared_ptr<Coordinator> coordinator;
+  std::shared_ptr<GroupProposer> proposer;
+};
+
+// For one thread. What does not happen in time ends the test program.
+class TestCluster {
+ public:
+  // Nodes are numbered from 0, shards from 1.
+  TestCluster(raft::NodeId nodes, uint32_t shards);
+
+  const ClusterTestNode& operator[](raft::NodeId id) const { return nodes_[id]; }
+  std::shared_ptr<exec::Engine> engine(raft::NodeId node, uint32_t shard) const;
+
+  // Waits for a leader that can serve.
+  raft::NodeId leader(uint32_t shard) const;
+  void make_leader(uint32_t shard, raft::NodeId node) const;
+
+  // The name of a group that the shard owns.
+  std::string group_on(uint32_t shard) const;
+
+ private:
+  const TempDir dir_;
+  std::shared_ptr<meta::RoutingCache> routing_;
+  std::vector<ClusterTestNode> nodes_;
+};
+
+}  // namespace kelbrant::cluster

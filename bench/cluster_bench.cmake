@@ -1,0 +1,1 @@
+kelbrant_bench(cluster_bench CALLS cluster_testing)

@@ -87,6 +87,15 @@ std::string quoted_text(std::string_view text) {
   return out + '"';
 }
 
+std::string escape_label(std::string_view value) {
+  std::string out;
+  for (const char c : value) {
+    if (c == '\\' || c == '"' || c == '\n') out += '\\';
+    out += c == '\n' ? 'n' : c;
+  }
+  return out;
+}
+
 std::string byte_list(ByteView bytes) {
   std::string out = "[";
   for (const uint8_t byte : bytes) {

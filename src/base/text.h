@@ -16,6 +16,9 @@ namespace kelbrant {
 // unprintable characters as \u{hex}. Bytes that are not UTF-8 appear as U+FFFD.
 std::string quoted_text(std::string_view text);
 
+// For a label's value in the text format of Prometheus, between its double quotes.
+std::string escape_label(std::string_view value);
+
 // "[107, 49]"
 std::string byte_list(ByteView bytes);
 

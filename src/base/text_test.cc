@@ -22,6 +22,8 @@ TEST(Text, QuotesWhatCannotBeSeen) {
   for (const auto& [text, expected] : cases) EXPECT_EQ(quoted_text(text), expected);
 }
 
+TEST(Text, EscapesLabels) { EXPECT_EQ(escape_label("a\"\\\nn"), R"(a\"\\\nn)"); }
+
 TEST(Text, ListsBytesAsUnsignedNumbers) {
   EXPECT_EQ(byte_list(""), "[]");
   EXPECT_EQ(byte_list("k1\xff"), "[107, 49, 255]");

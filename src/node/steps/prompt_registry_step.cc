@@ -1,0 +1,25 @@
+// The prompts of this node, with the edits that its cluster has agreed on.
+
+#include "base/log.h"
+#include "node/bring_up.h"
+#include "service/cluster_prompts.h"
+
+namespace kelbrant::node {
+namespace {
+
+StartResult<> offer(Node& node) {
+  const auto registry = std::make_shared<inference::PromptRegistry>();
+  const auto prompts =
+      std::make_shared<service::ClusterPrompts>(registry, node.handles.find<meta::MetaGroup>());
+  if (const auto row = prompts->refresh(); !row) {
+    log_line("kelbrant serve: using unedited prompts: {}", row.error().text);
+  }
+  node.handles.add(registry).add(prompts);
+  return {};
+}
+
+}  // namespace
+
+StepFile prompt_registry_step() { return {Step::kPromptRegistry, Runs::kEverywhere, offer}; }
+
+}  // namespace kelbrant::node

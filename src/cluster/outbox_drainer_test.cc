@@ -18,23 +18,23 @@ using storage::uuid_text;
 
 class OutboxDrainerTest : public testing::Test {
  protected:
-  // Every node's drainer of shard 1 has a turn, as they do all the time. The first turn of each
-  // also repairs.
+  // The drainer of shard 1's leader gets through a whole turn, in which it may need others to lead.
   void drain() {
-    for (raft::NodeId node = 0; node < 3; ++node) {
-      OutboxDrainer drainer(cluster_.engine(node, 1), cluster_[node].coordinator,
-                            cluster_[node].proposer);
-      ASSERT_OK(drainer.drain_once());
-      ASSERT_OK(drainer.repair_once());
-      ASSERT_OK(drainer.trim_once());
-    }
+    ASSERT_TRUE(eventually([&] {
+      cluster_.leader(2);
+      const raft::NodeId leader = cluster_.leader(1);
+      OutboxDrainer drainer(cluster_.engine(leader, 1), cluster_[leader].coordinator,
+                            cluster_[leader].proposer);
+      return drainer.drain_once() && drainer.repair_once() && drainer.trim_once() &&
+             cluster_.leader(1) == leader;
+    }));
   }
 
   // What the leader of shard 2 has of the edge.
   std::optional<pb::EdgeRecord> copy(uint64_t edge) {
-    const auto engine = cluster_.engine(cluster_.leader(2), 2);
-    rivize::Txn txn = must(engine->begin_read(exec::ReadConsistency::linearizable()));
-    return must(graph::get_edge(txn, engine->store(), 2, numbered_uuid(edge)));
+    const storage::Store& store = cluster_.engine(cluster_.leader(2), 2)->store();
+    rivize::Txn txn = store.begin();
+    return must(graph::get_edge(txn, store, 2, numbered_uuid(edge)));
   }
 
   static std::string entity(uint64_t number, std::string_view group) {
@@ -58,8 +58,11 @@ TEST_F(OutboxDrainerTest, AnEdgeLandsOnceItsTargetIsThereAndStaysGoneOnceDeleted
   drain();
   EXPECT_FALSE(copy(100));
   write(2, "CREATE " + entity(2, there_));
-  drain();
-  ASSERT_TRUE(copy(100));
+  // Its leader looks at its own replica of shard 2, which may be a moment behind.
+  EXPECT_TRUE(eventually([&] {
+    drain();
+    return copy(100).has_value();
+  }));
 
   write(1, "MATCH ()-[r:KNOWS]->() DELETE r");
   drain();

@@ -274,7 +274,7 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
   run("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])");
   EXPECT_THAT(engine_->hnsw_index_sizes(),
               ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
-                          index::HnswIndexSize{.vkind = 1}));
+                          index::HnswIndexSize{.vkind = 1}, index::HnswIndexSize{.vkind = 2}));
 
   // A write that they cannot follow is committed all the same, and reads do without them.
   const storage::Key damaged =

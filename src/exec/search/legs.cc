@@ -141,7 +141,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
     return fail(
         SearchError::invalid_recipe(fmt::format("vkind {} is out of range", retriever.vkind)));
   }
-  if (retriever.vkind >= index::kVectorKinds) {
+  if (retriever.vkind > 1) {
     return fail(SearchError::invalid_recipe(fmt::format(
         "vkind {} is not a defined vector kind (0 = node, 1 = edge)", retriever.vkind)));
   }

@@ -142,7 +142,7 @@ PersistError PersistError::vlog_decode(const wire::DecodeError& cause) {
 
 PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
                                                     const Uuid16& element) {
-  const bool is_node = rows.kind == 0;
+  const bool is_node = belongs_to_nodes(rows.kind);
   const auto row = TRY(
       txn.find(rows.store[is_node ? Cf::kGNode : Cf::kGEdge], keys::uuid_key(rows.shard, element)));
   if (!row) return std::nullopt;

@@ -45,9 +45,11 @@ class PersistError {
 template <typename T = void>
 using PersistResult = kelbrant::Result<T, PersistError>;
 
-// The vectors of names, which belong to nodes, and of facts, which belong to edges. Those of other
-// kinds have no access tags, so that nobody could find them.
-inline constexpr uint8_t kVectorKinds = 2;
+// The vectors of names, of facts and of reviews. Other kinds are not indexed.
+inline constexpr uint8_t kVectorKinds = 3;
+
+// The others belong to edges.
+constexpr bool belongs_to_nodes(uint8_t kind) { return kind != 1; }
 
 // The vectors of one kind in a shard.
 struct VectorRows {

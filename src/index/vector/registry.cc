@@ -41,18 +41,21 @@ bool is_worn(const Hnsw& index) {
 }  // namespace
 
 struct HnswRegistry::Changes {
-  // The elements whose records have changed, by the kind of vector that they can have.
-  std::array<std::vector<Uuid16>, kVectorKinds> elements;
+  // Those whose records have changed.
+  std::vector<Uuid16> nodes;
+  std::vector<Uuid16> edges;
   // Whether any vector has changed. The log says which.
   bool vectors = false;
   // Anything may have changed.
   bool all = false;
 
+  const std::vector<Uuid16>& elements(uint8_t kind) const {
+    return belongs_to_nodes(kind) ? nodes : edges;
+  }
+
   void add(const Changes& more) {
-    for (size_t kind = 0; kind < kVectorKinds; ++kind) {
-      elements[kind].insert(elements[kind].end(), more.elements[kind].begin(),
-                            more.elements[kind].end());
-    }
+    nodes.insert(nodes.end(), more.nodes.begin(), more.nodes.end());
+    edges.insert(edges.end(), more.edges.begin(), more.edges.end());
     all |= more.all;
   }
 };
@@ -71,7 +74,7 @@ class HnswRegistry::News final : public graph::FeedFollower {
       is_news = true;
       if (change.family == Cf::kVLog) changes_.vectors = true;
       if (change.family == Cf::kVLog || changes_.all) continue;
-      std::vector<Uuid16>& elements = changes_.elements[change.family == Cf::kGNode ? 0 : 1];
+      std::vector<Uuid16>& elements = change.family == Cf::kGNode ? changes_.nodes : changes_.edges;
       if (const auto uuid = keys::trailing_uuid(change.key)) elements.push_back(*uuid);
       if (elements.size() > kMostElements) changes_ = {.all = true};
     }
@@ -200,7 +203,7 @@ bool HnswRegistry::concerns_indexes(const Changes& changes) const {
   if (changes.all || changes.vectors) return true;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const std::shared_ptr<Hnsw> index = this->index(kind);
-    if (std::ranges::any_of(changes.elements[kind],
+    if (std::ranges::any_of(changes.elements(kind),
                             [&](const Uuid16& element) { return index->holds(element); })) {
       return true;
     }
@@ -253,7 +256,7 @@ PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& 
     return {};
   };
   if (!changes.all) {
-    for (const Uuid16& element : changes.elements[kind]) TRY(update(element));
+    for (const Uuid16& element : changes.elements(kind)) TRY(update(element));
     return {};
   }
   const auto nodes = static_cast<uint32_t>(index.sizes().nodes);

@@ -323,8 +323,9 @@ TEST_F(RegistryTest, MeasuresItsSearches) {
   EXPECT_EQ(stats->searches_total, 3);
   EXPECT_EQ(stats->window_secs, 300);
   EXPECT_LE(stats->p50_ms, stats->max_ms);
-  EXPECT_EQ(indexes->index_sizes(),
-            (std::vector<HnswIndexSize>{{kShard, 0, 10, 10}, {kShard, 1, 0, 0}}));
+  EXPECT_EQ(
+      indexes->index_sizes(),
+      (std::vector<HnswIndexSize>{{kShard, 0, 10, 10}, {kShard, 1, 0, 0}, {kShard, 2, 0, 0}}));
 }
 
 // Each thread owns a group, and knows at any time what a search of it has to find.

@@ -271,12 +271,16 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       TRY(take(edge.edge));
     }
   }
+  bool has_more = false;
   for (const Uuid16& entity : {fact.source, fact.target}) {
     const std::vector<Uuid16> facts = TRY(facts_of(entity, kMaxFactsRead + 1));
-    if (facts.size() <= kMaxFactsRead) {
+    if (facts.size() > kMaxFactsRead) {
+      has_more = true;
+    } else {
       for (const Uuid16& uuid : facts) TRY(take(uuid));
-      continue;
     }
+  }
+  if (has_more) {
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
       const auto record = TRY(live_fact(uuid));
       return record && is_candidate(*record) && has_same_relation(*record);

@@ -13,6 +13,9 @@ namespace {
 constexpr std::string_view kStatedAt = "stated_at";
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
+// Of one fact. A record has a largest size, and who says it once more adds nothing by then.
+constexpr size_t kMaxEpisodes = 4096;
+
 bool has_real_end(const std::optional<int64_t>& end_us) {
   return end_us && *end_us != kFailClosedEnd;
 }
@@ -65,7 +68,9 @@ std::optional<pb::EdgeRecord> restate(pb::EdgeRecord& fact, const Uuid16& episod
                                       int64_t reference_us, int64_t now_us) {
   const bool is_new = std::ranges::find(fact.episodes, episode.view()) == fact.episodes.end();
   const int64_t last_stated_us = stated_at_us(fact);
-  fact.episodes = graph::identity::merged_episode_provenance(std::move(fact.episodes), episode);
+  if (fact.episodes.size() < kMaxEpisodes) {
+    fact.episodes = graph::identity::merged_episode_provenance(std::move(fact.episodes), episode);
+  }
   if (reference_us < last_stated_us) return std::nullopt;
   set_stated_at(fact, reference_us);
 

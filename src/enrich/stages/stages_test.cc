@@ -5,6 +5,7 @@
 #include "enrich/stages/facts.h"
 #include "enrich/stages/outputs.h"
 #include "enrich/stages/testing/enriched_shard.h"
+#include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins.h"
 #include "inference/prompts/registry.h"
@@ -63,6 +64,16 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   }
   shard.replay(last);
   EXPECT_THAT(shard.nodes("Conflict"), SizeIs(1));
+
+  const auto candidates = must(extract_trigger_candidates(
+      shard.engine().store(), shard.engine().shard(),
+      {.effects = {pb::Effect::put_node(conflicts[0]),
+                   pb::Effect::set_vector({.uuid = conflicts[0].uuid, .values = {1}})}}));
+  // The two facts, which do not wait, and the name.
+  ASSERT_THAT(candidates, SizeIs(3));
+  EXPECT_TRUE(candidates[0].immediate && candidates[1].immediate && !candidates[2].immediate);
+  EXPECT_THAT(candidates[0].embedding, SizeIs(64));
+  EXPECT_EQ(candidates[2].tag, graph::AclTag::group_for("g"));
 }
 
 TEST(Stages, EndWhatCannotOutliveAFact) {
@@ -188,6 +199,57 @@ TEST(Stages, ReadLongTextsToTheEnd) {
   shard.tell("2021", large);
   shard.tell("2021", "\xff\xfe binary");
   EXPECT_THAT(shard.nodes("Episodic"), SizeIs(3));
+}
+
+TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
+  EnrichedShard shard;
+  shard.model().know("Ada Byron", {{"Ada Byron", "LIVES_IN", "Oslo"}});
+  shard.model().know("Ada Lovelace", {{"Ada Lovelace", "LIVES_IN", "Bergen"}});
+  std::vector<Episode> first{shard.add("2021", "Ada Byron", {.session_id = "a"})};
+  std::vector<Episode> second{shard.add("2021", "Ada Lovelace", {.session_id = "b"})};
+  for (const auto target : {pb::EnrichState::kEntitiesResolved, pb::EnrichState::kInvalidated}) {
+    const auto before = pb::EnrichState(std::to_underlying(target) - 1);
+    shard.advance(first, before);
+    shard.advance(second, before);
+    Bytes output = must(shard.stages().run(target, second)).front();
+    EXPECT_FALSE(must(shard.stages().is_stale(target, second.front(), output)));
+    if (target == pb::EnrichState::kEntitiesResolved) {
+      shard.advance(first, target);
+    } else {
+      // Another home in Bergen.
+      shard.model().know("Bob", {{"Bob", "LIVES_IN", "Bergen"}});
+      shard.tell("2021", "Bob", {.session_id = "c"});
+    }
+    EXPECT_TRUE(must(shard.stages().is_stale(target, second.front(), output)));
+    shard.commit(target, second.front(), std::move(output));
+  }
+}
+
+TEST(Stages, ReviewSessions) {
+  const auto reviewers = std::make_shared<ReviewerRegistry>();
+  reviewers->register_reviewer({.reviewer_id = "tone", .perspective = "Is it polite?"});
+  reviewers->register_reviewer({.reviewer_id = "later", .run_policy = pb::RunPolicy::kOnDemand});
+  reviewers->register_reviewer(
+      {.reviewer_id = "long", .applicability = pb::Applicability{.min_doc_bytes = 1000}});
+  EnrichedShard shard({.review = {reviewers}});
+  shard.tell("2021", "Hello");
+  const Episode last = shard.tell("2021", "Goodbye");
+  auto reviews = shard.nodes("Review");
+  ASSERT_THAT(reviews, SizeIs(1));
+  EXPECT_EQ(reviews[0].name, "tone");
+  EXPECT_EQ(*reviews[0].attributes.at("content").kind.string_value(),
+            "A review of Is it polite?\n\n---\n\nHello\nGoodbye");
+  EXPECT_EQ(shard.engine().hnsw_index_sizes()[2].live_count, 1);
+
+  // Two by one reviewer both stay, and the same one again is the same.
+  for (const std::string content : {"Kind.", "Short.", "Short."}) {
+    must(shard.engine().commit_built_batch(
+        [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+          return must(build_attached_review_batch_from_pb(
+              store, id, last.first, {.reviewer_id = "tone", .content = content}, "g", 1));
+        }));
+  }
+  EXPECT_THAT(shard.nodes("Review"), SizeIs(3));
 }
 
 TEST(Stages, CutTextsIntoWindowsThatOverlap) {

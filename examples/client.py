@@ -13,9 +13,9 @@ import os
 import grpc
 from google.protobuf.struct_pb2 import Struct
 from google.protobuf.symbol_database import Default as message_classes
-from kelbrant.v1 import llm_config_pb2, memory_pb2, query_pb2
+from kelbrant.v1 import delegation_pb2, llm_config_pb2, memory_pb2, query_pb2
 
-SCHEMAS = [memory_pb2, query_pb2, llm_config_pb2]
+SCHEMAS = [memory_pb2, query_pb2, llm_config_pb2, delegation_pb2]
 
 
 class Client:
@@ -34,7 +34,12 @@ class Client:
                           for message in (method.input_type, method.output_type))
         call = self.channel.unary_unary(f"/{service.full_name}/{method.name}",
                                         request.SerializeToString, reply.FromString)
-        return lambda **fields: call(request(**fields), wait_for_ready=True)
+        return lambda **fields: call(request(**fields), metadata=self.headers(method.name),
+                                     wait_for_ready=True)
+
+    def headers(self, method):
+        """What goes along with a call. An agent with a grant signs it here (agent.py)."""
+        return []
 
 
 def connect(address=os.environ.get("KELBRANT_ADDRESS", "127.0.0.1:50051")):

@@ -1,7 +1,12 @@
 // No method lets a caller reach beyond the groups of its capability.
 
+#include <google/protobuf/descriptor.pb.h>
+#include <google/protobuf/dynamic_message.h>
+
+#include "edge/testing/raw_http2.h"
 #include "service/testing/test_node.h"
 #include "storage/uuid.h"
+#include "wire/descriptor_set.h"
 
 namespace kelbrant::service {
 namespace {
@@ -59,6 +64,59 @@ TEST_F(Visibility, ByName) {
   EXPECT_EQ(must(node.call(Memory::kListGoals, {"g1"}, Caller::reader("g1"))).goals.size(), 1);
   must(node.call(Memory::kGetSessionBuffer, {"g1", "s"}, Caller::reader("g1")));
   must(node.call(Memory::kAddEpisode, {.group_id = "g1"}, Caller::writer("g1")));
+}
+
+// Calls every method that names a group, also those that are added after this was written.
+TEST_F(Visibility, WhateverTheMethod) {
+  google::protobuf::FileDescriptorSet files;
+  ASSERT_TRUE(files.ParseFromString(std::string(wire::descriptor_set())));
+  google::protobuf::DescriptorPool pool;
+  for (const auto& file : files.file()) ASSERT_NE(pool.BuildFile(file), nullptr);
+  google::protobuf::DynamicMessageFactory messages;
+
+  // Every field has something in it, so that no method ends at what it misses.
+  const auto fill = [](google::protobuf::Message& request) {
+    using Type = google::protobuf::FieldDescriptor::Type;
+    const auto* fields = request.GetReflection();
+    bool names_group = false;
+    for (int i = 0; i < request.GetDescriptor()->field_count(); ++i) {
+      const auto* field = request.GetDescriptor()->field(i);
+      const bool is_group = field->name() == "group_id" || field->name() == "group_ids";
+      names_group |= is_group;
+      if (field->type() != Type::TYPE_STRING && field->type() != Type::TYPE_BYTES) continue;
+      const std::string value =
+          is_group ? "g2" : std::string(field->type() == Type::TYPE_BYTES ? 16 : 1, 'x');
+      if (field->is_repeated()) {
+        fields->AddString(&request, field, value);
+      } else {
+        fields->SetString(&request, field, value);
+      }
+    }
+    return names_group;
+  };
+
+  const auto before = state_of_g2();
+  edge::RawHttp2 client(node.address());
+  int asked = 0;
+  for (const std::string name : {"MemoryService", "QueryService"}) {
+    const auto* service = pool.FindServiceByName("kelbrant.v1." + name);
+    for (int i = 0; i < service->method_count(); ++i) {
+      const auto* method = service->method(i);
+      const std::unique_ptr<google::protobuf::Message> request(
+          messages.GetPrototype(method->input_type())->New());
+      if (!fill(*request)) continue;
+      for (const Caller& caller : {Caller::reader("g1"), Caller::writer("g1")}) {
+        const auto answer = client.call("/" + service->full_name() + "/" + method->name(),
+                                        edge::framed(request->SerializeAsString()),
+                                        {{caller.header.first, caller.header.second}});
+        // Nothing but an empty list may look like success.
+        EXPECT_TRUE(answer.status() != "0" || answer.body == edge::framed("")) << method->name();
+        ++asked;
+      }
+    }
+  }
+  EXPECT_GE(asked, 30);
+  EXPECT_EQ(state_of_g2(), before);
 }
 
 TEST_F(Visibility, ByUuid) {

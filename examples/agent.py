@@ -1,0 +1,82 @@
+"""An agent that was granted a group. It signs each of its calls:
+
+    agent = Agent("agent/identity.key", "agent/grant.json")
+    agent.AddEpisode(group_id="home", session_id="monday", content=b"Ada moves to London.")
+
+`docs/authorization.md` describes the bytes, for agents in other languages.
+"""
+
+import json
+import os
+import time
+from base64 import b64decode
+
+import cbor2
+import grpc
+from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
+
+from client import Client, connect
+
+# What each method asks for. The node's refusals name the command of any other.
+COMMANDS = {
+    "AddEpisode": "/memory/write/episode",
+    "CreateSession": "/memory/write",
+    "CloseSession": "/memory/write",
+    "GetSessionBuffer": "/memory/read/context",
+    "GetMemoryContext": "/memory/read/context",
+    "Search": "/memory/search",
+    "ExecuteCypher": "/memory",
+}
+HEADER = bytes.fromhex("3401ed01ed011371")  # an Ed25519 signature of DAG-CBOR
+
+
+class Agent(Client):
+    def __init__(self, key_file, grant_file, channel=None, commands=COMMANDS):
+        super().__init__(channel or connect().channel)
+        with open(key_file) as seed, open(grant_file) as grant:
+            self.key = Ed25519PrivateKey.from_private_bytes(bytes.fromhex(seed.read()))
+            self.grant = json.load(grant)
+        self.commands = commands
+        self.proofs = [{name: b64decode(value) for name, value in proof.items()}
+                       for proof in self.grant["delegations"]]
+
+    def invocation(self, command):
+        """Proves for a minute that the holder of the key asks for this."""
+        fields = {
+            "iss": self.grant["audience"],
+            "sub": self.grant["subject"],
+            "cmd": command,
+            "arg": {},
+            "prf": [cbor2.CBORTag(42, b"\0" + proof["cid"]) for proof in self.proofs],
+            "exp": int(time.time()) + 60,
+            "nonce": os.urandom(12),
+        }
+        signature = self.key.sign(cbor2.dumps(fields, canonical=True))
+        return cbor2.dumps([signature, {"h": HEADER, "ucan/inv@1.0.0-rc.1": fields}],
+                           canonical=True)
+
+    def headers(self, method):
+        command = self.commands.get(method)
+        return [("ucan-invocation-bin", self.invocation(command))] if command else []
+
+    def _method(self, service, method):
+        ask = super()._method(service, method)
+
+        def call(**fields):
+            try:
+                return ask(**fields)
+            except grpc.RpcError as refusal:
+                if not refusal.details().startswith("MissingDelegations: "):
+                    raise
+            self.Put(delegations=self.proofs)  # the node keeps them, so this happens once
+            return ask(**fields)
+
+        return call
+
+
+if __name__ == "__main__":
+    agent = Agent("agent/identity.key", "agent/grant.json")
+    group = agent.grant["group"]
+    agent.AddEpisode(group_id=group, session_id="monday", content=b"Ada moves to London.")
+    turns = agent.GetSessionBuffer(group_id=group, session_id="monday").items
+    print("Said last:", turns[0].message.content.decode())

@@ -37,7 +37,7 @@ run: ## Build the program and start a node
 	$(call configure,release)
 	ninja -C build/release -j$(JOBS) kelbrant
 	@echo "Starting a node on $(LISTEN) with its data in $(DATA_DIR). README.md says what to try first."
-	build/release/bin/kelbrant serve --minimal --data-dir $(DATA_DIR) --listen $(LISTEN) \
+	build/release/bin/kelbrant serve --data-dir $(DATA_DIR) --listen $(LISTEN) \
 	  --ui-listen 127.0.0.1:8080
 
 test: ## Build everything and run the tests

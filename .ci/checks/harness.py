@@ -14,10 +14,13 @@ conditions, never for a fixed time, and asserts no speed. `run.py` finds and run
 
 import contextlib
 import os
+import random
 import socket
 import subprocess
 import sys
 import time
+
+import grpc
 
 REPOSITORY = os.path.abspath(os.path.join(os.path.dirname(__file__), "..", ".."))
 BUILD = os.environ["KELBRANT_BUILD"]
@@ -26,6 +29,7 @@ KELBRANT = os.path.join(BUILD, "bin", "kelbrant")
 # The client that people copy from the examples is the one that the checks use.
 sys.path.insert(0, os.path.join(REPOSITORY, "examples"))
 from client import Client, connect, struct  # noqa: E402, F401
+from kelbrant.v1 import query_pb2  # noqa: E402
 
 CHECKS = {}
 
@@ -84,9 +88,9 @@ class FreePort:
 class Node:
     """A running `kelbrant serve`, which keeps its directory and its port through restarts."""
 
-    def __init__(self, *flags, data_dir="data", address=None, **environment):
-        self.port = None if address else FreePort()
-        self.address = address or self.port.address
+    def __init__(self, *flags, data_dir="data", port=None, **environment):
+        self.port = port or FreePort()
+        self.address = self.port.address
         self.data_dir = data_dir
         self.flags = flags
         self.environment = {**os.environ, **environment}
@@ -105,23 +109,29 @@ class Node:
 
     def launch(self):
         """Starts the program without waiting for it."""
-        command = [KELBRANT, "serve", "--minimal", "--data-dir", self.data_dir, "--listen",
+        command = [KELBRANT, "serve", "--no-ui", "--data-dir", self.data_dir, "--listen",
                    self.address, *self.flags]
         with open(self.log, "ab") as log:
             self.process = subprocess.Popen(command, env=self.environment, stdout=log, stderr=log)
         return self
 
     def start(self):
-        self.launch()
+        self.launch().wait()
+
+    def wait(self):
+        """Until the launched program can be called."""
         eventually(self.is_listening)
         self.client = connect(self.address)
 
     def is_listening(self):
-        assert self.process.poll() is None, f"the node has ended: {self.output()}"
+        assert self.is_running(), f"the node has ended: {self.output()}"
         host, port = self.address.split(":")
         with contextlib.suppress(ConnectionRefusedError):
             socket.create_connection((host, int(port))).close()
             return True
+
+    def is_running(self):
+        return self.process.poll() is None
 
     def output(self):
         """What this and earlier runs have printed."""
@@ -134,6 +144,61 @@ class Node:
         # Or the next client would be given this one's broken connection.
         if self.client:
             self.client.channel.close()
+
+
+class Cluster:
+    """Nodes that know each other from the start, with the ids 0, 1 and so on:
+
+        with Cluster(3) as cluster:
+            cluster.call("AddEpisode", group_id="g", session_id="s", content=b"hello")
+            cluster.nodes[1].kill()
+            cluster.nodes[1].start()
+    """
+
+    def __init__(self, size, *flags, **environment):
+        ports = [FreePort() for _ in range(size)]
+        peers = ",".join(f"{id}=http://{port.address}" for id, port in enumerate(ports))
+        self.nodes = [Node("--node-id", str(id), "--peers", peers, *flags, data_dir=f"node-{id}",
+                           port=port, **environment) for id, port in enumerate(ports)]
+
+    def __enter__(self):
+        # None of them leads before all are up.
+        for node in self.nodes:
+            node.launch()
+        for node in self.nodes:
+            node.wait()
+        return self
+
+    def __exit__(self, *failure):
+        for node in self.nodes:
+            node.__exit__(*failure)
+
+    def call(self, method, seconds=60, **fields):
+        """Calls the node that serves the request, which others name. Only a refusal that says so is
+        followed, so nothing is done twice; it may take an election until there is such a node."""
+        deadline = time.monotonic() + seconds
+        node = next(node for node in self.nodes if node.is_running())
+        while True:
+            try:
+                return getattr(node.client, method)(**fields)
+            except grpc.RpcError as error:
+                leader = leader_named_by(error)
+                if leader is None or time.monotonic() > deadline:
+                    raise
+            node = self.nodes[leader.leader_node]
+            if not leader.leader_addr or not node.is_running():
+                time.sleep(0.05)
+                node = random.choice([node for node in self.nodes if node.is_running()])
+
+
+def leader_named_by(error):
+    """What a node that does not lead a shard says of the one that does; without an address if it
+    knows of none. Nothing for any other error."""
+    if error.code() != grpc.StatusCode.UNAVAILABLE:
+        return None
+    details = dict(error.trailing_metadata() or ()).get("grpc-status-details-bin", b"")
+    refusal = query_pb2.RoutingError.FromString(details)
+    return refusal.not_leader if refusal.HasField("not_leader") else None
 
 
 class ModelServer:

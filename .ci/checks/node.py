@@ -105,9 +105,11 @@ def a_wrong_start_says_why_and_harms_nothing():
                 (["--data-dir", "other", "--listen", node.address], 1,
                  f"failed to bind {node.address}: Address already in use\n"),
                 (["--data-dir", "data", "--listen", node.address], 1,
-                 "failed to open store at data: ")):
-            second = subprocess.run([KELBRANT, "serve", "--minimal", *flags], capture_output=True,
-                                    text=True)
+                 "raft cluster bring-up failed: opening the raft group: raft storage: open dod "
+                 "store: locked: "),
+                (["--data-dir", "new", "--listen", "127.0.0.1:1", "--node-id", "0"], 1, "raft cluster "
+                 "bring-up failed: --peers must list this cluster's members in cluster mode\n")):
+            second = subprocess.run([KELBRANT, "serve", *flags], capture_output=True, text=True)
             expect((second.returncode, f"\nkelbrant serve: {message}" in "\n" + second.stderr),
                    (status, True))
         assert not os.path.exists("new")
@@ -126,8 +128,8 @@ def an_exported_configuration_changes_nothing():
 @check
 def a_node_with_tls_speaks_nothing_else():
     mint("node")
-    for flags, ca in ((["--tls", "manual", "--tls-cert", "node.pem", "--tls-key", "node.key"],
-                       "node-ca.pem"),
+    manual = ["--tls", "manual", "--tls-cert", "node.pem", "--tls-key", "node.key"]
+    for flags, ca in ((["--minimal", *manual], "node-ca.pem"),
                       (["--tls", "auto"], "data/tls/ca.crt")):
         with Node(*flags) as node:
             trust = grpc.ssl_channel_credentials(read(ca))

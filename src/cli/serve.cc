@@ -13,6 +13,7 @@
 #include "cli/config/file.h"
 #include "cli/serve_args.h"
 #include "node/bare_node.h"
+#include "node/cluster_node.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -35,8 +36,9 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
 
 // Returns only if the node cannot serve.
 node::StartResult<> serve(node::NodeConfig config) {
+  const bool in_cluster = config.cluster.names_a_cluster();
   node::Node node(std::move(config));
-  TRY(node::open_bare_node(node));
+  TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
   const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
   while (true) ::pause();
 }
@@ -49,16 +51,18 @@ ExitStatus run_serve(Words words) {
   if (!flags) return refuse(flags.error().message());
   const auto loaded = load_and_apply_config(flags->path);
   if (!loaded) return refuse(loaded.error().message());
-  const auto args = ServeArgs::parse(flags->rest);
+  auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
-  if (!args->minimal || args->cluster.names_a_cluster()) {
-    return refuse(
-        "this version runs a bare single-shard engine only: pass --minimal, and no cluster flags");
-  }
   progress_line("kelbrant serve: {}", *loaded);
+  if (!args->minimal && !args->cluster.names_a_cluster()) {
+    args->cluster.stand_alone(args->listen);
+    progress_line(
+        "kelbrant serve: no cluster flags — starting a self-hosted single-node cluster (meta group "
+        "+ full memory pipeline). Pass --minimal for the bare engine.");
+  }
 
   const node::StartError error =
-      serve(node::NodeConfig{args->cluster, args->data_dir, args->listen}).error();
+      serve({std::move(args->cluster), args->data_dir, args->listen}).error();
   return refuse(error.message(), error.is_configuration() ? kUsageError : kFailure);
 }
 

@@ -87,6 +87,7 @@ enum class Step : uint8_t {
   kDelegationService,
   // Offers the `const edge::Gate`. A cluster with a custodian's public key does not start without.
   kGate,
+  kSettling,  // a cluster of one waits until it works
 };
 
 struct NodeConfig {
@@ -110,12 +111,12 @@ struct Node {
     return *worker;
   }
 
-  const NodeConfig config;
+  NodeConfig config;                         // in a cluster with TLS, its addresses say so
   std::shared_ptr<const raft::NodeTls> tls;  // null without TLS
 
   // What steps and services share: `handles.add(made)`, `handles.require<T>()`, or `find` where it
   // may be missing. From the start there are a `cluster::Coordinator` and, in a cluster, a
-  // `raft::ShardHost`, a `meta::RoutingCache` and a `meta::MetaGroup`.
+  // `raft::ShardHost`, a `meta::RoutingCache`, a `meta::MetaGroup` and a `meta::MetaHandle`.
   service::Collaborators handles;
 
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order

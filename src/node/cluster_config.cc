@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <ranges>
 
+#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 
@@ -31,6 +32,14 @@ std::string message(const std::string& path, const authz::KeyFileError& error) {
       return "custodian key contains a non-hex character";
   }
   fatal("every kind of error has a message");
+}
+
+// 0.0.0.0 or ::, in any spelling.
+bool is_unspecified(const std::string& host) {
+  std::array<uint8_t, sizeof(in6_addr)> address{};
+  const int family = host.find(':') == host.npos ? AF_INET : AF_INET6;
+  return ::inet_pton(family, host.c_str(), address.data()) == 1 &&
+         std::ranges::count(address, 0) == std::ssize(address);
 }
 
 }  // namespace
@@ -83,6 +92,16 @@ ConfigResult<authz::Ed25519PublicKey> ClusterConfig::parse_custodian_pubkey(std:
     key[i] = static_cast<uint8_t>(byte->front());
   }
   return key;
+}
+
+void ClusterConfig::stand_alone(const std::string& listen) {
+  const auto address = raft::host_port(listen);
+  INVARIANT(address, "synthesised self-peer is valid");
+  const raft::HostPort own{is_unspecified(address->host) ? "127.0.0.1" : address->host,
+                           address->port};
+  node_id = 0;
+  peers = {{0, "http://" + own.target()}};
+  meta_members = {0};
 }
 
 uint32_t ClusterConfig::owner_shard_count() const {

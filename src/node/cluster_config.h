@@ -53,6 +53,10 @@ struct ClusterConfig {
   // Whether this node is one of a cluster that the user has described.
   bool names_a_cluster() const { return node_id || !peers.empty() || !meta_members.empty(); }
 
+  // Makes this node the only one of its cluster. Where it listens on all addresses, its own is the
+  // loopback one.
+  void stand_alone(const std::string& listen);
+
   // The requested number, or else one for each peer; at least 1.
   uint32_t owner_shard_count() const;
 

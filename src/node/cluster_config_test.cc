@@ -25,6 +25,19 @@ TEST(ClusterConfig, CountsOneShardForEachPeerUnlessTold) {
   EXPECT_EQ(config.owner_shard_count(), 2);
 }
 
+TEST(ClusterConfig, ALoneNodeIsReachedWhereItListens) {
+  for (const auto& [listen, address] : {std::pair("0.0.0.0:7000", "http://127.0.0.1:7000"),
+                                        {"[::]:7000", "http://127.0.0.1:7000"},
+                                        {"10.0.0.5:7000", "http://10.0.0.5:7000"},
+                                        {"[::1]:7000", "http://[::1]:7000"}}) {
+    ClusterConfig config;
+    config.stand_alone(listen);
+    EXPECT_EQ(config.peers, (std::vector<Peer>{{0, address}}));
+    EXPECT_TRUE(config.names_a_cluster());
+    EXPECT_EQ(config.owner_shard_count(), 1);
+  }
+}
+
 TEST(ClusterConfig, ReadsThePublicKeyOfTheCustodian) {
   const std::string digits(62, '0');
   EXPECT_EQ(must(ClusterConfig::parse_custodian_pubkey("0x" + digits + "Ff")).back(), 0xff);

@@ -1,0 +1,188 @@
+#include "node/cluster_node.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+
+#include <fmt/ranges.h>
+#include <sys/stat.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "cluster/coordinator.h"
+#include "cluster/routing_cache_router.h"
+#include "exec/replica/data_applier.h"
+#include "exec/replica/raft_effects_applier.h"
+#include "graph/apply/preflight.h"
+#include "meta/initial_placement.h"
+#include "meta/meta_applier.h"
+#include "meta/meta_group.h"
+#include "raft/net/shard_host.h"
+
+namespace kelbrant::node {
+namespace {
+
+using raft::Failure;
+using raft::in_context;
+using raft::Outcome;
+
+constexpr std::string_view kOpeningGroup = "opening the raft group";
+
+Outcome<> check_identity(const ClusterConfig& cluster) {
+  if (!cluster.node_id) return fail(Failure{"--node-id is required in cluster mode"});
+  if (cluster.peers.empty()) {
+    return fail(Failure{"--peers must list this cluster's members in cluster mode"});
+  }
+  if (std::ranges::find(cluster.peers, *cluster.node_id, &Peer::id) != cluster.peers.end()) {
+    return {};
+  }
+  return fail(Failure{fmt::format("--node-id {} is not among --peers", *cluster.node_id)});
+}
+
+// For stores through which the cluster's keys pass.
+Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
+  TRY(in_context("opening the store", FileSystem::real().create_dirs(parent)));
+  const std::string dir = fmt::format("{}/{}", parent, name);
+  if (::mkdir(dir.c_str(), 0700) == 0 || errno == EEXIST) return {};
+  return fail(
+      Failure{fmt::format("opening the store: {}: {}", dir, IoError::from_errno(errno).message())});
+}
+
+// Members of the meta group that are no peers do not count.
+Outcome<std::vector<raft::NodeId>> meta_voters(const ClusterConfig& cluster) {
+  std::vector<raft::NodeId> voters;
+  for (const Peer& peer : cluster.peers) {
+    if (cluster.meta_members.empty() ||
+        std::ranges::find(cluster.meta_members, peer.id) != cluster.meta_members.end()) {
+      voters.push_back(peer.id);
+    }
+  }
+  if (voters.empty()) return fail(Failure{"--meta-members names none of --peers"});
+  std::ranges::sort(voters);
+  return voters;
+}
+
+// The flags only size a new cluster. Once slots have owners, those are the shards.
+meta::Result<pb::RoutingTable> first_routing(const storage::Store& meta,
+                                             const ClusterConfig& cluster) {
+  rivize::Txn txn = meta.begin();
+  if (auto stored = TRY(meta::build_routing_table(txn, meta))) return std::move(*stored);
+  std::set<uint32_t> shards;
+  if (const auto owners = TRY(meta::read_slot_map(txn, meta, pb::SlotNamespace::kOwner))) {
+    shards = {owners->shards.begin(), owners->shards.end()};
+  }
+  shards.erase(meta::kMetaShard);
+  if (shards.empty()) {
+    for (uint32_t shard = 1; shard <= cluster.owner_shard_count(); ++shard) shards.insert(shard);
+  }
+  std::vector<pb::NodeInfo> nodes;
+  for (const Peer& peer : cluster.peers) {
+    nodes.push_back({.node_id = peer.id, .addr = peer.address, .status = pb::NodeStatus::kUp});
+  }
+  return meta::seed_multishard_routing_table(std::move(nodes),
+                                             std::vector(shards.begin(), shards.end()));
+}
+
+// A group of its own for each owner shard, with an engine on it.
+struct ShardOpener {
+  Outcome<std::shared_ptr<exec::Engine>> open(uint32_t shard) const {
+    const std::shared_ptr<storage::Store> store = TRY(in_context(
+        "opening the store",
+        storage::Store::open(fmt::format("{}/data-{}", data_dir, shard), store_options)));
+    const auto machine = std::make_shared<graph::StateMachine>();
+    auto applier = TRY(in_context(kOpeningGroup, exec::DataApplier::create(store, shard, machine)));
+    const auto preflight = [store, shard, machine](const pb::EffectsBatch& batch) -> Outcome<> {
+      const auto passed = graph::preflight_normal_batch(*store, shard, batch, machine->verified());
+      if (!passed) return fail(Failure{passed.error().message()});
+      return {};
+    };
+    const auto group = TRY(
+        in_context(kOpeningGroup, host.create_group(shard, std::move(applier), voters, preflight)));
+
+    const auto engine = std::make_shared<exec::Engine>(
+        exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
+        exec::EngineCollaborators{router});
+    engine->enable_hnsw_persistence();
+    // Or else the first search would wait for it. What cannot be read concerns only searches.
+    (void)engine->text_index().load();
+    (void)engine->vector_indexes().maintain_after_commit();
+    return engine;
+  }
+
+  raft::ShardHost& host;
+  const std::string& data_dir;
+  const storage::StoreOptions& store_options;
+  const std::vector<raft::NodeId>& voters;  // of a new group
+  const std::shared_ptr<const exec::ShardRouter> router;
+};
+
+Outcome<> open(Node& node) {
+  ClusterConfig& cluster = node.config.cluster;
+  const std::string& dir = node.config.data_dir;
+  TRY(check_identity(cluster));
+  TRY(in_context("custodian", cluster.custodian_anchor()));
+  if (auto key = TRY(in_context("custodian", cluster.custodian_signing_key()))) {
+    node.handles.add(std::make_shared<const authz::Ed25519SigningKey>(std::move(*key)));
+  }
+  node.tls = TRY(in_context("tls", cluster.node_tls(dir)));
+  if (node.tls) cluster = cluster.with_https_peers();
+  const bool gated_plaintext = cluster.custodian_pubkey && !node.tls;
+  if (gated_plaintext && cluster.peers.size() > 1) {
+    log_line("kelbrant serve: WARNING: without --tls, Raft traffic bypasses the access gate");
+  }
+
+  raft::PeerDirectory::Addresses addresses;
+  std::vector<raft::NodeId> voters;
+  for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
+  for (const auto& [id, address] : addresses) voters.push_back(id);
+  TRY(make_private_dir(dir, "dod-raft"));
+  const std::shared_ptr<raft::ShardHost> host = TRY(in_context(
+      kOpeningGroup, raft::ShardHost::new_unserved({.node = *cluster.node_id,
+                                                    .raft_dir = dir + "/dod-raft",
+                                                    .peers = std::move(addresses),
+                                                    .tls = node.tls,
+                                                    .gated_plaintext = gated_plaintext})));
+
+  TRY(make_private_dir(dir, "meta"));
+  const std::shared_ptr<storage::Store> meta =
+      TRY(in_context("opening the store", storage::Store::open(dir + "/meta")));
+  const pb::RoutingTable table =
+      TRY(in_context("opening the store", first_routing(*meta, cluster)));
+  const auto routing = std::make_shared<meta::RoutingCache>(table);
+  TRY(in_context(
+      kOpeningGroup,
+      host->create_group(meta::kMetaShard, std::make_unique<meta::MetaApplier>(meta, routing),
+                         TRY(meta_voters(cluster)))));
+
+  const storage::StoreOptions options{.stores_on_node =
+                                          static_cast<uint32_t>(table.shards.size()) + 1};
+  const ShardOpener opener{*host, dir, options, voters,
+                           std::make_shared<cluster::RoutingCacheRouter>(routing)};
+  for (const pb::ShardInfo& shard : table.shards) {
+    node.shards.push_back(TRY(opener.open(shard.shard_id)));
+  }
+
+  host->raft_transport_service()->add_to(node.routes);
+  node.handles.add(host)
+      .add(routing)
+      .add<meta::MetaHandle>(std::make_shared<meta::RaftMetaHandle>(host->get(meta::kMetaShard)))
+      .add(std::make_shared<meta::MetaGroup>(std::make_shared<meta::RaftMetaProposer>(*host), meta))
+      .add(std::make_shared<cluster::Coordinator>(routing, host, node.shards));
+  progress_line(
+      "kelbrant serve (raft): listening on {} (node Some({}), {} peer(s), {} owner shard(s), meta "
+      "over [{}]); raft + data plane on one port",
+      node.config.listen, *cluster.node_id, cluster.peers.size(), node.shards.size(),
+      fmt::join(cluster.meta_members, ", "));
+  return {};
+}
+
+}  // namespace
+
+StartResult<> open_cluster_node(Node& node) {
+  if (const auto opened = open(node); !opened) {
+    return fail(StartError("raft cluster bring-up failed: " + opened.error().text));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::node

@@ -1,0 +1,17 @@
+// A node of a cluster, which may be the only one: a replica of the meta group and of every owner
+// shard. They lie in directories of their own:
+//
+//   dod-raft   the logs and images of all groups
+//   meta       the state that all nodes agree on
+//   data-1...  the shards
+
+#pragma once
+
+#include "node/bring_up.h"
+
+namespace kelbrant::node {
+
+// Opens the groups, to be called before `bring_up`. They neither send nor receive anything yet.
+StartResult<> open_cluster_node(Node& node);
+
+}  // namespace kelbrant::node

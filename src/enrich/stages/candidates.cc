@@ -12,6 +12,7 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "enrich/stages/changes.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"
 #include "graph/adjacency.h"
@@ -30,9 +31,6 @@ namespace {
 namespace fields = graph::fields;
 using graph::Cf;
 using storage::AclTag;
-
-constexpr uint8_t kNameVectors = 0;
-constexpr uint8_t kFactVectors = 1;
 
 // Of an entity with more facts in one direction, only the indexes tell which of them matter.
 constexpr size_t kMaxFactsRead = 250;
@@ -339,6 +337,19 @@ Result<std::vector<Uuid16>> Candidates::lookup_similar_episodes(std::string_view
     return node && scopes_.admit(*node);
   };
   return matching(fields::kEpisodeContent, query, count, admit);
+}
+
+Result<std::string> Candidates::name_of(const Uuid16& entity) {
+  auto name = TRY(node_name(txn_, engine_.store(), engine_.shard(), entity));
+  return name ? *std::move(name) : storage::uuid_text(entity);
+}
+
+Result<std::optional<pb::EdgeRecord>> Candidates::fact(const Uuid16& uuid) {
+  return TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
+}
+
+Result<std::vector<float>> Candidates::fact_vector(const Uuid16& uuid) {
+  return TRY(stored_vector(txn_, engine_.store(), engine_.shard(), kFactVectors, uuid));
 }
 
 Result<std::vector<std::string>> Candidates::relation_names(std::span<const Uuid16> entities,

@@ -89,6 +89,11 @@ class Candidates {
   Result<std::vector<Uuid16>> lookup_similar_episodes(std::string_view text, const Uuid16& episode,
                                                       size_t count);
 
+  // The entity's name, or its uuid if it has none any more.
+  Result<std::string> name_of(const Uuid16& entity);
+  Result<std::optional<pb::EdgeRecord>> fact(const Uuid16& uuid);
+  Result<std::vector<float>> fact_vector(const Uuid16& uuid);
+
   // Relations that facts about these entities have, each once.
   Result<std::vector<std::string>> relation_names(std::span<const Uuid16> entities, size_t count);
 

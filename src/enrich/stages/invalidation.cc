@@ -14,7 +14,6 @@
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
-#include "graph/records.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -46,22 +45,21 @@ struct Ending {
 class Plan {
  public:
   Plan(const StageTools& tools, const Episode& episode, InvalidatedBlob output)
-      : tools_(tools),
-        episode_(episode),
-        graph_(tools.engine, episode.second),
-        txn_(tools.engine.store().begin()),
-        output_(std::move(output)) {}
+      : tools_(tools), episode_(episode), output_(std::move(output)) {}
 
   // What the model must say about the new facts. Those that contradict by their names alone need no
-  // model.
-  Result<> find_candidates(size_t number, std::vector<Question>& questions) {
+  // model, and those that were over when they were stated end nothing.
+  Result<> find_candidates(size_t number, const std::vector<FactBounds>& bounds,
+                           int64_t reference_us, std::vector<Question>& questions) {
+    Candidates graph(tools_.engine, episode_.second);
     for (size_t i = 0; i < output_.new_edges.size(); ++i) {
+      if (bounds[i].t_invalid_us && *bounds[i].t_invalid_us <= reference_us) continue;
       const FactEdge& fact = output_.new_edges[i];
-      FactCandidates candidates = TRY(graph_.lookup_fact_candidates(
+      FactCandidates candidates = TRY(graph.lookup_fact_candidates(
           fact, output_.vectors[i].values, {.episode = episode_.first}, limits_of(tools_)));
       for (const FactCandidate& candidate : candidates) seen_.insert(candidate.uuid);
       if (candidates.empty() || end_antonyms(fact, candidates)) continue;
-      questions.push_back({number, TRY(item_of(fact, fact.fact, candidates)).context()});
+      questions.push_back({number, TRY(item_of(graph, fact, fact.fact, candidates)).context()});
       asked_.emplace_back(&fact, std::move(candidates));
     }
     return {};
@@ -87,17 +85,11 @@ class Plan {
     std::vector<Ending> endings = TRY(first_endings());
     std::set<Uuid16> done;
     for (const Ending& ending : endings) done.insert(ending.fact.uuid);
-    for (uint32_t hop = 0; hop < tools_.configuration.temporal.propagation_hops; ++hop) {
+    const uint32_t hops = tools_.configuration.temporal.propagation_hops;
+    for (uint32_t hop = 0; hop < hops && !endings.empty(); ++hop) {
       std::vector<Question> questions;
       std::vector<std::pair<Ending, FactCandidates>> asked;
-      for (Ending& ending : endings) {
-        FactCandidates candidates = TRY(dependents_of(ending, done));
-        if (candidates.empty()) continue;
-        const FactEdge fact = fact_of(ending.fact);
-        questions.push_back(
-            {0, TRY(item_of(fact, "No longer true: " + fact.fact, candidates)).context()});
-        asked.emplace_back(std::move(ending), std::move(candidates));
-      }
+      TRY(find_dependents(endings, done, questions, asked));
       const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
       endings.clear();
       for (size_t i = 0; i < verdicts.size(); ++i) {
@@ -107,7 +99,6 @@ class Plan {
         output_.consequences.push_back({ending.fact.uuid, named->uuid});
         endings.push_back({*named, ending.winner_stated_us});
       }
-      if (endings.empty()) break;
     }
     return {};
   }
@@ -130,17 +121,12 @@ class Plan {
     return any;
   }
 
-  Result<std::string> name_of(const Uuid16& entity) {
-    auto name = TRY(node_name(txn_, tools_.engine.store(), tools_.engine.shard(), entity));
-    return name ? *std::move(name) : storage::uuid_text(entity);
-  }
-
-  Result<InvalidationItem> item_of(const FactEdge& fact, std::string text,
-                                   const FactCandidates& candidates) {
+  static Result<InvalidationItem> item_of(Candidates& graph, const FactEdge& fact, std::string text,
+                                          const FactCandidates& candidates) {
     InvalidationItem item{{.name = fact.name,
                            .fact = std::move(text),
-                           .source_entity = TRY(name_of(fact.source)),
-                           .target_entity = TRY(name_of(fact.target))},
+                           .source_entity = TRY(graph.name_of(fact.source)),
+                           .target_entity = TRY(graph.name_of(fact.target))},
                           {}};
     for (const FactCandidate& candidate : candidates) {
       item.candidates.push_back({.uuid = storage::uuid_text(candidate.uuid),
@@ -160,9 +146,10 @@ class Plan {
 
   Result<std::vector<Ending>> first_endings() {
     std::vector<Ending> endings;
+    Candidates graph(tools_.engine, episode_.second);
     for (const Contradiction& found : output_.invalidations) {
-      auto fact = TRY(edge(found.new_fact));
-      auto other = TRY(edge(found.candidate));
+      auto fact = TRY(graph.fact(found.new_fact));
+      auto other = TRY(graph.fact(found.candidate));
       if (!fact || !other) continue;
       const pb::EdgeRecord* winner = winner_of(*fact, *other);
       if (!winner) continue;
@@ -176,29 +163,33 @@ class Plan {
     return endings;
   }
 
-  graph::Result<std::optional<pb::EdgeRecord>> edge(const Uuid16& uuid) {
-    return graph::get_edge(txn_, tools_.engine.store(), tools_.engine.shard(), uuid);
-  }
-
-  Result<FactCandidates> dependents_of(const Ending& ending, const std::set<Uuid16>& done) {
-    const auto known = std::ranges::find(output_.new_edges, ending.fact.uuid, &FactEdge::uuid);
-    const std::vector<float> vector =
-        known != output_.new_edges.end()
-            ? output_.vectors[known - output_.new_edges.begin()].values
-            : TRY(stored_vector(txn_, tools_.engine.store(), tools_.engine.shard(), kFactVectors,
-                                ending.fact.uuid));
-    FactCandidates candidates = TRY(graph_.lookup_fact_candidates(
-        fact_of(ending.fact), vector,
-        {.episode = episode_.first, .latest_us = ending.winner_stated_us}, limits_of(tools_)));
-    std::erase_if(candidates,
-                  [&](const FactCandidate& candidate) { return done.contains(candidate.uuid); });
-    return candidates;
+  // What could end with these facts, and the questions about it.
+  Result<> find_dependents(std::vector<Ending>& endings, const std::set<Uuid16>& done,
+                           std::vector<Question>& questions,
+                           std::vector<std::pair<Ending, FactCandidates>>& asked) {
+    Candidates graph(tools_.engine, episode_.second);
+    for (Ending& ending : endings) {
+      const FactEdge fact = fact_of(ending.fact);
+      const auto known = std::ranges::find(output_.new_edges, fact.uuid, &FactEdge::uuid);
+      const std::vector<float> vector =
+          known == output_.new_edges.end()
+              ? TRY(graph.fact_vector(fact.uuid))
+              : output_.vectors[known - output_.new_edges.begin()].values;
+      FactCandidates candidates = TRY(graph.lookup_fact_candidates(
+          fact, vector, {.episode = episode_.first, .latest_us = ending.winner_stated_us},
+          limits_of(tools_)));
+      std::erase_if(candidates,
+                    [&](const FactCandidate& candidate) { return done.contains(candidate.uuid); });
+      if (candidates.empty()) continue;
+      questions.push_back(
+          {0, TRY(item_of(graph, fact, "No longer true: " + fact.fact, candidates)).context()});
+      asked.emplace_back(std::move(ending), std::move(candidates));
+    }
+    return {};
   }
 
   const StageTools& tools_;
   const Episode& episode_;
-  Candidates graph_;
-  rivize::Txn txn_;
   InvalidatedBlob output_;
   std::set<Uuid16> seen_;
   std::vector<std::pair<const FactEdge*, FactCandidates>> asked_;
@@ -214,26 +205,27 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
       TRY(tools.provenance(PipelineRole::kInvalidator, kInvalidation.single));
   const Asker asker = tools.asker(PipelineRole::kInvalidator, invalidator);
 
-  std::vector<InvalidatedBlob> outputs;
+  std::vector<TemporalExtractedBlob> extracted;
   std::vector<std::string> texts;
   for (const auto& [uuid, checkpoint] : episodes) {
-    auto extracted = TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob));
-    for (const FactEdge& fact : extracted.edges) texts.push_back(fact.fact);
-    outputs.push_back({.new_edges = std::move(extracted.edges),
-                       .resolved_entities = std::move(extracted.resolved_entities),
-                       .invalidator = invalidator});
+    extracted.push_back(TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob)));
+    for (const FactEdge& fact : extracted.back().edges) texts.push_back(fact.fact);
   }
   std::vector<inference::Embedding> vectors = TRY(tools.embed(texts));
   auto vector = vectors.begin();
 
   std::vector<std::unique_ptr<Plan>> plans;
   std::vector<Question> questions;
-  for (size_t i = 0; i < outputs.size(); ++i) {
-    for (size_t n = 0; n < outputs[i].new_edges.size(); ++n) {
-      outputs[i].vectors.push_back({std::move(*vector++)});
+  for (size_t i = 0; i < extracted.size(); ++i) {
+    InvalidatedBlob output{.new_edges = std::move(extracted[i].edges),
+                           .resolved_entities = std::move(extracted[i].resolved_entities),
+                           .invalidator = invalidator};
+    for (size_t n = 0; n < output.new_edges.size(); ++n) {
+      output.vectors.push_back({std::move(*vector++)});
     }
-    plans.push_back(std::make_unique<Plan>(tools, episodes[i], std::move(outputs[i])));
-    TRY(plans.back()->find_candidates(i, questions));
+    plans.push_back(std::make_unique<Plan>(tools, episodes[i], std::move(output)));
+    TRY(plans.back()->find_candidates(i, extracted[i].temporal, extracted[i].reference_us,
+                                      questions));
   }
   const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
   for (size_t i = 0; i < verdicts.size(); ++i) {

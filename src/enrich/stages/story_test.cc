@@ -100,6 +100,18 @@ TEST(Story, IsNotDoubledWhenItIsEnrichedAgain) {
   EXPECT_THAT(shard.nodes("Episodic"), SizeIs(5));
 }
 
+TEST(Story, GoesOnAfterAFactWasDeleted) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  for (int i = 0; i < 2; ++i) {
+    shard.tell(kStory[1].date, kStory[1].text);
+    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIKES tea"));
+    must(shard.engine().execute("MATCH ()-[f:RELATES_TO]->() DELETE f"));
+    EXPECT_THAT(shard.facts(), IsEmpty());
+    if (i == 0) must(shard.engine().execute("MATCH (e:Entity {name: 'tea'}) DETACH DELETE e"));
+  }
+}
+
 // What is said about one fact, turn by turn, and what then holds on some dates.
 struct Retelling {
   std::string name;

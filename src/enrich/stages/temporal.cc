@@ -42,24 +42,17 @@ FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
 Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Episodes episodes) {
   using inference::PipelineRole;
   const StageProvenance extractor = TRY(tools.provenance(PipelineRole::kTemporal, kTimes.single));
-  const graph::Store& store = tools.engine.store();
-  const uint32_t shard = tools.engine.shard();
-  rivize::Txn txn = store.begin();
 
   std::vector<TemporalExtractedBlob> outputs;
   std::vector<Question> questions;
   for (const auto& [uuid, checkpoint] : episodes) {
     auto deduped = TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob));
-    const SessionContext context = TRY(gather_session_context(
-        store, shard, checkpoint, tools.configuration.temporal.earlier_turns));
+    const SessionContext context =
+        TRY(gather_session_context(tools.engine.store(), tools.engine.shard(), checkpoint,
+                                   tools.configuration.temporal.earlier_turns));
+    Candidates graph(tools.engine, checkpoint);
     const auto windows = windows_of(context.text);
     for (const FactEdge& fact : deduped.facts) {
-      const Uuid16* const ends[] = {&fact.source, &fact.target};
-      std::string names[2];
-      for (int end = 0; end < 2; ++end) {
-        auto name = TRY(node_name(txn, store, shard, *ends[end]));
-        names[end] = name ? *std::move(name) : storage::uuid_text(*ends[end]);
-      }
       const std::string_view window =
           fact.window < windows.size() ? windows[fact.window] : windows.front();
       questions.push_back({outputs.size(),
@@ -67,8 +60,8 @@ Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Ep
                             {"fact",
                              {{"name", fact.name},
                               {"fact", fact.fact},
-                              {"source_entity", names[0]},
-                              {"target_entity", names[1]}}}}});
+                              {"source_entity", TRY(graph.name_of(fact.source))},
+                              {"target_entity", TRY(graph.name_of(fact.target))}}}}});
     }
     outputs.push_back({.edges = std::move(deduped.facts),
                        .reference_us = context.reference_us,

@@ -45,6 +45,7 @@ class EnrichedShard {
   std::string shown(const pb::EdgeRecord& fact) const;
 
   ScriptedModel& model() { return *model_; }
+  inference::PromptRegistry& prompts() { return *prompts_; }
   const Stages& stages() const { return *stages_; }
   exec::Engine& engine() { return *shard_.engine(); }
   void commit(pb::EnrichState target, Episode& episode, Bytes output);
@@ -52,7 +53,9 @@ class EnrichedShard {
  private:
   exec::SearchedShard shard_;
   const std::shared_ptr<ScriptedModel> model_ = std::make_shared<ScriptedModel>();
-  std::unique_ptr<Stages> stages_;
+  const std::shared_ptr<inference::PromptRegistry> prompts_ =
+      std::make_shared<inference::PromptRegistry>();
+  const std::unique_ptr<Stages> stages_;
 };
 
 }  // namespace kelbrant::enrich

@@ -14,8 +14,8 @@ namespace kelbrant::enrich {
 
 struct EntityAnswer {
   std::string name;
-  std::string type;
-  std::string summary;
+  std::optional<std::string> type;
+  std::optional<std::string> summary;
 
   static constexpr std::string_view kName = "Entity";
   static constexpr auto fields() {
@@ -35,8 +35,8 @@ struct EntitiesAnswer {
 };
 
 struct ResolutionAnswer {
-  std::optional<int64_t> candidate;  // its number; none of them: a new entity
-  std::string summary;               // of what is known of it now
+  std::optional<int64_t> candidate;    // its number; none of them: a new entity
+  std::optional<std::string> summary;  // of what is known of it now
 
   static constexpr std::string_view kName = "Resolution";
   static constexpr auto fields() {

@@ -38,8 +38,8 @@ class EntityList {
  public:
   void add(const EntityAnswer& found, std::optional<uint32_t> window) {
     ExtractedEntity entity{.name = trimmed(found.name, kMaxNameCharacters),
-                           .entity_type = trimmed(found.type, kMaxNameCharacters),
-                           .summary = trimmed(found.summary, kMaxTextCharacters)};
+                           .entity_type = trimmed(found.type.value_or(""), kMaxNameCharacters),
+                           .summary = trimmed(found.summary.value_or(""), kMaxTextCharacters)};
     if (entity.name.empty()) return;
     const auto [place, is_new] =
         places_.try_emplace(graph::normalize_name(entity.name), entities_.size());
@@ -144,7 +144,7 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
   for (size_t i = 0; i < windows.size(); ++i) {
     Json known = Json::array();
     for (const EntityAnswer& entity : found[i].entities) {
-      known.push_back({{"name", entity.name}, {"type", entity.type}});
+      known.push_back({{"name", entity.name}, {"type", entity.type.value_or("")}});
     }
     questions[i].context["entities"] = std::move(known);
   }

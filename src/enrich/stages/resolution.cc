@@ -44,7 +44,8 @@ Question question_about(size_t episode, const ResolutionPlanItem& item) {
 }
 
 void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
-  item.summary = first_characters(trim_white_space(answer.summary), kMaxTextCharacters);
+  item.summary =
+      first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
   if (item.summary.empty()) item.summary = item.entity.summary;
   const auto number = answer.candidate;
   if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {

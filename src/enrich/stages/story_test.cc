@@ -65,15 +65,22 @@ TEST(Story, LeavesWhatIsTrueNowAndWhatWasTrueBefore) {
 }
 
 TEST(Story, LeavesTheSamePresentInAnyOrder) {
-  std::vector<size_t> order{0, 1, 2, 3};
+  std::vector<Turn> turns{kStory[0], kStory[2], kStory[3], kMoveBack};
+  std::ranges::sort(turns, {}, &Turn::date);
   do {
     EnrichedShard shard;
     prepare(shard.model());
-    for (const size_t i : order) shard.tell(kStory[i].date, kStory[i].text);
-    EXPECT_THAT(shard.facts(),
-                ElementsAre("Ada LIKES tea", "Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"))
-        << testing::PrintToString(order);
-  } while (std::ranges::next_permutation(order).found);
+    std::string order;
+    for (const Turn& turn : turns) {
+      if (turn.date == kMoveBack.date && &turn == &turns.back()) {
+        EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"))
+            << order;
+      }
+      shard.tell(turn.date, turn.text);
+      order += turn.text + ' ';
+    }
+    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Berlin", "Ada WORKS_AT Globex")) << order;
+  } while (std::ranges::next_permutation(turns, {}, &Turn::date).found);
 }
 
 TEST(Story, IsNotDoubledWhenItIsEnrichedAgain) {

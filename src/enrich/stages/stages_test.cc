@@ -53,7 +53,8 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   shard.model().dispute("BORN_IN 1990", "BORN_IN 1991");
   shard.tell("2021", "I was born in 1990.");
   const Episode last = shard.tell("2022", "I was born in 1991.");
-  EXPECT_THAT(shard.facts(), SizeIs(2));
+  EXPECT_THAT(shard.search("born"),
+              ElementsAre("Ada BORN_IN 1990 (disputed)", "Ada BORN_IN 1991 (disputed)"));
 
   const auto conflicts = shard.nodes("Conflict");
   ASSERT_THAT(conflicts, SizeIs(1));

@@ -46,6 +46,10 @@ TEST(Story, LeavesWhatIsTrueNowAndWhatWasTrueBefore) {
               ElementsAre("Ada LIKES tea", "Ada LIVES_IN Lisbon", "Ada WORKS_AT Globex"));
   EXPECT_THAT(shard.facts_as_of("2022-06-01"),
               ElementsAre("Ada LIKES tea", "Ada LIVES_IN Berlin", "Ada WORKS_AT Acme"));
+  EXPECT_EQ(shard.search("Ada"), shard.facts());
+  EXPECT_THAT(
+      shard.search("Ada", "2022-06-01"),
+      ElementsAre("Ada LIKES tea", "Ada LIVES_IN Berlin (stale)", "Ada WORKS_AT Acme (stale)"));
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(6)) << "there is one Ada";
   for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
     if (shard.shown(fact) == "Ada WORKS_AT Acme") {

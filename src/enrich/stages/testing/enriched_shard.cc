@@ -15,6 +15,7 @@
 #include "graph/records.h"
 #include "graph/schema.h"
 #include "storage/scan.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -141,6 +142,27 @@ std::vector<std::string> EnrichedShard::facts() const {
   const int64_t now_us = Clock::system().now_us();
   for (const pb::EdgeRecord& fact : edges(graph::etypes::kRelatesTo)) {
     if (holds_at(fact, now_us)) facts.push_back(shown(fact));
+  }
+  std::ranges::sort(facts);
+  return facts;
+}
+
+std::vector<std::string> EnrichedShard::search(std::string word, std::string_view as_of) {
+  pb::SearchRequest request{
+      .group_ids = {"g"},
+      .query = std::move(word),
+      .recipe = pb::SearchRecipe{
+          .retrievers = {{.kind = pb::RetrieverKind::kBm25, .index = "edge_name_and_fact"}}}};
+  if (!as_of.empty()) request.filters = pb::Filters{.as_of_us = at(as_of)};
+  const auto found =
+      must(engine().search(request, {.scope = std::vector{graph::AclTag::group_for("g")}}));
+  std::vector<std::string> facts;
+  rivize::Txn txn = engine().store().begin();
+  for (const pb::ScoredResult& result : found.results) {
+    const auto fact = must(graph::get_edge(txn, engine().store(), engine().shard(),
+                                           *storage::parse_uuid(result.uuid)));
+    facts.push_back(shown(*fact) + (result.stale_flag ? " (stale)" : "") +
+                    (result.conflict_ref ? " (disputed)" : ""));
   }
   std::ranges::sort(facts);
   return facts;

@@ -40,6 +40,10 @@ class EnrichedShard {
   std::vector<std::string> facts() const;
   std::vector<std::string> facts_as_of(std::string_view date) const;
 
+  // The same facts as a search for a word finds them. Those that hold no longer are "(stale)", and
+  // those that others contradict "(disputed)".
+  std::vector<std::string> search(std::string word, std::string_view as_of = "");
+
   std::vector<pb::EdgeRecord> edges(uint32_t etype) const;
   std::vector<pb::NodeRecord> nodes(std::string_view label) const;
   std::string shown(const pb::EdgeRecord& fact) const;

@@ -55,6 +55,10 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
   return fact.t_expired_us.value_or(kNever) > now_us && fact.t_invalid_us.value_or(kNever) > now_us;
 }
 
+bool was_over_when_stated(const pb::EdgeRecord& fact) {
+  return fact.t_invalid_us && *fact.t_invalid_us <= stated_at_us(fact);
+}
+
 bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us) {
   if (fact.t_valid_us) end_us = std::max(end_us, *fact.t_valid_us);
   if (fact.t_invalid_us && *fact.t_invalid_us <= end_us) return false;
@@ -125,9 +129,7 @@ Uuid16 fact_history_uuid(const pb::EdgeRecord& ended) {
 
 const pb::EdgeRecord* winner_of(const pb::EdgeRecord& new_fact, const pb::EdgeRecord& other) {
   const pb::EdgeRecord& winner = stated_at_us(other) > stated_at_us(new_fact) ? other : new_fact;
-  // It was over when it was stated, so the other may hold since.
-  if (winner.t_invalid_us && *winner.t_invalid_us <= stated_at_us(winner)) return nullptr;
-  return &winner;
+  return was_over_when_stated(winner) ? nullptr : &winner;
 }
 
 int64_t winner_start_us(const pb::EdgeRecord& winner) {

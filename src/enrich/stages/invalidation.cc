@@ -35,6 +35,14 @@ FactEdge fact_of(const FactCandidate& candidate) {
           .fact = candidate.record.fact};
 }
 
+// What a new fact may end: nothing if it is gone, or was over when it was stated.
+Result<FactCandidates> rivals_of(Candidates& graph, const StageTools& tools, const Uuid16& episode,
+                                 const FactEdge& fact, const PackedVector& vector) {
+  const auto record = TRY(graph.fact(fact.uuid));
+  if (!record || was_over_when_stated(*record)) return {};
+  return graph.lookup_fact_candidates(fact, vector.values, {.episode = episode}, limits_of(tools));
+}
+
 // What a contradiction ends, as it looks now; the commit decides again.
 struct Ending {
   FactCandidate fact;
@@ -48,15 +56,13 @@ class Plan {
       : tools_(tools), episode_(episode), output_(std::move(output)) {}
 
   // What the model must say about the new facts. Those that contradict by their names alone need no
-  // model, and those that were over when they were stated end nothing.
-  Result<> find_candidates(size_t number, const std::vector<FactBounds>& bounds,
-                           int64_t reference_us, std::vector<Question>& questions) {
+  // model.
+  Result<> find_candidates(size_t number, std::vector<Question>& questions) {
     Candidates graph(tools_.engine, episode_.second);
     for (size_t i = 0; i < output_.new_edges.size(); ++i) {
-      if (bounds[i].t_invalid_us && *bounds[i].t_invalid_us <= reference_us) continue;
       const FactEdge& fact = output_.new_edges[i];
-      FactCandidates candidates = TRY(graph.lookup_fact_candidates(
-          fact, output_.vectors[i].values, {.episode = episode_.first}, limits_of(tools_)));
+      FactCandidates candidates =
+          TRY(rivals_of(graph, tools_, episode_.first, fact, output_.vectors[i]));
       for (const FactCandidate& candidate : candidates) seen_.insert(candidate.uuid);
       if (candidates.empty() || end_antonyms(fact, candidates)) continue;
       questions.push_back({number, TRY(item_of(graph, fact, fact.fact, candidates)).context()});
@@ -224,8 +230,7 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
       output.vectors.push_back({std::move(*vector++)});
     }
     plans.push_back(std::make_unique<Plan>(tools, episodes[i], std::move(output)));
-    TRY(plans.back()->find_candidates(i, extracted[i].temporal, extracted[i].reference_us,
-                                      questions));
+    TRY(plans.back()->find_candidates(i, questions));
   }
   const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
   for (size_t i = 0; i < verdicts.size(); ++i) {
@@ -244,8 +249,7 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
   Candidates graph(tools.engine, episode.second);
   for (size_t i = 0; i < plan.new_edges.size() && i < plan.vectors.size(); ++i) {
     for (const FactCandidate& found :
-         TRY(graph.lookup_fact_candidates(plan.new_edges[i], plan.vectors[i].values,
-                                          {.episode = episode.first}, limits_of(tools)))) {
+         TRY(rivals_of(graph, tools, episode.first, plan.new_edges[i], plan.vectors[i]))) {
       if (!std::ranges::binary_search(plan.candidates_seen, found.uuid)) return true;
     }
   }

@@ -255,6 +255,22 @@ TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
   }
 }
 
+TEST(Stages, EndNothingWithWhatWasOver) {
+  EnrichedShard shard;
+  shard.model().replace("WORKS_AT");
+  shard.model().know("I work at Acme.", {{"Ada", "WORKS_AT", "Acme"}});
+  shard.model().know("I left Initech.", {{"Ada", "WORKS_AT", "Initech", {}, "2018"}});
+  shard.tell("2021", "I work at Acme.");
+  std::vector<Episode> last{shard.add("2022", "I left Initech.")};
+  shard.advance(last, pb::EnrichState::kTemporalExtracted);
+  shard.model().take_calls();
+  const Bytes output = must(shard.stages().run(pb::EnrichState::kInvalidated, last)).front();
+  EXPECT_FALSE(must(shard.stages().is_stale(pb::EnrichState::kInvalidated, last[0], output)));
+  EXPECT_FALSE(count(shard.model().take_calls()).contains(PipelineRole::kInvalidator));
+  shard.advance(last);
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));
+}
+
 TEST(Stages, ReviewSessions) {
   const auto reviewers = std::make_shared<ReviewerRegistry>();
   reviewers->register_reviewer({.reviewer_id = "tone", .perspective = "Is it polite?"});

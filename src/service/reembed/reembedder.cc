@@ -1,0 +1,194 @@
+#include "service/reembed/reembedder.h"
+
+#include <algorithm>
+#include <array>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+
+namespace kelbrant::service {
+
+using exec::Engine;
+using exec::ReadConsistency;
+using inference::Embedding;
+using std::chrono::nanoseconds;
+
+namespace {
+
+constexpr std::array<uint8_t, 2> kKinds{0, 1};
+
+}  // namespace
+
+Reembedder::Reembedder(ReembedSources sources, nanoseconds period)
+    : sources_(std::move(sources)), period_(period), backends_(sources_.roles) {
+  thread_.emplace("kelbrant-reembed", [this] { return pass(); });
+}
+
+Reembedder::~Reembedder() {
+  stop_.request_stop();
+  thread_.reset();
+}
+
+nanoseconds Reembedder::pass() {
+  // A configuration that cannot be read now may be readable later.
+  const auto config = sources_.config->read();
+  if (!config || !config->reembed_in_progress || !config->embedder || config->embedder->dim == 0) {
+    migration_ = {};
+    return period_;
+  }
+  // Until then, the embedder that this node uses is the old one.
+  if (sources_.roles->version() != config->version) {
+    return std::min<nanoseconds>(period_, std::chrono::seconds(1));
+  }
+  if (migration_.version != config->version) {
+    migration_ = {.version = config->version, .embedder = *config->embedder, .progress = {}};
+  }
+
+  for (const auto& engine : sources_.coordinator->owner_shard_engines()) {
+    for (const uint8_t kind : kKinds) {
+      if (stop_.stop_requested()) return period_;
+      Progress& progress = migration_.progress[{engine->shard(), kind}];
+      if (progress.is_clean) continue;
+      if (!is_leading(*engine)) {
+        look_through(*engine, kind, progress);
+        continue;
+      }
+      const Result<uint64_t> rewritten = migrate(*engine, kind, progress);
+      if (rewritten) {
+        log_line("re-embed shard {} vkind {}: rewrote {} vectors at dim {}", engine->shard(), kind,
+                 *rewritten, migration_.embedder.dim);
+      } else if (!stop_.stop_requested()) {
+        log_line("re-embed shard {} vkind {} failed: {}", engine->shard(), kind, rewritten.error());
+      }
+    }
+  }
+  if (is_done()) clear_mark();
+  return period_;
+}
+
+bool Reembedder::is_leading(const Engine& engine) const {
+  return sources_.leadership->is_leader(engine.shard());
+}
+
+auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Result<uint64_t> {
+  const VectorSet vectors{engine.store(), engine.shard(), kind, migration_.embedder.dim};
+  uint64_t rewritten = 0;
+  while (true) {
+    const std::vector<OutdatedVector> outdated = TRY(find_next(engine, vectors, progress));
+    if (!outdated.empty()) {
+      TRY(replace(engine, vectors, outdated));
+      rewritten += outdated.size();
+      progress.last = outdated.back().element;
+      continue;
+    }
+    // Others may have written outdated ones behind this place meanwhile.
+    if (!std::exchange(progress.last, std::nullopt)) break;
+  }
+  const auto noted = engine.vector_indexes().read_vmeta_dim(kind);
+  if (!noted || *noted != migration_.embedder.dim) {
+    const auto rebuilt = engine.vector_indexes().force_rebuild(kind);
+    if (!rebuilt) return fail(rebuilt.error().message());
+  }
+  progress.is_clean = true;
+  return rewritten;
+}
+
+// What it reads is not kept open while the model is asked.
+auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress)
+    -> Result<std::vector<OutdatedVector>> {
+  auto txn = engine.begin_read(ReadConsistency::leader());
+  if (!txn) return fail(txn.error().message());
+  auto found = find_outdated(*txn, vectors, progress.last, kBatchSize);
+  if (!found) return fail(found.error().message());
+  return std::move(*found);
+}
+
+auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
+                         const std::vector<OutdatedVector>& outdated) -> Result<> {
+  std::vector<Embedding> embeddings = TRY(embed(outdated));
+  const auto build = [&](const storage::Store& store,
+                         uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+    pb::EffectsBatch batch{.shard_id = shard};
+    rivize::Txn txn = store.begin();
+    for (size_t i = 0; i < outdated.size(); ++i) {
+      // Meanwhile the element may have been deleted, renamed or embedded by others.
+      const auto& [element, text] = outdated[i];
+      if (TRY(outdated_text(txn, vectors, element)) != text) continue;
+      batch.effects.push_back(pb::Effect::set_vector(
+          {.vkind = vectors.kind, .uuid = element.to_bytes(), .values = std::move(embeddings[i])}));
+    }
+    return batch;
+  };
+  const auto committed = engine.commit_built_batch_background(build);
+  // An index that is behind catches up later.
+  if (committed || committed.error().kind() == exec::EngineError::Kind::kHnsw) return {};
+  return fail(committed.error().message());
+}
+
+auto Reembedder::embed(const std::vector<OutdatedVector>& outdated)
+    -> Result<std::vector<Embedding>> {
+  std::vector<std::string> texts;
+  for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
+  const auto backend = backends_.find(inference::PipelineRole::kEmbedder);
+  if (!backend) return fail(backend.error().message());
+  auto embeddings = (*backend)->embed(texts, {.stop = stop_.get_token()});
+  if (!embeddings) return fail(embeddings.error().message());
+  if (embeddings->size() != texts.size()) {
+    return fail(fmt::format("embedder returned {} vectors for {} inputs", embeddings->size(),
+                            texts.size()));
+  }
+  for (const Embedding& embedding : *embeddings) {
+    if (embedding.size() != migration_.embedder.dim) {
+      return fail(fmt::format("embedder returned {} dimensions, expected {}", embedding.size(),
+                              migration_.embedder.dim));
+    }
+  }
+  return std::move(*embeddings);
+}
+
+void Reembedder::look_through(Engine& engine, uint8_t kind, Progress& progress) const {
+  const VectorSet vectors{engine.store(), engine.shard(), kind, migration_.embedder.dim};
+  // A replica that is out of reach or behind shows nothing. There is a next time.
+  auto txn = engine.begin_read(ReadConsistency::stale(0));
+  if (!txn) return;
+  for (bool is_whole_round = !progress.last; true; is_whole_round = true) {
+    const auto found = find_outdated(*txn, vectors, progress.last, 1);
+    if (!found) return;
+    if (!found->empty()) {
+      progress.last = found->back().element;
+      return;
+    }
+    progress.last.reset();
+    if (is_whole_round) break;
+  }
+  progress.is_clean = true;
+}
+
+bool Reembedder::is_done() const {
+  const auto all = sources_.coordinator->plan_search({});
+  return all && std::ranges::all_of(all->shards, [&](const auto& engine) {
+           return std::ranges::all_of(kKinds, [&](uint8_t kind) {
+             const auto found = migration_.progress.find({engine->shard(), kind});
+             return found != migration_.progress.end() && found->second.is_clean;
+           });
+         });
+}
+
+// Other changes of the configuration may come in between. If the embedder is another by now, or
+// another node was faster, there is nothing to clear.
+void Reembedder::clear_mark() const {
+  bool is_over = false;
+  const auto cleared = sources_.config->change(
+      0, [&](const pb::LlmConfig& config, uint64_t version) -> edge::Result<pb::MetaCommand> {
+        is_over = !config.reembed_in_progress || config.embedder != migration_.embedder;
+        if (is_over) return fail(edge::aborted("the migration is over"));
+        return pb::MetaCommand::set_embedder(
+            {.embedder = config.embedder, .reembed = false, .base_version = version});
+      });
+  if (!cleared && !is_over) {
+    log_line("re-embed: clearing the in-progress flag failed: {}", cleared.error().text);
+  }
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,89 @@
+// Carries the stored vectors along when the cluster's embedder is replaced by one whose vectors
+// have another length. Until then, nothing would be found by its meaning.
+//
+// `SetEmbedder` marks such a migration in the cluster's configuration. Each node then embeds the
+// names and facts of the shards that it leads anew, a few at a time, while clients read and write.
+// What is done is seen by the length of the vectors, so nothing is done twice, also after a crash.
+// The mark is cleared by a node that sees all shards and finds nothing left.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <utility>
+
+#include "base/periodic_thread.h"
+#include "cluster/coordinator.h"
+#include "exec/engine.h"
+#include "inference/role_backend.h"
+#include "raft/leadership.h"
+#include "service/models/model_config.h"
+#include "service/reembed/outdated_vectors.h"
+
+namespace kelbrant::service {
+
+struct ReembedSources {
+  std::shared_ptr<const cluster::Coordinator> coordinator;
+  std::shared_ptr<const raft::GroupLeadership> leadership;
+  std::shared_ptr<const ModelConfig> config;
+  std::shared_ptr<const inference::SharedRoleRegistry> roles;
+};
+
+class Reembedder {
+ public:
+  static constexpr size_t kBatchSize = 64;
+
+  // Works on a thread of its own until it is destroyed, and looks this often whether there is
+  // something to do.
+  explicit Reembedder(ReembedSources sources,
+                      std::chrono::nanoseconds period = std::chrono::seconds(30));
+  ~Reembedder();
+
+ private:
+  template <typename T = void>
+  using Result = kelbrant::Result<T, std::string>;
+
+  // How far the vectors of one kind in a shard have been looked through.
+  struct Progress {
+    std::optional<storage::Uuid16> last;  // outdated one that was found; none yet in this round
+    bool is_clean = false;                // a whole round has found none
+  };
+  struct Migration {
+    uint64_t version = 0;  // of the configuration
+    pb::EmbedderConfig embedder;
+    std::map<std::pair<uint32_t, uint8_t>, Progress> progress;  // by shard and kind
+  };
+
+  std::chrono::nanoseconds pass();
+  bool is_leading(const exec::Engine& engine) const;
+
+  // Embeds anew what is outdated, and returns how much that was.
+  Result<uint64_t> migrate(exec::Engine& engine, uint8_t kind, Progress& progress);
+  static Result<std::vector<OutdatedVector>> find_next(exec::Engine& engine,
+                                                       const VectorSet& vectors,
+                                                       const Progress& progress);
+  Result<> replace(exec::Engine& engine, const VectorSet& vectors,
+                   const std::vector<OutdatedVector>& outdated);
+  Result<std::vector<inference::Embedding>> embed(const std::vector<OutdatedVector>& outdated);
+
+  // Looks on in the replica of a shard that another node migrates.
+  void look_through(exec::Engine& engine, uint8_t kind, Progress& progress) const;
+
+  bool is_done() const;
+  void clear_mark() const;
+
+  const ReembedSources sources_;
+  const std::chrono::nanoseconds period_;
+  inference::RoleBackends backends_;
+  std::stop_source stop_;
+  Migration migration_;  // the one under way
+
+  std::optional<PeriodicThread> thread_;  // from its start, the only one to touch the above
+};
+
+}  // namespace kelbrant::service

@@ -7,8 +7,10 @@
 #include <fmt/core.h>
 
 #include "cluster/cypher_fanout.h"
+#include "cluster/testing/test_cluster.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
+#include "storage/uuid.h"
 #include "wire/codec.h"
 #include "wire/pb/query.h"
 
@@ -154,6 +156,35 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
   EXPECT_EQ(ask("MATCH (n) RETURN count(n)"), "count\n9");
   EXPECT_EQ(ask("MATCH (n) RETURN n.name ORDER BY n.name DESC LIMIT 3"),
             "n.name\n\"entity 8\"\n\"entity 7\"\n\"entity 6\"");
+}
+
+TEST(CoordinatorOfAJoiner, AnswersForAllShardsOnceItIsAMemberOfEach) {
+  const TestCluster nodes(3, 2, /*founders=*/2);
+  const auto count = [&](raft::NodeId node) -> std::string {
+    const auto plan = nodes[node].coordinator->plan_cypher("", Access::kRead, 0);
+    if (!plan) return plan.error().text;
+    return must(cypher_fanout(plan->shards, "MATCH (n) RETURN count(n)", {}, {}))
+        .rows.at(0)
+        .at(0)
+        .debug_text();
+  };
+  for (const uint32_t shard : {1, 2}) {
+    const auto uuid = storage::uuid_text(storage::random_uuid());
+    must(nodes.engine(nodes.leader(shard), shard)
+             ->execute("CREATE (:Entity {uuid: $u})", {{"u", storage::Value(uuid)}}));
+  }
+  EXPECT_EQ(count(2), "this node holds no current replica of shard 1");
+  for (const uint32_t shard : {1, 2}) {
+    EXPECT_TRUE(eventually([&] {
+      return nodes[nodes.leader(shard)]
+          .host->get(shard)
+          ->propose_conf_change({raft::core::ChangeKind::kAddLearner, 2})
+          .has_value();
+    }));
+  }
+  for (const raft::NodeId node : {0, 1, 2}) {
+    EXPECT_TRUE(eventually([&] { return count(node) == "Scalar(Int(2))"; })) << count(node);
+  }
 }
 
 TEST(CoordinatorWithoutACluster, ServesAllOnItsOneShard) {

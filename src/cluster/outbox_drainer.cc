@@ -27,7 +27,7 @@ constexpr size_t kPageBytes = 64 << 10;
 constexpr uint64_t kTurnsBetweenRepairs = 10;
 
 // What is on its way at once. A delivery is mostly waiting for a disk, which many can share.
-constexpr size_t kLanes = 16;
+constexpr size_t kLanes = 64;
 
 struct Lane {
   std::vector<const OutboxRow*> rows;

@@ -42,19 +42,23 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
 
 }  // namespace
 
-TestCluster::TestCluster(raft::NodeId nodes, uint32_t shards) {
+TestCluster::TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders) {
   pb::RoutingTable table = routing_table(nodes, shards);
   std::vector<edge::Listener> listeners;
-  std::vector<raft::NodeId> voters;
   raft::PeerDirectory::Addresses addresses;
   for (raft::NodeId node = 0; node < nodes; ++node) {
     listeners.push_back(must(edge::Listener::bind("127.0.0.1:0")));
-    voters.push_back(node);
     addresses[node] = table.nodes[node].addr = listeners.back().address();
   }
   routing_ = std::make_shared<meta::RoutingCache>(std::move(table));
   const auto router = std::make_shared<RoutingCacheRouter>(routing_);
-  for (const raft::NodeId id : voters) {
+  std::vector<raft::NodeId> voters;
+  for (raft::NodeId id = 0; id < founders; ++id) voters.push_back(id);
+  for (raft::NodeId id = 0; id < nodes; ++id) {
+    if (id >= founders) {
+      for (uint32_t shard = 1; shard <= shards; ++shard) leader(shard);
+      voters.push_back(id);  // as it believes until it hears from the group
+    }
     const std::string dir = dir_ / std::to_string(id);
     ClusterTestNode& node = nodes_.emplace_back();
     node.host = must(

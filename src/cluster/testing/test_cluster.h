@@ -27,8 +27,10 @@ struct ClusterTestNode {
 // For one thread. What does not happen in time ends the test program.
 class TestCluster {
  public:
-  // Nodes are numbered from 0, shards from 1.
-  TestCluster(raft::NodeId nodes, uint32_t shards);
+  // Nodes are numbered from 0, shards from 1. Those behind the founders run, but have yet to be
+  // made members of the shards' groups.
+  TestCluster(raft::NodeId nodes, uint32_t shards) : TestCluster(nodes, shards, nodes) {}
+  TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders);
 
   const ClusterTestNode& operator[](raft::NodeId id) const { return nodes_[id]; }
   std::shared_ptr<exec::Engine> engine(raft::NodeId node, uint32_t shard) const;

@@ -1,13 +1,60 @@
-"""Plain `serve`, alone and as three nodes."""
+"""Plain `serve`: alone, and as three nodes of which any may die."""
+
+import contextlib
+
+import grpc
 
 from harness import Cluster, Node, check, eventually, expect
 
 
 @check
-def three_nodes_serve_what_each_was_given():
+def a_lone_node_serves_its_first_caller():
+    with Node() as node:
+        node.client.AddEpisode(group_id="g", session_id="s", content=b"hello")
+        assert "(node Some(0), 1 peer(s), 1 owner shard(s), meta over [0])" in node.output()
+
+
+@check
+def any_of_three_nodes_may_die():
+    groups = [f"g{number}" for number in range(6)]
+
+    def keep(goal):
+        for group in groups:
+            cluster.call("UpsertGoal", repeatable=True, group_id=group, goal_id=goal, title=goal)
+
     with Cluster(3) as cluster:
-        for number in range(9):
-            cluster.call("AddEpisode", group_id=f"g{number}", session_id="s", content=b"hello")
-        for number in range(9):
-            turns = cluster.call("GetSessionBuffer", group_id=f"g{number}", session_id="s").items
-            expect([turn.message.content for turn in turns], [b"hello"])
+        keep("start")
+        for id, node in enumerate(cluster.nodes):
+            node.kill()
+            keep(f"without {id}")
+            node.start()
+        for group in groups:
+            goals = cluster.call("ListGoals", repeatable=True, group_id=group).goals
+            expect(sorted(goal.title for goal in goals),
+                   ["start", "without 0", "without 1", "without 2"])
+
+
+@check
+def a_setting_holds_on_all_nodes_and_through_restarts():
+    def shown(node):
+        settings = {setting.key: setting for setting in node.client.GetSettings().settings}
+        return settings["debug_log.max_events"]
+
+    def update(node, value):
+        # Fails while the cluster elects its leader.
+        with contextlib.suppress(grpc.RpcError):
+            reply = node.client.UpdateSetting(key="debug_log.max_events", value=value)
+            return reply.applied_value == value
+
+    with Cluster(3) as cluster:
+        for value, node in zip(("100", "200", "300"), cluster.nodes):
+            eventually(lambda: update(node, value))
+            eventually(lambda: all(shown(node).current_value == value for node in cluster.nodes))
+        for node in cluster.nodes:
+            node.kill()
+        for node in cluster.nodes:
+            node.launch()
+        for node in cluster.nodes:
+            node.wait()
+            eventually(lambda: shown(node).current_value == "300")
+            expect(shown(node).source, "cluster_override")

@@ -173,22 +173,28 @@ class Cluster:
         for node in self.nodes:
             node.__exit__(*failure)
 
-    def call(self, method, seconds=60, **fields):
-        """Calls the node that serves the request, which others name. Only a refusal that says so is
-        followed, so nothing is done twice; it may take an election until there is such a node."""
+    def running(self):
+        return [node for node in self.nodes if node.is_running()]
+
+    def call(self, method, repeatable=False, seconds=60, **fields):
+        """Calls the node that serves the request, which the others name. It may take an election
+        until there is one. A call that cannot be served is made again only if that does no harm:
+        if it was refused before anything was done, or is `repeatable`."""
         deadline = time.monotonic() + seconds
-        node = next(node for node in self.nodes if node.is_running())
+        node = self.running()[0]
         while True:
             try:
                 return getattr(node.client, method)(**fields)
             except grpc.RpcError as error:
                 leader = leader_named_by(error)
-                if leader is None or time.monotonic() > deadline:
+                passes = leader or (repeatable and error.code() == grpc.StatusCode.UNAVAILABLE)
+                if not passes or time.monotonic() > deadline:
                     raise
-            node = self.nodes[leader.leader_node]
-            if not leader.leader_addr or not node.is_running():
+            if leader and leader.leader_addr and self.nodes[leader.leader_node] is not node:
+                node = self.nodes[leader.leader_node]
+            if not node.is_running() or not leader or not leader.leader_addr:
                 time.sleep(0.05)
-                node = random.choice([node for node in self.nodes if node.is_running()])
+                node = random.choice(self.running())
 
 
 def leader_named_by(error):

@@ -144,8 +144,9 @@ Outcome<> open(Node& node) {
                                                     .gated_plaintext = gated_plaintext})));
 
   TRY(make_private_dir(dir, "meta"));
-  const std::shared_ptr<storage::Store> meta =
-      TRY(in_context("opening the store", storage::Store::open(dir + "/meta")));
+  const std::shared_ptr<storage::Store> meta = TRY(in_context(
+      "opening the store",
+      storage::Store::open(dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1})));
   const pb::RoutingTable table =
       TRY(in_context("opening the store", first_routing(*meta, cluster)));
   const auto routing = std::make_shared<meta::RoutingCache>(table);

@@ -1,0 +1,60 @@
+#include "node/cluster_node.h"
+
+#include <chrono>
+#include <map>
+#include <thread>
+
+#include <unistd.h>
+
+#include "base/random.h"
+#include "base/testing/child_process.h"
+#include "base/testing/test.h"
+#include "meta/meta_group.h"
+#include "meta/rows.h"
+
+namespace kelbrant::node {
+namespace {
+
+NodeConfig lone_node(const std::string& dir, uint32_t owner_shards) {
+  NodeConfig config{.data_dir = dir, .listen = "127.0.0.1:0"};
+  config.cluster.stand_alone(config.listen);
+  config.cluster.owner_shards = owner_shards;
+  return config;
+}
+
+CHILD_MAIN(serve_three_shards) {
+  Node node(lone_node(args[0], 3));
+  must(open_cluster_node(node));
+  const auto server = must(bring_up(node));
+  ::pause();
+}
+
+TEST(ClusterNode, KeepsItsShardsHoweverItsFirstStartsEnd) {
+  TempDir dir;
+  Random random(test_seed());
+  for (int i = 0; i < 4; ++i) {
+    ChildProcess node = ChildProcess::call("serve_three_shards", {dir.path()});
+    std::this_thread::sleep_for(std::chrono::milliseconds(random.below(700)));
+    node.kill();
+  }
+  for (const uint32_t owner_shards : {3, 4, 0}) {
+    Node node(lone_node(dir.path(), owner_shards));
+    must(open_cluster_node(node));
+    const auto server = must(bring_up(node));
+    EXPECT_EQ(node.shards.size(), 3);
+    EXPECT_FALSE(FileSystem::real().stat(dir.path() + "/data-4"));
+
+    const auto meta = node.handles.require<meta::MetaGroup>()->store;
+    std::map<uint32_t, int> slots;
+    while (slots.empty()) {
+      rivize::Txn txn = meta->begin();
+      const auto owners = must(meta::read_slot_map(txn, *meta, pb::SlotNamespace::kOwner));
+      if (!owners) continue;
+      for (const uint32_t shard : owners->shards) ++slots[shard];
+    }
+    EXPECT_EQ(slots, (std::map<uint32_t, int>{{1, 1366}, {2, 1365}, {3, 1365}}));
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::node

@@ -5,6 +5,8 @@
 #include <string>
 #include <utility>
 
+#include "base/blake3.h"
+
 namespace kelbrant::enrich {
 namespace {
 
@@ -35,6 +37,15 @@ bool structural_contradiction(std::string_view relation, std::string_view other)
   return std::ranges::any_of(kAntonyms, [&](const auto& pair) {
     return pair.first == names[0] && pair.second == names[1];
   });
+}
+
+graph::Uuid16 conflict_uuid(const std::set<std::string>& disputed_facts) {
+  Blake3 hash;
+  hash.update("kelbrant.enrich.conflict.v1");
+  for (const std::string& fact : disputed_facts) {
+    hash.update(fact).update(std::string_view("\0", 1));
+  }
+  return graph::Uuid16::from_digest(hash.finalize());
 }
 
 inference::Json InvalidationItem::context() const {

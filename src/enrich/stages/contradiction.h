@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <tuple>
 #include <vector>
 
+#include "graph/types.h"
 #include "inference/model/answer.h"
 #include "inference/prompts/registry.h"
 
@@ -17,6 +19,10 @@ namespace kelbrant::enrich {
 // Whether two relations between the same entities exclude each other by their names alone, such as
 // LIKES and DISLIKES.
 bool structural_contradiction(std::string_view relation, std::string_view other);
+
+// Of the `Conflict` node that says that these facts dispute each other, given their uuids as texts.
+// The same dispute is one node, whoever finds it.
+graph::Uuid16 conflict_uuid(const std::set<std::string>& disputed_facts);
 
 // A fact as the model sees it.
 struct ExtractedEdge {

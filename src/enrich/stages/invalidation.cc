@@ -8,7 +8,6 @@
 #include <set>
 #include <utility>
 
-#include "base/blake3.h"
 #include "base/clock.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/contradiction.h"
@@ -259,14 +258,6 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
 // --- Inside the write gate ---
 
 namespace {
-
-// By the facts that it disputes, so that the same dispute is one node.
-Uuid16 conflict_uuid(const std::set<std::string>& disputed) {
-  Blake3 hash;
-  hash.update("kelbrant.enrich.conflict.v1");
-  for (const std::string& fact : disputed) hash.update(fact).update(std::string_view("\0", 1));
-  return Uuid16::from_digest(hash.finalize());
-}
 
 Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
   std::set<std::string> disputed;

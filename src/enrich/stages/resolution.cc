@@ -198,8 +198,12 @@ class EntityWriter {
       }
     }
     // Somebody may have taken the name while the models were asked.
-    if (!entity) entity = TRY(holder_of(normalized));
-    if (!entity) entity = TRY(make(normalized, item));
+    if (!entity) {
+      entity = TRY(holder_of(normalized));
+      // A document's scope and a group that is called like it share the names.
+      const bool is_foreign = entity && !changes_.owns(entity->record);
+      if (!entity || is_foreign) entity = TRY(make(normalized, item, !is_foreign));
+    }
     if (!item.summary.empty()) entity->record.summary = item.summary;
     if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {
       entity->record.attributes.insert_or_assign("entity_type",
@@ -241,21 +245,23 @@ class EntityWriter {
                             : TRY(graph::get_unique_entity(changes_.store(), changes_.shard(),
                                                            changes_.group_id(), normalized));
     if (!holder) return std::nullopt;
-    auto entity = TRY(current(*holder));
-    if (entity && !changes_.owns(entity->record)) entity.reset();
-    return entity;
+    return current(*holder);
   }
 
-  Result<std::optional<CurrentEntity>> make(const std::string& normalized,
-                                            const ResolutionPlanItem& item) {
+  Result<CurrentEntity> make(const std::string& normalized, const ResolutionPlanItem& item,
+                             bool claims_name) {
     const Uuid16 uuid = derived_uuid(episode_, "entity:" + normalized);
-    changes_.claim_name(normalized, uuid);
-    claims_[normalized] = uuid;
     // It is there if this stage has run before and the claim was lost.
-    if (auto stored = TRY(changes_.node(uuid))) return CurrentEntity{uuid, *std::move(stored)};
-    pb::NodeRecord node = changes_.new_node(uuid, graph::labels::kEntity);
-    node.name = item.entity.name;
-    return CurrentEntity{uuid, std::move(node)};
+    auto entity = TRY(current(uuid));
+    if (!entity) {
+      entity = CurrentEntity{uuid, changes_.new_node(uuid, graph::labels::kEntity)};
+      entity->record.name = item.entity.name;
+    }
+    if (claims_name) {
+      changes_.claim_name(normalized, entity->uuid);
+      claims_[normalized] = entity->uuid;
+    }
+    return *std::move(entity);
   }
 
   void note(const Uuid16& uuid, const ResolutionPlanItem& item) {

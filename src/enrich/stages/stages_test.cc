@@ -1,5 +1,7 @@
 #include "enrich/stages/stages.h"
 
+#include <set>
+
 #include "base/testing/test.h"
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
@@ -117,6 +119,25 @@ TEST(Stages, KeepOneEntityForEachNameAndGroup) {
   EXPECT_THAT(mentions, ElementsAre(std::pair("g", 20), std::pair("other", 1)));
   const auto calls = shard.model().take_calls();
   for (const auto& call : calls) EXPECT_LE(call.questions, 20U);
+}
+
+TEST(Stages, KeepDocumentsApartFromGroupsThatAreCalledLikeThem) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
+  const std::string name = "did:kelbrant:content:5";
+  const Bytes document = graph::AclTag{graph::AclTag::Kind::kContent, 5}.to_bytes();
+  std::vector<Episode> episodes;
+  for (int i = 0; i < 4; ++i) {
+    episodes.push_back(
+        shard.add("2021", "Ada", {.group_id = name, .session_id = fmt::format("s{}", i)}));
+  }
+  episodes[1].second.filter_snapshot = document;
+  shard.advance(episodes);
+  std::multiset<Bytes> tags;
+  for (const pb::NodeRecord& entity : shard.nodes("Entity")) tags.insert(entity.acl_tag);
+  EXPECT_EQ(tags.count(document), 2);
+  EXPECT_EQ(tags.size(), 4);
+  for (const auto& call : shard.model().take_calls()) EXPECT_NE(call.questions, 4);
 }
 
 TEST(Stages, MergeNamesThatTheResolverKnows) {

@@ -11,6 +11,7 @@ import argparse
 import json
 import os
 import time
+import urllib.error
 import urllib.request
 
 import grpc
@@ -20,19 +21,23 @@ from client import connect
 ROLES = "extractor", "reflexion", "resolver", "summarizer", "temporal", "invalidator", "dreamer"
 
 
-def patiently(method, **fields):
-    """Calls a method until the node is ready for it. A new one has no leader and no keys at first,
-    and a change takes a second or two to come into use."""
+def patiently(call, **fields):
+    """Makes a call again until the other side is ready for it. A new node has no leader and no keys
+    at first, and a change takes a second or two to come into use."""
     deadline = time.monotonic() + 60
     while True:
         try:
-            return method(**fields)
+            return call(**fields)
         except grpc.RpcError as error:
+            reason = error.details()
             passing = (error.code() in (grpc.StatusCode.UNAVAILABLE,
                                         grpc.StatusCode.FAILED_PRECONDITION)
-                       or error.details().startswith("propose failed"))
-            if not passing or time.monotonic() > deadline:
-                raise SystemExit(f"The node refuses: {error.details()}")
+                       or reason.startswith("propose failed"))
+        except urllib.error.URLError as error:
+            reason = f"{fields['base_url']}: {error}"
+            passing = not isinstance(error, urllib.error.HTTPError)
+        if not passing or time.monotonic() > deadline:
+            raise SystemExit(f"Refused: {reason}")
         time.sleep(0.1)
 
 
@@ -69,7 +74,8 @@ def configure(node, wanted, key):
 
     embedder = {"provider_id": wanted.provider, "model_id": wanted.embedding_model}
     if not stored or any(getattr(config.embedder, name) != embedder[name] for name in embedder):
-        dimension = measure_vectors(wanted.base_url, wanted.embedding_model, key)
+        dimension = patiently(measure_vectors, base_url=wanted.base_url,
+                              model=wanted.embedding_model, key=key)
         try:
             node.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", "dim": dimension, **embedder},
                              reembed_ack=wanted.reembed)

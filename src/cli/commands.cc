@@ -179,8 +179,9 @@ constexpr CommandSpec kCommands[] = {
     {"serve", "Run a node: the gRPC service + admin UI, with the full memory pipeline",
      "serve --data-dir <path> --listen <addr> [options]",
      "Boots a kelbrant node. With no cluster flags it stands up a self-contained single-node "
-     "cluster — the full memory pipeline (enrichment, dreams, the default local embedder) plus the "
-     "embedded admin UI — so kelbrant works out of the box with zero configuration. `--minimal` "
+     "cluster — the full memory pipeline plus the embedded admin UI — so kelbrant works out of the "
+     "box with zero configuration. Enrichment and dreams begin once a provider of language models "
+     "is configured; a new node has none. `--minimal` "
      "opts back into the bare single-shard M1 engine. Any cluster flag "
      "(`--peers`/`--node-id`/`--meta-members`, or their `KELBRANT_*` env equivalents) takes the "
      "real multi-raft cluster path. Configuration precedence, highest first: CLI flag > KELBRANT_* "

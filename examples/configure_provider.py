@@ -58,11 +58,21 @@ def configure(node, wanted, key):
     stored = next((known for known in config.providers if known.id == wanted.provider), None)
     if stored and stored.base_url != wanted.base_url:
         stored = None  # another server, which must not see the stored key
+
+    embedder = {"provider_id": wanted.provider, "model_id": wanted.embedding_model}
+    has_embedder = stored and all(getattr(config.embedder, name) == value
+                                  for name, value in embedder.items())
+    if not has_embedder:
+        dim = patiently(measure_vectors, base_url=wanted.base_url, model=wanted.embedding_model,
+                        key=key)
+        if config.embedder.dim not in (0, dim) and not wanted.reembed:
+            raise SystemExit(f"Stored vectors have {config.embedder.dim} numbers, and this model "
+                             f"makes {dim}. To have all of them made anew, add --reembed.")
+
     if key or not stored:
         provider = stored or {"id": wanted.provider, "kind": "PROVIDER_KIND_OPENAI_COMPAT",
                               "base_url": wanted.base_url}
         patiently(node.UpsertProvider, provider=provider, api_key=key, clear_key=not key)
-
     chat = {"provider_id": wanted.provider, "model_id": wanted.chat_model}
     if not stored or not any(known.id == wanted.chat_model and known.allowed
                              for known in stored.catalog):
@@ -71,19 +81,12 @@ def configure(node, wanted, key):
     for role in ROLES:
         if (role, *chat.values()) not in assigned:
             patiently(node.AssignRole, role=role, **chat)
+    if not has_embedder:
+        patiently(node.SetEmbedder, reembed_ack=wanted.reembed,
+                  embedder={"kind": "EMBEDDER_KIND_REMOTE", "dim": dim, **embedder})
 
-    embedder = {"provider_id": wanted.provider, "model_id": wanted.embedding_model}
-    if not stored or any(getattr(config.embedder, name) != embedder[name] for name in embedder):
-        dimension = patiently(measure_vectors, base_url=wanted.base_url,
-                              model=wanted.embedding_model, key=key)
-        try:
-            node.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", "dim": dimension, **embedder},
-                             reembed_ack=wanted.reembed)
-        except grpc.RpcError as error:
-            raise SystemExit(f"{error.details()}\n(here: run this again with --reembed)")
-
-    while (status := patiently(node.GetEmbedderStatus)).detail != wanted.embedding_model:
-        if status.state == status.STATE_ERROR and status.detail.startswith(wanted.embedding_model):
+    while (status := patiently(node.GetEmbedderStatus)).state != status.STATE_READY:
+        if status.state == status.STATE_ERROR:
             raise SystemExit(f"The embedder cannot be used: {status.detail}")
         time.sleep(0.1)
 

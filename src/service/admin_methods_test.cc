@@ -1,4 +1,4 @@
-#include "service/testing/test_meta_group.h"
+#include "meta/testing/test_meta_group.h"
 #include "service/testing/test_node.h"
 #include "wire/pb/admin.h"
 
@@ -10,7 +10,7 @@ using pb::NodeStatus;
 
 class AdminTest : public testing::Test {
  protected:
-  static Collaborators with(TestMetaGroup& group) {
+  static Collaborators with(meta::TestMetaGroup& group) {
     Collaborators node;
     node.add(group.handle());
     return node;
@@ -28,7 +28,7 @@ class AdminTest : public testing::Test {
   }
 
   TempDir dir;
-  TestMetaGroup group;
+  meta::TestMetaGroup group;
   TestNode node{dir.path(), with(group)};
 };
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "service/testing/test_meta_group.h"
+#include "meta/testing/test_meta_group.h"
 #include "service/testing/test_node.h"
 #include "settings/resolver.h"
 #include "wire/pb/settings.h"
@@ -18,7 +18,7 @@ class SettingsTest : public testing::Test {
     node.add(std::make_shared<settings::Resolver>());
     return node;
   }
-  static Collaborators in_cluster(TestMetaGroup& group) {
+  static Collaborators in_cluster(meta::TestMetaGroup& group) {
     Collaborators node;
     node.add(group.handle());
     node.add(std::make_shared<settings::Resolver>(
@@ -36,7 +36,7 @@ class SettingsTest : public testing::Test {
   }
 
   TempDir dir;
-  TestMetaGroup group;
+  meta::TestMetaGroup group;
 };
 
 TEST_F(SettingsTest, AreListedByCategoryAndKey) {

@@ -1,0 +1,94 @@
+"""Giving a running cluster its language models, and what it does with the key."""
+
+import functools
+import json
+import os
+import re
+import signal
+import subprocess
+import sys
+import types
+import urllib.request
+
+import grpc
+
+from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, read, run)
+
+SENTENCE = "This is the stand-in model server, which understands nothing."
+
+# The addresses in the README are fixed, and here nobody else has them.
+OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
+               'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
+
+
+def configure(node, *arguments, key="", status=0):
+    script = f"{REPOSITORY}/examples/configure_provider.py"
+    return run(sys.executable, "-B", script, *arguments, status=status,
+               env={**os.environ, "KELBRANT_ADDRESS": node.address, "PROVIDER_KEY": key}).decode()
+
+
+def answer(node):
+    """Of the configured model; nothing while there is none."""
+    try:
+        return node.client.Generate(user="What are you?").text
+    except grpc.RpcError as error:
+        expect(error.code(), grpc.StatusCode.FAILED_PRECONDITION)
+
+
+def requests_to(models):
+    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as listed:
+        return json.load(listed)
+
+
+@functools.partial(check, prefix=OWN_NETWORK)
+def the_models_of_the_readme_answer_as_printed():
+    (steps,) = re.findall(r"```sh\n(tools/stand-in-models.py.*?)```",
+                          read(f"{REPOSITORY}/README.md").decode(), re.DOTALL)
+    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051")) as node:
+        with open("said", "wb") as said:
+            shell = subprocess.Popen(["sh", "-ec", steps], cwd=REPOSITORY, stdout=said,
+                                     process_group=0, env={**os.environ, "PATH": "/usr/bin:/bin"})
+        try:
+            expect(shell.wait(), 0)
+            assert read("said").decode().endswith(f"The model says: {SENTENCE}\n"), read("said")
+            node.kill()
+            node.start()
+            expect(answer(node), SENTENCE)
+            (row,) = [row for row in node.client.GetLlmUsage().rows if row.kind == "chat"]
+            expect((row.model, row.calls, row.errors), ("stand-in-chat", 1, 0))
+        finally:
+            os.killpg(shell.pid, signal.SIGKILL)
+
+
+@check
+def a_stored_key_reaches_its_provider_alone():
+    key = "sk-c0ffee-and-cake"
+    with Node() as node, ModelServer() as models, ModelServer("--dimensions", "4") as others:
+        chosen = models.url, "stand-in-chat", "stand-in-embed"
+        configure(node, *chosen, key=key)
+        configured = node.client.GetLlmConfig()
+        expect(requests_to(models)[-1]["headers"]["authorization"], f"Bearer {key}")
+        # Once more changes nothing, and needs no key.
+        expect(configure(node, *chosen), f"The model says: {SENTENCE}\n")
+        expect(node.client.GetLlmConfig(), configured)
+
+        for folder, _, files in os.walk(node.data_dir):
+            for file in files:
+                assert key.encode() not in read(f"{folder}/{file}"), f"{folder}/{file} has the key"
+        assert key not in node.output() + str(configured)
+
+        # Another server is not shown it. Vectors of another length are a choice to make.
+        moved = others.url, *chosen[1:]
+        configure(node, *moved, status=1)
+        expect(node.client.GetLlmConfig(), configured)
+        configure(node, *moved, "--reembed")
+        asked = requests_to(others)
+        assert asked and all("authorization" not in request["headers"] for request in asked), asked
+
+
+@check
+def every_node_uses_what_one_is_told():
+    with Cluster(3) as cluster, ModelServer() as models:
+        configure(cluster.nodes[1], models.url, "stand-in-chat", "stand-in-embed", key="key")
+        for node in cluster.nodes:
+            expect(eventually(lambda: answer(node)), SENTENCE)

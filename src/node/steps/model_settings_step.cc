@@ -1,0 +1,37 @@
+// Lets people change how long models may take, and how they are held to a schema, while the node
+// runs.
+
+#include <chrono>
+
+#include "base/periodic_thread.h"
+#include "inference/remote/live_settings.h"
+#include "node/bring_up.h"
+#include "settings/resolver.h"
+
+namespace kelbrant::node {
+namespace {
+
+void apply(const settings::Resolver& settings) {
+  inference::set_live_timeout_secs(settings.get_u64("llm.request_timeout_secs", 0));
+  constexpr std::string_view kMode = "llm.structured_mode";
+  auto mode = settings.node_override(kMode);
+  if (!mode) mode = settings.cluster_override(kMode);
+  inference::set_live_structured_mode(mode == "json_schema" ? 0 : mode == "json_object" ? 1 : 2);
+}
+
+StartResult<> watch(Node& node) {
+  node.keep<PeriodicThread>("kelbrant-model-settings",
+                            [settings = node.handles.require<settings::Resolver>()] {
+                              apply(*settings);
+                              return std::chrono::seconds(1);
+                            });
+  return {};
+}
+
+}  // namespace
+
+StepFile model_settings_step() {
+  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, watch};
+}
+
+}  // namespace kelbrant::node

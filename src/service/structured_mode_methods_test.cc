@@ -55,26 +55,35 @@ TEST(StructuredMode, IsOverriddenForModelsThatNeedIt) {
       HasSubstr("UNAVAILABLE: structured-mode probe failed: json_object probe call failed"));
 }
 
+// Does `meanwhile` when the model thinks about the first question.
+template <typename Meanwhile>
+wire::CallResult<pb::DetectStructuredModeResponse> detect_while(const ModelNode& node,
+                                                                const ModelServer& models,
+                                                                Meanwhile meanwhile) {
+  Json rules = kNeedsObject;
+  for (Json& rule : rules) rule["delay"] = 0.5;
+  models.set_script(rules);
+  std::optional<wire::CallResult<pb::DetectStructuredModeResponse>> detected;
+  Thread probe("probe", [&] { detected = detect(node); });
+  EXPECT_TRUE(eventually([&] { return !models.requests().empty(); }));
+  meanwhile();
+  probe.join();
+  return std::move(*detected);
+}
+
 TEST(StructuredMode, IsDetectedWithoutTroublingOthers) {
   const ModelServer models;
   const ModelNode node;
   node.add_provider(models.url());
-  Json rules = kNeedsObject;
-  for (Json& rule : rules) rule["delay"] = 0.5;
-  models.set_script(rules);
-
-  std::optional<wire::CallResult<pb::DetectStructuredModeResponse>> detected;
-  Thread probe("probe", [&] { detected = detect(node); });
-  ASSERT_TRUE(eventually([&] { return !models.requests().empty(); }));
-  // The probe is waiting for its first answer.
-  const StructuredMode others = inference::structured_mode_for(models.url(), "stand-in-chat");
-  pb::Provider edited = node.read().providers.at(0);
-  edited.extra_headers["x-team"] = "one";
-  must(node.call(LlmConfigService::kUpsertProvider, pb::UpsertProviderRequest{.provider = edited}));
-  probe.join();
-
-  EXPECT_EQ(others, StructuredMode::kJsonSchema);
-  EXPECT_TRUE(must(std::move(*detected)).changed);
+  const auto detected = detect_while(node, models, [&] {
+    EXPECT_EQ(inference::structured_mode_for(models.url(), "stand-in-chat"),
+              StructuredMode::kJsonSchema);
+    pb::Provider edited = node.read().providers.at(0);
+    edited.extra_headers["x-team"] = "one";
+    must(node.call(LlmConfigService::kUpsertProvider,
+                   pb::UpsertProviderRequest{.provider = edited}));
+  });
+  EXPECT_TRUE(must(detected).changed);
   EXPECT_EQ(stored_mode(node), StructuredMode::kJsonObject);
   EXPECT_TRUE(node.read().providers.at(0).extra_headers.contains("x-team"));
   EXPECT_TRUE(node.read().providers.at(0).has_key);
@@ -84,15 +93,11 @@ TEST(StructuredMode, IsNotRecordedForAProviderThatWasRemovedMeanwhile) {
   const ModelServer models;
   const ModelNode node;
   node.add_provider(models.url());
-  Json rules = kNeedsObject;
-  for (Json& rule : rules) rule["delay"] = 0.5;
-  models.set_script(rules);
-  std::optional<wire::CallResult<pb::DetectStructuredModeResponse>> detected;
-  Thread probe("probe", [&] { detected = detect(node); });
-  ASSERT_TRUE(eventually([&] { return !models.requests().empty(); }));
-  must(node.call(LlmConfigService::kRemoveProvider, pb::RemoveProviderRequest{.provider_id = "p"}));
-  probe.join();
-  EXPECT_EQ(error_text(*detected), "NOT_FOUND: unknown provider \"p\"");
+  const auto detected = detect_while(node, models, [&] {
+    must(node.call(LlmConfigService::kRemoveProvider,
+                   pb::RemoveProviderRequest{.provider_id = "p"}));
+  });
+  EXPECT_EQ(error_text(detected), "NOT_FOUND: unknown provider \"p\"");
   EXPECT_TRUE(node.read().providers.empty());
 }
 

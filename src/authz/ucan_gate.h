@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -32,13 +33,18 @@ class RevocationSet {
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {
  public:
-  explicit MetaRevocations(std::shared_ptr<const storage::Store> meta_store)
-      : store_(std::move(meta_store)) {}
+  // `is_member`: whether the node gets the group's writes at all. The list of one that does not
+  // would stay empty for ever.
+  explicit MetaRevocations(
+      std::shared_ptr<const storage::Store> meta_store,
+      std::function<bool()> is_member = [] { return true; })
+      : store_(std::move(meta_store)), is_member_(std::move(is_member)) {}
 
   edge::Result<bool> is_revoked(ByteView cid) const override;
 
  private:
   const std::shared_ptr<const storage::Store> store_;
+  const std::function<bool()> is_member_;
 };
 
 class UcanGate final : public edge::Gate {

@@ -65,8 +65,7 @@ StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
 
   const auto gate = node.handles.find<const edge::Gate>();
   if (is_in_cluster(node) && node.config.cluster.custodian_pubkey && !gate) {
-    return fail(StartError(
-        "--custodian-pubkey asks for an access gate, which this version does not have yet"));
+    return fail(StartError("--custodian-pubkey is given, but no step has offered a gate"));
   }
   edge::ServerOptions options{.gate = gate,
                               .metrics = node.handles.find<edge::RpcMetrics>(),

@@ -65,11 +65,13 @@ exec::ReadConsistency consistency(const pb::CypherRequest& request) {
 }
 
 // Every right below "/memory" lets its holder read by a script. To write takes one that says so.
-edge::Result<> check_may_write(const edge::Call& call) {
+edge::Result<> check_may_write(const edge::Call& call, std::string_view script) {
   const auto* invocation = call.attachment<authz::VerifiedInvocation>();
   if (!invocation) return {};
   const std::string& command = invocation->command.text();
   if (command == "/memory" || command == kWriteCommand) return {};
+  // What is no Cypher counts as a write, but its author wants to know what is wrong.
+  if (!cypher::parse_script(script)) return {};
   return fail(authz::not_authorized(invocation->command, kWriteCommand));
 }
 
@@ -134,7 +136,7 @@ class Cypher {
     const std::string_view group_id = group ? *group : std::string_view();
 
     const bool writes = cypher::query_is_write(request.query);
-    if (writes) TRY(check_may_write(call));
+    if (writes) TRY(check_may_write(call, request.query));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
     exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),

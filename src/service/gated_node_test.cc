@@ -72,6 +72,8 @@ TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
               "PERMISSION_DENIED: invocation command " + command +
                   " does not authorize this RPC (requires /memory/write)");
   }
+  EXPECT_THAT(error_text(node.cypher("RETURN", {}, as("/memory/search"))),
+              HasSubstr("INVALID_ARGUMENT: line 1, col "));
   must(node.cypher(create, {}, as("/memory/write")));
   EXPECT_EQ(must(node.cypher("MATCH (n:Mark) RETURN n.group_id", {}, as("/memory/search"))).size(),
             1);

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "meta/meta_group.h"
 #include "node/bring_up.h"
+#include "raft/net/shard_host.h"
 
 namespace kelbrant::node {
 namespace {
@@ -20,9 +21,11 @@ StartResult<> offer(Node& node) {
     return {};
   }
   const auto meta = node.handles.require<meta::MetaGroup>();
+  const auto replica = node.handles.require<raft::ShardHost>()->get(meta::kMetaShard);
+  const auto revocations = std::make_shared<authz::MetaRevocations>(
+      meta->store, [replica] { return replica->shared_status().is_member(); });
   node.handles.add<const edge::Gate>(std::make_shared<authz::UcanGate>(
-      node.handles.require<const authz::DelegationStore>(), *custodian,
-      std::make_shared<authz::MetaRevocations>(meta->store)));
+      node.handles.require<const authz::DelegationStore>(), *custodian, revocations));
   return {};
 }
 

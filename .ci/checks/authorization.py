@@ -1,0 +1,86 @@
+"""Nodes whose cluster has a custodian, and agents with grants."""
+
+import os
+import re
+
+import grpc
+from kelbrant.v1 import admin_pb2
+
+import client
+from agent import Agent
+from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, Node, check, eventually, expect, read,
+                     run)
+
+client.SCHEMAS.append(admin_pb2)
+
+TURNS = {"group_id": "home", "session_id": "monday"}
+
+
+def keygen(directory, *flags):
+    """Returns the new identity's did:key, or the custodian's public key."""
+    said = run(KELBRANT, "keygen", "--out", directory, *flags).decode()
+    return re.search("^(?:did:key|custodian pubkey): (.*)", said, re.MULTILINE)[1]
+
+
+def granted(name, *flags):
+    """A new identity with a grant of the custodian's; returns the names of the two files."""
+    did = keygen(name, "--identity")
+    run(KELBRANT, "delegate", "--to", did, "--custodian-key", "keys/custodian.key", "--out",
+        f"{name}/grant.json", *flags)
+    return f"{name}/identity.key", f"{name}/grant.json"
+
+
+def refusal(call, **fields):
+    try:
+        call(**fields)
+    except grpc.RpcError as error:
+        return f"{error.code().name}: {error.details()}"
+    return "none"
+
+
+@check
+def the_road_from_a_key_to_an_agent_works_as_printed():
+    port = FreePort()
+    page = read(f"{REPOSITORY}/docs/authorization.md").decode()
+    steps = "\n".join(re.findall(r"```sh\n(.*?)```", page, re.DOTALL))
+    assert "keygen --out keys" in steps and "examples/agent.py" in steps
+    steps = re.sub(r"kelbrant serve((?:.*\\\n)*.*)", r"kelbrant serve --no-ui\1 >log 2>&1 & node=$!",
+                   steps).replace("127.0.0.1:50051", port.address)
+    steps = steps.replace("protoc ", "true ")  # its classes are there, and other checks read them
+    os.symlink(f"{REPOSITORY}/examples", "examples")
+    said = run("bash", "-ec", f"trap 'kill -9 $node' EXIT\n{steps}", env={
+        **os.environ, "KELBRANT_ADDRESS": port.address,
+        "PATH": f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"})
+    expect(said.decode().splitlines()[-1], "Said last: Ada moves to London.")
+
+    custodian = read("keys/custodian.pub").decode().strip()
+    with Node("--custodian-pubkey", custodian, port=port) as node:
+        agent = Agent("agent/identity.key", "agent/grant.json", node.client.channel)
+        agent.Put = None  # the node has kept the grant
+        expect(len(agent.GetSessionBuffer(**TURNS).items), 1)
+        expect(refusal(node.client.GetSessionBuffer, **TURNS),
+               "UNAUTHENTICATED: missing ucan-invocation-bin metadata")
+        expect(refusal(agent.GetSessionBuffer, **{**TURNS, "group_id": "work"}),
+               "PERMISSION_DENIED: GetSessionBuffer: the caller's capability does not cover this group")
+
+        admin = Agent(*granted("admin", "--command", "/admin"), node.client.channel,
+                      {"Revoke": "/admin/revoke"})
+        admin.Revoke(cid=agent.proofs[0]["cid"])
+        assert "is revoked" in refusal(agent.GetSessionBuffer, **TURNS)
+
+
+@check
+def a_revoked_grant_ends_on_every_node():
+    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+        files = granted("agent", "--command", "/memory", "--group", "home")
+        admin = granted("admin", "--command", "/admin")
+        channels = [node.client.channel for node in cluster.nodes]
+        agents = [Agent(*files, channel) for channel in channels]
+
+        # Whichever node leads the group's shard, the gates of all let the agent pass.
+        for agent in agents:
+            eventually(lambda: refusal(agent.GetSessionBuffer, **TURNS).startswith(("none", "UNAVAILABLE: not")))
+        admins = [Agent(*admin, channel, {"Revoke": "/admin/revoke"}) for channel in channels]
+        eventually(lambda: refusal(admins[0].Revoke, cid=agents[0].proofs[0]["cid"]) == "none")
+        for agent in agents:
+            eventually(lambda: "is revoked" in refusal(agent.GetSessionBuffer, **TURNS))

@@ -1,0 +1,78 @@
+"""What clients see of a cluster's shards: who serves which group, and answers from all of them."""
+
+import itertools
+import uuid
+
+import grpc
+
+from harness import Cluster, check, eventually, expect, leader_named_by, query_pb2, struct
+
+
+def group_on(shard, shards):
+    """A group in the run of slots that a new cluster gives to the shard."""
+    for name in map("group-{}".format, itertools.count()):
+        hashed = 0xcbf29ce484222325
+        for byte in name.encode():
+            hashed = (hashed ^ byte) * 0x100000001b3 % 2**64
+        if hashed % 4096 * shards // 4096 == shard - 1:
+            return name
+
+
+def first_column(reply):
+    return [getattr(row.values[0], row.values[0].WhichOneof("kind")) for row in reply.rows]
+
+
+def asked_of(node, script, epoch=0, **params):
+    """The answer, or the refusal."""
+    try:
+        return first_column(node.client.ExecuteCypher(query=script, params=struct(**params),
+                                                      routing_epoch=epoch))
+    except grpc.RpcError as error:
+        return error
+
+
+ONE = "UNWIND [1] AS one RETURN one"
+
+
+def leader_of(cluster, group):
+    """The node that serves the group, once it is the only one and the others name it."""
+    answers = [asked_of(node, ONE, group_id=group) for node in cluster.nodes]
+    serving = [id for id, answer in enumerate(answers) if answer == [1]]
+    named = [leader_named_by(answer) for answer in answers if answer != [1]]
+    if len(serving) == 1 and all(leader and leader.leader_addr and
+                                 leader.leader_node == serving[0] for leader in named):
+        return serving[0] + 1
+
+
+@check
+def three_nodes_answer_as_one():
+    groups = [group_on(shard, 3) for shard in (1, 2, 3)]
+    ids = [str(uuid.UUID(int=number + 1)) for number in range(12)]
+    with Cluster(3, "--owner-shards", "3") as cluster:
+        def cypher(script, **params):
+            return first_column(cluster.call("ExecuteCypher", query=script, params=struct(**params)))
+
+        for number in range(9):
+            cypher("CREATE (:Entity {uuid: $id, group_id: $group_id, name: $name})", id=ids[number],
+                   group_id=groups[number % 3], name=f"entity {number}")
+        for group in groups:
+            eventually(lambda: leader_of(cluster, group))
+        for node in cluster.nodes:
+            # Each answers from its own replicas, which may be a moment behind.
+            eventually(lambda: asked_of(node, "MATCH (n:Entity) RETURN count(n)") == [9])
+            expect(asked_of(node, "MATCH (n:Entity) RETURN n.name ORDER BY n.name DESC LIMIT 3"),
+                   ["entity 8", "entity 7", "entity 6"])
+            refusal = asked_of(node, ONE, epoch=2**40, group_id=groups[0])
+            expect(refusal.code(), grpc.StatusCode.FAILED_PRECONDITION)
+            details = dict(refusal.trailing_metadata())["grpc-status-details-bin"]
+            expect(query_pb2.RoutingError.FromString(details).HasField("routing_stale"), True)
+
+        # An edge to another shard is found there too, though its target is made later.
+        cypher("CREATE (:Entity {uuid: $a, group_id: $group_id})-[:KNOWS {uuid: $edge}]->"
+               "(:Entity {uuid: $b, group_id: $other})", a=ids[9], b=ids[10], edge=ids[11],
+               group_id=groups[0], other=groups[1])
+        cypher("CREATE (:Entity {uuid: $b, group_id: $group_id})", b=ids[10], group_id=groups[1])
+        find = "MATCH ()-[r:KNOWS {uuid: $edge}]->() RETURN r.uuid"
+        eventually(lambda: cypher(find, edge=ids[11], group_id=groups[1]) == [ids[11]])
+        cypher("MATCH ()-[r:KNOWS {uuid: $edge}]->() DELETE r", edge=ids[11], group_id=groups[0])
+        eventually(lambda: cypher(find, edge=ids[11], group_id=groups[1]) == [])

@@ -15,23 +15,6 @@ std::vector<pb::NodeInfo> nodes(const std::vector<uint64_t>& ids) {
   return nodes;
 }
 
-// Leads, until it has taken as many commands as it may.
-class TestMetaHandle final : public MetaHandle {
- public:
-  explicit TestMetaHandle(TestState& state, int commands = 100) : state_(state), left_(commands) {}
-
-  bool is_meta_leader() const override { return left_ > 0; }
-  raft::Result<> propose(const pb::MetaCommand& command) override {
-    --left_;
-    state_.apply(command);
-    return {};
-  }
-
- private:
-  TestState& state_;
-  int left_;
-};
-
 TEST(InitialPlacement, IsStoredAsItWasSeeded) {
   struct {
     std::vector<uint32_t> shards;

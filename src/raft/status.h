@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "raft/core/ready.h"
 #include "raft/types.h"
@@ -28,8 +29,9 @@ struct Status {
   bool is_member = false;
 
   // Only in an answer to `RaftNode::status`.
-  uint64_t log_bytes = 0;    // of the entries behind the last snapshot
-  uint64_t image_bytes = 0;  // of that snapshot's image
+  uint64_t log_bytes = 0;                           // of the entries behind the last snapshot
+  uint64_t image_bytes = 0;                         // of that snapshot's image
+  std::vector<core::MemberProgress> progress = {};  // of the other members, on a leader
 };
 
 // The same for readers that must not wait. Two fields may come from different moments, but whoever

@@ -7,6 +7,7 @@
 
 #include "base/testing/test.h"
 #include "meta/meta_applier.h"
+#include "meta/meta_handle.h"
 #include "storage/testing/test_store.h"
 #include "wire/codec.h"
 
@@ -64,6 +65,23 @@ class TestState {
 
  private:
   std::unique_ptr<MetaApplier> applier_;
+};
+
+// Leads, until it has taken as many commands as it may.
+class TestMetaHandle final : public MetaHandle {
+ public:
+  explicit TestMetaHandle(TestState& state, int commands = 100) : state_(state), left_(commands) {}
+
+  bool is_meta_leader() const override { return left_ > 0; }
+  raft::Result<> propose(const pb::MetaCommand& command) override {
+    --left_;
+    state_.apply(command);
+    return {};
+  }
+
+ private:
+  TestState& state_;
+  int left_;
 };
 
 }  // namespace kelbrant::meta

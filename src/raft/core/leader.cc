@@ -51,6 +51,16 @@ bool Leader::has_quorum() const {
   return now_ - heard_at < config_.election_min_ticks;
 }
 
+std::vector<MemberProgress> Leader::progress() const {
+  std::vector<MemberProgress> progress;
+  for (const Peer& peer : peers_) {
+    const Index match = peer.progress.match();
+    const bool heard = now_ - peer.heard_at < config_.election_min_ticks;
+    progress.push_back({.id = peer.id, .match = match, .answering = match > 0 && heard});
+  }
+  return progress;
+}
+
 Result<Index> Leader::propose(Bytes command, const Context& context) {
   if (transfer_) return fail(RaftError(RaftError::Kind::kTransferring));
   return append({.context = context, .data = std::make_shared<const Bytes>(std::move(command))});

@@ -17,6 +17,7 @@
 #include "raft/core/message.h"
 #include "raft/core/outbox.h"
 #include "raft/core/progress.h"
+#include "raft/core/ready.h"
 #include "raft/core/types.h"
 
 namespace kelbrant::raft::core {
@@ -33,6 +34,7 @@ class Leader {
   Result<Index> propose(Bytes command, const Context& context);
   Result<Index> propose_change(std::vector<Change> changes, const Context& context, Index applied);
   Index pending_change_index() const { return pending_change_; }
+  std::vector<MemberProgress> progress() const;
   void read_index(NodeId reader, const Context& context);
   void transfer(NodeId target);
   void unreachable(NodeId id);

@@ -158,4 +158,9 @@ Index RawNode::pending_change_index() const {
   return leader ? leader->pending_change_index() : 0;
 }
 
+std::vector<MemberProgress> RawNode::progress() const {
+  const Leader* leader = state_->member.leading();
+  return leader ? leader->progress() : std::vector<MemberProgress>();
+}
+
 }  // namespace kelbrant::raft::core

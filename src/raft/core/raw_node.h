@@ -95,6 +95,8 @@ class RawNode {
   // A leader takes no membership change until it has applied this index. 0 on the others.
   Index pending_change_index() const;
   const ConfState& conf_state() const;
+  // Of the other members. Empty unless this one leads.
+  std::vector<MemberProgress> progress() const;
 
  private:
   struct State;

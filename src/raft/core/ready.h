@@ -26,6 +26,15 @@ struct SoftState {
   bool operator==(const SoftState&) const = default;
 };
 
+// What a leader knows of another member.
+struct MemberProgress {
+  NodeId id = 0;
+  Index match = 0;         // it has the log durably up to here; 0 until it has told this leader
+  bool answering = false;  // it has told, and was heard within an election timeout
+
+  bool operator==(const MemberProgress&) const = default;
+};
+
 // The read with this context may be served once the member has applied `index`.
 struct ReadState {
   Context context = {};

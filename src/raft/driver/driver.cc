@@ -286,7 +286,8 @@ void RaftDriver::handle(msg::GetStatus& request) {
     const auto served = image_of(*snapshot, member_.group, SnapshotOrigin::kStored);
     if (served) answer.image_bytes = served->image.content.byte_len;
   }
-  request.reply.send(answer);
+  answer.progress = node_.progress();
+  request.reply.send(std::move(answer));
 }
 
 void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.conf_state()); }

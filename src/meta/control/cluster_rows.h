@@ -1,0 +1,21 @@
+// What the control loops read of the meta group's state.
+
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "meta/rows.h"
+
+namespace kelbrant::meta {
+
+// Whether a new cluster has stored its first placement. Before that, a loop would take nodes for
+// gone that are only not listed yet. Fails while a snapshot replaces the rows.
+Result<bool> is_settled(Txn& txn, const Store& store);
+
+std::vector<pb::NodeInfo> up_nodes(std::vector<pb::NodeInfo> nodes);
+
+// Those that have a Raft group. The new shard of a split has none until slots are routed to it.
+Result<std::vector<pb::ShardInfo>> read_owner_shards(Txn& txn, const Store& store);
+
+}  // namespace kelbrant::meta

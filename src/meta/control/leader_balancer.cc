@@ -1,0 +1,112 @@
+#include "meta/control/leader_balancer.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/clock.h"
+#include "meta/control/cluster_rows.h"
+
+namespace kelbrant::meta {
+namespace {
+
+constexpr std::chrono::seconds kInterval{2};
+
+// The nonce tells two handoffs apart, also those of different leaders of the meta group.
+pb::MetaCommand request(const LeaderHandoff& handoff) {
+  const int64_t now_us = Clock::system().now_us();
+  return pb::MetaCommand::request_leader_handoff(
+      {.handoff = pb::LeaderHandoff{.shard_id = handoff.shard,
+                                    .target_node = handoff.target,
+                                    .nonce = static_cast<uint64_t>(now_us),
+                                    .requested_at_us = now_us}});
+}
+
+}  // namespace
+
+Result<LeaderView> read_leader_view(const Store& store) {
+  Txn txn = store.begin();
+  LeaderView view;
+  if (!TRY(is_settled(txn, store))) return view;
+  for (const pb::ShardInfo& shard : TRY(read_owner_shards(txn, store))) {
+    view.shards[shard.shard_id] = shard.leader_hint;
+  }
+  for (const pb::DesiredLeader& desired : TRY(read_desired_leaders(txn, store))) {
+    view.desired[desired.shard_id] = desired.node_id;
+  }
+  for (const pb::NodeInfo& node : up_nodes(TRY(read_nodes(txn, store)))) {
+    view.up_nodes.insert(node.node_id);
+  }
+  if (const auto stored = TRY(read_leader_handoff(txn, store))) {
+    view.handoff = {.shard = stored->shard_id, .target = stored->target_node};
+  }
+  return view;
+}
+
+LeaderDecision LeaderBalancer::decide(const LeaderView& view) {
+  if (cooldown_ > 0) {
+    --cooldown_;
+    return {};
+  }
+  count_divergent_passes(view);
+  if (view.handoff) own_.reset();
+  const auto watched = view.handoff ? view.handoff : own_;
+  if (!watched) {
+    own_ = choose(view);
+    if (!own_) return {};
+    divergent_passes_[own_->shard] = 0;
+    waited_ = 0;
+    return *own_;
+  }
+  const auto shard = view.shards.find(watched->shard);
+  const bool is_complete = shard != view.shards.end() && shard->second == watched->target;
+  if (!is_complete && ++waited_ < config_.max_wait_passes) return {};
+  own_.reset();
+  cooldown_ = config_.cooldown_passes;
+  waited_ = 0;
+  return ClearHandoff();
+}
+
+void LeaderBalancer::count_divergent_passes(const LeaderView& view) {
+  std::erase_if(divergent_passes_,
+                [&](const auto& shard) { return !view.desired.contains(shard.first); });
+  for (const auto& [shard, node] : view.desired) {
+    const auto found = view.shards.find(shard);
+    uint32_t& passes = divergent_passes_[shard];
+    passes = found != view.shards.end() && found->second != node ? std::max(passes, passes + 1) : 0;
+  }
+}
+
+std::optional<LeaderHandoff> LeaderBalancer::choose(const LeaderView& view) const {
+  for (const auto& [shard, passes] : divergent_passes_) {
+    const uint64_t target = view.desired.at(shard);
+    if (passes >= config_.divergent_passes && view.up_nodes.contains(target)) {
+      return LeaderHandoff{.shard = shard, .target = target};
+    }
+  }
+  return std::nullopt;
+}
+
+LeaderBalancing::LeaderBalancing(std::shared_ptr<MetaHandle> group,
+                                 std::shared_ptr<const Store> store)
+    : thread_(
+          "kelbrant-leader-balancer",
+          [group = std::move(group), store = std::move(store),
+           balancer = LeaderBalancer()]() mutable {
+            if (!group->is_meta_leader()) {
+              balancer = LeaderBalancer();
+              return kInterval;
+            }
+            const auto view = read_leader_view(*store);
+            if (!view) return kInterval;
+            const LeaderDecision decision = balancer.decide(*view);
+            if (const auto* const handoff = std::get_if<LeaderHandoff>(&decision)) {
+              (void)group->propose(request(*handoff));
+            } else if (std::holds_alternative<ClearHandoff>(decision)) {
+              (void)group->propose(pb::MetaCommand::request_leader_handoff({.clear = true}));
+            }
+            return kInterval;
+          },
+          "spawn leader balancer thread") {}
+
+}  // namespace kelbrant::meta

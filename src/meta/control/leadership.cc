@@ -1,0 +1,73 @@
+#include "meta/control/leadership.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+#include <vector>
+
+#include "meta/control/cluster_rows.h"
+
+namespace kelbrant::meta {
+namespace {
+
+constexpr std::chrono::milliseconds kInterval{300};
+
+// The shard's row as it should be; nothing if it is, or if there is none.
+std::optional<pb::ShardInfo> outdated_row(const Store& store, uint64_t leader, uint32_t shard) {
+  Txn txn = store.begin();
+  auto shards = read_shards(txn, store);
+  if (!shards) return std::nullopt;
+  const auto row = std::ranges::find(*shards, shard, &pb::ShardInfo::shard_id);
+  if (row == shards->end() || row->leader_hint == leader) return std::nullopt;
+  row->leader_hint = leader;
+  return std::move(*row);
+}
+
+}  // namespace
+
+LeaderHint::LeaderHint(std::shared_ptr<const raft::GroupLeadership> groups,
+                       std::shared_ptr<MetaGroup> meta, uint64_t node, uint32_t shard)
+    : thread_(
+          "kelbrant-dod-leader-hint-" + std::to_string(shard),
+          [groups = std::move(groups), meta = std::move(meta), node, shard] {
+            if (!groups->is_leader(shard)) return kInterval;
+            if (auto row = outdated_row(*meta->store, node, shard)) {
+              (void)meta->proposer->propose(pb::MetaCommand::upsert_shard({std::move(row)}));
+            }
+            return kInterval;
+          },
+          "spawn dod owner leader-hint thread") {}
+
+LeadershipRealizer::LeadershipRealizer(std::shared_ptr<const raft::ShardHost> host,
+                                       std::shared_ptr<const Store> store)
+    : host_(std::move(host)),
+      store_(std::move(store)),
+      thread_(
+          "kelbrant-dod-leadership-realizer",
+          [this] {
+            realize();
+            return kInterval;
+          },
+          "spawn dod leadership realizer thread") {}
+
+void LeadershipRealizer::realize() {
+  Txn txn = store_->begin();
+  const auto stored = read_leader_handoff(txn, *store_);
+  if (!stored || !*stored) return;
+  const pb::LeaderHandoff& handoff = **stored;
+  if (handoff.nonce == realized_ || handoff.target_node == host_->node_id()) return;
+  const auto group = host_->get(handoff.shard_id);
+  if (!group || !group->is_leader_sync()) return;
+  const auto status = group->status();
+  const auto conf = group->conf_state();
+  if (!status || !conf || !can_take_over(*status, *conf, handoff.target_node)) return;
+  (void)group->transfer_leader(handoff.target_node);
+  realized_ = handoff.nonce;
+}
+
+bool can_take_over(const raft::Status& leader, const raft::ConfState& conf, uint64_t target) {
+  const auto known = std::ranges::find(leader.progress, target, &raft::core::MemberProgress::id);
+  return known != leader.progress.end() && known->answering && conf.is_voter(target);
+}
+
+}  // namespace kelbrant::meta

@@ -156,10 +156,18 @@ class Cluster:
     """
 
     def __init__(self, size, *flags, **environment):
-        ports = [FreePort() for _ in range(size)]
-        peers = ",".join(f"{id}=http://{port.address}" for id, port in enumerate(ports))
-        self.nodes = [Node("--node-id", str(id), "--peers", peers, *flags, data_dir=f"node-{id}",
-                           port=port, **environment) for id, port in enumerate(ports)]
+        # Those who join must be told, too.
+        shards = [] if "--owner-shards" in flags else ["--owner-shards", str(size)]
+        self.options = [*shards, *flags], environment
+        self.ports = [FreePort() for _ in range(size)]
+        self.nodes = [self.node(id) for id in range(size)]
+
+    def node(self, id):
+        """A node that knows all there are now."""
+        flags, environment = self.options
+        peers = ",".join(f"{id}=http://{port.address}" for id, port in enumerate(self.ports))
+        return Node("--node-id", str(id), "--peers", peers, *flags, data_dir=f"node-{id}",
+                    port=self.ports[id], **environment)
 
     def __enter__(self):
         # None of them leads before all are up.
@@ -172,6 +180,15 @@ class Cluster:
     def __exit__(self, *failure):
         for node in self.nodes:
             node.__exit__(*failure)
+
+    def join(self):
+        """Has the cluster take in one more node."""
+        self.ports.append(FreePort())
+        id = len(self.nodes)
+        self.nodes.append(self.node(id))
+        self.nodes[id].start()
+        self.call("JoinCluster", repeatable=True, node_id=id,
+                  addr=f"http://{self.ports[id].address}")
 
     def running(self):
         return [node for node in self.nodes if node.is_running()]

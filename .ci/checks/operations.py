@@ -1,0 +1,95 @@
+"""What docs/operations.md promises: clusters that grow, lose nodes for good and come back from a
+copy."""
+
+import re
+import shutil
+from uuid import uuid4
+
+import grpc
+
+from harness import Cluster, FreePort, Node, check, eventually, expect, struct
+
+GROUPS = [f"g{number}" for number in range(8)]  # on all shards
+
+
+def keep(cluster, goal):
+    for group in GROUPS:
+        cluster.call("UpsertGoal", repeatable=True, group_id=group, goal_id=goal, title=goal)
+
+
+def expect_kept(cluster, *goals):
+    for group in GROUPS:
+        kept = cluster.call("ListGoals", repeatable=True, group_id=group).goals
+        expect(sorted(goal.title for goal in kept), sorted(goals))
+
+
+def wait_for_voters(cluster, *ids):
+    """Until each of these nodes says so of each of its groups, as it does every few seconds."""
+    def are_right(node):
+        latest = dict(re.findall(r"raft group (\d+) node \d+ HEARTBEAT: .* voters=\[(.*?)\]",
+                                 node.output()))
+        return set(latest.values()) == {", ".join(map(str, ids))}
+    for id in ids:
+        eventually(lambda: are_right(cluster.nodes[id]), seconds=200)
+
+
+@check
+def a_cluster_grows_from_one_node_until_any_may_die():
+    with Cluster(1, "--owner-shards", "2") as cluster:
+        keep(cluster, "alone")
+        nobody = FreePort()
+        cluster.call("JoinCluster", repeatable=True, node_id=9, addr=f"http://{nobody.address}")
+        cluster.join()
+        cluster.join()
+        keep(cluster, "growing")
+        cluster.call("LeaveCluster", repeatable=True, node_id=9)
+        wait_for_voters(cluster, 0, 1, 2)
+        for id, node in enumerate(cluster.nodes):
+            node.kill()
+            keep(cluster, f"without {id}")
+            node.start()
+        expect_kept(cluster, "alone", "growing", "without 0", "without 1", "without 2")
+
+
+@check
+def a_new_node_takes_the_place_of_one_that_lost_its_disk():
+    with Cluster(3) as cluster:
+        keep(cluster, "first")
+        lost = cluster.nodes[2]
+        lost.kill()
+        shutil.rmtree(lost.data_dir)
+        cluster.call("LeaveCluster", repeatable=True, node_id=2)
+        cluster.join()
+        wait_for_voters(cluster, 0, 1, 3)
+        cluster.nodes[0].kill()
+        keep(cluster, "second")
+        expect_kept(cluster, "first", "second")
+
+
+@check
+def each_of_four_nodes_reads_what_is_new():
+    def count(node):
+        try:
+            return node.client.ExecuteCypher(query="MATCH (t:Thing) RETURN count(t)").rows[0]
+        except grpc.RpcError as error:
+            expect(error.code(), grpc.StatusCode.UNAVAILABLE)  # it still lacks a replica
+
+    with Cluster(3) as cluster:
+        cluster.join()
+        for number, group in enumerate(GROUPS, 1):
+            thing = struct(uuid=str(uuid4()), group_id=group)
+            cluster.call("ExecuteCypher", repeatable=True, params=thing,
+                         query="MERGE (t:Thing {uuid: $uuid, group_id: $group_id})")
+            for node in cluster.nodes:
+                eventually(lambda: (row := count(node)) and row.values[0].int_value == number)
+
+
+@check
+def a_copy_of_a_stopped_node_serves_what_it_held():
+    with Node() as node:
+        node.client.AddEpisode(group_id="g", session_id="s", content=b"kept")
+        node.kill()
+        shutil.copytree(node.data_dir, "copy")
+        with Node(data_dir="copy") as restored:
+            turns = restored.client.GetSessionBuffer(group_id="g", session_id="s").items
+            expect([turn.message.content for turn in turns], [b"kept"])

@@ -1,0 +1,167 @@
+// serving_bench PROGRAM DIR [WORKLOAD...]: what clients get from real nodes.
+//
+//   episode-64  turns that 64 callers add, to a bare node, a lone node and the leader of three
+//   failover    from the death of a shard's leader to the next answered write
+//
+// All nodes share one machine and one disk, so three of them write three times as much to it.
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <thread>
+
+#include <fmt/ranges.h>
+
+#include "base/testing/child_process.h"
+#include "edge/listener.h"
+#include "wire/client/channel.h"
+#include "wire/pb/memory.h"
+#include "workloads.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+std::string program;  // the kelbrant to measure
+
+double seconds_since(steady_clock::time_point start) {
+  return std::chrono::duration<double>(steady_clock::now() - start).count();
+}
+
+class Node {
+ public:
+  Node(std::string dir, std::string address, std::vector<std::string> flags)
+      : address_(std::move(address)),
+        command_{program, "serve", "--no-ui", "--data-dir", std::move(dir), "--listen", address_} {
+    command_.insert(command_.end(), flags.begin(), flags.end());
+    start();
+  }
+
+  // Returns once it can be called.
+  void start() {
+    process_.reset(new ChildProcess(ChildProcess::start(command_)));
+    while (true) {
+      // An older channel would wait before it tries again.
+      channel_ = wire::Channel(address_);
+      const auto goals =
+          channel_->call(pb::MemoryService::kListGoals, {.group_id = "g"}, {.timeout = 5s});
+      // Or it names another node.
+      if (goals || !goals.error().details.empty()) return;
+      std::this_thread::sleep_for(10ms);
+    }
+  }
+  void kill() { process_->kill(); }
+
+  bool add_turn(int caller) const {
+    const pb::AddEpisodeRequest turn{.group_id = "g",
+                                     .session_id = "session " + std::to_string(caller),
+                                     .content = Bytes(256, 't')};
+    return channel_->call(pb::MemoryService::kAddEpisode, turn, {.timeout = 5s}).has_value();
+  }
+
+ private:
+  const std::string address_;
+  std::vector<std::string> command_;
+  std::unique_ptr<ChildProcess> process_;
+  std::optional<wire::Channel> channel_;
+};
+
+class Nodes {
+ public:
+  // Without a size, a bare node.
+  Nodes(const std::string& dir, std::optional<size_t> size) {
+    std::vector<edge::Listener> ports;
+    for (size_t i = 0; i < size.value_or(1); ++i) {
+      ports.push_back(must(edge::Listener::bind("127.0.0.1:0")));
+    }
+    std::vector<std::string> addresses, peers;
+    for (const edge::Listener& port : ports) {
+      peers.push_back(fmt::format("{}=http://{}", addresses.size(), port.address()));
+      addresses.push_back(port.address());
+    }
+    ports.clear();
+    for (size_t id = 0; id < addresses.size(); ++id) {
+      std::vector<std::string> flags{"--minimal"};
+      if (size) {
+        flags = {"--node-id", std::to_string(id), "--peers",
+                 fmt::format("{}", fmt::join(peers, ","))};
+      }
+      nodes_.emplace_back(fmt::format("{}/{}-{}", dir, size.value_or(0), id), addresses[id], flags);
+    }
+  }
+
+  // The node that takes turns. It may take an election until there is one.
+  Node& leader() {
+    while (true) {
+      for (Node& node : nodes_) {
+        if (node.add_turn(0)) return node;
+      }
+    }
+  }
+
+ private:
+  std::deque<Node> nodes_;
+};
+
+// Turns a second.
+double round(Nodes& nodes) {
+  std::atomic<uint64_t> turns = 0;
+  const Node& leader = nodes.leader();
+  const auto start = steady_clock::now();
+  {
+    std::vector<std::jthread> callers;
+    for (int caller = 0; caller < 64; ++caller) {
+      callers.emplace_back([&, caller] {
+        while (seconds_since(start) < 0.5) turns += leader.add_turn(caller);
+      });
+    }
+  }
+  return turns / seconds_since(start);
+}
+
+double median(std::vector<double>& values) {
+  std::ranges::sort(values);
+  return values[values.size() / 2];
+}
+
+void episodes(const std::string& dir) {
+  Nodes bare(dir, std::nullopt), lone(dir, 1), three(dir, 3);
+  std::vector<double> with_bare, with_lone, with_three;
+  for (int i = 0; i < 9; ++i) {
+    with_bare.push_back(round(bare));
+    with_lone.push_back(round(lone));
+    with_three.push_back(round(three));
+  }
+  const double rate = median(with_bare);
+  fmt::print("bare {:.0f}/s   lone {:.2f} of it, aim 0.9   three {:.2f}, aim 0.5\n", rate,
+             median(with_lone) / rate, median(with_three) / rate);
+}
+
+void failover(const std::string& dir) {
+  Nodes nodes(dir, 3);
+  std::vector<double> gaps;
+  for (int i = 0; i < 7; ++i) {
+    Node& leader = nodes.leader();
+    const auto start = steady_clock::now();
+    leader.kill();
+    nodes.leader();
+    gaps.push_back(seconds_since(start));
+    leader.start();
+  }
+  const double usual = median(gaps);
+  fmt::print("{:.1f} s, at most {:.1f} s   must be at most 15, aim 3\n", usual, gaps.back());
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  using namespace kelbrant::bench;
+  if (argc > 1) program = argv[1];
+  return run_workloads("serving_bench PROGRAM", {{"episode-64", episodes}, {"failover", failover}},
+                       argc - 1, argv + 1);
+}

@@ -74,6 +74,15 @@ def mint(name):
         chain.write(leaf + read(f"{name}-ca.pem"))
 
 
+def accepts(method, **fields):
+    """Whether the call succeeds. Some fail on a new node, which has no leader and no keys yet."""
+    try:
+        method(**fields)
+        return True
+    except grpc.RpcError:
+        return False
+
+
 class FreePort:
     """A loopback port that nobody else is given while this lives, and that a node can bind."""
 

@@ -7,10 +7,13 @@ namespace kelbrant::node {
 namespace {
 
 StartResult<> start(Node& node) {
-  node.keep<service::Reembedder>(service::ReembedSources{
-      node.handles.require<cluster::Coordinator>(), node.handles.require<raft::ShardHost>(),
-      node.handles.require<const service::ModelConfig>(),
-      node.handles.require<inference::SharedRoleRegistry>()});
+  const auto roles = node.handles.require<inference::SharedRoleRegistry>();
+  node.keep<service::Reembedder>(
+      service::ReembedSources{.coordinator = node.handles.require<cluster::Coordinator>(),
+                              .leadership = node.handles.require<raft::ShardHost>(),
+                              .config = node.handles.require<const service::ModelConfig>(),
+                              .roles = roles,
+                              .embedder = inference::build_live_role_backend(roles)});
   return {};
 }
 

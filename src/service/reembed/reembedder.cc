@@ -21,7 +21,7 @@ constexpr std::array<uint8_t, 2> kKinds{0, 1};
 }  // namespace
 
 Reembedder::Reembedder(ReembedSources sources, nanoseconds period)
-    : sources_(std::move(sources)), period_(period), backends_(sources_.roles) {
+    : sources_(std::move(sources)), period_(period) {
   thread_.emplace("kelbrant-reembed", [this] { return pass(); });
 }
 
@@ -130,9 +130,7 @@ auto Reembedder::embed(const std::vector<OutdatedVector>& outdated)
     -> Result<std::vector<Embedding>> {
   std::vector<std::string> texts;
   for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
-  const auto backend = backends_.find(inference::PipelineRole::kEmbedder);
-  if (!backend) return fail(backend.error().message());
-  auto embeddings = (*backend)->embed(texts, {.stop = stop_.get_token()});
+  auto embeddings = sources_.embedder->embed(texts, {.stop = stop_.get_token()});
   if (!embeddings) return fail(embeddings.error().message());
   if (embeddings->size() != texts.size()) {
     return fail(fmt::format("embedder returned {} vectors for {} inputs", embeddings->size(),

@@ -32,6 +32,7 @@ struct ReembedSources {
   std::shared_ptr<const raft::GroupLeadership> leadership;
   std::shared_ptr<const ModelConfig> config;
   std::shared_ptr<const inference::SharedRoleRegistry> roles;
+  inference::SharedBackend embedder;  // always the one that `roles` has
 };
 
 class Reembedder {
@@ -79,7 +80,6 @@ class Reembedder {
 
   const ReembedSources sources_;
   const std::chrono::nanoseconds period_;
-  inference::RoleBackends backends_;
   std::stop_source stop_;
   Migration migration_;  // the one under way
 

@@ -64,8 +64,9 @@ class Reembedding : public testing::Test {
   }
 
   std::unique_ptr<Reembedder> start(const cluster::ClusterTestNode& node) const {
-    return std::make_unique<Reembedder>(
-        ReembedSources{node.coordinator, node.host, config_, roles_}, std::chrono::milliseconds(5));
+    return std::make_unique<Reembedder>(ReembedSources{node.coordinator, node.host, config_, roles_,
+                                                       inference::build_live_role_backend(roles_)},
+                                        std::chrono::milliseconds(5));
   }
 
   bool is_marked() const { return must(config_->read()).reembed_in_progress; }

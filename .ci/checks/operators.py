@@ -1,0 +1,37 @@
+"""What operators set or ask through one node holds for the whole cluster."""
+
+from harness import Cluster, ModelServer, accepts, check, eventually, expect
+
+PROMPT = {"role": "dream_consolidation", "base_version": "v1"}
+
+
+def prompt_versions(cluster):
+    return [node.client.GetPrompt(**PROMPT).prompt.effective_version for node in cluster.nodes]
+
+
+@check
+def prompts_and_usage_are_the_clusters():
+    with ModelServer() as models, Cluster(3) as cluster:
+        first, *others = cluster.nodes
+        eventually(lambda: accepts(others[0].client.UpdatePrompt, source="one", **PROMPT))
+        saved = others[1].client.UpdatePrompt(source="two", **PROMPT)
+        expect((saved.revision, saved.effective_version), (2, "v1+r2"))
+        eventually(lambda: prompt_versions(cluster) == ["v1+r2"] * 3)
+        first.kill()
+        first.start()
+        expect(prompt_versions(cluster), ["v1+r2"] * 3)
+
+        provider = {"id": "p", "kind": "PROVIDER_KIND_OPENAI_COMPAT", "base_url": models.url}
+        eventually(lambda: accepts(first.client.UpsertProvider, provider=provider))
+        chat = {"provider_id": "p", "model_id": "stand-in-chat"}
+        first.client.SetModelAllowed(allowed=True, **chat)
+        first.client.AssignRole(role="summarizer", **chat)
+        for node in cluster.nodes:
+            eventually(lambda: accepts(node.client.Generate, user="Who is Ada?"))
+        usage = others[0].client.GetLlmUsage()
+        expect((sum(row.calls for row in usage.rows), list(usage.nodes_reported), usage.partial),
+               (3, [0, 1, 2], False))
+        first.kill()
+        usage = others[0].client.GetLlmUsage()
+        expect((sum(row.calls for row in usage.rows), list(usage.nodes_reported),
+                list(usage.unreachable_nodes)), (2, [1, 2], [0]))

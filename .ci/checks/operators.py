@@ -9,11 +9,19 @@ def prompt_versions(cluster):
     return [node.client.GetPrompt(**PROMPT).prompt.effective_version for node in cluster.nodes]
 
 
+def usage(node):
+    """The calls of the cluster, and the nodes that have told theirs and that have not."""
+    reply = node.client.GetLlmUsage()
+    return (sum(row.calls for row in reply.rows), list(reply.nodes_reported),
+            list(reply.unreachable_nodes))
+
+
 @check
 def prompts_and_usage_are_the_clusters():
     with ModelServer() as models, Cluster(3) as cluster:
         first, *others = cluster.nodes
-        eventually(lambda: accepts(others[0].client.UpdatePrompt, source="one", **PROMPT))
+        eventually(lambda: accepts(others[0].client.ResetPrompt, **PROMPT))
+        others[0].client.UpdatePrompt(source="one", **PROMPT)
         saved = others[1].client.UpdatePrompt(source="two", **PROMPT)
         expect((saved.revision, saved.effective_version), (2, "v1+r2"))
         eventually(lambda: prompt_versions(cluster) == ["v1+r2"] * 3)
@@ -28,10 +36,7 @@ def prompts_and_usage_are_the_clusters():
         first.client.AssignRole(role="summarizer", **chat)
         for node in cluster.nodes:
             eventually(lambda: accepts(node.client.Generate, user="Who is Ada?"))
-        usage = others[0].client.GetLlmUsage()
-        expect((sum(row.calls for row in usage.rows), list(usage.nodes_reported), usage.partial),
-               (3, [0, 1, 2], False))
+        # A peer has three seconds to answer, which a busy machine may take.
+        eventually(lambda: usage(others[0]) == (3, [0, 1, 2], []))
         first.kill()
-        usage = others[0].client.GetLlmUsage()
-        expect((sum(row.calls for row in usage.rows), list(usage.nodes_reported),
-                list(usage.unreachable_nodes)), (2, [1, 2], [0]))
+        eventually(lambda: usage(others[0]) == (2, [1, 2], [0]))

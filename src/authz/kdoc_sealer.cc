@@ -1,8 +1,8 @@
 #include "authz/kdoc_sealer.h"
 
-#include <unistd.h>
+#include <cstring>
 
-#include "base/result.h"
+#include "base/random.h"
 
 namespace kelbrant::authz {
 namespace {
@@ -22,7 +22,7 @@ KDoc mask(const Blake3Key& node_key, ByteView nonce, KDoc bytes) {
 
 Bytes seal_kdoc_versioned(const Blake3Key& node_key, uint16_t key_id, const KDoc& k_doc) {
   std::array<uint8_t, kNonceSize> nonce;
-  INVARIANT(::getentropy(nonce.data(), nonce.size()) == 0, "OS CSPRNG unavailable");
+  fill_secure_random(nonce);
   Bytes sealed(1, kVersion);
   sealed.reserve(kSealedSize);
   append_be(sealed, key_id);

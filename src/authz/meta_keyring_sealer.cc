@@ -4,7 +4,8 @@
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
-#include <unistd.h>
+
+#include "base/random.h"
 
 namespace kelbrant::authz {
 namespace {
@@ -50,7 +51,7 @@ std::optional<Bytes> MetaKeyringSealer::seal_secret(ByteView plaintext) const {
   char* const ciphertext = nonce + kNonceSize;
   sealed.front() = kVersion;
   store_be(sealed.data() + 1, static_cast<uint16_t>(active->id));
-  if (::getentropy(nonce, kNonceSize) != 0) return std::nullopt;
+  fill_secure_random({octets(nonce), kNonceSize});
 
   const Context context = secret_cipher(active->key, {nonce, kNonceSize}, true);
   int written = 0;

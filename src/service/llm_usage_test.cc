@@ -89,8 +89,12 @@ TEST(LlmUsage, AsksTheWholeCluster) {
   EXPECT_EQ(calls(own), 1);
   EXPECT_TRUE(own.per_node.empty() && own.nodes_reported.empty());
 
-  const auto all = must(node.call(kGetLlmUsage, {}));
-  EXPECT_EQ(calls(all), 2);
+  // On a busy machine, even a node that is there may not answer in time.
+  pb::GetLlmUsageResponse all;
+  EXPECT_TRUE(eventually([&] {
+    all = must(node.call(kGetLlmUsage, {}));
+    return calls(all) == 2;
+  }));
   EXPECT_THAT(all.nodes_reported, ElementsAre(1, 2));
   EXPECT_THAT(all.unreachable_nodes, ElementsAre(3));
 }

@@ -138,7 +138,7 @@ graph::Result<std::vector<float>> stored_vector(rivize::Txn& txn, const graph::S
   const auto row =
       TRY(txn.find(store[graph::Cf::kVVec], graph::keys::vec_key(shard, kind, element)));
   std::vector<float> vector(row ? row->size() / sizeof(float) : 0);
-  if (row) std::memcpy(vector.data(), row->data(), vector.size() * sizeof(float));
+  if (!vector.empty()) std::memcpy(vector.data(), row->data(), vector.size() * sizeof(float));
   return vector;
 }
 

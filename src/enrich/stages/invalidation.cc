@@ -2,13 +2,10 @@
 // the two gives way is decided from the records, when the output is committed.
 
 #include <algorithm>
-#include <iterator>
-#include <limits>
 #include <map>
 #include <set>
 #include <utility>
 
-#include "base/clock.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"

@@ -26,7 +26,7 @@ Decoded AnswerPart<enrich::PackedVector>::decode(const Json& value, enrich::Pack
       value.is_string() ? from_base64(value.get_ref<const std::string&>()) : std::nullopt;
   if (!bytes || bytes->size() % sizeof(float) != 0) return expected(place, "floats in base64");
   out.values.resize(bytes->size() / sizeof(float));
-  std::memcpy(out.values.data(), bytes->data(), bytes->size());
+  if (!bytes->empty()) std::memcpy(out.values.data(), bytes->data(), bytes->size());
   return {};
 }
 

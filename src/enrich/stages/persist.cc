@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
 #include "raft/config.h"

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/text.h"
-#include "base/utf8.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"

@@ -1,6 +1,5 @@
 #include "enrich/stages/stages.h"
 
-#include <algorithm>
 #include <map>
 #include <string>
 #include <utility>

@@ -1,7 +1,6 @@
 #include "enrich/stages/testing/scripted_model.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include <fmt/core.h>
 

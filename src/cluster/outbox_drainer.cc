@@ -161,6 +161,14 @@ Outcome<> OutboxDrainer::repair_once() {
   if (!source_->applier().is_leader()) return {};
   const uint64_t end =
       TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
+  // What was delivered since the last look may not show here yet.
+  const uint64_t settled = std::exchange(settled_, end);
+  std::vector<uint64_t> state = {settled, end};
+  for (const auto& engine : coordinator_->owner_shard_engines()) {
+    state.push_back(engine->applier().current_index());
+  }
+  if (state == repaired_) return {};
+
   const uint64_t begin = end - std::min(end, kRepairHorizon);
   const std::vector<OutboxRow> rows =
       TRY(in_context("read the outbox", graph::scan_outbox(store, shard, begin, end)));
@@ -171,26 +179,29 @@ Outcome<> OutboxDrainer::repair_once() {
   }
   for (const auto& [edge, row] : newest) {
     const auto target = coordinator_->replica_of(row->mirror.target_shard);
-    // One that is behind may not show yet what was delivered.
-    if (!target || target->applier().current_index() < target->applier().committed_index()) {
-      continue;
-    }
+    if (row->seq >= settled || !target) continue;
     const bool needs_repair =
         TRY(in_context("look for a mirror",
                        graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
     // Under its own id it would not be applied again.
     if (needs_repair) TRY(send(*row, Bytes()));
   }
+  repaired_ = std::move(state);
   return {};
 }
 
 Outcome<> OutboxDrainer::trim_once() {
+  const graph::Store& store = source_->store();
+  const uint32_t shard = source_->shard();
   if (!source_->applier().is_leader()) return {};
-  const auto batch =
-      TRY(in_context("read the outbox", graph::outbox_trim_batch_with_horizon(
-                                            source_->store(), source_->shard(),
-                                            Clock::system().now_us(), kRepairHorizon)));
+  const uint64_t watermark =
+      TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
+  if (watermark == trimmed_) return {};
+  const auto batch = TRY(
+      in_context("read the outbox", graph::outbox_trim_batch_with_horizon(
+                                        store, shard, Clock::system().now_us(), kRepairHorizon)));
   if (batch) TRY(in_context("trim the outbox", source_->commit_prebuilt_background(*batch)));
+  trimmed_ = watermark;
   return {};
 }
 

@@ -13,6 +13,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "cluster/coordinator.h"
 #include "cluster/group_proposer.h"
@@ -41,7 +42,8 @@ class OutboxDrainer {
   raft::Outcome<> drain_once();
 
   // Brings delivered edges to their targets' shards if they are missing there although their
-  // targets are not, and removes those that should be gone.
+  // targets are not, and removes those that should be gone. Looks only at what was delivered before
+  // the last call.
   raft::Outcome<> repair_once();
 
   // Removes old rows on all replicas.
@@ -59,6 +61,12 @@ class OutboxDrainer {
 
   uint64_t turn_ = 0;
   std::set<uint64_t> delivered_;  // rows behind one that is still to be delivered
+
+  // So that an idle cluster costs next to nothing: watermarks of the last repair and the last trim,
+  // and how far the node's replicas were when all was well.
+  uint64_t settled_ = 0;
+  uint64_t trimmed_ = 0;
+  std::vector<uint64_t> repaired_;
   std::string last_failure_;
 };
 

@@ -25,8 +25,8 @@ class OutboxDrainerTest : public testing::Test {
       const raft::NodeId leader = cluster_.leader(1);
       OutboxDrainer drainer(cluster_.engine(leader, 1), cluster_[leader].coordinator,
                             cluster_[leader].proposer);
-      return drainer.drain_once() && drainer.repair_once() && drainer.trim_once() &&
-             cluster_.leader(1) == leader;
+      return drainer.drain_once() && drainer.repair_once() && drainer.repair_once() &&
+             drainer.trim_once() && cluster_.leader(1) == leader;
     }));
   }
 

@@ -4,7 +4,8 @@ without an account. It understands nothing: unless a script says otherwise, a ch
 sentence, a structured call the smallest answer that fits its schema, and texts that share words get
 similar vectors.
 
-    tools/stand-in-models.py [--port N] [--dimensions N] [--script FILE] [--ca FILE] [--grpc]
+    tools/stand-in-models.py [--port N] [--dimensions N] [--script FILE] [--story FILE] [--ca FILE]
+                             [--grpc]
 
 It speaks the dialects of OpenAI-compatible servers, OpenRouter, Anthropic, watsonx and the ChatGPT
 subscription, with the sign-ins of the last two, on one port and below any path, and refuses with
@@ -21,6 +22,8 @@ A script is a list of rules, and the first that fits a request decides:
       "delay": 0.5, "cut": 100,           close the connection after so many bytes
       "endless": true,
       "times": 1}]                        then the rule is spent
+
+With --story it also understands what that file says about a story (stand_in_story.py).
 
 The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in and models. The
 script
@@ -44,6 +47,8 @@ import time
 import urllib.parse
 from concurrent import futures
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+
+from stand_in_story import Story
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
 HOSTS = ("api.openai.com", "openrouter.ai", "api.anthropic.com", "chatgpt.com", "auth.openai.com",
@@ -139,6 +144,7 @@ class State:
         self.dimensions = options.dimensions
         self.lock = threading.Lock()
         self.script = []
+        self.story = None
         self.requests = []
         self.busy = 0
         self.connections = 0
@@ -220,6 +226,10 @@ class Handler(BaseHTTPRequestHandler):
                 state.script = json.loads(content)
             self.reply(200, {})
             return
+        if path == "/stand-in/story":
+            state.story = Story(json.loads(content))
+            self.reply(200, {})
+            return
         if path == "/stand-in/forget":
             with state.lock:
                 state.requests = []
@@ -261,7 +271,9 @@ class Handler(BaseHTTPRequestHandler):
         rule = self.server.state.rule_for(route, request.get("model", request.get("model_id", "")),
                                           name or "", body)
         time.sleep(rule.get("delay", 0))
-        text = rule.get("answer", SENTENCE if schema is None else smallest(schema))
+        text = rule.get("answer")
+        if text is None:
+            text = self.unscripted_answer(schema, request)
         text = text if isinstance(text, str) else json.dumps(text)
         reply = getattr(self, "answer_" + route)(request, text, rule.get("cut_off", False))
         if "merge" in rule:
@@ -272,6 +284,13 @@ class Handler(BaseHTTPRequestHandler):
         self.leave()
         self.reply(status, rule.get("body", reply), rule.get("headers", {}), rule.get("cut"),
                    rule.get("endless", False))
+
+    def unscripted_answer(self, schema, request):
+        if schema is None:
+            return SENTENCE
+        story = self.server.state.story
+        prompts = [message["content"] for message in request.get("messages", [])]
+        return (story and story.answer(schema, str(prompts[-1]))) or smallest(schema)
 
     def schema_of(self, route, request):
         """The schema of a structured call, with its name if the model is held to it."""
@@ -495,6 +514,7 @@ def main():
     parser.add_argument("--port", type=int, default=0, help="0 for any free one")
     parser.add_argument("--dimensions", type=int, default=256, help="of the vectors")
     parser.add_argument("--script", help="a file with rules")
+    parser.add_argument("--story", help="a file with a story")
     parser.add_argument("--ca", help="be an HTTPS proxy too, and write its certificate here")
     parser.add_argument("--grpc", action="store_true", help="serve the inference service too")
     options = parser.parse_args()
@@ -505,6 +525,9 @@ def main():
     if options.script:
         with open(options.script, encoding="utf-8") as script:
             server.state.script = json.load(script)
+    if options.story:
+        with open(options.story, encoding="utf-8") as story:
+            server.state.story = Story(json.load(story))
     print("This model server understands nothing. It is for tests.", flush=True)
     if options.grpc:
         grpc_server, port = serve_grpc(server.state)  # stops when it is dropped

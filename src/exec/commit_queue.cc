@@ -39,14 +39,15 @@ void CommitQueueBase::serve(const Turn& server, NewRound new_round) {
   constexpr size_t kMaxTurns = 256;
   std::vector<TurnPtr> turns;
   void* round = nullptr;
-  auto answers = engine_.commit_run([&]() -> std::optional<Result<pb::EffectsBatch>> {
+  const auto next = [&]() -> std::optional<Result<pb::EffectsBatch>> {
     const TurnPtr turn = turns.size() < kMaxTurns ? next_turn() : nullptr;
     if (!turn) return std::nullopt;
     turns.push_back(turn);
     // Not before the gate is held.
     if (!round) round = new_round();
     return turn->build(round);
-  });
+  };
+  auto answers = engine_.commit_run(next, mode_);
   // The engine may fail before it asks for the first batch.
   if (turns.empty()) turns.push_back(next_turn());
 

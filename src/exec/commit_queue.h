@@ -34,7 +34,7 @@ class CommitQueueBase {
   // Makes a round in place of the last one.
   using NewRound = FunctionRef<void*()>;
 
-  explicit CommitQueueBase(Engine& engine) : engine_(engine) {}
+  CommitQueueBase(Engine& engine, WriteGate::Mode mode) : engine_(engine), mode_(mode) {}
 
   EngineResult<graph::ApplyReply> commit(Build build, NewRound new_round) EXCLUDES(mutex_);
 
@@ -48,6 +48,8 @@ class CommitQueueBase {
   TurnPtr next_turn() EXCLUDES(mutex_);
   void pass_on() EXCLUDES(mutex_);
 
+  const WriteGate::Mode mode_;
+
   Mutex mutex_;
   std::deque<TurnPtr> waiting_ GUARDED_BY(mutex_);
   // Whether one of the callers is serving the others, or has been called to.
@@ -57,7 +59,9 @@ class CommitQueueBase {
 template <typename Round>
 class CommitQueue : private CommitQueueBase {
  public:
-  explicit CommitQueue(Engine& engine) : CommitQueueBase(engine) {}
+  // The mode is one in which the round is alone in the gate.
+  explicit CommitQueue(Engine& engine, WriteGate::Mode mode = WriteGate::Mode::kForeground)
+      : CommitQueueBase(engine, mode) {}
 
   template <typename Builder>
   auto commit(Builder&& build) {

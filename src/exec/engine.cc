@@ -249,11 +249,11 @@ graph::Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
   return graph::preflight_normal_batch(store(), shard(), batch, shard_.machine->verified());
 }
 
-std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next) {
+std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
   std::vector<EngineResult<ApplyReply>> answers;
   uint64_t applied_index = 0;
   {
-    const WriteGate::Hold hold(gate_, WriteGate::Mode::kForeground);
+    const WriteGate::Hold hold(gate_, mode);
     const EngineResult<uint64_t> term = catch_up_to_write();
     if (!term) {
       answers.push_back(fail(term.error()));

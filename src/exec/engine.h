@@ -171,11 +171,13 @@ class Engine {
   EngineResult<graph::ApplyReply> commit_pack_cleanup_batch_background(
       const pb::EffectsBatch& batch);
 
-  // For many client writes in one go (commit_queue.h). Asks for batches until there is none or one
-  // cannot be built, proposes them all, and only then waits for the first. There is an answer for
-  // each batch, and for the failure. No batch is applied without those before it.
+  // For many writes in one go (commit_queue.h), by clients unless `mode` says otherwise. Asks for
+  // batches until there is none or one cannot be built, proposes them all, and only then waits for
+  // the first. There is an answer for each batch, and for the failure. No batch is applied without
+  // those before it.
   using NextBatch = FunctionRef<std::optional<Result<pb::EffectsBatch>>()>;
-  std::vector<EngineResult<graph::ApplyReply>> commit_run(NextBatch next);
+  std::vector<EngineResult<graph::ApplyReply>> commit_run(
+      NextBatch next, WriteGate::Mode mode = WriteGate::Mode::kForeground);
 
   // What an ordinary batch is checked for before it is proposed, against what the shard holds now.
   graph::Result<> preflight(const pb::EffectsBatch& batch) const;
@@ -202,6 +204,9 @@ class Engine {
 
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
+
+  // What each commit changes, for whoever must not miss it.
+  graph::Feed& feed() const { return shard_.machine->feed(); }
 
   index::TextIndex& text_index() const { return *text_index_; }
 

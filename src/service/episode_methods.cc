@@ -15,6 +15,7 @@
 #include "base/excerpt.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "enrich/stages/reviews.h"
 #include "exec/commit_queue.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
@@ -93,9 +94,6 @@ class Episodes {
 
  private:
   edge::Result<Uuid16> commit_turn(const edge::Call& call, const pb::AddEpisodeRequest& request) {
-    if (!request.attached_reviews.empty()) {
-      return fail(edge::unimplemented("AddEpisode: attached_reviews are not supported"));
-    }
     const auto engine =
         TRY(route_group(call, *coordinator_, "AddEpisode", request.group_id, Access::kWrite));
     std::optional<graph::ContentTarget> document;
@@ -132,7 +130,26 @@ class Episodes {
           return std::pair(std::move(batch), turn.episode_uuid);
         });
     if (!committed) return fail(engine_error_to_status(committed.error()));
-    return committed->second;
+    const Uuid16 episode = committed->second;
+    for (const pb::AttachedReview& review : request.attached_reviews) {
+      TRY(commit_review(*engine, episode, request.group_id, review));
+    }
+    return episode;
+  }
+
+  // The turn is stored already, and stays so if this fails.
+  static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,
+                                      const std::string& group_id,
+                                      const pb::AttachedReview& review) {
+    const auto committed = engine.commit_built_batch(
+        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          auto batch = enrich::build_attached_review_batch_from_pb(
+              store, shard, episode, review, group_id, Clock::system().now_us());
+          if (!batch) return fail(enrich::to_exec_error(batch.error()));
+          return std::move(*batch);
+        });
+    if (!committed) return fail(engine_error_to_status(committed.error()));
+    return {};
   }
 
   // One for each engine, made at the first turn.

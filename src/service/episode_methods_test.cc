@@ -61,10 +61,17 @@ TEST_F(EpisodeMethods, ALinkedDocumentNeedNotBeThere) {
   EXPECT_THAT(turns("g", "s"), ElementsAre(turn.content, turn.content));
 }
 
-TEST_F(EpisodeMethods, WhatCannotBeDoneWholeIsNotBegun) {
-  EXPECT_EQ(error_text(add({.group_id = "g", .attached_reviews = {{}}})),
-            "UNIMPLEMENTED: AddEpisode: attached_reviews are not supported");
-  EXPECT_THAT(turns("g", ""), IsEmpty());
+TEST_F(EpisodeMethods, ReviewsComeWithTheirTurn) {
+  const std::string episode =
+      must(node.call(pb::MemoryService::kAddEpisode,
+                     {.group_id = "g",
+                      .session_id = "s",
+                      .content = "hello",
+                      .attached_reviews = {{.reviewer_id = "tone", .content = "Friendly."},
+                                           {.reviewer_id = "tone", .content = "But short."}}}))
+          .episode_uuid;
+  EXPECT_THAT(must(node.cypher("MATCH (r:Review) RETURN r.content")),
+              testing::UnorderedElementsAre("String(\"Friendly.\")", "String(\"But short.\")"));
 }
 
 TEST_F(EpisodeMethods, ConcurrentTurnsAreNumberedWithoutGaps) {

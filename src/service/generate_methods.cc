@@ -2,10 +2,10 @@
 
 #include <functional>
 #include <memory>
-#include <semaphore>
 #include <utility>
 
 #include "exec/search/inference.h"
+#include "service/call_slots.h"
 #include "service/methods.h"
 #include "wire/pb/query.h"
 
@@ -14,9 +14,6 @@ namespace {
 
 using exec::search::SearchInference;
 using exec::search::SearchInferError;
-
-// Each call blocks a thread of the port for as long as the model takes. The others need some too.
-constexpr ptrdiff_t kMaxWaiting = 64;
 
 class Completions {
  public:
@@ -27,10 +24,8 @@ class Completions {
     if (!model_) {
       return fail(edge::failed_precondition("no chat-capable inference profile is configured"));
     }
-    if (!free_.try_acquire()) {
-      return fail(edge::resource_exhausted("too many completions are under way"));
-    }
-    const std::unique_ptr<std::counting_semaphore<kMaxWaiting>, Release> place(&free_);
+    const CallSlots::Slot slot = slots_.take();
+    if (!slot) return fail(edge::resource_exhausted("too many completions are under way"));
     if (!model_->can_generate()) {
       return fail(edge::failed_precondition(
           "the configured chat role's profile cannot generate (capabilities.chat=false)"));
@@ -50,12 +45,8 @@ class Completions {
   }
 
  private:
-  struct Release {
-    void operator()(std::counting_semaphore<kMaxWaiting>* free) const { free->release(); }
-  };
-
   const std::shared_ptr<SearchInference> model_;  // null: the node has none
-  std::counting_semaphore<kMaxWaiting> free_{kMaxWaiting};
+  CallSlots slots_;
 };
 
 }  // namespace

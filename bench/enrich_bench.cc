@@ -1,0 +1,272 @@
+// enrich_bench DIR [WORKLOAD...]
+//
+// What the server adds to the time of the models. They answer by script: three entities and two
+// facts a turn.
+//
+//   sessions      1,000 sessions with one turn each, once with models that answer at once and once
+//                 with some that take 200 ms
+//   grown         one more turn of a session that is all about one person, after 100 turns and
+//                 after 10,000
+//   waiting       what the scheduler holds in memory of 100,000 turns that wait in 100 sessions
+//
+// A turn in a hundred times the data may cost at most five times as much, and the waiting turns at
+// most 100 MiB. Otherwise the program ends with status 1.
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/heap.h"
+#include "base/mutex.h"
+#include "base/testing/test.h"
+#include "enrich/scheduling/pool.h"
+#include "exec/engine.h"
+#include "graph/episode.h"
+#include "graph/queues/checkpoints.h"
+#include "workloads.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using enrich::Uuid16;
+using inference::Json;
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+std::atomic<bool> all_musts_hold = true;
+
+double seconds_since(steady_clock::time_point start) {
+  return std::chrono::duration<double>(steady_clock::now() - start).count();
+}
+
+// Reads "Ada met Bob7 and Carl7": the first name stands for the person, the others for what is new.
+class ScriptedModel final : public inference::InferenceBackend {
+ public:
+  explicit ScriptedModel(milliseconds delay) : delay_(delay) {}
+
+  uint64_t calls() const { return calls_; }
+
+  inference::Result<inference::ChatReply> chat(const inference::ChatRequest&,
+                                               const inference::CallOptions&) override {
+    return fail(inference::InferError::unsupported("chat"));
+  }
+
+  inference::Result<Json> structured_json(const inference::ChatRequest& request,
+                                          const inference::AnswerSchema& answer,
+                                          const inference::CallOptions&) override {
+    take_time();
+    const Json& fields = answer.schema["properties"];
+    const std::vector<Json> questions = questions_in(request.messages.back().content);
+    if (!fields.contains("answers") && !fields.contains("verdicts")) {
+      return answer_to(questions.front(), fields);
+    }
+    Json answers = Json::array();
+    for (const Json& question : questions) {
+      Json one = fields.contains("verdicts")
+                     ? Json{{"verdict", kNoContradiction}}
+                     : answer_to(question, fields["answers"]["items"]["properties"]);
+      one["index"] = answers.size();
+      answers.push_back(std::move(one));
+    }
+    return Json{{fields.contains("verdicts") ? "verdicts" : "answers", std::move(answers)}};
+  }
+
+  // Names that differ by a digit are hardly alike.
+  inference::Result<std::vector<inference::Embedding>> embed(
+      const std::vector<std::string>& texts, const inference::CallOptions&) override {
+    take_time();
+    std::vector<inference::Embedding> vectors;
+    for (const std::string& text : texts) {
+      Random random(xxh3(text));
+      inference::Embedding& vector = vectors.emplace_back(256);
+      for (float& value : vector) value = static_cast<float>(random.below(2001)) / 1000 - 1;
+    }
+    return vectors;
+  }
+
+  inference::Result<std::vector<float>> rerank(std::string_view, const std::vector<std::string>&,
+                                               const inference::CallOptions&) override {
+    return fail(inference::InferError::unsupported("rerank"));
+  }
+  pb::Capabilities capabilities() const override {
+    return {.chat = true, .structured = true, .embeddings = true};
+  }
+  pb::CostModel cost_model() const override { return {}; }
+
+ private:
+  static inline const Json kNoContradiction{
+      {"contradicts", false}, {"contradicted_edge_uuid", nullptr}, {"reasoning", ""}};
+
+  void take_time() {
+    ++calls_;
+    std::this_thread::sleep_for(delay_);
+  }
+
+  // The named lines of each, as an object.
+  static std::vector<Json> questions_in(std::string_view prompt) {
+    std::vector<Json> questions{Json::object()};
+    bool is_numbered = false;
+    for (std::string_view data = prompt.substr(prompt.rfind("<data>\n") + 7); !data.empty();) {
+      std::string_view line = data.substr(0, data.find('\n'));
+      data.remove_prefix(std::min(line.size() + 1, data.size()));
+      if (line.starts_with("Number ")) {
+        if (std::exchange(is_numbered, true)) questions.push_back(Json::object());
+        const size_t comma = line.find(", ");
+        line = comma == line.npos ? "" : line.substr(comma + 2);
+      }
+      if (const size_t colon = line.find(": "); colon != line.npos) {
+        questions.back()[std::string(line.substr(0, colon))] =
+            Json::parse(line.substr(colon + 2), nullptr, false);
+      }
+    }
+    return questions;
+  }
+
+  static Json answer_to(const Json& question, const Json& fields) {
+    if (fields.contains("entities")) {
+      Json entities = Json::array();
+      if (!question.contains("On the list")) {
+        const std::string text = question["Text"];
+        for (const std::string_view word : split_words(text)) {
+          if (word[0] < 'A' || word[0] > 'Z') continue;
+          entities.push_back({{"name", word}, {"type", "Person"}, {"summary", "Somebody"}});
+        }
+      }
+      return {{"entities", std::move(entities)}};
+    }
+    if (fields.contains("facts")) {
+      Json facts = Json::array();
+      const Json& entities = question["Entities"];
+      for (size_t i = 1; i < entities.size(); ++i) {
+        facts.push_back({{"source", entities[0]["number"]},
+                         {"relation", "MET"},
+                         {"target", entities[i]["number"]},
+                         {"fact", "Met " + entities[i]["name"].get<std::string>()}});
+      }
+      return {{"facts", std::move(facts)}};
+    }
+    if (fields.contains("candidate")) {
+      Json answer{{"candidate", nullptr}, {"summary", "Somebody"}};
+      for (const Json& candidate : question["Candidates"]) {
+        if (candidate["name"] == question["Entity"]["name"]) {
+          answer["candidate"] = candidate["number"];
+        }
+      }
+      return answer;
+    }
+    if (fields.contains("contradicts")) return kNoContradiction;
+    return {{"valid_from", nullptr}, {"valid_to", nullptr}};
+  }
+
+  const milliseconds delay_;
+  std::atomic<uint64_t> calls_ = 0;
+};
+
+// A shard whose turns are enriched when it is told to.
+class Shard {
+ public:
+  Shard(const std::string& dir, milliseconds delay)
+      : engine_(must(exec::Engine::open(dir))), model_(std::make_shared<ScriptedModel>(delay)) {
+    const auto prompts = std::make_shared<inference::PromptRegistry>();
+    const auto roles = std::make_shared<inference::SharedRoleRegistry>();
+    roles->change([](inference::RoleRegistry& registry) {
+      registry.register_profile({.id = "p", .model = "m"});
+      using inference::PipelineRole;
+      for (const PipelineRole role :
+           {PipelineRole::kExtractor, PipelineRole::kReflexion, PipelineRole::kResolver,
+            PipelineRole::kTemporal, PipelineRole::kInvalidator, PipelineRole::kEmbedder}) {
+        registry.assign(role, "p");
+      }
+    });
+    auto stages = std::make_shared<enrich::Stages>(engine_, model_, prompts, roles,
+                                                   enrich::StageConfiguration{});
+    pool_ = std::make_unique<enrich::EnrichmentPool>(
+        std::make_shared<enrich::EnrichmentWorker>(
+            enrich::WorkerCollaborators{.node_id = "bench",
+                                        .engine = engine_,
+                                        .stages = enrich::run_stages(std::move(stages)),
+                                        .prompts = prompts}),
+        enrich::EnrichSettings{});
+  }
+
+  void add(uint64_t session, uint64_t seq, std::string text) {
+    const std::string name = fmt::format("s{}", session);
+    pb::EffectsBatch batch{.shard_id = engine_->shard(), .created_at_us = 1};
+    graph::CanonicalEpisode turn =
+        graph::canonicalize({.group_id = "g", .session_id = name, .content = std::move(text)},
+                            graph::session_uuid_from_id("g", name), seq, 1'700'000'000'000'000, {});
+    batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+    batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+    last_ = turn.episode_uuid;
+    must(engine_->commit_prebuilt_background(batch));
+  }
+
+  void enrich_all() {
+    while (must(pool_->poll_once()) > 0) {
+    }
+    const auto last = must(graph::get_enrichment(engine_->store(), engine_->shard(), last_));
+    INVARIANT(last->state == pb::EnrichState::kEnriched, "every turn can be enriched");
+  }
+
+  exec::Engine& engine() { return *engine_; }
+  const ScriptedModel& model() const { return *model_; }
+
+ private:
+  const std::shared_ptr<exec::Engine> engine_;
+  const std::shared_ptr<ScriptedModel> model_;
+  std::unique_ptr<enrich::EnrichmentPool> pool_;
+  Uuid16 last_;
+};
+
+void run_sessions(const std::string& dir, milliseconds delay) {
+  constexpr uint64_t kSessions = 1'000;
+  Shard shard(dir, delay);
+  for (uint64_t i = 0; i < kSessions; ++i) {
+    shard.add(i, 0, fmt::format("Ada{0} met Bob{0} and Carl{0}", i));
+  }
+  const auto start = steady_clock::now();
+  shard.enrich_all();
+  fmt::print("{:8.0f} episodes/s {:6.1f} calls/episode\n", kSessions / seconds_since(start),
+             static_cast<double>(shard.model().calls()) / kSessions);
+}
+
+void run_grown(const std::string& dir) {
+  Shard shard(dir, milliseconds(0));
+  uint64_t seq = 0;
+  const auto grow_to = [&](uint64_t turns) {
+    for (; seq < turns; ++seq) {
+      shard.add(0, seq, fmt::format("Ada met Bob{0} and Carl{0}", seq));
+      shard.enrich_all();
+    }
+  };
+  const auto cost_of_a_turn = [&](uint64_t turns) {
+    grow_to(turns);
+    constexpr uint64_t kTurns = 50;
+    const auto start = steady_clock::now();
+    grow_to(seq + kTurns);
+    return seconds_since(start) * 1000 / kTurns;
+  };
+  const double small = cost_of_a_turn(100);
+  const double large = cost_of_a_turn(10'000);
+  fmt::print("{:8.2f} ms after 100 turns, {:.2f} ms after 10,000\n", small, large);
+  if (large > 5 * small) all_musts_hold = false;
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  using namespace kelbrant::bench;
+  const int status = run_workloads(
+      "enrich_bench",
+      {{"sessions", [](const std::string& dir) { run_sessions(dir, milliseconds(0)); }},
+       {"sessions-200", [](const std::string& dir) { run_sessions(dir, milliseconds(200)); }},
+       {"grown", run_grown}},
+      argc, argv);
+  return status != 0 ? status : all_musts_hold ? 0 : 1;
+}

@@ -1,0 +1,1 @@
+kelbrant_bench(enrich_bench CALLS enrich/scheduling exec_testing)

@@ -1,0 +1,154 @@
+#include "enrich/memory_ops.h"
+
+#include <algorithm>
+#include <limits>
+#include <tuple>
+
+namespace kelbrant::enrich {
+namespace {
+
+using graph::Uuid16;
+using Kind = pb::MemoryOpBlockedKind;
+
+const BlockedOn kNotBlocked{.kind = Kind::kNone};
+
+int64_t since(int64_t earlier_us, int64_t now_us) {
+  int64_t difference = 0;
+  if (!__builtin_sub_overflow(now_us, earlier_us, &difference)) return difference;
+  return now_us < 0 ? std::numeric_limits<int64_t>::min() : std::numeric_limits<int64_t>::max();
+}
+
+template <typename T>
+std::vector<T> values_of(const std::map<uint32_t, T>& by_shard) {
+  std::vector<T> values;
+  for (const auto& [shard, value] : by_shard) values.push_back(value);
+  return values;
+}
+
+}  // namespace
+
+BlockedOn blocked_on_llm(std::string role) { return {.kind = Kind::kLlm, .role = std::move(role)}; }
+BlockedOn blocked_on_proposal(uint32_t group) {
+  return {.kind = Kind::kRaftPropose, .group = group};
+}
+BlockedOn blocked_on_group_lock(std::string reason) {
+  return {.kind = Kind::kGroupLock, .reason = std::move(reason)};
+}
+
+void MemoryOpRegistry::begin(Begin begun, int64_t now_us) {
+  const WriteLock lock(ops_mutex_);
+  const auto [entry, is_new] = ops_.try_emplace(begun.op_id);
+  MemoryOp& op = entry->second;
+  if (is_new) {
+    op.op_id = begun.op_id;
+    op.prev_state = begun.state;
+    op.created_us = now_us;
+  }
+  op.kind = begun.kind;
+  op.group_id = std::move(begun.group_id);
+  op.shard_id = begun.shard_id;
+  op.session_uuid = std::move(begun.session_uuid);
+  op.element_uuid = begun.element_uuid;
+  op.state = begun.state;
+  op.attempt = begun.attempt;
+  op.updated_us = now_us;
+  op.blocked_on = kNotBlocked;
+}
+
+void MemoryOpRegistry::block(const Uuid16& op_id, BlockedOn on) {
+  const WriteLock lock(ops_mutex_);
+  const auto found = ops_.find(op_id);
+  if (found != ops_.end()) found->second.blocked_on = std::move(on);
+}
+
+void MemoryOpRegistry::record(const Uuid16& op_id, Step step, int64_t now_us) {
+  MemoryOpTransition transition;
+  {
+    const WriteLock lock(ops_mutex_);
+    const auto found = ops_.find(op_id);
+    if (found == ops_.end()) return;
+    MemoryOp& op = found->second;
+    transition = {.op_id = op_id,
+                  .kind = op.kind,
+                  .group_id = op.group_id,
+                  .shard_id = op.shard_id,
+                  .from_state = op.state,
+                  .to_state = step.to_state,
+                  .at_us = now_us,
+                  .dur_us = since(op.updated_us, now_us),
+                  .ok = step.ok,
+                  .blocked_on = std::exchange(op.blocked_on, kNotBlocked),
+                  .detail = step.detail};
+    op.prev_state = std::exchange(op.state, step.to_state);
+    op.attempt = step.attempt;
+    op.updated_us = now_us;
+    op.error = step.ok ? "" : std::move(step.detail);
+  }
+  if (sink_) sink_->record(std::move(transition));
+  if (step.terminal) forget(op_id);
+}
+
+void MemoryOpRegistry::forget(const Uuid16& op_id) {
+  const WriteLock lock(ops_mutex_);
+  ops_.erase(op_id);
+}
+
+std::vector<MemoryOp> MemoryOpRegistry::snapshot() const {
+  std::vector<MemoryOp> ops;
+  {
+    const ReadLock lock(ops_mutex_);
+    ops.reserve(ops_.size());
+    for (const auto& [id, op] : ops_) ops.push_back(op);
+  }
+  std::ranges::sort(ops, {},
+                    [](const MemoryOp& op) { return std::tuple(op.created_us, op.op_id); });
+  return ops;
+}
+
+std::map<int32_t, uint64_t> MemoryOpRegistry::counts_by_state() const {
+  const ReadLock lock(ops_mutex_);
+  std::map<int32_t, uint64_t> counts;
+  for (const auto& [id, op] : ops_) ++counts[op.state];
+  return counts;
+}
+
+std::map<int32_t, std::pair<Uuid16, int64_t>> MemoryOpRegistry::oldest_by_state() const {
+  const ReadLock lock(ops_mutex_);
+  std::map<int32_t, std::pair<Uuid16, int64_t>> oldest;
+  for (const auto& [id, op] : ops_) {
+    const auto [entry, is_first] = oldest.try_emplace(op.state, id, op.created_us);
+    auto& [oldest_id, created_us] = entry->second;
+    if (std::tuple(op.created_us, id) < std::tuple(created_us, oldest_id)) {
+      entry->second = {id, op.created_us};
+    }
+  }
+  return oldest;
+}
+
+void MemoryOpRegistry::set_pipeline(pb::PipelineStatusInfo status) {
+  const WriteLock lock(pipelines_mutex_);
+  pipelines_[status.shard_id] = std::move(status);
+}
+
+std::vector<pb::PipelineStatusInfo> MemoryOpRegistry::pipelines() const {
+  const ReadLock lock(pipelines_mutex_);
+  return values_of(pipelines_);
+}
+
+void MemoryOpRegistry::set_propagation(pb::ConfigPropagationInfo propagation) {
+  const WriteLock lock(propagations_mutex_);
+  propagations_[propagation.shard_id] = std::move(propagation);
+}
+
+std::optional<pb::ConfigPropagationInfo> MemoryOpRegistry::propagation(uint32_t shard) const {
+  const ReadLock lock(propagations_mutex_);
+  const auto found = propagations_.find(shard);
+  return found == propagations_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<pb::ConfigPropagationInfo> MemoryOpRegistry::propagations() const {
+  const ReadLock lock(propagations_mutex_);
+  return values_of(propagations_);
+}
+
+}  // namespace kelbrant::enrich

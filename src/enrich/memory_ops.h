@@ -1,0 +1,129 @@
+// What the memory of this node is busy with, for operators who look for what is stuck: each
+// operation under way, and whether the pipeline of each shard can work. None of it is stored; the
+// transitions go on to a sink, which keeps their history.
+//
+// Any thread may use the registry. No call waits for the sink under a lock.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/mutex.h"
+#include "graph/types.h"
+#include "wire/pb/admin_inspect.h"
+
+namespace kelbrant::enrich {
+
+using BlockedOn = pb::MemoryOpBlockedOn;
+
+BlockedOn blocked_on_llm(std::string role);
+BlockedOn blocked_on_proposal(uint32_t group);
+BlockedOn blocked_on_group_lock(std::string reason);
+
+// States are numbers of `EnrichState`, as long as enrichment is all that is traced.
+struct MemoryOp {
+  graph::Uuid16 op_id;  // of an enrichment: the episode
+  pb::MemoryOpKind kind{};
+  std::string group_id;
+  uint32_t shard_id = 0;
+  Bytes session_uuid;
+  graph::Uuid16 element_uuid;
+  int32_t state = 0;
+  int32_t prev_state = 0;
+  uint32_t attempt = 0;
+  int64_t created_us = 0;
+  int64_t updated_us = 0;
+  BlockedOn blocked_on;
+  std::string error;  // of the last transition, if it failed
+};
+
+struct MemoryOpTransition {
+  graph::Uuid16 op_id;
+  pb::MemoryOpKind kind{};
+  std::string group_id;
+  uint32_t shard_id = 0;
+  int32_t from_state = 0;
+  int32_t to_state = 0;
+  int64_t at_us = 0;
+  int64_t dur_us = 0;
+  bool ok = false;
+  BlockedOn blocked_on;  // until now
+  std::string detail;
+};
+
+class MemoryOpSink {
+ public:
+  virtual ~MemoryOpSink() = default;
+  virtual void record(MemoryOpTransition transition) = 0;
+};
+
+class MemoryOpRegistry {
+ public:
+  explicit MemoryOpRegistry(std::shared_ptr<MemoryOpSink> sink = nullptr)
+      : sink_(std::move(sink)) {}
+
+  // What a caller knows of an operation that it begins, or goes on with: such a one keeps its age.
+  struct Begin {
+    graph::Uuid16 op_id;
+    pb::MemoryOpKind kind{};
+    std::string group_id;
+    uint32_t shard_id = 0;
+    Bytes session_uuid;
+    graph::Uuid16 element_uuid;
+    int32_t state = 0;
+    uint32_t attempt = 0;
+  };
+  void begin(Begin op, int64_t now_us) EXCLUDES(ops_mutex_);
+
+  // The others do nothing if the operation is not known.
+
+  void block(const graph::Uuid16& op_id, BlockedOn on) EXCLUDES(ops_mutex_);
+
+  struct Step {
+    int32_t to_state = 0;
+    uint32_t attempt = 0;
+    bool ok = false;
+    bool terminal = false;  // the operation is over
+    std::string detail;
+  };
+  void record(const graph::Uuid16& op_id, Step step, int64_t now_us) EXCLUDES(ops_mutex_);
+
+  // What it worked on is gone.
+  void forget(const graph::Uuid16& op_id) EXCLUDES(ops_mutex_);
+
+  // The oldest first.
+  std::vector<MemoryOp> snapshot() const EXCLUDES(ops_mutex_);
+  std::map<int32_t, uint64_t> counts_by_state() const EXCLUDES(ops_mutex_);
+  // With the time at which it began.
+  std::map<int32_t, std::pair<graph::Uuid16, int64_t>> oldest_by_state() const EXCLUDES(ops_mutex_);
+
+  // One for each shard, in their order.
+  void set_pipeline(pb::PipelineStatusInfo status) EXCLUDES(pipelines_mutex_);
+  std::vector<pb::PipelineStatusInfo> pipelines() const EXCLUDES(pipelines_mutex_);
+
+  void set_propagation(pb::ConfigPropagationInfo propagation) EXCLUDES(propagations_mutex_);
+  std::optional<pb::ConfigPropagationInfo> propagation(uint32_t shard) const
+      EXCLUDES(propagations_mutex_);
+  std::vector<pb::ConfigPropagationInfo> propagations() const EXCLUDES(propagations_mutex_);
+
+ private:
+  const std::shared_ptr<MemoryOpSink> sink_;
+
+  // None is taken while another is held.
+  mutable SharedMutex ops_mutex_;
+  std::unordered_map<graph::Uuid16, MemoryOp> ops_ GUARDED_BY(ops_mutex_);
+  mutable SharedMutex pipelines_mutex_;
+  std::map<uint32_t, pb::PipelineStatusInfo> pipelines_ GUARDED_BY(pipelines_mutex_);
+  mutable SharedMutex propagations_mutex_;
+  std::map<uint32_t, pb::ConfigPropagationInfo> propagations_ GUARDED_BY(propagations_mutex_);
+};
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,178 @@
+#include "enrich/scheduling/drainer.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/log.h"
+#include "inference/debug_logged_backend.h"
+#include "inference/role_backend.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr milliseconds kPollInterval{50};
+constexpr milliseconds kMaxPollInterval{5'000};
+
+EnrichmentPool make_pool(const DrainerCollaborators& with, const EnrichSettings& settings,
+                         std::stop_token stop) {
+  const std::shared_ptr<DebugSink> debug_sink = with.debug_sink ? with.debug_sink : noop_sink();
+  auto backend = inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(with.roles),
+                                                     debug_sink);
+  auto stages = std::make_shared<Stages>(
+      with.engine, std::move(backend), with.prompts, with.roles,
+      StageConfiguration{.resolution = {.has_subject = settings.has_subject_entity},
+                         .temporal = {.propagation_hops = settings.propagation_hops},
+                         .review = {.reviewers = with.reviewers}});
+  auto worker = std::make_shared<EnrichmentWorker>(
+      WorkerCollaborators{.node_id = with.node_id,
+                          .engine = with.engine,
+                          .stages = run_stages(std::move(stages)),
+                          .prompts = with.prompts,
+                          .debug_sink = debug_sink,
+                          .trigger_sink = with.trigger_sink,
+                          .memory_ops = with.memory_ops,
+                          .folded_lease = settings.folded_lease,
+                          .stop = std::move(stop)});
+  return EnrichmentPool(std::move(worker), settings);
+}
+
+}  // namespace
+
+class EnrichmentDrainer::Alarm final : public graph::FeedFollower {
+ public:
+  void on_commit(uint64_t, std::span<const graph::RowChange> changes) override {
+    const bool has_work = std::ranges::any_of(changes, [](const graph::RowChange& change) {
+      return change.family == graph::Cf::kEnrichPending && change.value;
+    });
+    if (has_work) ring();
+  }
+  void on_replaced() override { ring(); }
+
+  void ring() EXCLUDES(mutex_) {
+    {
+      const MutexLock lock(mutex_);
+      if (std::exchange(rung_, true)) return;
+    }
+    changed_.notify_one();
+  }
+
+  void stop() EXCLUDES(mutex_) {
+    {
+      const MutexLock lock(mutex_);
+      stops_ = true;
+    }
+    changed_.notify_one();
+  }
+
+  // Until it rings, or has rung since the last sleep. False when it is time to stop.
+  bool sleep(std::chrono::nanoseconds duration, bool may_wake) EXCLUDES(mutex_) {
+    const auto end = steady_clock::now() + duration;
+    const MutexLock lock(mutex_);
+    while (!stops_ && !(rung_ && may_wake) && changed_.wait_until(mutex_, end)) {
+    }
+    if (may_wake) rung_ = false;
+    return !stops_;
+  }
+
+ private:
+  Mutex mutex_;
+  CondVar changed_;
+  bool rung_ GUARDED_BY(mutex_) = false;
+  bool stops_ GUARDED_BY(mutex_) = false;
+};
+
+EnrichmentDrainer::EnrichmentDrainer(DrainerCollaborators with, EnrichSettings settings)
+    : engine_(with.engine),
+      alarm_(std::make_shared<Alarm>()),
+      gate_(engine_->shard(), with.roles, with.memory_ops),
+      pool_(make_pool(with, settings, stop_.get_token())) {
+  if (settings.folded_lease) {
+    log_line(
+        "WARNING: KELBRANT_ENRICH_FOLDED_LEASE is ENABLED — this flag is UNSAFE. It emits "
+        "enrichment fact edges whose endpoints may be uncommitted (an endpoint-ordering "
+        "violation that can stop a cluster and silently drops fact edges). It is off by default "
+        "for a reason; unset it unless you are testing it.");
+  }
+  log_line("enrichment drainer (shard {}): schedule = {}", engine_->shard(),
+           settings.schedule.describe());
+  engine_->feed().follow(std::array{graph::Cf::kEnrichPending}, alarm_);
+  thread_ = Thread("kelbrant-enrich-drainer", [this] { run(); }, "spawn enrichment drainer thread");
+}
+
+EnrichmentDrainer::~EnrichmentDrainer() {
+  stop_.request_stop();
+  alarm_->stop();
+}
+
+void EnrichmentDrainer::run() {
+  const uint32_t shard = engine_->shard();
+  const Clock& clock = Clock::system();
+  milliseconds interval = kPollInterval;
+  bool is_backed_off = false;
+  std::optional<steady_clock::time_point> gate_reported;
+  uint64_t passes = 0;
+  uint64_t advanced_total = 0;
+  uint64_t zero_advance_streak = 0;
+  steady_clock::time_point heartbeat = steady_clock::now();
+  const auto every = [](steady_clock::time_point& last, std::chrono::seconds time) {
+    const auto now = steady_clock::now();
+    if (now - last < time) return false;
+    last = now;
+    return true;
+  };
+
+  while (true) {
+    if (const std::string& reason = gate_.check(clock.now_us()); !reason.empty()) {
+      if (!gate_reported || every(*gate_reported, std::chrono::seconds(30))) {
+        log_line("enrichment drainer (shard {}): pipeline not buildable yet, waiting: {}", shard,
+                 reason);
+        gate_reported = steady_clock::now();
+      }
+      if (!alarm_->sleep(kPollInterval, false)) return;
+      continue;
+    }
+    gate_reported.reset();
+
+    const bool leads = engine_->applier().is_leader();
+    if (every(heartbeat, std::chrono::seconds(15))) {
+      log_line(
+          "enrichment drainer (shard {}): heartbeat leads={} passes={} advanced_total={} "
+          "zero_advance_streak={} poll_interval_ms={} (entering sweep)",
+          shard, leads, passes, advanced_total, zero_advance_streak, interval.count());
+    }
+
+    const Result<uint64_t> advanced = leads ? pool_.poll_once() : Result<uint64_t>(0);
+    if (advanced) {
+      ++passes;
+      advanced_total += *advanced;
+      zero_advance_streak = *advanced > 0 ? 0 : zero_advance_streak + 1;
+    } else if (!stop_.stop_requested()) {
+      log_line("enrichment drainer (shard {}): pass failed (retrying): {}", shard,
+               advanced.error().message());
+    }
+
+    const bool is_idle = advanced && *advanced == 0;
+    interval = is_idle ? std::min(2 * interval, kMaxPollInterval) : kPollInterval;
+    if (is_idle && interval == kMaxPollInterval && !std::exchange(is_backed_off, true)) {
+      log_line("enrichment drainer (shard {}): idle — backing off polling to {}ms", shard,
+               interval.count());
+    } else if (!is_idle && std::exchange(is_backed_off, false)) {
+      log_line("enrichment drainer (shard {}): work resumed — polling every {}ms", shard,
+               interval.count());
+    }
+
+    // There may be more where this came from.
+    std::chrono::nanoseconds sleep = advanced && !is_idle ? milliseconds(0) : interval;
+    if (const auto due_us = pool_.next_due_us(); is_idle && leads && due_us) {
+      const std::chrono::microseconds left(std::max<int64_t>(*due_us - clock.now_us(), 0));
+      sleep = std::min<std::chrono::nanoseconds>(sleep, left);
+    }
+    if (!alarm_->sleep(sleep, leads && advanced)) return;
+  }
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,38 @@
+// Enrichment begins when all the models are there that it needs. Roles are mostly assigned one
+// after another: with only some of them, every episode would fail at the first stage that lacks its
+// own.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "enrich/memory_ops.h"
+#include "inference/role_registry.h"
+
+namespace kelbrant::enrich {
+
+// For one thread.
+class PipelineGate {
+ public:
+  // The state of the shard's pipeline is published in `memory_ops`, if that is there.
+  PipelineGate(uint32_t shard, std::shared_ptr<const inference::SharedRoleRegistry> roles,
+               std::shared_ptr<MemoryOpRegistry> memory_ops);
+
+  // Why nothing can be enriched now; empty if it can. It costs next to nothing unless the roles
+  // have changed since the last call.
+  const std::string& check(int64_t now_us);
+
+ private:
+  void publish(const inference::RoleRegistry& roles, std::vector<pb::PipelineMemberBuild> members,
+               int64_t now_us) const;
+
+  const uint32_t shard_;
+  const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
+  const std::shared_ptr<MemoryOpRegistry> memory_ops_;
+  std::optional<uint64_t> checked_revision_;
+  std::string reason_;
+};
+
+}  // namespace kelbrant::enrich

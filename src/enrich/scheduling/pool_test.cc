@@ -1,0 +1,149 @@
+#include "enrich/scheduling/pool.h"
+
+#include <chrono>
+
+#include "base/testing/test.h"
+#include "enrich/scheduling/testing/waiting_shard.h"
+#include "storage/testing/samples.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using enum pb::EnrichState;
+using std::chrono::seconds;
+
+class PoolTest : public testing::Test, protected WaitingShard {
+ protected:
+  EnrichmentPool make_pool(EnrichSettings settings) { return {make_worker(), settings}; }
+
+  // Until nothing moves any more.
+  void drain(EnrichmentPool& pool) {
+    while (must(pool.poll_once()) > 0) {
+    }
+  }
+
+  // The groups of the episodes that were asked about, in order.
+  std::string asked_groups(pb::EnrichState target) const {
+    std::string groups;
+    for (const auto& asked : stages->asked(target)) {
+      for (const Uuid16& episode : asked.episodes) groups += checkpoint(episode)->group_id;
+      groups += ' ';
+    }
+    return groups;
+  }
+
+  void add_sessions(const std::string& group, int count) {
+    for (int i = 0; i < count; ++i) add_turn(group, "s" + std::to_string(i), "hello");
+  }
+};
+
+TEST_F(PoolTest, TakesTheGroupsInTurn) {
+  add_sessions("a", 3);
+  add_sessions("b", 1);
+  add_sessions("c", 2);
+  const EnrichSettings alone{.max_lanes = 1, .batch_size = 1};
+  struct Case {
+    EnrichSettings settings;
+    std::string order;
+  };
+  EnrichSettings capped = alone;
+  capped.group_lane_cap = 1;
+  EnrichSettings first = alone;
+  first.priority_prefix = "c";
+  EnrichSettings only = alone;
+  only.group_prefix = "b";
+  stages->on_run = [](auto&) -> Result<> { return fail(EnrichError::stage_context("not now")); };
+  for (const auto& [settings, order] : {Case{alone, "a b c a c a "}, Case{capped, "a b c "},
+                                        Case{first, "c c a b a a "}, Case{only, "b "}}) {
+    const std::string before = asked_groups(kContextRetrieved);
+    EnrichmentPool pool = make_pool(settings);
+    EXPECT_EQ(must(pool.poll_once()), 0u);
+    EXPECT_EQ(asked_groups(kContextRetrieved), before + order);
+    clock.advance(seconds(8));
+  }
+}
+
+TEST_F(PoolTest, PacksTheExtractionsOfAGroupIntoAFewCalls) {
+  add_sessions("a", 10);
+  add_sessions("b", 2);
+  EnrichmentPool pool = make_pool({.max_lanes = 1, .batch_size = 4});
+  drain(pool);
+  EXPECT_EQ(asked_groups(kEntitiesExtracted), "aaaa aaaa aa bb ");
+  EXPECT_EQ(asked_groups(kFactsExtracted), "aaaa aaaa aa bb ");
+  EXPECT_EQ(stages->asked(kEntitiesResolved).size(), 12u);
+}
+
+TEST_F(PoolTest, EnrichesTheTurnsOfASessionInTheirOrder) {
+  const Uuid16 first = add_turn("g", "s", "one");
+  const Uuid16 disabled = add_turn("g", "s", "two", pb::EnrichMode::kDisabled);
+  const Uuid16 failing = add_turn("g", "s", "three");
+  const Uuid16 last = add_turn("g", "s", "four");
+  stages->on_run = [&](const ScriptedStages::Asked& asked) -> Result<> {
+    if (asked.episodes.front() == failing) return fail(EnrichError::stage_context("no"));
+    if (asked.episodes.front() == last) {
+      EXPECT_EQ(state(first), kEnriched);
+      EXPECT_EQ(state(failing), kFailed);
+    }
+    return {};
+  };
+  EnrichmentPool pool = make_pool({});
+  for (int i = 0; i < 6; ++i) {
+    drain(pool);
+    clock.advance(seconds(10));
+  }
+  EXPECT_EQ(state(last), kEnriched);
+  EXPECT_EQ(state(disabled), kPending);
+}
+
+// One episode at fault costs the others of its call a call more, and nothing else.
+TEST_F(PoolTest, LetsEachEpisodeAnswerForItself) {
+  const Uuid16 bad = add_turn("g", "bad", "bad");
+  add_sessions("g", 3);
+  stages->on_run = [&](const ScriptedStages::Asked& asked) -> Result<> {
+    const bool is_bad = std::ranges::find(asked.episodes, bad) != asked.episodes.end();
+    if (asked.target == kEntitiesExtracted && is_bad) return fail(EnrichError::serialize("bad"));
+    return {};
+  };
+  EnrichmentPool pool = make_pool({});
+  drain(pool);
+  EXPECT_EQ(state(bad), kContextRetrieved);
+  EXPECT_EQ(checkpoint(bad)->attempt, 1u);
+  EXPECT_EQ(stages->asked(kEnriched).size(), 3u);
+  EXPECT_EQ(pool.next_due_us(), checkpoint(bad)->lease->expires_at_us);
+}
+
+TEST_F(PoolTest, WaitsUntilAGroupIsWorthAFlush) {
+  const BatchSchedule schedule{
+      .flush_batch_size = 8, .trigger_episodes = 5, .max_age_us = 60'000'000};
+  EnrichmentPool pool = make_pool({.schedule = schedule});
+  add_sessions("a", 2);
+  add_sessions("b", 4);
+  EXPECT_EQ(must(pool.poll_once()), 0u);
+  EXPECT_TRUE(stages->asked().empty());
+
+  // The threshold counts all that wait; the sessions share each call.
+  add_turn("b", "s0", "more");
+  drain(pool);
+  EXPECT_EQ(asked_groups(kEntitiesExtracted), "bbbb b ");
+  EXPECT_EQ(asked_groups(kInvalidated), "bbbb b ");
+
+  // A deadline passes.
+  EXPECT_EQ(pool.next_due_us(), clock.now_us() + 60'000'000);
+  clock.advance(seconds(60));
+  drain(pool);
+  EXPECT_EQ(asked_groups(kEntitiesExtracted), "bbbb b aa ");
+
+  // A session is closed.
+  add_sessions("c", 1);
+  EXPECT_EQ(must(pool.poll_once()), 0u);
+  pb::NodeRecord session{.uuid = graph::session_uuid_from_id("c", "s0").to_bytes(),
+                         .group_id = "c",
+                         .acl_tag = graph::AclTag::group_for("c").to_bytes()};
+  session.attributes["state"] = pb::PValue::string_value("closed");
+  shard.put(std::move(session));
+  drain(pool);
+  EXPECT_EQ(asked_groups(kEntitiesExtracted), "bbbb b aa c ");
+}
+
+}  // namespace
+}  // namespace kelbrant::enrich

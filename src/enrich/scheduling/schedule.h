@@ -1,0 +1,117 @@
+// When the episodes of a shard are enriched: at once, or a group at a time when enough of them
+// wait, so that the episodes of several sessions share each model call. The settings are read from
+// the environment when a node starts.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <variant>
+
+#include "base/mutex.h"
+#include "base/result.h"
+#include "graph/types.h"
+
+namespace kelbrant::enrich {
+
+struct StreamSchedule {
+  bool operator==(const StreamSchedule&) const = default;
+};
+
+struct BatchSchedule {
+  uint64_t flush_batch_size = 32;    // episodes in a model call
+  uint64_t trigger_episodes = 64;    // so many waiting ones flush their group; 0: no number does
+  int64_t max_age_us = 300'000'000;  // an episode waits so long; 0: for ever
+  bool flush_on_close = true;        // so does a session that is closed
+
+  bool operator==(const BatchSchedule&) const = default;
+};
+
+class Schedule {
+ public:
+  template <typename T>
+  using Parsed = kelbrant::Result<T, std::string>;
+
+  Schedule() = default;  // at once
+  Schedule(BatchSchedule batch) : schedule_(batch) {}
+
+  // By its name; `batch` is for those that batch.
+  static Parsed<Schedule> parse(std::string_view name, const BatchSchedule& batch);
+
+  // Null if episodes are enriched at once.
+  const BatchSchedule* batch() const { return std::get_if<BatchSchedule>(&schedule_); }
+
+  std::string describe() const;
+
+  bool operator==(const Schedule&) const = default;
+
+ private:
+  std::variant<StreamSchedule, BatchSchedule> schedule_;
+};
+
+enum class FlushReason : uint8_t { kSessionClosed, kThreshold, kAge, kDraining };
+std::string_view name_of(FlushReason reason);
+
+// The variables KELBRANT_ENRICH_*.
+struct EnrichSettings {
+  Schedule schedule = {};
+  uint64_t max_lanes = 32;           // threads
+  uint64_t group_lane_cap = 0;       // sessions of one group that are worked on at a time; 0: all
+  uint64_t batch_size = 16;          // episodes in one extraction call; 1: each on its own
+  std::string group_prefix = {};     // only groups that begin so
+  std::string priority_prefix = {};  // groups that begin so go first
+  uint32_t propagation_hops = 2;
+  bool has_subject_entity = false;
+  bool folded_lease = false;
+
+  // The error is for the operator, who must not find a node running on settings that he did not
+  // choose. A number outside the schedule that cannot be read gives way to its default.
+  static Schedule::Parsed<EnrichSettings> from_environment();
+};
+
+// For how long each episode that could be worked on has been waiting, as far as this node knows.
+class WaitClock {
+ public:
+  int64_t observe(const graph::Uuid16& episode, int64_t now_us);
+
+  // Forgets the others.
+  void retain(const std::unordered_set<graph::Uuid16>& episodes);
+
+ private:
+  std::unordered_map<graph::Uuid16, int64_t> first_seen_us_;
+};
+
+// The groups that are being flushed: two flushes of one group would get in each other's way.
+class InFlightFlushes {
+ public:
+  class Claim {
+   public:
+    Claim(InFlightFlushes& flushes, std::string group_id)
+        : flushes_(&flushes), group_id_(std::move(group_id)) {}
+    Claim(Claim&& other) noexcept
+        : flushes_(std::exchange(other.flushes_, nullptr)), group_id_(std::move(other.group_id_)) {}
+    Claim& operator=(Claim&&) = delete;
+    ~Claim();
+
+   private:
+    InFlightFlushes* flushes_;
+    std::string group_id_;
+  };
+
+  // Nothing if the group is claimed, which is counted.
+  std::optional<Claim> claim(const std::string& group_id) EXCLUDES(mutex_);
+  uint64_t refused() const { return refused_; }
+
+ private:
+  Mutex mutex_;
+  std::unordered_set<std::string> groups_ GUARDED_BY(mutex_);
+  std::atomic<uint64_t> refused_ = 0;
+};
+
+}  // namespace kelbrant::enrich

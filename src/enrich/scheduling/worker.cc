@@ -1,0 +1,382 @@
+#include "enrich/scheduling/worker.h"
+
+#include <algorithm>
+
+#include "graph/queues/checkpoints.h"
+#include "inference/debug_logged_backend.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using enum pb::EnrichState;
+
+constexpr int64_t kHourUs = int64_t{3'600} * 1'000'000;
+
+// Their output depends on what others write in the group meanwhile.
+bool depends_on_group(pb::EnrichState target) {
+  return target == kEntitiesResolved || target == kInvalidated;
+}
+
+bool writes_to_graph(pb::EnrichState target) {
+  return target != kEntitiesExtracted && target != kFactsExtracted && target != kFactsDeduped &&
+         target != kEnriched;
+}
+
+// What operators call the stage that leads to a state.
+std::string stage_name(pb::EnrichState target) {
+  switch (target) {
+    case kContextRetrieved:
+      return "context";
+    case kEntitiesExtracted:
+    case kFactsExtracted:
+      return "extractor";
+    case kEntitiesResolved:
+      return "resolver";
+    case kFactsDeduped:
+      return "dedup";
+    case kTemporalExtracted:
+      return "temporal";
+    case kInvalidated:
+      return "invalidator";
+    case kCommitted:
+      return "embedder";
+    case kCommunityDirty:
+      return "reviewer";
+    case kEnriched:
+      return "finalize";
+    default:
+      return "stage";
+  }
+}
+
+DebugStage failing_stage(pb::EnrichState state) {
+  switch (state) {
+    case kEntitiesExtracted:
+      return DebugStage::kResolver;
+    case kEntitiesResolved:
+    case kFactsExtracted:
+      return DebugStage::kFacts;
+    case kFactsDeduped:
+      return DebugStage::kTemporal;
+    case kTemporalExtracted:
+      return DebugStage::kInvalidator;
+    case kInvalidated:
+      return DebugStage::kPersist;
+    case kCommitted:
+      return DebugStage::kReviewer;
+    default:
+      return DebugStage::kExtraction;
+  }
+}
+
+int64_t us_since(std::chrono::steady_clock::time_point started) {
+  return std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() -
+                                                               started)
+      .count();
+}
+
+}  // namespace
+
+EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
+    : with_(std::move(collaborators)),
+      started_us_(now_us()),
+      checkpoints_(*with_.engine, exec::WriteGate::Mode::kBackground) {}
+
+// --- Writing checkpoints ---
+
+Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> episodes, Gate gate,
+                                                     Build build) {
+  std::vector<Episode> written;
+  std::optional<EnrichError> refusal;
+  bool is_empty = false;
+  const auto build_in = [&](Round& round) -> exec::Result<pb::EffectsBatch> {
+    std::vector<Episode> stored;
+    for (const auto& [episode, known] : episodes) {
+      if (round.written.contains(episode)) continue;
+      auto checkpoint = TRY(graph::read_checkpoint(round.txn, round.store, round.shard, episode));
+      if (checkpoint && checkpoint->state == known.state &&
+          checkpoint->replay_generation == known.replay_generation) {
+        stored.emplace_back(episode, std::move(*checkpoint));
+      }
+    }
+    written.clear();
+    refusal.reset();
+    is_empty = stored.empty();
+    if (is_empty) return fail(exec::ExecError::type("no episode is left to work on"));
+    Result<pb::EffectsBatch> batch = build(round, std::move(stored), now_us());
+    if (!batch) {
+      refusal = std::move(batch).error();
+      return fail(exec::ExecError::type(refusal->message()));
+    }
+    for (const pb::Effect& effect : batch->effects) {
+      const pb::PutEnrichment* put = effect.op.put_enrichment();
+      if (!put) continue;
+      written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
+      round.written.insert(written.back().first);
+    }
+    return std::move(*batch);
+  };
+
+  const auto committed = gate == Gate::kTogether
+                             ? checkpoints_.commit(build_in)
+                             : with_.engine->commit_built_batch_background(
+                                   [&](const graph::Store& store, uint32_t shard) {
+                                     Round round(store, shard);
+                                     return build_in(round);
+                                   });
+  if (refusal) return fail(*std::move(refusal));
+  // Indexes that are behind catch up when they are searched.
+  if (!committed && !is_empty && committed.error().kind() != exec::EngineError::Kind::kHnsw) {
+    return fail(EnrichError::commit(committed.error()));
+  }
+  for (const auto& [episode, known] : episodes) {
+    if (std::ranges::find(written, episode, &Episode::first) != written.end()) continue;
+    end_outage(episode);
+    if (with_.memory_ops) with_.memory_ops->forget(episode);
+  }
+  return written;
+}
+
+Result<std::vector<Episode>> EnrichmentWorker::lease(std::span<const Episode> episodes) {
+  if (with_.folded_lease) {
+    Round round(with_.engine->store(), with_.engine->shard());
+    std::vector<Episode> stored;
+    for (const auto& [episode, known] : episodes) {
+      auto checkpoint = TRY(graph::read_checkpoint(round.txn, round.store, round.shard, episode));
+      if (checkpoint && checkpoint->state == known.state) {
+        stored.emplace_back(episode, std::move(*checkpoint));
+      }
+    }
+    return stored;
+  }
+  return write(episodes, Gate::kTogether,
+               [&](const Round& round, const std::vector<Episode>& stored, int64_t now_us) {
+                 return lease_batch(round.shard, stored, with_.node_id, now_us, kLeaseUs, now_us);
+               });
+}
+
+bool EnrichmentWorker::is_held(const Episode& episode, int64_t now_us) const {
+  const auto& [uuid, checkpoint] = episode;
+  if (!checkpoint.lease || checkpoint.lease->expires_at_us <= now_us) return false;
+  // What this node had claimed when it was last stopped, it may go on with. A claim that waits for
+  // another attempt is not of that kind.
+  const bool is_of_last_run = checkpoint.lease->worker_node == with_.node_id &&
+                              checkpoint.attempt == 0 &&
+                              checkpoint.lease->expires_at_us < started_us_ + kLeaseUs;
+  if (!is_of_last_run) return true;
+  const MutexLock lock(outages_mutex_);
+  return outages_.contains(uuid);
+}
+
+// --- Stages ---
+
+Result<std::vector<PreparedStage>> EnrichmentWorker::run(pb::EnrichState target,
+                                                         std::span<const Episode> episodes) {
+  const auto started = std::chrono::steady_clock::now();
+  std::vector<PreparedStage> prepared(episodes.size());
+  StageVersions version;
+  stamp_forward_version(version, target, *with_.prompts);
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    begin_op(episodes[i], blocked_on_llm(stage_name(target)));
+    const uint64_t writes =
+        depends_on_group(target) ? group_of(episodes[i].second.group_id)->writes(target).load() : 0;
+    prepared[i] = {
+        .target = target, .version = version, .group_writes = writes, .started = started};
+  }
+  std::vector<Bytes> outputs = TRY(with_.stages->run(target, episodes, {.stop = with_.stop}));
+  INVARIANT(outputs.size() == episodes.size(), "a stage has one output for each episode");
+  for (size_t i = 0; i < episodes.size(); ++i) prepared[i].output = std::move(outputs[i]);
+  return prepared;
+}
+
+Result<PreparedStage> EnrichmentWorker::run_one(const Episode& episode) {
+  return std::move(TRY(run(next_state(episode.second.state), {&episode, 1})).front());
+}
+
+Result<EnrichmentWorker::Moved> EnrichmentWorker::advance(const Episode& episode) {
+  Result<PreparedStage> prepared = run_one(episode);
+  if (!prepared) return record_failure(episode, prepared.error());
+  return commit(episode, std::move(*prepared));
+}
+
+Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
+                                                         PreparedStage prepared) {
+  Result<Moved> moved = depends_on_group(prepared.target)
+                            ? commit_in_group(episode, std::move(prepared))
+                            : commit_stage(episode, std::move(prepared));
+  return moved ? std::move(moved) : record_failure(episode, moved.error());
+}
+
+// The models are asked without the group's lock for as long as that can work: after two rounds in
+// which others were faster, they have to wait.
+Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode& episode,
+                                                                  PreparedStage prepared) {
+  constexpr int kRounds = 3;
+  const std::shared_ptr<Group> group = group_of(episode.second.group_id);
+  for (int round = 1;; ++round) {
+    {
+      const MutexLock lock(group->mutex);
+      std::atomic<uint64_t>& writes = group->writes(prepared.target);
+      const bool is_stale = writes != prepared.group_writes &&
+                            TRY(with_.stages->is_stale(prepared.target, episode, prepared.output,
+                                                       {.stop = with_.stop}));
+      if (is_stale && round == kRounds) prepared = TRY(run_one(episode));
+      if (!is_stale || round == kRounds) {
+        Moved moved = TRY(commit_stage(episode, std::move(prepared)));
+        ++writes;
+        return moved;
+      }
+    }
+    prepared = TRY(run_one(episode));
+  }
+}
+
+Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& episode,
+                                                               PreparedStage prepared) {
+  if (with_.memory_ops) {
+    with_.memory_ops->block(episode.first, blocked_on_proposal(with_.engine->shard()));
+  }
+  std::vector<TriggerCandidate> candidates;
+  const auto build = [&](const Round& round, std::vector<Episode> stored,
+                         int64_t now_us) -> Result<pb::EffectsBatch> {
+    auto& [uuid, checkpoint] = stored.front();
+    for (const auto& [stage, version] : prepared.version) {
+      checkpoint.stage_prompt_versions[stage] = version;
+    }
+    StageEffects effects = TRY(with_.stages->effects(round.store, round.shard, prepared.target,
+                                                     stored.front(), prepared.output, now_us));
+    pb::EffectsBatch batch =
+        build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
+                          std::move(checkpoint), now_us);
+    std::move(effects).append_to(batch);
+    if (with_.trigger_sink) {
+      candidates = TRY(extract_trigger_candidates(round.store, round.shard, batch));
+    }
+    return batch;
+  };
+  const Gate gate = writes_to_graph(prepared.target) ? Gate::kAlone : Gate::kTogether;
+  std::vector<Episode> written = TRY(write({&episode, 1}, gate, build));
+  if (written.empty()) return std::nullopt;
+  end_outage(episode.first);
+  signal_candidates(with_.trigger_sink.get(), std::move(candidates));
+  pb::EnrichCheckpoint& now = written.front().second;
+  record_op(episode.first, now, true, "committed");
+  tell_stage(episode, prepared);
+  return std::move(now);
+}
+
+// --- Failures ---
+
+Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& episode,
+                                                                 const EnrichError& error) {
+  if (error.remedy() == EnrichError::Remedy::kLeave || with_.stop.stop_requested()) {
+    return fail(error);
+  }
+  tell_failure(episode, error);
+  // 0 once it has lasted too long.
+  const bool is_outage = error.remedy() == EnrichError::Remedy::kWait;
+  const uint32_t outages = is_outage ? count_outage(episode, now_us()) : 0;
+  const auto build = [&](const Round& round, std::vector<Episode> stored,
+                         int64_t now_us) -> Result<pb::EffectsBatch> {
+    if (outages > 0) {
+      return lease_batch(round.shard, stored, with_.node_id, now_us, retry_backoff_us(outages),
+                         now_us);
+    }
+    auto& [uuid, checkpoint] = stored.front();
+    const uint32_t attempt = checkpoint.attempt + 1;
+    if (is_outage || attempt >= kMaxAttempts) {
+      const pb::EnrichState target = next_state(checkpoint.state);
+      return fail_batch(round.shard, uuid, std::move(checkpoint), target, error.message(), now_us);
+    }
+    return retry_batch(round.shard, uuid, std::move(checkpoint), attempt, with_.node_id, now_us,
+                       now_us);
+  };
+  std::vector<Episode> written = TRY(write({&episode, 1}, Gate::kTogether, build));
+  if (written.empty()) return std::nullopt;
+  pb::EnrichCheckpoint& now = written.front().second;
+  if (now.state == kFailed) end_outage(episode.first);
+  record_op(episode.first, now, false, error.message());
+  return std::move(now);
+}
+
+// How often in a row; 0 after a day of it.
+uint32_t EnrichmentWorker::count_outage(const Episode& episode, int64_t now_us) {
+  const MutexLock lock(outages_mutex_);
+  Outage& outage = outages_[episode.first];
+  // This node may not have been the one that tried meanwhile.
+  if (outage.state != episode.second.state || now_us - outage.last_us > kHourUs) {
+    outage = {.state = episode.second.state, .since_us = now_us};
+  }
+  outage.last_us = now_us;
+  if (now_us - outage.since_us >= 24 * kHourUs) return 0;
+  return ++outage.failures;
+}
+
+void EnrichmentWorker::end_outage(const Uuid16& episode) {
+  const MutexLock lock(outages_mutex_);
+  outages_.erase(episode);
+}
+
+std::shared_ptr<EnrichmentWorker::Group> EnrichmentWorker::group_of(const std::string& group_id) {
+  const MutexLock lock(groups_mutex_);
+  std::shared_ptr<Group>& group = groups_[group_id];
+  if (!group) group = std::make_shared<Group>();
+  return group;
+}
+
+// --- Telling what it does ---
+
+void EnrichmentWorker::begin_op(const Episode& episode, BlockedOn on) const {
+  if (!with_.memory_ops) return;
+  const auto& [uuid, checkpoint] = episode;
+  with_.memory_ops->begin({.op_id = uuid,
+                           .kind = pb::MemoryOpKind::kEnrich,
+                           .group_id = checkpoint.group_id,
+                           .shard_id = with_.engine->shard(),
+                           .session_uuid = checkpoint.session_uuid,
+                           .element_uuid = uuid,
+                           .state = static_cast<int32_t>(checkpoint.state),
+                           .attempt = checkpoint.attempt},
+                          now_us());
+  with_.memory_ops->block(uuid, std::move(on));
+}
+
+void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoint& now, bool ok,
+                                 std::string detail) const {
+  if (!with_.memory_ops) return;
+  with_.memory_ops->record(episode,
+                           {.to_state = static_cast<int32_t>(now.state),
+                            .attempt = now.attempt,
+                            .ok = ok,
+                            .terminal = is_terminal(now.state),
+                            .detail = std::move(detail)},
+                           now_us());
+}
+
+void EnrichmentWorker::tell_stage(const Episode& episode, const PreparedStage& prepared) const {
+  if (!with_.debug_sink->enabled()) return;
+  auto summary =
+      inference::summarize_stage(static_cast<uint32_t>(prepared.target), prepared.output);
+  if (!summary) return;
+  with_.debug_sink->emit({.group_id = episode.second.group_id,
+                          .title = std::move(summary->title),
+                          .output_summary = std::move(summary->output_summary),
+                          .output_full = std::move(summary->output_full),
+                          .trace_id = episode.first.bytes,
+                          .duration_us = us_since(prepared.started),
+                          .category = DebugCategory::kEnrichment,
+                          .stage = summary->stage});
+}
+
+void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error) const {
+  if (!with_.debug_sink->enabled()) return;
+  with_.debug_sink->emit({.group_id = episode.second.group_id,
+                          .title = "enrichment stage failed (retry/backoff applies)",
+                          .error = error.message(),
+                          .trace_id = episode.first.bytes,
+                          .status = DebugStatus::kError,
+                          .category = DebugCategory::kEnrichment,
+                          .stage = failing_stage(episode.second.state)});
+}
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,161 @@
+// Moves the episodes of one shard through enrichment, a state at a time.
+//
+//   lease    claims them, so that a new leader leaves them alone until they are done
+//   run      asks the models; writes nothing
+//   commit   writes the output, what it means for the graph, and the new state in one batch
+//
+// The checkpoint is read again inside the write gate for every write. If it is gone or no longer in
+// the state that the work began from, the episode was wiped, replayed or taken over meanwhile: then
+// nothing is written, and the caller gets nothing back for it. So late work never undoes anything.
+//
+// What goes wrong with an episode is noted in its checkpoint and is no error to the caller: he gets
+// the checkpoint back with its state unchanged, or as failed. Errors are for what keeps this node
+// from working on the shard at all.
+
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/debug_sink.h"
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "enrich/memory_ops.h"
+#include "enrich/replay.h"
+#include "enrich/scheduling/stage_runner.h"
+#include "enrich/stages/triggers.h"
+#include "exec/commit_queue.h"
+
+namespace kelbrant::enrich {
+
+// A stage that has run and is not committed.
+struct PreparedStage {
+  pb::EnrichState target{};
+  Bytes output;
+  StageVersions version;      // of its prompt, when it began
+  uint64_t group_writes = 0;  // of its kind, that it has seen
+  std::chrono::steady_clock::time_point started;
+};
+
+struct WorkerCollaborators {
+  std::string node_id;  // the holder of its leases
+  std::shared_ptr<exec::Engine> engine;
+  std::shared_ptr<const StageRunner> stages;
+  std::shared_ptr<const inference::PromptRegistry> prompts;
+  std::shared_ptr<DebugSink> debug_sink = noop_sink();
+  std::shared_ptr<TriggerCandidateSink> trigger_sink;  // may be missing
+  std::shared_ptr<MemoryOpRegistry> memory_ops;        // may be missing
+  bool folded_lease = false;
+  const Clock* clock = &Clock::system();
+  std::stop_token stop;  // ends model calls
+};
+
+// Any number of threads may use it, each for other episodes.
+class EnrichmentWorker {
+ public:
+  static constexpr int64_t kLeaseUs = 30'000'000;
+
+  // The checkpoint as it is stored now; nothing if the episode was taken away.
+  using Moved = std::optional<pb::EnrichCheckpoint>;
+
+  explicit EnrichmentWorker(WorkerCollaborators collaborators);
+
+  // Those that are still to be worked on, as they are stored now. One batch claims them all, unless
+  // leases are folded: then nobody learns of the claim.
+  Result<std::vector<Episode>> lease(std::span<const Episode> episodes);
+
+  // One output an episode. They are all in the state before `target`.
+  Result<std::vector<PreparedStage>> run(pb::EnrichState target, std::span<const Episode> episodes);
+
+  // Runs the stage again if it should have seen what others have written since.
+  Result<Moved> commit(const Episode& episode, PreparedStage prepared);
+
+  // Both, for one episode.
+  Result<Moved> advance(const Episode& episode);
+
+  // Parks the episode for a while, or gives it up.
+  Result<Moved> record_failure(const Episode& episode, const EnrichError& error);
+
+  // Whether a lease keeps the episode from being taken up now.
+  bool is_held(const Episode& episode, int64_t now_us) const EXCLUDES(outages_mutex_);
+
+  exec::Engine& engine() const { return *with_.engine; }
+  int64_t now_us() const { return with_.clock->now_us(); }
+
+ private:
+  // Checkpoints that are written together. The store does not show them yet.
+  struct Round {
+    Round(const graph::Store& store, uint32_t shard)
+        : store(store), shard(shard), txn(store.begin()) {}
+
+    const graph::Store& store;
+    const uint32_t shard;
+    rivize::Txn txn;
+    std::unordered_set<Uuid16> written;
+  };
+
+  // Only one at a time decides in a group who is who, and what contradicts what.
+  struct Group {
+    Mutex mutex;
+    std::atomic<uint64_t> resolutions = 0;
+    std::atomic<uint64_t> invalidations = 0;
+
+    std::atomic<uint64_t>& writes(pb::EnrichState target) {
+      return target == pb::EnrichState::kEntitiesResolved ? resolutions : invalidations;
+    }
+  };
+
+  // Since when a stage of an episode cannot reach its model.
+  struct Outage {
+    pb::EnrichState state{};
+    uint32_t failures = 0;
+    int64_t since_us = 0;
+    int64_t last_us = 0;
+  };
+
+  // What to write, given the checkpoints that are stored for the episodes.
+  using Build = FunctionRef<Result<pb::EffectsBatch>(const Round& round,
+                                                     std::vector<Episode> stored, int64_t now_us)>;
+  enum class Gate : uint8_t {
+    kTogether,  // with the checkpoints of others
+    kAlone,     // for what depends on the graph
+  };
+  Result<std::vector<Episode>> write(std::span<const Episode> episodes, Gate gate, Build build);
+
+  Result<PreparedStage> run_one(const Episode& episode);
+  Result<Moved> commit_stage(const Episode& episode, PreparedStage prepared);
+  Result<Moved> commit_in_group(const Episode& episode, PreparedStage prepared);
+  std::shared_ptr<Group> group_of(const std::string& group_id) EXCLUDES(groups_mutex_);
+
+  uint32_t count_outage(const Episode& episode, int64_t now_us) EXCLUDES(outages_mutex_);
+  void end_outage(const Uuid16& episode) EXCLUDES(outages_mutex_);
+
+  void begin_op(const Episode& episode, BlockedOn on) const;
+  void record_op(const Uuid16& episode, const pb::EnrichCheckpoint& now, bool ok,
+                 std::string detail) const;
+  void tell_stage(const Episode& episode, const PreparedStage& prepared) const;
+  void tell_failure(const Episode& episode, const EnrichError& error) const;
+
+  const WorkerCollaborators with_;
+  const int64_t started_us_;
+  exec::CommitQueue<Round> checkpoints_;
+
+  Mutex groups_mutex_;  // never held together with a group's
+  std::unordered_map<std::string, std::shared_ptr<Group>> groups_ GUARDED_BY(groups_mutex_);
+
+  mutable Mutex outages_mutex_;
+  std::unordered_map<Uuid16, Outage> outages_ GUARDED_BY(outages_mutex_);
+};
+
+}  // namespace kelbrant::enrich

@@ -1,0 +1,140 @@
+#include "enrich/scheduling/worker.h"
+
+#include <chrono>
+
+#include "base/testing/test.h"
+#include "enrich/scheduling/testing/waiting_shard.h"
+#include "storage/testing/samples.h"
+
+namespace kelbrant::enrich {
+namespace {
+
+using enum pb::EnrichState;
+using inference::InferError;
+using std::chrono::hours;
+using std::chrono::seconds;
+
+class WorkerTest : public testing::Test, protected WaitingShard {
+ protected:
+  // As the scheduler does it: nothing if a lease keeps the episode.
+  EnrichmentWorker::Moved advance(const Uuid16& episode) {
+    const Episode now = read(episode);
+    if (worker->is_held(now, clock.now_us())) return std::nullopt;
+    const std::vector<Episode> leased = must(worker->lease({&now, 1}));
+    return leased.empty() ? std::nullopt : must(worker->advance(leased.front()));
+  }
+
+  void commit(const std::function<pb::EffectsBatch(uint32_t shard)>& build) {
+    must(shard.engine()->commit_built_batch(
+        [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+          return build(id);
+        }));
+  }
+
+  std::shared_ptr<EnrichmentWorker> worker = make_worker();
+  const Uuid16 turn = add_turn("g", "s", "I work at Acme");
+};
+
+TEST_F(WorkerTest, MovesATurnFromOneStateToTheNext) {
+  for (int state = 1; state <= 10; ++state) {
+    EXPECT_EQ(advance(turn)->state, pb::EnrichState(state));
+  }
+  EXPECT_EQ(state(turn), kEnriched);
+  EXPECT_EQ(stages->asked().size(), 10u);
+  EXPECT_EQ(checkpoint(turn)->stage_prompt_versions, current_stage_versions(*prompts));
+  EXPECT_TRUE(ops->snapshot().empty());
+}
+
+TEST_F(WorkerTest, GivesUpAfterFiveAttemptsThatAreFurtherAndFurtherApart) {
+  stages->on_run = [](auto&) -> Result<> { return fail(InferError::format("rubbish")); };
+  for (const int wait : {1, 2, 4, 8}) {
+    const auto moved = advance(turn);
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(moved->state, kPending);
+    clock.advance(seconds(wait) - std::chrono::milliseconds(1));
+    EXPECT_FALSE(advance(turn)) << wait;
+    clock.advance(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(ops->snapshot().at(0).attempt, 4u);
+  EXPECT_EQ(advance(turn)->state, kFailed);
+  EXPECT_EQ(stages->asked().size(), 5u);
+  EXPECT_THAT(checkpoint(turn)->stage_output_blob, testing::HasSubstr("rubbish"));
+  EXPECT_TRUE(ops->snapshot().empty());
+}
+
+TEST_F(WorkerTest, WaitsForADayForAModelThatCannotBeReached) {
+  stages->on_run = [](auto&) -> Result<> { return fail(InferError::backend("503", true)); };
+  const int64_t since_us = clock.now_us();
+  uint64_t attempts = 0;
+  while (state(turn) != kFailed) {
+    ASSERT_TRUE(advance(turn)) << ++attempts;
+    const auto now = checkpoint(turn);
+    if (now->state == kFailed) break;
+    EXPECT_EQ(now->attempt, 0u);
+    clock.advance(std::chrono::microseconds(now->lease->expires_at_us - clock.now_us()));
+    ++attempts;
+  }
+  EXPECT_GE(clock.now_us() - since_us, std::chrono::microseconds(hours(24)).count());
+  EXPECT_LT(attempts, 24 * 60 + 10);
+}
+
+// What happens to the turn while its stage runs; the late output must not undo it.
+TEST_F(WorkerTest, LeavesAloneWhatWasTakenAwayMeanwhile) {
+  advance(turn);
+  stages->on_run = [&](auto&) -> Result<> {
+    const auto now = checkpoint(turn);
+    commit([&](uint32_t id) {
+      return build_rewind_batch(id, turn, *now, {now->state, true}, {}, clock.now_us());
+    });
+    return {};
+  };
+  EXPECT_FALSE(advance(turn));
+  EXPECT_EQ(state(turn), kContextRetrieved);
+  EXPECT_EQ(checkpoint(turn)->replay_generation, 1u);
+
+  stages->on_run = [&](auto&) -> Result<> {
+    commit([&](uint32_t id) {
+      pb::EffectsBatch batch{.shard_id = id};
+      batch.effects.push_back(pb::Effect::wipe_group({.group_id = "g"}));
+      return batch;
+    });
+    return {};
+  };
+  EXPECT_FALSE(advance(turn));
+  EXPECT_FALSE(checkpoint(turn));
+  EXPECT_TRUE(ops->snapshot().empty());
+}
+
+TEST_F(WorkerTest, GoesOnAtOnceWithWhatItHadClaimedBeforeItWasStopped) {
+  const Episode fresh = read(turn);
+  must(worker->lease({&fresh, 1}));
+  EXPECT_TRUE(worker->is_held(read(turn), clock.now_us()));
+
+  clock.advance(seconds(1));
+  EXPECT_FALSE(make_worker()->is_held(read(turn), clock.now_us()));
+  const auto other = make_worker("n2");
+  EXPECT_TRUE(other->is_held(read(turn), clock.now_us()));
+  clock.advance(seconds(29));
+  EXPECT_FALSE(other->is_held(read(turn), clock.now_us()));
+}
+
+TEST_F(WorkerTest, AsksAgainWhenOthersHaveWrittenWhatItShouldHaveSeen) {
+  const Uuid16 other = add_turn("g", "t", "Ada is a chemist");
+  for (const Uuid16& episode : {turn, other}) {
+    advance(episode);
+    advance(episode);
+  }
+  const Episode mine = read(turn);
+  auto prepared = must(worker->run(kEntitiesResolved, {&mine, 1}));
+  const auto resolutions = [&] { return stages->asked(kEntitiesResolved).size(); };
+
+  // Nobody has written since: there is nothing to ask.
+  stages->on_stale = [](auto&) { return true; };
+  EXPECT_EQ(advance(other)->state, kEntitiesResolved);
+  EXPECT_EQ(resolutions(), 2u);
+  EXPECT_EQ(must(worker->commit(mine, std::move(prepared.front())))->state, kEntitiesResolved);
+  EXPECT_EQ(resolutions(), 3u);
+}
+
+}  // namespace
+}  // namespace kelbrant::enrich

@@ -1,0 +1,98 @@
+// Has an episode enriched again, if the prompts have changed since.
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "enrich/replay.h"
+#include "graph/queues/checkpoints.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "storage/uuid.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::Uuid16;
+
+class Replays {
+ public:
+  explicit Replays(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        prompts_(node.find_or(std::make_shared<inference::PromptRegistry>())) {}
+
+  edge::Result<pb::ReplayEnrichmentResponse> replay(
+      const edge::Call& call, const pb::ReplayEnrichmentRequest& request) const {
+    const std::optional<Uuid16> episode = storage::parse_uuid(request.episode_uuid);
+    TRY(require(episode.has_value(), "episode_uuid is not a valid uuid"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "ReplayEnrichment", request.group_id, Access::kWrite));
+    const enrich::StageVersions current = enrich::current_stage_versions(*prompts_);
+    const auto no_episode = [&] {
+      return fail(edge::not_found("no episode " + request.episode_uuid));
+    };
+
+    const auto read =
+        TRY(in_context("reading checkpoint failed",
+                       graph::get_enrichment(engine->store(), engine->shard(), *episode)));
+    if (!read || !covers_group(call, read->group_id)) return no_episode();
+    const Plan plan(*read, current);
+    if (request.dry_run || !plan.rewind) return plan.answer(true);
+
+    // By now the episode may have moved on. What counts is how it is inside the write gate.
+    std::optional<Plan> committed_plan;
+    const auto committed = engine->commit_built_batch(
+        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          auto stored = TRY(graph::get_enrichment(store, shard, *episode));
+          committed_plan.reset();
+          if (stored) committed_plan.emplace(*stored, current);
+          if (!committed_plan || !committed_plan->rewind)
+            return pb::EffectsBatch{.shard_id = shard};
+          return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
+                                            *committed_plan->rewind, current,
+                                            Clock::system().now_us());
+        });
+    if (!committed) {
+      return fail(edge::internal("rewind commit failed: " + committed.error().message()));
+    }
+    if (!committed_plan) return no_episode();
+    return committed_plan->answer(!committed_plan->rewind);
+  }
+
+ private:
+  struct Plan {
+    Plan(const pb::EnrichCheckpoint& checkpoint, const enrich::StageVersions& current)
+        : state(checkpoint.state),
+          outdated(enrich::outdated_stages(checkpoint.stage_prompt_versions, current)),
+          rewind(enrich::effective_rewind(state, outdated)) {}
+
+    pb::ReplayEnrichmentResponse answer(bool dry_run) const {
+      return {.outdated_stages = outdated,
+              .rewound_to = rewind ? rewind->target : state,
+              .dry_run = dry_run};
+    }
+
+    pb::EnrichState state;
+    std::vector<uint32_t> outdated;
+    std::optional<enrich::Rewind> rewind;
+  };
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<inference::PromptRegistry> prompts_;
+};
+
+}  // namespace
+
+void replay_methods(const Collaborators& node, edge::Routes& routes) {
+  routes.add(pb::AdminService::kReplayEnrichment,
+             [replays = std::make_shared<Replays>(node)](const edge::Call& call, auto request) {
+               return replays->replay(call, request);
+             });
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,131 @@
+// Reviewers: perspectives under which a model reads what was stored. They are registered on one
+// node, for as long as it runs.
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "enrich/stages/reviews.h"
+#include "graph/episode.h"
+#include "inference/role_backend.h"
+#include "service/call_slots.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "storage/uuid.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+using enrich::ReviewerRegistry;
+using inference::SharedRoleRegistry;
+using pb::AdminService;
+
+class Reviewers {
+ public:
+  explicit Reviewers(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        reviewers_(node.find_or(std::make_shared<ReviewerRegistry>())),
+        roles_(node.find_or(std::make_shared<SharedRoleRegistry>())),
+        models_(inference::build_live_role_backend(roles_)) {}
+
+  edge::Result<pb::RegisterReviewerResponse> add(const edge::Call&,
+                                                 pb::RegisterReviewerRequest request) {
+    TRY(require(request.reviewer.has_value(), "reviewer is required"));
+    TRY(require(!request.reviewer->reviewer_id.empty(), "reviewer_id is required"));
+    TRY(require(request.reviewer->run_policy <= pb::RunPolicy::kDream &&
+                    request.reviewer->run_policy >= pb::RunPolicy::kOnIngest,
+                "unknown run_policy"));
+    pb::RegisterReviewerResponse response{.reviewer_id = request.reviewer->reviewer_id};
+    reviewers_->register_reviewer(*std::move(request.reviewer));
+    return response;
+  }
+
+  edge::Result<pb::ListReviewersResponse> list(const edge::Call&,
+                                               const pb::ListReviewersRequest& request) const {
+    std::vector<pb::Reviewer> reviewers = reviewers_->list();
+    if (!request.group_id.empty()) {
+      std::erase_if(reviewers, [&](const pb::Reviewer& reviewer) {
+        return !enrich::applies(*reviewer.applicability, request.group_id, 0);
+      });
+    }
+    return pb::ListReviewersResponse{.reviewers = std::move(reviewers)};
+  }
+
+  edge::Result<pb::RunReviewerResponse> run(const edge::Call& call,
+                                            const pb::RunReviewerRequest& request) {
+    const inference::RoleRegistry roles = roles_->snapshot();
+    if (roles.assignments().empty()) {
+      return fail(edge::failed_precondition("no inference backend is configured"));
+    }
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "RunReviewer", request.group_id, Access::kWrite));
+    const std::optional<pb::Reviewer> reviewer = reviewers_->get(request.reviewer_id);
+    if (!reviewer) return fail(edge::not_found("no reviewer " + request.reviewer_id));
+    const auto profile = enrich::resolve_reviewer_role(roles, *reviewer);
+    if (!profile) {
+      return fail(
+          edge::failed_precondition("role resolution failed: " + profile.error().message()));
+    }
+    const graph::Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    const auto text = enrich::session_subject_text(engine->store(), engine->shard(), session);
+    if (!text) {
+      return fail(edge::internal("reading session buffer failed: " + text.error().message()));
+    }
+
+    const CallSlots::Slot slot = slots_.take();
+    if (!slot) return fail(edge::resource_exhausted("too many reviewers are at work"));
+    auto review = ask(*reviewer, *profile, *text);
+    if (!review) {
+      return fail(edge::internal("reviewer inference failed: " + review.error().message()));
+    }
+    auto& [content, embedding] = *review;
+    const enrich::ReviewPlan plan = enrich::plan_review(
+        *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
+    const auto committed = engine->commit_built_batch(
+        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          auto batch = enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
+          if (!batch) return fail(enrich::to_exec_error(batch.error()));
+          return std::move(*batch);
+        });
+    if (!committed) {
+      return fail(edge::internal("review commit failed: " + committed.error().message()));
+    }
+    return pb::RunReviewerResponse{
+        .review_uuid = storage::uuid_text(enrich::review_uuid(session, reviewer->reviewer_id))};
+  }
+
+ private:
+  inference::Result<std::pair<std::string, inference::Embedding>> ask(
+      const pb::Reviewer& reviewer, const inference::InferenceProfile& profile,
+      const std::string& text) const {
+    const inference::CallOptions options{.urgent = true};
+    std::string content =
+        TRY(models_->chat(enrich::review_request(reviewer, profile, text), options)).text;
+    std::vector<inference::Embedding> vectors = TRY(models_->embed({content}, options));
+    vectors.resize(1);
+    return std::pair(std::move(content), std::move(vectors.front()));
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<ReviewerRegistry> reviewers_;
+  const std::shared_ptr<SharedRoleRegistry> roles_;
+  const inference::SharedBackend models_;
+  CallSlots slots_;
+};
+
+}  // namespace
+
+void reviewer_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto reviewers = std::make_shared<Reviewers>(node);
+  routes.add(AdminService::kRegisterReviewer, std::bind_front(&Reviewers::add, reviewers));
+  routes.add(AdminService::kListReviewers, std::bind_front(&Reviewers::list, reviewers));
+  routes.add(AdminService::kRunReviewer, std::bind_front(&Reviewers::run, reviewers));
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,101 @@
+"""Lets the stand-in model server understand one story, so that a node can turn it into knowledge.
+
+The story says what each turn means, and of which relations somebody has only one at a time:
+
+    {"turns": [{"text": "I moved to Lisbon yesterday.",
+                "facts": [{"fact": "Ada lives in Lisbon.", "edge": ["Ada", "LIVES_IN", "Lisbon"],
+                           "from": "yesterday"}]}],
+     "one_at_a_time": ["LIVES_IN"]}
+
+What it is asked it reads from the lines of data in a prompt, however the rest is worded.
+"""
+
+import json
+import re
+
+
+class Story:
+    def __init__(self, told):
+        self.turns = told["turns"]
+        self.one_at_a_time = told.get("one_at_a_time", [])
+        self.facts = {fact["fact"]: fact for turn in self.turns for fact in turn["facts"]}
+
+    def answer(self, schema, prompt):
+        """An answer that fits the schema; nothing if the prompt has no data."""
+        data = re.findall(r"<data>\n(.*?)</data>", prompt, re.DOTALL)
+        if not data:
+            return None
+        questions = questions_in(data[-1])
+        fields = schema["properties"]
+        if "verdicts" in fields:
+            return {"verdicts": [{"index": number, "verdict": self.verdict_on(question)}
+                                 for number, question in enumerate(questions)]}
+        if "answers" in fields:
+            fields = fields["answers"]["items"]["properties"]
+            return {"answers": [{"index": number, **self.answer_to(question, fields)}
+                                for number, question in enumerate(questions)]}
+        return self.answer_to(questions[0], fields)
+
+    def answer_to(self, question, fields):
+        if "entities" in fields:
+            return {"entities": [] if "On the list" in question else self.entities_in(question)}
+        if "facts" in fields:
+            return {"facts": self.facts_in(question)}
+        if "candidate" in fields:
+            return resolution_of(question)
+        if "contradicts" in fields:
+            return self.verdict_on(question)
+        fact = self.facts.get(question["Fact"]["fact"], {})
+        return {"valid_from": fact.get("from"), "valid_to": fact.get("to")}
+
+    def known_facts(self, question):
+        return [fact for turn in self.turns if turn["text"] in question["Text"]
+                for fact in turn["facts"]]
+
+    def entities_in(self, question):
+        names = dict.fromkeys(name for fact in self.known_facts(question)
+                              for name in fact["edge"][::2])
+        return [{"name": name, "type": "Thing", "summary": f"{name} is part of the story."}
+                for name in names]
+
+    def facts_in(self, question):
+        numbers = {entity["name"]: entity["number"] for entity in question["Entities"]}
+        return [{"source": numbers[source], "relation": relation, "target": numbers[target],
+                 "fact": fact["fact"]}
+                for fact in self.known_facts(question) for source, relation, target in [fact["edge"]]
+                if source in numbers and target in numbers]
+
+    def verdict_on(self, question):
+        """Another value of what there is one of at a time replaces the old one."""
+        verdict = {"contradicts": False, "contradicted_edge_uuid": None, "reasoning": ""}
+        new = self.facts.get(question["New fact"]["fact"])
+        for candidate in question["In the memory"] if new else []:
+            old = self.facts.get(candidate["fact"])
+            if (old and old["edge"][:2] == new["edge"][:2] and old["edge"] != new["edge"]
+                    and new["edge"][1] in self.one_at_a_time):
+                verdict.update(contradicts=True, contradicted_edge_uuid=candidate["uuid"])
+        return verdict
+
+
+def questions_in(data):
+    """The named lines of each question. There is only one, unless they are numbered."""
+    questions = [{}]
+    is_numbered = False
+    for line in data.splitlines():
+        numbered = re.match(r"Number \d+(, )?", line)
+        if numbered:
+            if is_numbered:
+                questions.append({})
+            is_numbered = True
+            line = line[numbered.end():]
+        name, colon, value = line.partition(": ")
+        if colon:
+            questions[-1][name[0].upper() + name[1:]] = json.loads(value)
+    return questions
+
+
+def resolution_of(question):
+    entity = question["Entity"]
+    same = [candidate["number"] for candidate in question["Candidates"]
+            if candidate["name"].strip().lower() == entity["name"].strip().lower()]
+    return {"candidate": same[0] if same else None, "summary": entity["summary"]}

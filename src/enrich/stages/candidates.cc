@@ -268,19 +268,17 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       TRY(take(edge.edge));
     }
   }
-  bool has_more = false;
   for (const Uuid16& entity : {fact.source, fact.target}) {
     const std::vector<Uuid16> facts = TRY(facts_of(entity, kMaxFactsRead + 1));
-    if (facts.size() > kMaxFactsRead) {
-      has_more = true;
-    } else {
+    if (facts.size() <= kMaxFactsRead) {
       for (const Uuid16& uuid : facts) TRY(take(uuid));
+      continue;
     }
-  }
-  if (has_more) {
+    // For each on its own: all who live in a town must not crowd out where one of them lived.
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
       const auto record = TRY(live_fact(uuid));
-      return record && is_candidate(*record) && has_same_relation(*record);
+      return record && is_candidate(*record) && has_same_relation(*record) &&
+             (record->src == entity.view() || record->dst == entity.view());
     };
     for (const Uuid16& uuid :
          TRY(matching(fields::kEdgeNameAndFact, fact.name, limits.count, admit))) {
@@ -295,11 +293,13 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
   std::ranges::move(of_relation, std::back_inserter(candidates));
   if (candidates.size() < limits.count) {
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+      if (std::ranges::find(candidates, uuid, &FactCandidate::uuid) != candidates.end()) {
+        return false;
+      }
       const auto record = TRY(live_fact(uuid));
       return record && is_candidate(*record);
     };
     for (const Uuid16& uuid : TRY(nearest(kFactVectors, vector, limits, admit))) {
-      if (std::ranges::find(candidates, uuid, &FactCandidate::uuid) != candidates.end()) continue;
       auto record = TRY(live_fact(uuid));
       if (record) candidates.push_back({uuid, *std::move(record)});
     }

@@ -361,6 +361,8 @@ TEST(Stages, KnowWhoSaysI) {
   const StageConfiguration with_subject{.resolution = {.has_subject = true}};
   EXPECT_EQ(speaker({}, {}), "Speaker, unless the turns name another: \"the user\"");
   EXPECT_EQ(speaker({}, {.origin = ada}), "Speaker, unless the turns name another: \"ada\"");
+  EXPECT_EQ(speaker({}, {.origin = pb::Origin{.source_class = pb::SourceClass::kLlm}}),
+            "Speaker, unless the turns name another: \"the assistant\"");
   EXPECT_EQ(speaker(with_subject, {.origin = ada}), "Speaker: \"the user\" + the user");
   EXPECT_EQ(speaker(with_subject, {.kind = pb::EpisodeKind::kDocumentRef}),
             "Speaker, unless the turns name another: \"the user\"");

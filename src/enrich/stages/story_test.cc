@@ -7,6 +7,7 @@
 namespace kelbrant::enrich {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -109,6 +110,26 @@ TEST(Story, IsNotDoubledWhenItIsEnrichedAgain) {
   EXPECT_EQ(everything(), before);
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(6));
   EXPECT_THAT(shard.nodes("Episodic"), SizeIs(5));
+}
+
+// Ada and her old town have more facts than are read for one question.
+TEST(Story, IsNotLostAmongManyFacts) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  for (const std::string text : {"Some people", "Other people"}) {
+    std::vector<ScriptedFact> facts;
+    for (int i = 0; i < 200; ++i) {
+      const std::string person = fmt::format("{} {}", text, i);
+      facts.push_back({"Ada", "KNOWS", person});
+      facts.push_back({person, "LIVES_IN", "Lisbon"});
+    }
+    shard.model().know(text, std::move(facts));
+    shard.tell("2021", text);
+  }
+  shard.tell(kStory[0].date, kStory[0].text);
+  shard.tell(kStory[3].date, kStory[3].text);
+  EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Lisbon"));
+  EXPECT_THAT(shard.facts(), testing::Not(Contains("Ada LIVES_IN Berlin")));
 }
 
 TEST(Story, GoesOnAfterAFactWasDeleted) {

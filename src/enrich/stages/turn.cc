@@ -68,10 +68,13 @@ std::string shown_time(int64_t us) {
                      time.minutes().count(), time.seconds().count());
 }
 
-// Of "user:ada".
-std::string_view name_of_actor(std::string_view actor_id) {
-  const size_t colon = actor_id.find(':');
-  return trim_white_space(colon == std::string_view::npos ? actor_id : actor_id.substr(colon + 1));
+// "ada", for the actor "user:ada". A model without a name must not be taken for the user.
+std::string_view speaker_of(const pb::Origin& origin) {
+  const std::string_view actor = origin.actor_id;
+  const size_t colon = actor.find(':');
+  const std::string_view name =
+      trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
+  return name.empty() && origin.source_class == pb::SourceClass::kLlm ? "the assistant" : name;
 }
 
 }  // namespace
@@ -167,7 +170,7 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
       .source_description = std::string(first_characters(turn.source_description, 500)),
       .is_document =
           turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
-  if (turn.origin) context.speaker = first_characters(name_of_actor(turn.origin->actor_id), 256);
+  if (turn.origin) context.speaker = first_characters(speaker_of(*turn.origin), kMaxNameCharacters);
   for (size_t i = turns.size(); --i > 0;) {
     const std::string_view text = text_of(turns[i]);
     if (!text.empty()) context.earlier.emplace_back(first_characters(text, kEarlierTurnCharacters));

@@ -80,7 +80,10 @@ def a_revoked_grant_ends_on_every_node():
         # Whichever node leads the group's shard, the gates of all let the agent pass.
         for agent in agents:
             eventually(lambda: refusal(agent.GetSessionBuffer, **TURNS).startswith(("none", "UNAVAILABLE: not")))
-        admins = [Agent(*admin, channel, {"Revoke": "/admin/revoke"}) for channel in channels]
+        commands = {"Revoke": "/admin/revoke", "GetLlmUsage": "/admin"}
+        admins = [Agent(*admin, channel, commands) for channel in channels]
+        # The others are asked in the operator's name, and have not seen that grant yet.
+        eventually(lambda: list(admins[0].GetLlmUsage().nodes_reported) == [0, 1, 2])
         eventually(lambda: refusal(admins[0].Revoke, cid=agents[0].proofs[0]["cid"]) == "none")
         for agent in agents:
             eventually(lambda: "is revoked" in refusal(agent.GetSessionBuffer, **TURNS))

@@ -41,7 +41,7 @@ def leader_of(cluster, group):
     named = [leader_named_by(answer) for answer in answers if answer != [1]]
     if len(serving) == 1 and all(leader and leader.leader_addr and
                                  leader.leader_node == serving[0] for leader in named):
-        return serving[0] + 1
+        return serving[0]
 
 
 @check
@@ -55,8 +55,9 @@ def three_nodes_answer_as_one():
         for number in range(9):
             cypher("CREATE (:Entity {uuid: $id, group_id: $group_id, name: $name})", id=ids[number],
                    group_id=groups[number % 3], name=f"entity {number}")
-        for group in groups:
-            eventually(lambda: leader_of(cluster, group))
+        # Each node comes to lead one shard.
+        eventually(lambda: {leader_of(cluster, group) for group in groups} == {0, 1, 2},
+                   seconds=200)
         for node in cluster.nodes:
             # Each answers from its own replicas, which may be a moment behind.
             eventually(lambda: asked_of(node, "MATCH (n:Entity) RETURN count(n)") == [9])

@@ -23,7 +23,7 @@ using raft::Outcome;
 
 namespace {
 
-constexpr size_t kPageBytes = 64 << 10;
+constexpr size_t kPageBytes = 256 << 10;
 constexpr uint64_t kTurnsBetweenRepairs = 10;
 
 // What is on its way at once. A delivery is mostly waiting for a disk, which many can share.

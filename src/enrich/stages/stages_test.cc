@@ -1,6 +1,7 @@
 #include "enrich/stages/stages.h"
 
 #include <set>
+#include <thread>
 
 #include "base/testing/test.h"
 #include "enrich/stages/contradiction.h"
@@ -107,8 +108,16 @@ TEST(Stages, KeepOneEntityForEachNameAndGroup) {
   }
   const Episode other = shard.add("2021", "It is Ada.", {.group_id = "other"});
   episodes.push_back(other);
-  // All of them are resolved before any is committed.
-  shard.advance(episodes);
+  // These are resolved before any is committed, and others come meanwhile.
+  {
+    std::vector<std::jthread> others;
+    for (int i = 0; i < 10; ++i) {
+      others.emplace_back([&shard, i] {
+        shard.tell("2021", "It is Ada.", {.session_id = fmt::format("at once {}", i)});
+      });
+    }
+    shard.advance(episodes);
+  }
 
   const auto entities = shard.nodes("Entity");
   ASSERT_THAT(entities, SizeIs(2));
@@ -116,7 +125,7 @@ TEST(Stages, KeepOneEntityForEachNameAndGroup) {
   for (const pb::EdgeRecord& mention : shard.edges(graph::etypes::kMentions)) {
     ++mentions[mention.group_id];
   }
-  EXPECT_THAT(mentions, ElementsAre(std::pair("g", 20), std::pair("other", 1)));
+  EXPECT_THAT(mentions, ElementsAre(std::pair("g", 30), std::pair("other", 1)));
   const auto calls = shard.model().take_calls();
   for (const auto& call : calls) EXPECT_LE(call.questions, 20U);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include <fmt/core.h>
 
@@ -74,16 +75,20 @@ bool Reembedder::is_leading(const Engine& engine) const {
 auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Result<uint64_t> {
   const VectorSet vectors{engine.store(), engine.shard(), kind, migration_.embedder.dim};
   uint64_t rewritten = 0;
+  std::optional<std::string> refusal;
   while (true) {
-    const std::vector<OutdatedVector> outdated = TRY(find_next(engine, vectors, progress));
+    std::vector<OutdatedVector> outdated = TRY(find_next(engine, vectors, progress));
     if (!outdated.empty()) {
-      TRY(replace(engine, vectors, outdated));
+      const storage::Uuid16 last = outdated.back().element;
+      std::vector<Embedding> embeddings = TRY(embed(outdated, refusal));
+      TRY(replace(engine, vectors, outdated, std::move(embeddings)));
       rewritten += outdated.size();
-      progress.last = outdated.back().element;
+      progress.last = last;
       continue;
     }
     // Others may have written outdated ones behind this place meanwhile.
     if (!std::exchange(progress.last, std::nullopt)) break;
+    if (refusal) return fail(*std::move(refusal));
   }
   const auto noted = engine.vector_indexes().read_vmeta_dim(kind);
   if (!noted || *noted != migration_.embedder.dim) {
@@ -105,8 +110,9 @@ auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progr
 }
 
 auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
-                         const std::vector<OutdatedVector>& outdated) -> Result<> {
-  std::vector<Embedding> embeddings = TRY(embed(outdated));
+                         const std::vector<OutdatedVector>& outdated,
+                         std::vector<Embedding> embeddings) -> Result<> {
+  if (outdated.empty()) return {};
   const auto build = [&](const storage::Store& store,
                          uint32_t shard) -> exec::Result<pb::EffectsBatch> {
     pb::EffectsBatch batch{.shard_id = shard};
@@ -126,15 +132,38 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
   return fail(committed.error().message());
 }
 
-auto Reembedder::embed(const std::vector<OutdatedVector>& outdated)
-    -> Result<std::vector<Embedding>> {
+inference::Result<std::vector<Embedding>> Reembedder::ask(
+    std::span<const OutdatedVector> outdated) const {
   std::vector<std::string> texts;
   for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
-  auto embeddings = sources_.embedder->embed(texts, {.stop = stop_.get_token()});
+  return sources_.embedder->embed(texts, {.stop = stop_.get_token()});
+}
+
+auto Reembedder::embed(std::vector<OutdatedVector>& outdated,
+                       std::optional<std::string>& refusal) const
+    -> Result<std::vector<Embedding>> {
+  auto embeddings = ask(outdated);
+  if (!embeddings && !embeddings.error().retryable()) {
+    // If so many are refused and none is taken, it is not because of the texts.
+    constexpr size_t kEnoughRefused = 8;
+    std::vector<OutdatedVector> taken;
+    embeddings.emplace();
+    for (size_t i = 0; i < outdated.size(); ++i) {
+      auto alone = ask({&outdated[i], 1});
+      if (alone) {
+        taken.push_back(std::move(outdated[i]));
+        std::ranges::move(*alone, std::back_inserter(*embeddings));
+        continue;
+      }
+      refusal = alone.error().message();
+      if (taken.empty() && i + 1 == kEnoughRefused) return fail(*refusal);
+    }
+    outdated = std::move(taken);
+  }
   if (!embeddings) return fail(embeddings.error().message());
-  if (embeddings->size() != texts.size()) {
+  if (embeddings->size() != outdated.size()) {
     return fail(fmt::format("embedder returned {} vectors for {} inputs", embeddings->size(),
-                            texts.size()));
+                            outdated.size()));
   }
   for (const Embedding& embedding : *embeddings) {
     if (embedding.size() != migration_.embedder.dim) {

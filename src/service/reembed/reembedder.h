@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -68,9 +69,16 @@ class Reembedder {
   static Result<std::vector<OutdatedVector>> find_next(exec::Engine& engine,
                                                        const VectorSet& vectors,
                                                        const Progress& progress);
-  Result<> replace(exec::Engine& engine, const VectorSet& vectors,
-                   const std::vector<OutdatedVector>& outdated);
-  Result<std::vector<inference::Embedding>> embed(const std::vector<OutdatedVector>& outdated);
+  static Result<> replace(exec::Engine& engine, const VectorSet& vectors,
+                          const std::vector<OutdatedVector>& outdated,
+                          std::vector<inference::Embedding> embeddings);
+
+  // Leaves out the texts that the model refuses, such as ones that are too long for it: they must
+  // not keep the others waiting. `refusal` is then the reason of the last.
+  Result<std::vector<inference::Embedding>> embed(std::vector<OutdatedVector>& outdated,
+                                                  std::optional<std::string>& refusal) const;
+  inference::Result<std::vector<inference::Embedding>> ask(
+      std::span<const OutdatedVector> outdated) const;
 
   // Looks on in the replica of a shard that another node migrates.
   void look_through(exec::Engine& engine, uint8_t kind, Progress& progress) const;

@@ -141,6 +141,25 @@ TEST_F(Reembedding, GoesOnForAsLongAsVectorsHaveTheWrongLength) {
   EXPECT_TRUE(is_marked());
 }
 
+TEST_F(Reembedding, PassesOverATextThatTheModelRefuses) {
+  const inference::ModelServer models({"--dimensions", "8"});
+  models.set_script({{{"contains", "too long"}, {"status", 400}}});
+  const TestCluster cluster(1, 1);
+  const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
+  commit(*engine, {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1)),
+                   pb::Effect::put_node(node(uuid(2), "too long")), vector(0, uuid(2)),
+                   pb::Effect::put_node(node(uuid(3), "Eve")), vector(0, uuid(3))});
+  use_model(models, 1);
+  const auto reembedder = start(cluster[0]);
+  EXPECT_TRUE(eventually([&] { return length(*engine, 0, uuid(3)) == 8; }));
+  EXPECT_EQ(length(*engine, 0, uuid(1)), 8);
+  EXPECT_EQ(length(*engine, 0, uuid(2)), 4);
+  EXPECT_TRUE(is_marked());
+  models.set_script(inference::Json::array());
+  EXPECT_TRUE(eventually([&] { return !is_marked(); }));
+  EXPECT_EQ(length(*engine, 0, uuid(2)), 8);
+}
+
 // Each text that was paid for is stored before the next are sent, so a restart loses at most the
 // one request that is under way.
 TEST_F(Reembedding, PaysForNothingTwiceAfterARestart) {

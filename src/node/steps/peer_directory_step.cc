@@ -18,11 +18,13 @@ class ClusterWatcher {
  public:
   explicit ClusterWatcher(const Node& node)
       : host_(node.handles.require<raft::ShardHost>()),
-        routing_(node.handles.require<meta::RoutingCache>()) {
+        routing_(node.handles.require<meta::RoutingCache>()),
+        encrypts_(node.tls != nullptr) {
     for (const Peer& peer : node.config.cluster.peers) given_.insert(peer.id);
   }
 
   void look() {
+    if (encrypts_) get_to_know_peers();
     const auto now = routing_->current();
     if (now == std::exchange(seen_, now)) return;
     for (const pb::NodeInfo& node : now->table().nodes) {
@@ -35,8 +37,17 @@ class ClusterWatcher {
   }
 
  private:
+  // Two followers have nothing to say to each other before their leader is lost. If they first met
+  // then, the user might have long forbidden them to trust a new certificate.
+  void get_to_know_peers() const {
+    for (const auto& [id, address] : host_->peers()->all()) {
+      if (id != host_->node_id()) (void)host_->channels()->message_channel(id, address);
+    }
+  }
+
   const std::shared_ptr<raft::ShardHost> host_;
   const std::shared_ptr<const meta::RoutingCache> routing_;
+  const bool encrypts_;
   std::set<uint64_t> given_;  // the flags have the last word on these
   std::shared_ptr<const meta::Routing> seen_;
   std::set<uint32_t> reported_;

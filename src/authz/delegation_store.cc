@@ -10,6 +10,8 @@ namespace {
 // Whichever shard's store it is.
 constexpr uint32_t kShard = 0;
 
+constexpr size_t kCidSize = 36;  // of a delegation
+
 storage::Key key_of(ByteView cid) { return storage::keys::delegation_key(kShard, cid); }
 
 }  // namespace
@@ -44,7 +46,7 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
 }
 
 std::optional<Bytes> DelegationStore::find(ByteView cid) const {
-  if (cid.size() > Cid::kMaxDigestSize) return std::nullopt;
+  if (cid.size() != kCidSize) return std::nullopt;
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
   const auto found = txn.find((*store_)[storage::Cf::kDelegations], key_of(cid));
   if (!found || !*found) return std::nullopt;

@@ -30,12 +30,15 @@ Result<Invocation, MalformedToken> Invocation::from_envelope(const Envelope& env
   TRY(fields.seconds("iat"));
   TRY(fields.optional<Cbor::Map>("meta"));
   TRY(fields.require<Cbor::ByteString>("nonce"));
+  const KelbrantDid subject = TRY(fields.did("sub"));
+  const auto* arguments = TRY(fields.require<Cbor::Map>("arg"));
+  const std::optional<uint64_t> expires_s = TRY(fields.seconds("exp"));
   return Invocation{.issuer = envelope.issuer,
-                    .subject = TRY(fields.did("sub")),
+                    .subject = subject,
                     .command = std::move(*command),
-                    .arguments = Cbor(*TRY(fields.require<Cbor::Map>("arg"))),
+                    .arguments = Cbor(*arguments),
                     .proofs = std::move(proofs),
-                    .expires_s = TRY(fields.seconds("exp"))};
+                    .expires_s = expires_s};
 }
 
 const std::string* Invocation::string_argument(std::string_view name) const {

@@ -70,7 +70,8 @@ DelegateResult<Chain> read_chain(const std::string& path) {
   Chain chain{.group = inference::text_at(*document, {"group"})};
   for (size_t i = 0; i < list->size(); ++i) {
     std::string cid = TRY(member((*list)[i], i, "cid"));
-    chain.entries.push_back({std::move(cid), TRY(member((*list)[i], i, "envelope"))});
+    std::string envelope = TRY(member((*list)[i], i, "envelope"));
+    chain.entries.push_back({std::move(cid), std::move(envelope)});
   }
   for (size_t i = 0; i < chain.entries.size(); ++i) {
     chain.delegations.push_back(TRY(read_proof(chain.entries[i].envelope, i)));

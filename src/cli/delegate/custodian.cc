@@ -71,8 +71,9 @@ DelegateResult<authz::Policy> policy_of(const DelegationDocument& document) {
   // A call names one pack, so any of them will do.
   if (allowed.size() > 1) return authz::Policy{authz::Statement::any_of(std::move(allowed))};
   if (document.diff_cids.empty()) return allowed;
-  return authz::Policy{authz::base_pack_cid_eq(TRY(parse_pack_cid(document.diff_cids[0]))),
-                       authz::target_pack_cid_eq(TRY(parse_pack_cid(document.diff_cids[1])))};
+  const Cid base = TRY(parse_pack_cid(document.diff_cids[0]));
+  const Cid target = TRY(parse_pack_cid(document.diff_cids[1]));
+  return authz::Policy{authz::base_pack_cid_eq(base), authz::target_pack_cid_eq(target)};
 }
 
 }  // namespace

@@ -30,6 +30,12 @@ COMMANDS = {
 HEADER = bytes.fromhex("3401ed01ed011371")  # an Ed25519 signature of DAG-CBOR
 
 
+def seal(key, tag, fields):
+    """The bytes of a token. The signature covers the fields alone."""
+    signature = key.sign(cbor2.dumps(fields, canonical=True))
+    return cbor2.dumps([signature, {"h": HEADER, tag: fields}], canonical=True)
+
+
 class Agent(Client):
     def __init__(self, key_file, grant_file, channel=None, commands=COMMANDS):
         super().__init__(channel or connect().channel)
@@ -42,7 +48,7 @@ class Agent(Client):
 
     def invocation(self, command):
         """Proves for a minute that the holder of the key asks for this."""
-        fields = {
+        return seal(self.key, "ucan/inv@1.0.0-rc.1", {
             "iss": self.grant["audience"],
             "sub": self.grant["subject"],
             "cmd": command,
@@ -50,10 +56,7 @@ class Agent(Client):
             "prf": [cbor2.CBORTag(42, b"\0" + proof["cid"]) for proof in self.proofs],
             "exp": int(time.time()) + 60,
             "nonce": os.urandom(12),
-        }
-        signature = self.key.sign(cbor2.dumps(fields, canonical=True))
-        return cbor2.dumps([signature, {"h": HEADER, "ucan/inv@1.0.0-rc.1": fields}],
-                           canonical=True)
+        })
 
     def headers(self, method):
         command = self.commands.get(method)

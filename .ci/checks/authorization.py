@@ -1,13 +1,16 @@
 """Nodes whose cluster has a custodian, and agents with grants."""
 
+import base64
+import hashlib
 import os
 import re
 
 import grpc
+from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
 from kelbrant.v1 import admin_pb2
 
 import client
-from agent import Agent
+from agent import Agent, seal
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, Node, check, eventually, expect, read,
                      run)
 
@@ -67,6 +70,19 @@ def the_road_from_a_key_to_an_agent_works_as_printed():
                       {"Revoke": "/admin/revoke"})
         admin.Revoke(cid=agent.proofs[0]["cid"])
         assert "is revoked" in refusal(agent.GetSessionBuffer, **TURNS)
+
+
+@check
+def stock_libraries_make_the_same_grants():
+    key = Ed25519PrivateKey.from_private_bytes(bytes([1]) * 32)
+    grant = seal(key, "ucan/dlg@1.0.0-rc.1", {
+        "iss": "did:key:z6Mkon3Necd6NkkyfoGoHxid2znGc59LU3K7mubaRcFbLfLX",
+        "aud": "did:key:z6Mko9hTggMwjSTEaJaPUfE6tqcy2xvU6BnNq3e3o8qVBiyH",
+        "sub": "did:kelbrant:group:9999721509958787115",  # "alpha"
+        "cmd": "/memory", "pol": [], "exp": None, "nbf": None, "meta": {}, "nonce": bytes(16)})
+    cid = bytes.fromhex("01711220") + hashlib.sha256(grant).digest()
+    expect((len(grant), "b" + base64.b32encode(cid).decode().rstrip("=").lower()),
+           (324, "bafyreidk2vwtheopohfoxhvg27mucu3q3s7yqlib4eoeh6a7tcaqfk2w34"))
 
 
 @check

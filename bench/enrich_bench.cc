@@ -175,7 +175,8 @@ class Shard {
     const auto prompts = std::make_shared<inference::PromptRegistry>();
     const auto roles = std::make_shared<inference::SharedRoleRegistry>();
     roles->change([](inference::RoleRegistry& registry) {
-      registry.register_profile({.id = "p", .model = "m"});
+      registry.register_profile(
+          {.id = "p", .model = "m", .capabilities = {.chat = true, .embeddings = true}});
       using inference::PipelineRole;
       for (const PipelineRole role :
            {PipelineRole::kExtractor, PipelineRole::kReflexion, PipelineRole::kResolver,
@@ -190,7 +191,8 @@ class Shard {
             enrich::WorkerCollaborators{.node_id = "bench",
                                         .engine = engine_,
                                         .stages = enrich::run_stages(std::move(stages)),
-                                        .prompts = prompts}),
+                                        .prompts = prompts,
+                                        .memory_ops = ops_}),
         enrich::EnrichSettings{});
   }
 
@@ -210,6 +212,7 @@ class Shard {
     while (must(pool_->poll_once()) > 0) {
     }
     const auto last = must(graph::get_enrichment(engine_->store(), engine_->shard(), last_));
+    for (const enrich::MemoryOp& op : ops_->snapshot()) fatal("a turn has failed: " + op.error);
     INVARIANT(last->state == pb::EnrichState::kEnriched, "every turn can be enriched");
   }
 
@@ -219,6 +222,8 @@ class Shard {
  private:
   const std::shared_ptr<exec::Engine> engine_;
   const std::shared_ptr<ScriptedModel> model_;
+  const std::shared_ptr<enrich::MemoryOpRegistry> ops_ =
+      std::make_shared<enrich::MemoryOpRegistry>();
   std::unique_ptr<enrich::EnrichmentPool> pool_;
   Uuid16 last_;
 };

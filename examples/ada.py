@@ -1,19 +1,9 @@
-import os
-import subprocess
-import sys
 import time
 from datetime import datetime, timezone
 
 from client import connect, struct
 
 node = connect()
-
-# With arguments, this first tells the node which models to use:
-#   BASE_URL CHAT_MODEL EMBEDDING_MODEL [NAME_OF_THE_VARIABLE_WITH_THE_KEY]
-if len(sys.argv) > 1:
-    key = os.environ[sys.argv[4]] if len(sys.argv) > 4 else ""
-    subprocess.run([sys.executable, f"{os.path.dirname(__file__)}/configure_provider.py",
-                    *sys.argv[1:4]], env={**os.environ, "PROVIDER_KEY": key}, check=True)
 
 
 def moment(day):
@@ -29,17 +19,18 @@ for day, words in [("2021-03-01", "I am Ada. I work at Acme and live in Berlin."
                     t_ref_us=moment(day))
 
 
-def facts(**when):
-    by_words = {"kind": "BM25", "index": "edge_name_and_fact"}
+# What is true of her, now or at another time.
+def life(**when):
+    words = {"kind": "BM25", "index": "edge_name_and_fact"}
     found = node.Search(group_ids=["ada"], query="Where does Ada work and live? What does she like?",
-                        recipe={"retrievers": [by_words]}, filters=when)
-    text = "MATCH ()-[fact:RELATES_TO {uuid: $uuid}]->() RETURN fact.fact"
-    return sorted(node.ExecuteCypher(query=text, params=struct(uuid=result.uuid))
-                  .rows[0].values[0].string_value for result in found.results)
+                        recipe={"retrievers": [words]}, filters=when)
+    fact = "MATCH ()-[fact {uuid: $uuid}]->() RETURN fact.fact"
+    return " ".join(sorted(node.ExecuteCypher(query=fact, params=struct(uuid=result.uuid))
+                           .rows[0].values[0].string_value for result in found.results))
 
 
-# The node learns in the background.
-while not any("Lisbon" in fact for fact in facts()):
+# The node reads the turns in the background.
+while "Lisbon" not in life() or "Berlin" in life():
     time.sleep(0.1)
-print("Today:", *facts())
-print("In June 2022:", *facts(as_of_us=moment("2022-06-01")))
+print("Today:", life())
+print("In June 2022:", life(as_of_us=moment("2022-06-01")))

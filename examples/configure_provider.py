@@ -49,8 +49,16 @@ def measure_vectors(base_url, model, key):
         headers["Authorization"] = f"Bearer {key}"
     request = urllib.request.Request(f"{base_url.rstrip('/')}/embeddings",
                                      json.dumps(body).encode(), headers)
-    with urllib.request.urlopen(request) as answer:
-        return len(json.load(answer)["data"][0]["embedding"])
+    deadline = time.monotonic() + 10
+    while True:
+        try:
+            with urllib.request.urlopen(request) as answer:
+                return len(json.load(answer)["data"][0]["embedding"])
+        except urllib.error.URLError as error:
+            # A server of one's own may just have been started.
+            if not isinstance(error.reason, ConnectionRefusedError) or time.monotonic() > deadline:
+                raise SystemExit(f"The provider cannot be asked: {error}")
+        time.sleep(0.1)
 
 
 def configure(node, wanted, key):

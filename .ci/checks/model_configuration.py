@@ -1,13 +1,8 @@
 """Giving a running cluster its language models, and what it does with the key."""
 
-import functools
 import json
 import os
-import re
-import signal
-import subprocess
 import sys
-import types
 import urllib.request
 
 import grpc
@@ -15,10 +10,6 @@ import grpc
 from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, read, run)
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
-
-# The addresses in the README are fixed, and here nobody else has them.
-OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
-               'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
 
 
 def configure(node, *arguments, key="", status=0):
@@ -40,24 +31,16 @@ def requests_to(models):
         return json.load(listed)
 
 
-@functools.partial(check, prefix=OWN_NETWORK)
-def the_models_of_the_readme_answer_as_printed():
-    (steps,) = re.findall(r"```sh\n(tools/stand-in-models.py.*?)```",
-                          read(f"{REPOSITORY}/README.md").decode(), re.DOTALL)
-    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051")) as node:
-        with open("said", "wb") as said:
-            shell = subprocess.Popen(["sh", "-ec", steps], cwd=REPOSITORY, stdout=said,
-                                     process_group=0, env={**os.environ, "PATH": "/usr/bin:/bin"})
-        try:
-            expect(shell.wait(), 0)
-            assert read("said").decode().endswith(f"The model says: {SENTENCE}\n"), read("said")
-            node.kill()
-            node.start()
-            expect(answer(node), SENTENCE)
-            (row,) = [row for row in node.client.GetLlmUsage().rows if row.kind == "chat"]
-            expect((row.model, row.calls, row.errors), ("stand-in-chat", 1, 0))
-        finally:
-            os.killpg(shell.pid, signal.SIGKILL)
+@check
+def a_configured_model_stays_and_is_counted():
+    with ModelServer() as models, Node() as node:
+        expect(configure(node, models.url, "stand-in-chat", "stand-in-embed"),
+               f"The model says: {SENTENCE}\n")
+        node.kill()
+        node.start()
+        expect(answer(node), SENTENCE)
+        (row,) = [row for row in node.client.GetLlmUsage().rows if row.kind == "chat"]
+        expect((row.model, row.calls, row.errors), ("stand-in-chat", 1, 0))
 
 
 @check

@@ -1,10 +1,12 @@
 """A node as people start it and as agents use it."""
 
+import functools
 import os
 import re
 import shutil
 import socket
 import subprocess
+import types
 import uuid
 from concurrent.futures import ThreadPoolExecutor
 
@@ -14,17 +16,23 @@ from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, check, connec
                      expect, mint, read, run, struct)
 
 
-@check
+# The addresses in the README are fixed, and here nobody else has them.
+OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
+               'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
+
+
+@functools.partial(check, prefix=OWN_NETWORK)
 def the_readme_works_as_printed():
     readme = read(f"{REPOSITORY}/README.md").decode()
-    assert read(f"{REPOSITORY}/examples/first_memory.py").decode() in readme
+    assert read(f"{REPOSITORY}/examples/ada.py").decode() in readme
     (steps,) = re.findall(r"```sh\n(protoc.*?)```", readme, re.DOTALL)
-    for folder in "proto", "examples":
+    (told,) = re.findall(r"```\n(Today: .*?)```", readme, re.DOTALL)
+    for folder in "proto", "examples", "tools":
         shutil.copytree(f"{REPOSITORY}/{folder}", folder, ignore=shutil.ignore_patterns("*_pb2.py"))
-    with Node() as node:
-        said = run("sh", "-ec", steps, env={**os.environ, "KELBRANT_ADDRESS": node.address,
-                                            "PATH": "/usr/bin:/bin"})
-        expect(said.decode(), "Said last: Ada moves to London.\nAda lives in London\n")
+    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051")):
+        said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}",
+                   env={**os.environ, "PATH": "/usr/bin:/bin"})
+        assert said.decode().endswith(told), said
 
 
 @check

@@ -17,11 +17,6 @@ bool depends_on_group(pb::EnrichState target) {
   return target == kEntitiesResolved || target == kInvalidated;
 }
 
-bool writes_to_graph(pb::EnrichState target) {
-  return target != kEntitiesExtracted && target != kFactsExtracted && target != kFactsDeduped &&
-         target != kEnriched;
-}
-
 // What operators call the stage that leads to a state.
 std::string stage_name(pb::EnrichState target) {
   switch (target) {
@@ -80,19 +75,39 @@ int64_t us_since(std::chrono::steady_clock::time_point started) {
 EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
     : with_(std::move(collaborators)),
       started_us_(now_us()),
-      checkpoints_(*with_.engine, exec::WriteGate::Mode::kBackground) {}
+      commits_(*with_.engine, exec::WriteGate::Mode::kBackground) {}
 
-// --- Writing checkpoints ---
+// --- Writing ---
 
-Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> episodes, Gate gate,
+bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
+  std::vector<Bytes> writes;
+  for (const pb::Effect& effect : batch.effects) {
+    const pb::Effect::Op& op = effect.op;
+    if (const auto* put = op.put_enrichment()) writes.push_back(put->episode_uuid);
+    if (const auto* node = op.put_node()) writes.push_back(node->uuid);
+    if (const auto* edge = op.put_edge()) writes.push_back(edge->edge_uuid);
+    if (const auto* edge = op.delete_edge()) writes.push_back(edge->edge_uuid);
+    if (const auto* claim = op.put_unique_entity()) {
+      writes.push_back(claim->group_id + '\0' + claim->normalized_name);
+    }
+  }
+  // Two batches would give one number to different names.
+  if (!batch.interned.empty() || !batch.interned_etypes.empty()) writes.emplace_back("names");
+  if (std::ranges::any_of(writes, [&](const Bytes& key) { return written_.contains(key); })) {
+    return false;
+  }
+  written_.insert(writes.begin(), writes.end());
+  return true;
+}
+
+Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> episodes,
                                                      Build build) {
   std::vector<Episode> written;
   std::optional<EnrichError> refusal;
-  bool is_empty = false;
+  enum class Outcome : uint8_t { kBuilt, kNothingLeft, kMustWait } outcome{};
   const auto build_in = [&](Round& round) -> exec::Result<pb::EffectsBatch> {
     std::vector<Episode> stored;
     for (const auto& [episode, known] : episodes) {
-      if (round.written.contains(episode)) continue;
       auto checkpoint = TRY(graph::read_checkpoint(round.txn, round.store, round.shard, episode));
       if (checkpoint && checkpoint->state == known.state &&
           checkpoint->replay_generation == known.replay_generation) {
@@ -101,32 +116,30 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
     }
     written.clear();
     refusal.reset();
-    is_empty = stored.empty();
-    if (is_empty) return fail(exec::ExecError::type("no episode is left to work on"));
+    outcome = stored.empty() ? Outcome::kNothingLeft : Outcome::kBuilt;
+    if (stored.empty()) return fail(exec::ExecError::type("no episode is left to work on"));
     Result<pb::EffectsBatch> batch = build(round, std::move(stored), now_us());
     if (!batch) {
       refusal = std::move(batch).error();
       return fail(exec::ExecError::type(refusal->message()));
     }
+    if (!round.admit(*batch)) {
+      outcome = Outcome::kMustWait;
+      return fail(exec::ExecError::type("what the batch depends on is being written"));
+    }
     for (const pb::Effect& effect : batch->effects) {
       const pb::PutEnrichment* put = effect.op.put_enrichment();
-      if (!put) continue;
-      written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
-      round.written.insert(written.back().first);
+      if (put) written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
     }
     return std::move(*batch);
   };
 
-  const auto committed = gate == Gate::kTogether
-                             ? checkpoints_.commit(build_in)
-                             : with_.engine->commit_built_batch_background(
-                                   [&](const graph::Store& store, uint32_t shard) {
-                                     Round round(store, shard);
-                                     return build_in(round);
-                                   });
+  auto committed = commits_.commit(build_in);
+  while (outcome == Outcome::kMustWait && !committed) committed = commits_.commit(build_in);
   if (refusal) return fail(*std::move(refusal));
   // Indexes that are behind catch up when they are searched.
-  if (!committed && !is_empty && committed.error().kind() != exec::EngineError::Kind::kHnsw) {
+  if (!committed && outcome != Outcome::kNothingLeft &&
+      committed.error().kind() != exec::EngineError::Kind::kHnsw) {
     return fail(EnrichError::commit(committed.error()));
   }
   for (const auto& [episode, known] : episodes) {
@@ -149,7 +162,7 @@ Result<std::vector<Episode>> EnrichmentWorker::lease(std::span<const Episode> ep
     }
     return stored;
   }
-  return write(episodes, Gate::kTogether,
+  return write(episodes,
                [&](const Round& round, const std::vector<Episode>& stored, int64_t now_us) {
                  return lease_batch(round.shard, stored, with_.node_id, now_us, kLeaseUs, now_us);
                });
@@ -178,10 +191,11 @@ Result<std::vector<PreparedStage>> EnrichmentWorker::run(pb::EnrichState target,
   stamp_forward_version(version, target, *with_.prompts);
   for (size_t i = 0; i < episodes.size(); ++i) {
     begin_op(episodes[i], blocked_on_llm(stage_name(target)));
-    const uint64_t writes =
-        depends_on_group(target) ? group_of(episodes[i].second.group_id)->writes(target).load() : 0;
+    const uint64_t decisions = depends_on_group(target)
+                                   ? decisions_in(episodes[i].second.group_id, target)->taken.load()
+                                   : 0;
     prepared[i] = {
-        .target = target, .version = version, .group_writes = writes, .started = started};
+        .target = target, .version = version, .decisions = decisions, .started = started};
   }
   std::vector<Bytes> outputs = TRY(with_.stages->run(target, episodes, {.stop = with_.stop}));
   INVARIANT(outputs.size() == episodes.size(), "a stage has one output for each episode");
@@ -212,18 +226,17 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode& episode,
                                                                   PreparedStage prepared) {
   constexpr int kRounds = 3;
-  const std::shared_ptr<Group> group = group_of(episode.second.group_id);
+  const auto decisions = decisions_in(episode.second.group_id, prepared.target);
   for (int round = 1;; ++round) {
     {
-      const MutexLock lock(group->mutex);
-      std::atomic<uint64_t>& writes = group->writes(prepared.target);
-      const bool is_stale = writes != prepared.group_writes &&
+      const MutexLock lock(decisions->mutex);
+      const bool is_stale = decisions->taken != prepared.decisions &&
                             TRY(with_.stages->is_stale(prepared.target, episode, prepared.output,
                                                        {.stop = with_.stop}));
       if (is_stale && round == kRounds) prepared = TRY(run_one(episode));
       if (!is_stale || round == kRounds) {
         Moved moved = TRY(commit_stage(episode, std::move(prepared)));
-        ++writes;
+        ++decisions->taken;
         return moved;
       }
     }
@@ -254,8 +267,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
     }
     return batch;
   };
-  const Gate gate = writes_to_graph(prepared.target) ? Gate::kAlone : Gate::kTogether;
-  std::vector<Episode> written = TRY(write({&episode, 1}, gate, build));
+  std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
   end_outage(episode.first);
   signal_candidates(with_.trigger_sink.get(), std::move(candidates));
@@ -291,7 +303,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     return retry_batch(round.shard, uuid, std::move(checkpoint), attempt, with_.node_id, now_us,
                        now_us);
   };
-  std::vector<Episode> written = TRY(write({&episode, 1}, Gate::kTogether, build));
+  std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
   pb::EnrichCheckpoint& now = written.front().second;
   if (now.state == kFailed) end_outage(episode.first);
@@ -317,11 +329,12 @@ void EnrichmentWorker::end_outage(const Uuid16& episode) {
   outages_.erase(episode);
 }
 
-std::shared_ptr<EnrichmentWorker::Group> EnrichmentWorker::group_of(const std::string& group_id) {
+std::shared_ptr<EnrichmentWorker::Decisions> EnrichmentWorker::decisions_in(
+    const std::string& group_id, pb::EnrichState target) {
   const MutexLock lock(groups_mutex_);
-  std::shared_ptr<Group>& group = groups_[group_id];
-  if (!group) group = std::make_shared<Group>();
-  return group;
+  std::shared_ptr<Decisions>& decisions = groups_[{group_id, target}];
+  if (!decisions) decisions = std::make_shared<Decisions>();
+  return decisions;
 }
 
 // --- Telling what it does ---

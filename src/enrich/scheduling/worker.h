@@ -17,6 +17,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -43,8 +44,8 @@ namespace kelbrant::enrich {
 struct PreparedStage {
   pb::EnrichState target{};
   Bytes output;
-  StageVersions version;      // of its prompt, when it began
-  uint64_t group_writes = 0;  // of its kind, that it has seen
+  StageVersions version;   // of its prompt, when it began
+  uint64_t decisions = 0;  // of its kind that it has seen in its group
   std::chrono::steady_clock::time_point started;
 };
 
@@ -94,26 +95,28 @@ class EnrichmentWorker {
   int64_t now_us() const { return with_.clock->now_us(); }
 
  private:
-  // Checkpoints that are written together. The store does not show them yet.
-  struct Round {
+  // Batches that are committed together (exec/commit_queue.h), as far as none depends on another:
+  // the store does not show them yet.
+  class Round {
+   public:
     Round(const graph::Store& store, uint32_t shard)
         : store(store), shard(shard), txn(store.begin()) {}
+
+    // False if the batch has to wait until the others are in the store.
+    bool admit(const pb::EffectsBatch& batch);
 
     const graph::Store& store;
     const uint32_t shard;
     rivize::Txn txn;
-    std::unordered_set<Uuid16> written;
+
+   private:
+    std::unordered_set<Bytes> written_;  // records, and names that entities have claimed
   };
 
-  // Only one at a time decides in a group who is who, and what contradicts what.
-  struct Group {
+  // Only one at a time decides in a group who is who, and only one what contradicts what.
+  struct Decisions {
     Mutex mutex;
-    std::atomic<uint64_t> resolutions = 0;
-    std::atomic<uint64_t> invalidations = 0;
-
-    std::atomic<uint64_t>& writes(pb::EnrichState target) {
-      return target == pb::EnrichState::kEntitiesResolved ? resolutions : invalidations;
-    }
+    std::atomic<uint64_t> taken = 0;
   };
 
   // Since when a stage of an episode cannot reach its model.
@@ -127,16 +130,13 @@ class EnrichmentWorker {
   // What to write, given the checkpoints that are stored for the episodes.
   using Build = FunctionRef<Result<pb::EffectsBatch>(const Round& round,
                                                      std::vector<Episode> stored, int64_t now_us)>;
-  enum class Gate : uint8_t {
-    kTogether,  // with the checkpoints of others
-    kAlone,     // for what depends on the graph
-  };
-  Result<std::vector<Episode>> write(std::span<const Episode> episodes, Gate gate, Build build);
+  Result<std::vector<Episode>> write(std::span<const Episode> episodes, Build build);
 
   Result<PreparedStage> run_one(const Episode& episode);
   Result<Moved> commit_stage(const Episode& episode, PreparedStage prepared);
   Result<Moved> commit_in_group(const Episode& episode, PreparedStage prepared);
-  std::shared_ptr<Group> group_of(const std::string& group_id) EXCLUDES(groups_mutex_);
+  std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
+      EXCLUDES(groups_mutex_);
 
   uint32_t count_outage(const Episode& episode, int64_t now_us) EXCLUDES(outages_mutex_);
   void end_outage(const Uuid16& episode) EXCLUDES(outages_mutex_);
@@ -149,10 +149,11 @@ class EnrichmentWorker {
 
   const WorkerCollaborators with_;
   const int64_t started_us_;
-  exec::CommitQueue<Round> checkpoints_;
+  exec::CommitQueue<Round> commits_;
 
   Mutex groups_mutex_;  // never held together with a group's
-  std::unordered_map<std::string, std::shared_ptr<Group>> groups_ GUARDED_BY(groups_mutex_);
+  std::map<std::pair<std::string, pb::EnrichState>, std::shared_ptr<Decisions>> groups_
+      GUARDED_BY(groups_mutex_);
 
   mutable Mutex outages_mutex_;
   std::unordered_map<Uuid16, Outage> outages_ GUARDED_BY(outages_mutex_);

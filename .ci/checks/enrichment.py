@@ -1,0 +1,188 @@
+"""Turns become knowledge that is right, also when models, prompts and nodes fail."""
+
+import json
+import os
+import re
+import sys
+import urllib.request
+from collections import Counter
+
+from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, read, run,
+                     struct)
+
+STORY = f"{REPOSITORY}/examples/ada.json"
+TURNS = {"I am Ada. I work at Acme and live in Berlin.": 1614556800,
+         "I like tea.": 1614643200,
+         "I started at Globex on 1 September.": 1694736000,
+         "I moved to Lisbon yesterday.": 1707523200}
+NOW = ["Ada likes tea.", "Ada lives in Lisbon.", "Ada works at Globex."]
+IN_2022 = ["Ada likes tea.", "Ada lives in Berlin.", "Ada works at Acme."]
+ENRICHED = 10
+
+
+def configure(node, models):
+    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url,
+        "stand-in-chat", "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
+
+
+def post(models, path, content=None):
+    request = urllib.request.Request(f"{models.url}/stand-in/{path}", json.dumps(content).encode())
+    urllib.request.urlopen(request).close()
+
+
+def chats(models):
+    """The prompts that were sent so far."""
+    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as reply:
+        return [asked["body"] for asked in json.load(reply) if asked["route"] == "chat"]
+
+
+def tell(call, **fields):
+    """The story, turn by turn. Returns the uuids of the episodes."""
+    return [call("AddEpisode", group_id="ada", session_id="chat", content=words.encode(),
+                 t_ref_us=day * 1_000_000, **fields).episode_uuid for words, day in TURNS.items()]
+
+
+def is_enriched(call, episode):
+    plan = call("ReplayEnrichment", group_id="ada", episode_uuid=episode, dry_run=True)
+    return plan.rewound_to == ENRICHED and not plan.outdated_stages
+
+
+def rows(call, script, **params):
+    reply = call("ExecuteCypher", query=script, params=struct(group_id="ada", **params))
+    return [[getattr(value, value.WhichOneof("kind")) for value in row.values]
+            for row in reply.rows]
+
+
+def search(call, **when):
+    """The facts that are found, with whether they are over."""
+    words = {"kind": "BM25", "index": "edge_name_and_fact"}
+    found = call("Search", group_ids=["ada"], query="Ada", recipe={"retrievers": [words]},
+                 filters=when).results
+    fact = "MATCH ()-[fact {uuid: $uuid}]->() RETURN fact.fact"
+    return {rows(call, fact, uuid=result.uuid)[0][0]: result.stale_flag for result in found}
+
+
+def graph(call):
+    """What the story has left, without what follows from the clock."""
+    nodes = rows(call, "MATCH (n {group_id: $group_id}) RETURN n.uuid, n.name")
+    edges = rows(call, "MATCH (a {group_id: $group_id})-[r]->(b) "
+                       "RETURN a.name, b.name, r.fact, r.invalid_at")
+    return sorted(map(str, nodes)), sorted(map(str, edges))
+
+
+def calls_of(node):
+    return lambda method, **fields: getattr(node.client, method)(**fields)
+
+
+def check_story(call, episodes):
+    eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
+    expect(search(call), dict.fromkeys(NOW, False))
+    then = search(call, as_of_us=1654041600_000_000)
+    expect((sorted(then), then["Ada works at Acme."], then["Ada likes tea."]),
+           (IN_2022, True, False))
+    expect(len(rows(call, "MATCH (n:Entity {group_id: $group_id, name: 'Ada'}) RETURN n")), 1)
+
+
+@check
+def a_story_is_known_now_and_then():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        episodes = tell(call)
+        configure(node, models)
+        check_story(call, episodes)
+        acme = "MATCH ()-[r {fact: 'Ada works at Acme.'}]->() RETURN r.invalid_at"
+        expect(rows(call, acme), [[1693526400000000]])
+
+        # A new prompt makes what ran under the old one outdated. Running it again doubles nothing.
+        before = graph(call)
+        prompt = {"role": "fact_extraction", "base_version": "v1"}
+        source = node.client.GetPrompt(**prompt).prompt.source
+        node.client.UpdatePrompt(source="Be careful.\n" + source, **prompt)
+        for episode in episodes:
+            chosen = {"group_id": "ada", "episode_uuid": episode}
+            expect(list(node.client.ReplayEnrichment(dry_run=True, **chosen).outdated_stages), [4])
+            expect(node.client.ReplayEnrichment(**chosen).dry_run, False)
+        check_story(call, episodes)
+        assert any("Be careful." in asked for asked in chats(models))
+        expect(graph(call), before)
+
+
+@check
+def a_story_survives_the_death_of_its_node():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        configure(node, models)
+        post(models, "forget")
+        episodes = tell(calls_of(node))
+        deaths = 0
+        for wanted in range(3, 30, 4):
+            eventually(lambda: len(chats(models)) >= wanted
+                       or all(is_enriched(calls_of(node), one) for one in episodes))
+            node.kill()
+            node.start()
+            deaths += 1
+        check_story(calls_of(node), episodes)
+        # Only what was under way is asked again.
+        repeated = sum(count - 1 for count in Counter(chats(models)).values())
+        assert repeated <= deaths, f"{repeated} calls were repeated after {deaths} deaths"
+
+
+@check
+def another_node_finishes_a_story():
+    with ModelServer("--story", STORY) as models, Cluster(3, "--owner-shards", "1") as cluster:
+        configure(cluster.nodes[0], models)
+
+        def call(method, **fields):
+            return cluster.call(method, repeatable=method != "AddEpisode", **fields)
+
+        post(models, "script", [{"route": "chat", "delay": 0.2}])
+        episodes = tell(call)
+        leader = eventually(lambda: next((node for node in cluster.nodes
+                                          if "enrichment pass" in node.output()), None))
+        leader.kill()
+        check_story(call, episodes)
+
+
+@check
+def a_turn_that_no_model_understands_keeps_no_other_waiting():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        # Later turns are shown with this one, but not as their text.
+        post(models, "script", [{"route": "chat", "contains": 'Text: \\"I like tea.',
+                                 "answer": "rubbish"}])
+        episodes = tell(call)
+        eventually(lambda: is_enriched(call, episodes[3]))
+        tea = {"group_id": "ada", "episode_uuid": episodes[1]}
+        plan = node.client.ReplayEnrichment(dry_run=True, **tea)
+        expect(plan.rewound_to, 0)
+        assert "Ada likes tea." not in search(call)
+
+        post(models, "script", [])
+        node.client.ReplayEnrichment(**tea)
+        check_story(call, episodes)
+
+
+@check
+def a_node_refuses_a_schedule_that_it_does_not_know():
+    node = Node(KELBRANT_ENRICH_SCHEDULE="eventual").launch()
+    eventually(lambda: not node.is_running())
+    assert ('enrichment scheduler config is invalid: unknown enrichment schedule "eventual" — '
+            'expected "stream" or "batch"') in node.output(), node.output()
+
+
+@check
+def a_group_waits_until_its_session_is_closed():
+    with ModelServer("--story", STORY) as models, Node(KELBRANT_ENRICH_SCHEDULE="batch") as node:
+        call = calls_of(node)
+        configure(node, models)
+        post(models, "forget")
+        node.client.CreateSession(group_id="ada", session_id="chat")
+        for number, words in enumerate(TURNS):
+            call("AddEpisode", group_id="ada", session_id=f"side-{number}", content=words.encode())
+        eventually(lambda: "deferred ada: pending=4" in node.output())
+        expect(chats(models), [])
+        episode = tell(call)[-1]
+        node.client.CloseSession(group_id="ada", session_id="chat")
+        eventually(lambda: is_enriched(call, episode))
+        shared = [asked for asked in chats(models) if len(re.findall(r"Number \d+", asked)) >= 5]
+        assert shared, "no call was shared"

@@ -130,7 +130,11 @@ class Node:
     def wait(self):
         """Until the launched program can be called."""
         eventually(self.is_listening)
-        self.client = connect(self.address)
+        if "auto" in self.flags:
+            trust = grpc.ssl_channel_credentials(read(f"{self.data_dir}/tls/ca.crt"))
+            self.client = Client(grpc.secure_channel(self.address, trust))
+        else:
+            self.client = connect(self.address)
 
     def is_listening(self):
         assert self.is_running(), f"the node has ended: {self.output()}"

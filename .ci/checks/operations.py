@@ -52,6 +52,17 @@ def a_cluster_grows_from_one_node_until_any_may_die():
 
 
 @check
+def nodes_join_over_tls():
+    with Cluster(1, "--tls", "auto", "--tls-accept-first") as cluster:
+        keep(cluster, "alone")
+        cluster.join()
+        cluster.join()
+        wait_for_voters(cluster, 0, 1, 2)
+        cluster.nodes[0].kill()
+        expect_kept(cluster, "alone")
+
+
+@check
 def a_new_node_takes_the_place_of_one_that_lost_its_disk():
     with Cluster(3) as cluster:
         keep(cluster, "first")

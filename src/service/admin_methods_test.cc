@@ -92,6 +92,14 @@ TEST_F(AdminTest, TakesNodesInAndLetsThemGo) {
                                    pb::DesiredLeader{.shard_id = 2, .node_id = 7, .az = "z"},
                                    pb::DesiredLeader{.shard_id = 3, .node_id = 3}));
 
+  // Whoever gives a member's number to another node must not cut the member off.
+  EXPECT_EQ(refusal(AdminService::kJoinCluster, {.node_id = 3, .addr = "h:4"}),
+            "ALREADY_EXISTS: node 3 is already a member, at a");
+  const auto directory = group.state.read(meta::read_nodes);
+  must(node.call(AdminService::kJoinCluster, {.node_id = 3, .addr = "a"}));
+  EXPECT_EQ(group.state.read(meta::read_nodes), directory);
+  must(node.call(AdminService::kJoinCluster, {.node_id = 0, .addr = "h:2"}));
+
   EXPECT_EQ(refusal(AdminService::kLeaveCluster, {.node_id = 42}),
             "NOT_FOUND: node 42 is not registered");
   EXPECT_EQ(refusal(AdminService::kJoinCluster, {.node_id = 4}),

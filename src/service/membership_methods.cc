@@ -10,6 +10,7 @@
 #include <fmt/core.h>
 
 #include "meta/rows.h"
+#include "raft/net/node_tls.h"
 #include "service/group_call.h"
 #include "service/meta_write.h"
 #include "service/methods.h"
@@ -18,6 +19,13 @@
 namespace kelbrant::service {
 namespace {
 
+// With or without a scheme.
+bool is_same_place(const std::string& a, const std::string& b) {
+  const auto peer_a = raft::host_port(a);
+  const auto peer_b = raft::host_port(b);
+  return peer_a && peer_b ? peer_a->target() == peer_b->target() : a == b;
+}
+
 class Membership {
  public:
   explicit Membership(std::shared_ptr<const meta::MetaGroup> meta) : meta_(std::move(meta)) {}
@@ -25,12 +33,22 @@ class Membership {
   edge::Result<pb::JoinClusterResponse> join(pb::JoinClusterRequest request) const {
     TRY(require(!request.addr.empty(), "addr is required"));
     TRY(require_meta_group("admit the joining node"));
-    const pb::MetaReply reply = TRY(propose(
-        "registering the joining node failed",
-        pb::MetaCommand::register_node({.node = pb::NodeInfo{.node_id = request.node_id,
-                                                             .addr = std::move(request.addr),
-                                                             .status = pb::NodeStatus::kUp,
-                                                             .az = std::move(request.az)}})));
+    pb::NodeInfo node{.node_id = request.node_id,
+                      .addr = std::move(request.addr),
+                      .status = pb::NodeStatus::kUp,
+                      .az = std::move(request.az)};
+    const std::vector<pb::NodeInfo> nodes = TRY(read_directory());
+    const auto known = std::ranges::find(nodes, node.node_id, &pb::NodeInfo::node_id);
+    if (known != nodes.end() && is_at_work(*known)) {
+      // The others would lose it, and perhaps their majority. If it moves, it tells them itself.
+      if (!is_same_place(known->addr, node.addr)) {
+        return fail(edge::already_exists(
+            fmt::format("node {} is already a member, at {}", node.node_id, known->addr)));
+      }
+      node.build = known->build;
+    }
+    const pb::MetaReply reply = TRY(propose("registering the joining node failed",
+                                            pb::MetaCommand::register_node({std::move(node)})));
     const pb::Ack* const ack = reply.reply.ack();
     return pb::JoinClusterResponse{.epoch = ack ? ack->epoch : 0};
   }
@@ -38,10 +56,9 @@ class Membership {
   // Leadership is taken from the node first, as long as it is there to hand it over.
   edge::Result<pb::LeaveClusterResponse> leave(const pb::LeaveClusterRequest& request) const {
     TRY(require_meta_group("drain the leaving node"));
+    std::vector<pb::NodeInfo> nodes = TRY(read_directory());
     const meta::Store& store = *meta_->store;
     meta::Txn txn = store.begin();
-    std::vector<pb::NodeInfo> nodes =
-        TRY(in_context("reading the node directory", meta::read_nodes(txn, store)));
     const std::vector<pb::DesiredLeader> leaders =
         TRY(in_context("reading desired leaders", meta::read_desired_leaders(txn, store)));
 
@@ -66,6 +83,16 @@ class Membership {
   }
 
  private:
+  // A node reports its build once it has come up.
+  static bool is_at_work(const pb::NodeInfo& node) {
+    return node.status == pb::NodeStatus::kUp && !node.build.empty();
+  }
+
+  edge::Result<std::vector<pb::NodeInfo>> read_directory() const {
+    meta::Txn txn = meta_->store->begin();
+    return in_context("reading the node directory", meta::read_nodes(txn, *meta_->store));
+  }
+
   edge::Result<> require_meta_group(std::string_view purpose) const {
     if (meta_) return {};
     return fail(

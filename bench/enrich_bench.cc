@@ -3,14 +3,15 @@
 // What the server adds to the time of the models. They answer by script: three entities and two
 // facts a turn.
 //
-//   sessions      1,000 sessions with one turn each, once with models that answer at once and once
+//   sessions      1,000 sessions of 50 groups with one turn each, once with models that answer at
+//   once and once
 //                 with some that take 200 ms
 //   grown         one more turn of a session that is all about one person, after 100 turns and
 //                 after 10,000
 //   waiting       what the scheduler holds in memory of 100,000 turns that wait in 100 sessions
 //
-// A turn in a hundred times the data may cost at most five times as much, and the waiting turns at
-// most 100 MiB. Otherwise the program ends with status 1.
+// A turn in a hundred times the data may cost at most five times as much, and the scheduler may
+// hold at most 100 MiB. Otherwise the program ends with status 1.
 
 #include <atomic>
 #include <chrono>
@@ -20,14 +21,20 @@
 #include <vector>
 
 #include <fmt/core.h>
+#include <malloc.h>
 
-#include "base/heap.h"
+#include "base/ascii.h"
 #include "base/mutex.h"
 #include "base/testing/test.h"
 #include "enrich/scheduling/pool.h"
+#include "enrich/stages/changes.h"
 #include "exec/engine.h"
+#include "graph/builtins.h"
 #include "graph/episode.h"
+#include "graph/identity.h"
 #include "graph/queues/checkpoints.h"
+#include "graph/queues/pending.h"
+#include "graph/records.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
@@ -196,16 +203,65 @@ class Shard {
         enrich::EnrichSettings{});
   }
 
-  void add(uint64_t session, uint64_t seq, std::string text) {
+  void add(const std::string& group, uint64_t session, uint64_t seq, std::string text) {
     const std::string name = fmt::format("s{}", session);
     pb::EffectsBatch batch{.shard_id = engine_->shard(), .created_at_us = 1};
-    graph::CanonicalEpisode turn =
-        graph::canonicalize({.group_id = "g", .session_id = name, .content = std::move(text)},
-                            graph::session_uuid_from_id("g", name), seq, 1'700'000'000'000'000, {});
+    graph::CanonicalEpisode turn = graph::canonicalize(
+        {.group_id = group, .session_id = name, .content = std::move(text)},
+        graph::session_uuid_from_id(group, name), seq, 1'700'000'000'000'000, {});
     batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
     batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
     last_ = turn.episode_uuid;
     must(engine_->commit_prebuilt_background(batch));
+  }
+
+  // What a hundred turns leave behind that the models have read long ago.
+  void remember(uint64_t first_seq) {
+    constexpr uint64_t kTurns = 100;
+    const uint32_t id = engine_->shard();
+    const Uuid16 ada = *must(graph::get_unique_entity(engine_->store(), id, "g", "ada"));
+    const Uuid16 session = graph::session_uuid_from_id("g", "s0");
+    enrich::GraphChanges changes(engine_->store(), id, "g",
+                                 graph::AclTag::group_for("g").to_bytes(), 1);
+    pb::EffectsBatch turns{.shard_id = id, .created_at_us = 1};
+    for (uint64_t seq = first_seq; seq < first_seq + kTurns; ++seq) {
+      graph::CanonicalEpisode turn = graph::canonicalize(
+          {.group_id = "g", .session_id = "s0", .content = text_of(seq)}, session, seq, 1, {});
+      const Uuid16 episode = turn.episode_uuid;
+      turn.enrichment.checkpoint->state = pb::EnrichState::kEnriched;
+      turns.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+      turns.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+      pb::NodeRecord node = changes.new_node(episode, graph::labels::kEpisodic);
+      node.attributes["content"] = pb::PValue::string_value(text_of(seq));
+      must(changes.put(std::move(node)));
+      must(changes.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode, ada));
+      for (const char* other : {"Bob", "Carl"}) {
+        const std::string name = fmt::format("{}{}", other, seq);
+        const Uuid16 entity = enrich::derived_uuid(episode, "entity:" + to_lower(name));
+        pb::NodeRecord person = changes.new_node(entity, graph::labels::kEntity);
+        person.name = name;
+        person.summary = "Somebody";
+        must(changes.put(std::move(person)));
+        changes.claim_name(to_lower(name), entity);
+        must(changes.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode,
+                              entity));
+        const Uuid16 uuid = graph::identity::fact_edge_uuid(ada, entity, "MET");
+        pb::EdgeRecord fact = changes.new_edge(uuid, graph::etypes::kRelatesTo, ada, entity);
+        fact.name = "MET";
+        fact.fact = "Met " + name;
+        fact.episodes = {episode.to_bytes()};
+        const auto vectors = must(model_->embed({name, fact.fact}, {}));
+        must(changes.put(std::move(fact)));
+        must(changes.put_vector(enrich::kNameVectors, entity, vectors[0]));
+        must(changes.put_vector(enrich::kFactVectors, uuid, vectors[1]));
+      }
+    }
+    std::move(changes).take("").append_to(turns);
+    must(engine_->commit_prebuilt_background(turns));
+  }
+
+  static std::string text_of(uint64_t seq) {
+    return fmt::format("Ada met Bob{0} and Carl{0}", seq);
   }
 
   void enrich_all() {
@@ -232,7 +288,7 @@ void run_sessions(const std::string& dir, milliseconds delay) {
   constexpr uint64_t kSessions = 1'000;
   Shard shard(dir, delay);
   for (uint64_t i = 0; i < kSessions; ++i) {
-    shard.add(i, 0, fmt::format("Ada{0} met Bob{0} and Carl{0}", i));
+    shard.add(fmt::format("g{}", i % 50), i, 0, fmt::format("Ada{0} met Bob{0} and Carl{0}", i));
   }
   const auto start = steady_clock::now();
   shard.enrich_all();
@@ -241,25 +297,51 @@ void run_sessions(const std::string& dir, milliseconds delay) {
 }
 
 void run_grown(const std::string& dir) {
+  constexpr uint64_t kTurns = 100;
   Shard shard(dir, milliseconds(0));
   uint64_t seq = 0;
-  const auto grow_to = [&](uint64_t turns) {
-    for (; seq < turns; ++seq) {
-      shard.add(0, seq, fmt::format("Ada met Bob{0} and Carl{0}", seq));
+  const auto cost_of_a_turn = [&] {
+    const auto start = steady_clock::now();
+    for (uint64_t i = 0; i < kTurns; ++i, ++seq) {
+      shard.add("g", 0, seq, Shard::text_of(seq));
       shard.enrich_all();
     }
-  };
-  const auto cost_of_a_turn = [&](uint64_t turns) {
-    grow_to(turns);
-    constexpr uint64_t kTurns = 50;
-    const auto start = steady_clock::now();
-    grow_to(seq + kTurns);
     return seconds_since(start) * 1000 / kTurns;
   };
-  const double small = cost_of_a_turn(100);
-  const double large = cost_of_a_turn(10'000);
+  cost_of_a_turn();
+  const double small = cost_of_a_turn();
+  for (; seq < 10'000; seq += 100) shard.remember(seq);
+  const double large = cost_of_a_turn();
   fmt::print("{:8.2f} ms after 100 turns, {:.2f} ms after 10,000\n", small, large);
   if (large > 5 * small) all_musts_hold = false;
+}
+
+uint64_t heap_in_use() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
+
+void run_waiting(const std::string& dir) {
+  constexpr uint64_t kSessions = 100;
+  constexpr uint64_t kTurns = 1'000;
+  const auto engine = must(exec::Engine::open(dir));
+  for (uint64_t i = 0; i < kSessions; ++i) {
+    const std::string name = fmt::format("s{}", i);
+    const Uuid16 session = graph::session_uuid_from_id("g", name);
+    pb::EffectsBatch batch{.shard_id = engine->shard(), .created_at_us = 1};
+    for (uint64_t seq = 0; seq < kTurns; ++seq) {
+      batch.effects.push_back(pb::Effect::put_enrichment(
+          graph::canonicalize({.group_id = "g", .session_id = name, .content = Shard::text_of(seq)},
+                              session, seq, 1, {})
+              .enrichment));
+    }
+    must(engine->commit_prebuilt_background(batch));
+  }
+  const uint64_t before = heap_in_use();
+  graph::PendingLanes lanes(engine->store(), engine->shard());
+  const auto frontier = must(lanes.pending_frontier());
+  const auto backlog = must(lanes.pending_backlog("", 64));
+  const double mib = static_cast<double>(heap_in_use() - before) / (1 << 20);
+  INVARIANT(frontier.size() == kSessions && backlog.size() == kSessions, "every session waits");
+  fmt::print("{:8.1f} MiB\n", mib);
+  if (mib > 100) all_musts_hold = false;
 }
 
 }  // namespace
@@ -271,7 +353,8 @@ int main(int argc, char** argv) {
       "enrich_bench",
       {{"sessions", [](const std::string& dir) { run_sessions(dir, milliseconds(0)); }},
        {"sessions-200", [](const std::string& dir) { run_sessions(dir, milliseconds(200)); }},
-       {"grown", run_grown}},
+       {"grown", run_grown},
+       {"waiting", run_waiting}},
       argc, argv);
   return status != 0 ? status : all_musts_hold ? 0 : 1;
 }

@@ -215,6 +215,26 @@ class Shard {
     must(engine_->commit_prebuilt_background(batch));
   }
 
+  // In milliseconds, for as long as `goes_on`. These turns are not enriched.
+  double cost_of_adding(FunctionRef<bool()> goes_on) {
+    uint64_t turns = 0;
+    const auto start = steady_clock::now();
+    for (; goes_on(); ++turns) {
+      must(engine_->commit_built_batch(
+          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+            graph::CanonicalEpisode turn = graph::canonicalize(
+                {.group_id = "client", .content = "hello",
+                 .enrich_mode = pb::EnrichMode::kDisabled},
+                {}, added_++, 1, {});
+            pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
+            batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+            batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+            return batch;
+          }));
+    }
+    return seconds_since(start) * 1000 / static_cast<double>(turns);
+  }
+
   // What a hundred turns leave behind that the models have read long ago.
   void remember(uint64_t first_seq) {
     constexpr uint64_t kTurns = 100;
@@ -282,6 +302,7 @@ class Shard {
       std::make_shared<enrich::MemoryOpRegistry>();
   std::unique_ptr<enrich::EnrichmentPool> pool_;
   Uuid16 last_;
+  uint64_t added_ = 0;
 };
 
 void run_sessions(const std::string& dir, milliseconds delay) {
@@ -290,10 +311,19 @@ void run_sessions(const std::string& dir, milliseconds delay) {
   for (uint64_t i = 0; i < kSessions; ++i) {
     shard.add(fmt::format("g{}", i % 50), i, 0, fmt::format("Ada{0} met Bob{0} and Carl{0}", i));
   }
+  // A client goes on adding turns, one after another.
+  const double alone = shard.cost_of_adding([calls = 0]() mutable { return ++calls <= 200; });
+  std::atomic<bool> is_done = false;
+  double meanwhile = 0;
+  Thread client("bench-client",
+                [&] { meanwhile = shard.cost_of_adding([&] { return !is_done; }); });
   const auto start = steady_clock::now();
   shard.enrich_all();
-  fmt::print("{:8.0f} episodes/s {:6.1f} calls/episode\n", kSessions / seconds_since(start),
-             static_cast<double>(shard.model().calls()) / kSessions);
+  const double rate = kSessions / seconds_since(start);
+  is_done = true;
+  client.join();
+  fmt::print("{:8.0f} episodes/s {:6.1f} calls/episode; adding a turn takes {:.2f} ms, {:.2f} alone\n",
+             rate, static_cast<double>(shard.model().calls()) / kSessions, meanwhile, alone);
 }
 
 void run_grown(const std::string& dir) {

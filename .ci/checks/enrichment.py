@@ -7,7 +7,7 @@ import sys
 import urllib.request
 from collections import Counter
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, read, run,
+from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect, run,
                      struct)
 
 STORY = f"{REPOSITORY}/examples/ada.json"
@@ -160,6 +160,26 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
         post(models, "script", [])
         node.client.ReplayEnrichment(**tea)
         check_story(call, episodes)
+
+
+@check
+def a_reviewer_reads_what_is_told():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        node.client.AssignRole(role="reviewer:tone", provider_id="default",
+                               model_id="stand-in-chat")
+        node.client.RegisterReviewer(reviewer={"reviewer_id": "tone", "display_name": "Tone",
+                                               "perspective": "Is this friendly?"})
+        # All nodes follow the configuration within seconds.
+        eventually(lambda: accepts(node.client.RunReviewer, reviewer_id="tone", group_id="ada",
+                                   session_id="elsewhere"))
+        episodes = tell(call)
+        eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
+        by_words = {"kind": "BM25", "index": "review_content"}
+        found = call("Search", group_ids=["ada"], query="stand-in model",
+                     recipe={"retrievers": [by_words]}).results
+        expect(len(found), 2)
 
 
 @check

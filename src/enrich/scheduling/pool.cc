@@ -232,8 +232,13 @@ Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Ep
     EnrichmentWorker::Moved moved = prepared
                                         ? TRY(worker_->commit(leased[i], std::move((*prepared)[i])))
                                         : TRY(worker_->advance(leased[i]));
-    if (!moved || moved->state == checkpoint.state) continue;
-    advanced.emplace_back(episode, std::move(*moved));
+    if (!moved) continue;
+    if (moved->state != checkpoint.state) {
+      advanced.emplace_back(episode, std::move(*moved));
+    } else if (!prepared && moved->attempt == checkpoint.attempt) {
+      // The model cannot be reached, be it for this one alone: the others come again without it.
+      break;
+    }
   }
   return advanced;
 }

@@ -112,6 +112,26 @@ TEST_F(PoolTest, LetsEachEpisodeAnswerForItself) {
   EXPECT_EQ(pool.next_due_us(), checkpoint(bad)->lease->expires_at_us);
 }
 
+// One that no model can take in time looks like an outage. It must not hold up the others for long,
+// and an outage must not cost a call for each of them.
+TEST_F(PoolTest, AsksNoFurtherWhileAModelCannotBeReached) {
+  add_sessions("g", 4);
+  EnrichmentPool pool = make_pool({});
+  must(pool.poll_once());
+  const Uuid16 slow = stages->asked(kContextRetrieved).front().episodes.front();
+  stages->on_run = [&](const ScriptedStages::Asked& asked) -> Result<> {
+    if (std::ranges::find(asked.episodes, slow) == asked.episodes.end()) return {};
+    return fail(inference::InferError::backend("timed out", true));
+  };
+  drain(pool);
+  EXPECT_LE(stages->asked(kEntitiesExtracted).size(), 5u);
+  for (int i = 0; i < 30; ++i) {
+    clock.advance(seconds(1));
+    drain(pool);
+  }
+  EXPECT_EQ(stages->asked(kEnriched).size(), 3u);
+}
+
 TEST_F(PoolTest, WaitsUntilAGroupIsWorthAFlush) {
   const BatchSchedule schedule{
       .flush_batch_size = 8, .trigger_episodes = 5, .max_age_us = 60'000'000};

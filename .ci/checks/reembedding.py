@@ -53,7 +53,8 @@ def vectors_follow_a_new_embedder_also_through_a_crash():
         node.start()
         eventually(lambda: not node.client.GetLlmConfig().reembed_in_progress)
 
-        asked = [text for texts in texts_asked(models) for text in texts]
+        # A node also tries its embedder when it starts.
+        asked = [text for texts in texts_asked(models) for text in texts if text != "warm-up"]
         expect(len(set(asked)), PEOPLE)
         assert len(asked) <= PEOPLE + 64, f"{len(asked)} texts were paid for"
         rows = node.client.ExecuteCypher(query=COUNT, params=struct(like=[1] * 8)).rows

@@ -13,11 +13,11 @@ import signal
 import subprocess
 import sys
 import tempfile
-import time
+from concurrent.futures import ThreadPoolExecutor
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 NOT_CHECKS = ("harness", "run")
-TIME_LIMIT = 300  # against hanging; no check comes near it
+TIME_LIMIT = 900  # seconds, against hanging; no check comes near it
 
 
 def load_checks():
@@ -42,27 +42,35 @@ def run_here(function):
         os.chdir("/")
 
 
-def run_all(checks, wanted):
-    deadline = time.monotonic() + TIME_LIMIT
-    running = {}
-    for name, (file, _, prefix) in checks.items():
-        if wanted and name not in wanted and file not in wanted:
-            continue
-        trial = subprocess.run([*prefix, "true"], capture_output=True, text=True)
-        if trial.returncode != 0:
-            print(f"SKIPPED {file}: {name}: this machine cannot do that: {trial.stderr.strip()}")
-            continue
-        command = [*prefix, sys.executable, "-B", __file__, "--here", name]
-        running[f"{file}: {name}"] = subprocess.Popen(command, process_group=0)
-    failed = not running
-    for name, process in running.items():
+def run_apart(name, file, prefix):
+    """Returns what happened, and all that was printed unless the check succeeded."""
+    trial = subprocess.run([*prefix, "true"], capture_output=True, text=True)
+    if trial.returncode != 0:
+        return "SKIPPED", f"this machine cannot do that: {trial.stderr}"
+    with tempfile.TemporaryFile() as output:
+        check = subprocess.Popen([*prefix, sys.executable, "-B", __file__, "--here", name],
+                                 process_group=0, stdout=output, stderr=output)
         try:
-            process.wait(max(deadline - time.monotonic(), 0))
+            check.wait(TIME_LIMIT)
         except subprocess.TimeoutExpired:
-            os.killpg(process.pid, signal.SIGKILL)
-            process.wait()
-        print("ok     " if process.returncode == 0 else "FAILED ", name, flush=True)
-        failed |= process.returncode != 0
+            os.killpg(check.pid, signal.SIGKILL)
+            check.wait()
+        if check.returncode == 0:
+            return "ok", ""
+        output.seek(0)
+        return "FAILED", output.read().decode(errors="replace")
+
+
+def run_all(checks, wanted):
+    chosen = [(name, file, prefix) for name, (file, _, prefix) in checks.items()
+              if not wanted or name in wanted or file in wanted]
+    # Each starts nodes and clients of its own. On a machine that is too busy, connections are lost.
+    with ThreadPoolExecutor(os.cpu_count()) as pool:
+        outcomes = pool.map(lambda check: run_apart(*check), chosen)
+        failed = not chosen
+        for (name, file, _), (outcome, output) in zip(chosen, outcomes):
+            print(f"{output}{outcome:7} {file}: {name}", flush=True)
+            failed |= outcome == "FAILED"
     return failed
 
 

@@ -1,0 +1,33 @@
+// The one form that the parts of a pack may have, so that equal content has equal bytes and with
+// them one name: sets are sorted and without duplicates, texts are in NFC, numbers are finite, and
+// so on; docs/pack-format.md has the list.
+
+#pragma once
+
+#include <string_view>
+
+#include "pack/format/pack_error.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+// Each rewrites its argument into canonical form, and tells whether that changed anything. What
+// has no such form is refused, and then left half rewritten.
+Result<bool> make_canonical(pb::PackNode& node);
+Result<bool> make_canonical(pb::PackEdge& edge);
+Result<bool> make_canonical(pb::PackCitation& citation);
+Result<bool> make_canonical(pb::PackEvidence& evidence);
+// The digest is not looked at, nor whether the declared counts are right.
+Result<bool> make_canonical(pb::PackManifest& manifest);
+
+// The message, if it is in canonical form already. The name is for the error.
+template <typename M>
+Result<M> require_canonical(std::string_view name, M message) {
+  if (TRY(make_canonical(message))) return refuse<PackError::kNonCanonicalWire>(name);
+  return message;
+}
+
+// What a manifest must say of each of its frames.
+Result<> check_frame(const pb::PackFrameDescriptor& frame);
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,42 @@
+// The names that follow from a pack's content: its own CID, and the ids of all that a node makes
+// from it. Whoever repeats an install or a fork arrives at the same ids, so nothing is done twice.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "base/blake3.h"
+#include "base/bytes.h"
+#include "base/cid.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+using Id16 = std::array<uint8_t, 16>;
+
+inline constexpr size_t kPackCidSize = 36;
+
+// Of the manifest core's canonical encoding and its frames, whose digests have 32 bytes.
+Blake3Digest semantic_root(ByteView core, std::span<const pb::PackFrameDescriptor> frames);
+Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames);
+
+// `pack_cid` is the CID in its 36 bytes.
+
+// Of an installed record, also as an endpoint of an edge.
+Id16 installed_uuid(ByteView pack_cid, ByteView local_id);
+// Of a batch of effects.
+Id16 install_request_id(ByteView pack_cid, uint64_t ordinal);
+// Of the one batch that cleans up after the pack.
+Id16 cleanup_request_id(ByteView pack_cid);
+Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk);
+
+// Of the copy of a record in another group.
+Id16 forked_uuid(std::string_view group_id, ByteView pack_cid, ByteView local_id);
+Id16 fork_request_id(std::string_view group_id, ByteView pack_cid, std::string_view operation_id,
+                     uint64_t ordinal);
+Id16 fork_operation_id(std::string_view group_id, ByteView pack_cid, std::string_view operation_id);
+
+}  // namespace kelbrant::pack

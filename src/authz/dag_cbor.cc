@@ -107,6 +107,9 @@ class Decoder {
   std::unexpected<CborError> error(std::string_view problem) const {
     return fail(CborError(at_, problem));
   }
+  std::unexpected<CborError> other_form(std::string_view problem) const {
+    return fail(CborError(at_, problem, true));
+  }
 
   Result<ByteView, CborError> take(uint64_t size) {
     if (size > bytes_.size() - at_) return error("the value is cut off");
@@ -127,7 +130,9 @@ class Decoder {
     for (const uint8_t byte : TRY(take(size))) head.argument = head.argument << 8 | byte;
     // A float's bytes are no number.
     const uint64_t least = size == 1 ? 24 : uint64_t{1} << (size * 4);
-    if (head.major != kSimple && head.argument < least) return error("a number is not minimal");
+    if (head.major != kSimple && head.argument < least) {
+      return other_form("a number is not minimal");
+    }
     return head;
   }
 
@@ -175,7 +180,7 @@ class Decoder {
       if (head.major != kText) return error("a key is not a text");
       std::string key = TRY(text(head.argument));
       if (!entries.empty() && order_of_key(key) <= order_of_key(entries.back().first)) {
-        return error("keys are repeated or not in order");
+        return other_form("keys are repeated or not in order");
       }
       Cbor value = TRY(next(depth + 1));
       entries.emplace_back(std::move(key), std::move(value));
@@ -253,8 +258,8 @@ struct Printer {
 
 }  // namespace
 
-CborError::CborError(size_t offset, std::string_view problem)
-    : message_(fmt::format("DAG-CBOR, byte {}: {}", offset, problem)) {}
+CborError::CborError(size_t offset, std::string_view problem, bool other_form)
+    : message_(fmt::format("DAG-CBOR, byte {}: {}", offset, problem)), other_form_(other_form) {}
 
 Cbor::Map::Map(std::vector<Entry> entries) : entries_(std::move(entries)) {
   std::ranges::sort(entries_, {}, [](const Entry& entry) { return order_of_key(entry.first); });

@@ -20,12 +20,16 @@ namespace kelbrant::authz {
 
 class CborError {
  public:
-  CborError(size_t offset, std::string_view problem);
+  CborError(size_t offset, std::string_view problem, bool other_form = false);
 
   const std::string& message() const { return message_; }
 
+  // Whether up to here the bytes are CBOR, only not in the form that would be written.
+  bool is_other_form() const { return other_form_; }
+
  private:
   std::string message_;
+  bool other_form_;
 };
 
 // One value with all that is in it.

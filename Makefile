@@ -10,7 +10,10 @@ LISTEN ?= 127.0.0.1:50051
 # What `make lint` and `make format` look at, if not everything: `make lint PATHS=src/base`.
 PATHS ?=
 
-.PHONY: help build run test bench lint format asan tsan clean
+# How many seconds `make fuzz` searches.
+FUZZ_SECONDS ?= 60
+
+.PHONY: help build run test bench fuzz lint format asan tsan clean
 .NOTPARALLEL:
 
 # $(call configure,PRESET,SECTIONS OF packages.txt)
@@ -55,6 +58,14 @@ tsan: ## Run the tests under the thread sanitizer
 bench: build ## Run every benchmark
 	@tools/install-packages.sh bench
 	@tools/run-benchmarks.sh build/release
+
+fuzz: ## Search for packs that break their readers, or licenses and attestations
+	$(call configure,fuzz,fuzz)
+	ninja -C build/fuzz -j$(JOBS) pack_fuzz
+	@mkdir -p build/fuzz/corpus
+	KELBRANT_FUZZ_SEEDS=build/fuzz/corpus build/fuzz/bin/pack_fuzz
+	build/fuzz/bin/pack_fuzz -max_len=8192 -max_total_time=$(FUZZ_SECONDS) -verbosity=0 \
+	  -print_final_stats=1 -artifact_prefix=build/fuzz/ build/fuzz/corpus
 
 lint: ## Check the formatting, the includes between rooms, and the locking
 	$(call configure,release,lint)

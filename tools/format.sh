@@ -10,7 +10,7 @@ if [[ ${1:-} == --check ]]; then
   mode=(--dry-run --Werror)
   shift
 fi
-(($# > 0)) || set -- src bench
+(($# > 0)) || set -- src bench fuzz
 
 find "$@" \( -name '*.h' -o -name '*.cc' \) -print0 |
   xargs -0 --no-run-if-empty -n 32 -P "$(nproc)" clang-format-19 "${mode[@]}"

@@ -11,9 +11,11 @@ constexpr size_t kLengthSize = sizeof(uint32_t);
 // Rows pass to and from zstd a block at a time.
 constexpr size_t kBlockSize = ZSTD_BLOCKSIZE_MAX;
 
-// Far above any row that a replicated entry can carry. A few kilobytes of a hostile stream could
-// otherwise unfold into a row of 8 GiB.
-constexpr size_t kMaxPartSize = 1 << 30;
+// Far above what a shard can store: a replicated entry is about 16 MiB at most, and a node or edge
+// 1 MiB. A few kilobytes of a hostile stream could otherwise unfold into a row of 8 GiB; and a
+// table keeps its first and last key in the MANIFEST, which is rewritten by every flush.
+constexpr size_t kMaxKeySize = 16 << 20;
+constexpr size_t kMaxValueSize = 64 << 20;
 
 IoResult<size_t> checked(size_t zstd_result) {
   if (ZSTD_isError(zstd_result)) return fail(IoError::other(ZSTD_getErrorName(zstd_result)));
@@ -59,9 +61,9 @@ SnapshotReader::SnapshotReader(Source source)
 
 SnapshotResult<std::optional<SnapshotRow>> SnapshotReader::next() {
   if (!TRY(fill(1))) return std::nullopt;
-  const size_t key_size = TRY(read_len_prefixed(1, "key"));
+  const size_t key_size = TRY(read_len_prefixed(1, "key", kMaxKeySize));
   const size_t key_at = 1 + kLengthSize;
-  const size_t value_size = TRY(read_len_prefixed(key_at + key_size, "value"));
+  const size_t value_size = TRY(read_len_prefixed(key_at + key_size, "value", kMaxValueSize));
   const size_t value_at = key_at + key_size + kLengthSize;
 
   const ByteView row = unread();
@@ -71,10 +73,11 @@ SnapshotResult<std::optional<SnapshotRow>> SnapshotReader::next() {
   return SnapshotRow{Cf{id}, row.substr(key_at, key_size), row.substr(value_at, value_size)};
 }
 
-SnapshotResult<size_t> SnapshotReader::read_len_prefixed(size_t offset, std::string_view part) {
+SnapshotResult<size_t> SnapshotReader::read_len_prefixed(size_t offset, std::string_view part,
+                                                         size_t limit) {
   if (fill(offset + kLengthSize).value_or(false)) {
     const size_t size = load_le<uint32_t>(unread().data() + offset);
-    if (size <= kMaxPartSize && fill(offset + kLengthSize + size).value_or(false)) return size;
+    if (size <= limit && fill(offset + kLengthSize + size).value_or(false)) return size;
   }
   return fail(SnapshotError::truncated(part));
 }

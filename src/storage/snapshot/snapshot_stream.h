@@ -56,7 +56,7 @@ class SnapshotReader {
 
  private:
   // Of the key or value whose length stands `offset` bytes into the row, once all of it is there.
-  SnapshotResult<size_t> read_len_prefixed(size_t offset, std::string_view part);
+  SnapshotResult<size_t> read_len_prefixed(size_t offset, std::string_view part, size_t limit);
 
   // False if the stream ends before so many bytes are unread.
   IoResult<bool> fill(size_t size);

@@ -35,6 +35,8 @@ struct DbStats {
   uint64_t bytes = 0;  // of all table files
   uint64_t block_cache_hits = 0;
   uint64_t block_cache_misses = 0;
+  // Why the last merge that failed did; empty if none has since the open.
+  std::string last_failure;
 };
 
 class DB {
@@ -77,8 +79,9 @@ class DB {
   DbStats stats() const;
   uint64_t wal_sync_count() const;
 
-  // Flushes the memtables and waits for the merges that are then due. Durability does not need it;
-  // it gives tests and measurements a known state, so a failed merge fails it too.
+  // Flushes the memtables, waits for the merges that are then due, and for the files that nobody
+  // needs any more to go. Durability does not need it; it gives tests and measurements a known
+  // state, so a failed merge fails it too.
   Result<> settle();
 
   // Flushes the memtables, stops the background work and releases the directory. What could not be

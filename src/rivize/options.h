@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "base/clock.h"
 #include "base/file.h"
 #include "rivize/config.h"
+#include "rivize/error.h"
 
 namespace kelbrant::rivize {
 
@@ -50,6 +52,9 @@ struct Options {
   std::vector<std::shared_ptr<const PartitionFn>> partition_fns;
   // How often partitions are checked for a move to another tier; 0 for never.
   std::chrono::microseconds part_move_interval = std::chrono::seconds(30);
+
+  // Hears why a merge failed, on the merging thread. The merge is tried again after the next flush.
+  std::function<void(const VeskError&)> on_failed_merge;
 
   // Both outlive the database and all its transactions and iterators.
   FileSystem* file_system = &FileSystem::real();

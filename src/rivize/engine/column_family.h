@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -36,6 +37,10 @@ class ColumnFamily {
   const uint64_t id;
   const size_t slot;  // its position among the database's families
   const std::shared_ptr<Lane> lane;
+
+  // How many more tables level 0 has than make a merge due; 0 where no merge will come, as they
+  // fail or the family has none. Kept by the compactor.
+  std::atomic<uint32_t> overdue_tables = 0;
 
   // The memtable that takes commits. Only its lane touches this, under the commit lock.
   std::shared_ptr<Memtable> active;

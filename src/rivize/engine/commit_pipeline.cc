@@ -56,17 +56,27 @@ Result<> CommitPipeline::commit(const Commit& commit) {
   return ticket.outcome ? visible : ticket.outcome;
 }
 
-// Refuses what no frame can hold, and waits while the flusher is too far behind.
+// Refuses what no frame can hold, and waits while flushes or merges are too far behind.
 Result<> CommitPipeline::admit(const Commit& commit) {
   uint64_t payload = 0;
+  const ColumnFamily* slowest = nullptr;
   for (const FamilyRecord& write : commit.writes.all()) {
     payload +=
         kMaxRecordOverhead + kFamilyIdSize + write.record.key.size() + write.record.value.size();
     const Lane& lane = *write.family->lane;
     room_.await([&] { return !lane.is_backlogged() || poison_.is_set(); });
+    if (Throttle::slows(*write.family) &&
+        (slowest == nullptr || slowest->overdue_tables < write.family->overdue_tables)) {
+      slowest = write.family;
+    }
   }
-  if (payload <= kMaxFramePayload) return {};
-  return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
+  if (payload > kMaxFramePayload) {
+    return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
+  }
+  if (slowest != nullptr) {
+    throttle_.wait(*slowest, static_cast<double>(payload) / slowest->lane->write_buffer_size());
+  }
+  return {};
 }
 
 // Most of what a lone record costs the leader is the search for its place in the memtable. Its own

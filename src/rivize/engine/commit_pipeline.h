@@ -17,6 +17,7 @@
 #include "rivize/engine/publisher.h"
 #include "rivize/engine/record_set.h"
 #include "rivize/engine/signal.h"
+#include "rivize/engine/throttle.h"
 #include "rivize/engine/view.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"
@@ -35,7 +36,7 @@ struct Commit {
 // May be used from any thread.
 class CommitPipeline {
  public:
-  // `room` is raised when a lane's backlog shrinks, and by the poison.
+  // `room` is raised when a lane's backlog or a family's level 0 shrinks, and by the poison.
   CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room, CurrentView& view,
                  Publisher& publisher, Flusher& flusher);
 
@@ -59,7 +60,7 @@ class CommitPipeline {
  private:
   struct Ticket;
 
-  Result<> admit(const Commit& commit);
+  Result<> admit(const Commit& commit) EXCLUDES(mutex_);
   void search_ahead(Ticket& ticket);
   void take_turn(Ticket& ticket) EXCLUDES(mutex_);
   void serve_queue() EXCLUDES(mutex_);
@@ -76,6 +77,7 @@ class CommitPipeline {
   TableStore& store_;
   Poison& poison_;
   Signal& room_;
+  Throttle throttle_{room_, poison_};
   CurrentView& view_;
   Publisher& publisher_;
   Flusher& flusher_;

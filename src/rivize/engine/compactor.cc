@@ -29,8 +29,8 @@ class Compactor::Host final : public LevelHost {
 };
 
 Compactor::Compactor(const Options& options, const Poison& poison, Catalog& catalog,
-                     Snapshots& snapshots)
-    : options_(options), poison_(poison), catalog_(catalog), snapshots_(snapshots) {}
+                     Snapshots& snapshots, Signal& room)
+    : options_(options), poison_(poison), catalog_(catalog), snapshots_(snapshots), room_(room) {}
 
 void Compactor::start() {
   thread_ = Thread("vesk-compact", [this] { run(); }, "spawn compaction worker");
@@ -41,13 +41,28 @@ void Compactor::stop() {
     MutexLock lock(mutex_);
     stopping_ = true;
     changed_.notify_all();
+    for (ColumnFamily* family : catalog_.families()) family->overdue_tables = 0;
+    room_.raise();
   }
   thread_.join();
 }
 
 void Compactor::consider(ColumnFamily& family) {
-  if (!compaction_due(family.space.config, *catalog_.levels_of(family))) return;
   MutexLock lock(mutex_);
+  consider_locked(family);
+}
+
+void Compactor::consider_locked(ColumnFamily& family) {
+  const ColumnFamilyConfig& config = family.space.config;
+  const std::shared_ptr<const Levels> levels = catalog_.levels_of(family);
+  const auto last = last_outcomes_.find(&family);
+  const bool merges_come = config.compaction_style == CompactionStyle::kLevel && !stopping_ &&
+                           (last == last_outcomes_.end() || last->second);
+  const size_t tables = merges_come ? levels->level(0).size() : 0;
+  family.overdue_tables = tables - std::min<size_t>(tables, config.l0_compaction_trigger);
+  room_.raise();
+
+  if (!compaction_due(config, *levels)) return;
   if (std::ranges::count(queue_, &family) == 0) queue_.push_back(&family);
   changed_.notify_all();
 }
@@ -57,6 +72,11 @@ Result<> Compactor::await_idle() {
   while ((compacting_ || !queue_.empty()) && !stopping_) changed_.wait(mutex_);
   for (const auto& [family, outcome] : last_outcomes_) TRY(outcome);
   return {};
+}
+
+std::string Compactor::last_failure() {
+  MutexLock lock(mutex_);
+  return last_failure_;
 }
 
 void Compactor::run() {
@@ -84,12 +104,23 @@ void Compactor::compact_next() {
   ColumnFamily& family = *queue_.front();
   queue_.pop_front();
   compacting_ = true;
-  Result<> outcome;
+  Result<bool> outcome = false;
   if (Host host(*this, family); !host.stopping()) {
     MutexUnlock unlock(mutex_);
+    // The next merge may need the room of what the last ones replaced.
+    family.space.store->await_removals();
     outcome = compact(family.space, host, std::max<uint64_t>(options_.flush_threads, 1));
+    if (!outcome && options_.on_failed_merge) options_.on_failed_merge(outcome.error());
   }
-  last_outcomes_[&family] = std::move(outcome);
+  if (outcome) {
+    last_outcomes_[&family] = {};
+    if (*outcome) consider_locked(family);
+  } else {
+    last_failure_ = outcome.error().message();
+    last_outcomes_[&family] = fail(outcome.error());
+    family.overdue_tables = 0;
+    room_.raise();
+  }
   compacting_ = false;
   changed_.notify_all();
 }

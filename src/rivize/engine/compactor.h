@@ -6,11 +6,13 @@
 #include <atomic>
 #include <deque>
 #include <map>
+#include <string>
 
 #include "base/mutex.h"
 #include "base/thread.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/column_family.h"
+#include "rivize/engine/signal.h"
 #include "rivize/engine/snapshots.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"
@@ -20,7 +22,9 @@ namespace kelbrant::rivize {
 
 class Compactor {
  public:
-  Compactor(const Options& options, const Poison& poison, Catalog& catalog, Snapshots& snapshots);
+  // Raises `room` when a family's `overdue_tables` change.
+  Compactor(const Options& options, const Poison& poison, Catalog& catalog, Snapshots& snapshots,
+            Signal& room);
   ~Compactor() { stop(); }
 
   void start();
@@ -28,28 +32,34 @@ class Compactor {
   // Abandons the work at hand.
   void stop() EXCLUDES(mutex_);
 
-  // Queues the family if something is due.
+  // To be called when the family's level 0 has grown. Queues it if something is due.
   void consider(ColumnFamily& family) EXCLUDES(mutex_);
 
   // Fails if the latest work on any family did.
   Result<> await_idle() EXCLUDES(mutex_);
+
+  // Of a merge since the start; empty if none has failed.
+  std::string last_failure() EXCLUDES(mutex_);
 
  private:
   class Host;
 
   void run() EXCLUDES(mutex_);
   void compact_next() REQUIRES(mutex_);
+  void consider_locked(ColumnFamily& family) REQUIRES(mutex_);
   void move_aged_parts() EXCLUDES(mutex_);
 
   const Options& options_;
   const Poison& poison_;
   Catalog& catalog_;
   Snapshots& snapshots_;
+  Signal& room_;
 
   Mutex mutex_;
   CondVar changed_;
   std::deque<ColumnFamily*> queue_ GUARDED_BY(mutex_);
   std::map<const ColumnFamily*, Result<>> last_outcomes_ GUARDED_BY(mutex_);
+  std::string last_failure_ GUARDED_BY(mutex_);
   bool compacting_ GUARDED_BY(mutex_) = false;
   std::atomic<bool> stopping_ = false;  // set under the mutex
   Thread thread_;

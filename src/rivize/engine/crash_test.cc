@@ -21,9 +21,10 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr const char* kFamilies[] = {"a", "b", "c"};
-constexpr uint64_t kRowsKept = 3;
+constexpr uint64_t kRowsKept = 8;
 
-// Buffers so small that every few commits flush, and every other flush merges.
+// Buffers so small that every few commits flush, and every other flush merges. The tables of the
+// unified layout are smaller still, so most merges below level 0 take only some of a level's.
 Options restless(Options options, SyncMode mode) {
   options.unified_sync_mode = mode;
   options.unified_sync_interval = std::chrono::milliseconds(1);
@@ -34,7 +35,9 @@ Options restless(Options options, SyncMode mode) {
 }
 
 Result<TestDb> open_restless(const Options& options) {
-  return TestDb::open(options, {.level_fanout = 2, .l0_compaction_trigger = 2});
+  return TestDb::open(options, {.write_buffer_size = options.unified_memtable ? 512u : 4u << 10,
+                                .level_fanout = 2,
+                                .l0_compaction_trigger = 2});
 }
 
 Bytes row_key(uint64_t number) { return fmt::format("row-{:08}", number); }

@@ -132,7 +132,8 @@ DbStats DB::stats() const {
   const std::shared_ptr<const View> view = inner_->view.get();
   DbStats stats{.column_families = view->size(),
                 .block_cache_hits = inner_->store->block_cache_hits(),
-                .block_cache_misses = inner_->store->block_cache_misses()};
+                .block_cache_misses = inner_->store->block_cache_misses(),
+                .last_failure = inner_->compactor.last_failure()};
   for (const FamilyView& family : *view) {
     stats.tables += family.levels->table_count();
     stats.bytes += family.levels->bytes();
@@ -144,7 +145,9 @@ uint64_t DB::wal_sync_count() const { return inner_->logs.syncs; }
 
 Result<> DB::settle() {
   TRY(inner_->flush());
-  return inner_->compactor.await_idle();
+  TRY(inner_->compactor.await_idle());
+  inner_->store->await_removals();
+  return {};
 }
 
 void DB::close() {

@@ -52,7 +52,7 @@ struct DbInner {
   Publisher publisher{poison};
   Snapshots snapshots{publisher.visible_seq()};
   Catalog catalog{options, *store, poison, view, publisher.visible_seq()};
-  Compactor compactor{options, poison, catalog, snapshots};
+  Compactor compactor{options, poison, catalog, snapshots, room};
   Flusher flusher{options, logs, catalog, snapshots, compactor, room};
   CommitPipeline pipeline{options.unified_memtable, *store, poison, room, view, publisher, flusher};
 };

@@ -69,6 +69,7 @@ class Lane {
 
   // Commits wait while too many generations await their flush.
   bool is_backlogged() const { return unflushed_ >= max_unflushed_; }
+  uint64_t write_buffer_size() const { return write_buffer_size_; }
   void note_flushed() { --unflushed_; }
 
  private:

@@ -67,6 +67,7 @@ class ModelTest : public testing::TestWithParam<std::tuple<bool, std::string>> {
     options.unified_write_buffer = 3 << 10;
     options.block_cache_bytes = 32 << 10;
     db_.emplace(options, ColumnFamilyConfig{.comparator = comparator,
+                                            .write_buffer_size = 1 << 10,
                                             .vlog_threshold = 100,
                                             .level_fanout = 2,
                                             .l0_compaction_trigger = 3});

@@ -81,6 +81,7 @@ class Recovery {
     if (db_.options.read_only) return {};
 
     TRY(sweep_orphans(*db_.store, manifest_));
+    db_.store->start_remover();
     db_.flusher.start();
     if (found_family_logs_) {
       TRY(db_.flush());

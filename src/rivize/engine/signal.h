@@ -5,8 +5,10 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <climits>
 #include <cstdint>
+#include <optional>
 
 #include "base/relax.h"
 
@@ -22,6 +24,18 @@ class Signal {
       const uint32_t epoch = epoch_;
       has_sleepers_ = true;
       if (!condition()) sleep_during(epoch);
+    }
+  }
+
+  // The same, but no longer than until the deadline.
+  template <typename Condition>
+  void await_until(std::chrono::steady_clock::time_point deadline, Condition condition) {
+    while (!condition()) {
+      const uint32_t epoch = epoch_;
+      has_sleepers_ = true;
+      const auto left = deadline - std::chrono::steady_clock::now();
+      if (left.count() <= 0) return;
+      if (!condition()) sleep_during(epoch, left);
     }
   }
 
@@ -48,7 +62,7 @@ class Signal {
  private:
   static constexpr int kSpins = 1000;  // some tens of microseconds
 
-  void sleep_during(uint32_t epoch);
+  void sleep_during(uint32_t epoch, std::optional<std::chrono::nanoseconds> longest = {});
   void wake(int threads);
 
   std::atomic<uint32_t> epoch_ = 0;

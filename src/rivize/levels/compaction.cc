@@ -1,7 +1,9 @@
 #include "rivize/levels/compaction.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
+#include <utility>
 
 #include "rivize/levels/age.h"
 #include "rivize/levels/merge.h"
@@ -9,15 +11,29 @@
 namespace kelbrant::rivize {
 namespace {
 
+// The level that is furthest over its limit.
 std::optional<size_t> overfull_level(const ColumnFamilyConfig& config, const Levels& levels) {
-  if (levels.level(0).size() >= std::max<uint32_t>(config.l0_compaction_trigger, 1)) return 0;
+  std::optional<size_t> fullest;
+  double most = 0;
+  const auto weigh = [&](size_t level, double size, double limit) {
+    if (size / limit <= most) return;
+    fullest = level;
+    most = size / limit;
+  };
+  const uint32_t trigger = std::max<uint32_t>(config.l0_compaction_trigger, 1);
+  if (levels.level(0).size() >= trigger) weigh(0, levels.level(0).size(), trigger);
+
+  // Merging level 0 rewrites level 1. That costs little while level 1 is the smaller of the two, so
+  // it is no reason to keep a level 0 waiting that has grown under load.
+  uint64_t tolerated = total_bytes(levels.level(0));
   const uint64_t fanout = std::max<uint64_t>(config.level_fanout, 2);
   uint64_t limit = std::max<uint64_t>(config.write_buffer_size, 1);
   for (size_t level = 1; level < levels.depth(); ++level) {
-    if (total_bytes(levels.level(level)) > limit) return level;
+    const uint64_t bytes = total_bytes(levels.level(level));
+    if (bytes > limit) weigh(level, bytes, std::max(limit, std::exchange(tolerated, 0)));
     if (__builtin_mul_overflow(limit, fanout, &limit)) break;
   }
-  return std::nullopt;
+  return fullest;
 }
 
 // The tables of `level` within the span of keys of `tables`, which are not none.
@@ -38,10 +54,38 @@ Run overlapping(Run level, std::span<const TableRef> tables, Comparator comparat
   }
 }
 
-// Merges all of the level into the next one.
-Result<> merge_down(const TableSpace& space, LevelHost& host, const Levels& levels, size_t level,
-                    size_t threads) {
-  const std::span<const TableRef> upper = levels.level(level);
+// A few neighbours of a level below 0: those that make the next level rewrite the least for what
+// they bring. Where older databases have versions of one key in two neighbours, both are taken or
+// none: else an older version would be left above the tombstone that hides it.
+Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConfig& config) {
+  constexpr size_t kFew = 4;
+  const Run tables = levels.level(level);
+  Run cheapest = tables;
+  double least = std::numeric_limits<double>::infinity();
+  for (size_t first = 0, end = 0; end < tables.size(); ++first) {
+    // Small tables count for less, or merging thousands of them would take as many MANIFESTs.
+    uint64_t bytes = 0;
+    for (end = first; end < tables.size(); ++end) {
+      if (end - first >= kFew && bytes / (kFew - 1) >= config.write_buffer_size) break;
+      bytes += tables[end]->meta().bytes();
+    }
+    const Run few = tables.subspan(first, end - first);
+    const Run below = narrow(levels.level(level + 1), levels.comparator(),
+                             Bound::included(few.front()->meta().smallest),
+                             Bound::included(few.back()->meta().largest));
+    const double cost = static_cast<double>(total_bytes(below)) / std::max<uint64_t>(bytes, 1);
+    if (cost >= least) continue;
+    cheapest = few;
+    least = cost;
+  }
+  return overlapping(tables, cheapest, levels.comparator());
+}
+
+// Merges all of level 0, or a few tables of a deeper level, into the next one. False if the host
+// stopped it.
+Result<bool> merge_down(const TableSpace& space, LevelHost& host, const Levels& levels,
+                        size_t level, size_t threads) {
+  const Run upper = level == 0 ? levels.level(0) : cheapest_to_merge(levels, level, space.config);
   MergePlan plan{.target_level = static_cast<uint32_t>(level + 1),
                  .bottom = level + 2 >= levels.depth(),
                  .oldest_snapshot = host.oldest_snapshot(),
@@ -54,10 +98,11 @@ Result<> merge_down(const TableSpace& space, LevelHost& host, const Levels& leve
   plan.inputs.push_back(overlapping(levels.level(level + 1), upper, space.comparator));
 
   auto outputs = TRY(merge(space, plan, host, threads));
-  if (!outputs) return {};
+  if (!outputs) return false;
   LevelEdit edit{.added = std::move(*outputs)};
   for (const Run run : plan.inputs) edit.removed.insert(edit.removed.end(), run.begin(), run.end());
-  return host.replace(edit);
+  TRY(host.replace(edit));
+  return true;
 }
 
 bool has_outlived(const Table& table, std::chrono::microseconds ttl, int64_t now_ns) {
@@ -66,7 +111,7 @@ bool has_outlived(const Table& table, std::chrono::microseconds ttl, int64_t now
   return file && is_older_than(file->modified_ns, ttl, now_ns);
 }
 
-Result<> drop_oldest(const TableSpace& space, LevelHost& host) {
+Result<bool> drop_oldest(const TableSpace& space, LevelHost& host) {
   const ColumnFamilyConfig& config = space.config;
   const std::shared_ptr<const Levels> levels = host.levels();
   // By their content: parallel flushes may have taken their ids in any order.
@@ -85,7 +130,9 @@ Result<> drop_oldest(const TableSpace& space, LevelHost& host) {
     edit.removed.push_back(table);
     bytes -= table->meta().bytes();
   }
-  return edit.removed.empty() ? Result<>() : host.replace(edit);
+  if (edit.removed.empty()) return false;
+  TRY(host.replace(edit));
+  return true;
 }
 
 }  // namespace
@@ -95,15 +142,12 @@ bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels) {
          overfull_level(config, levels).has_value();
 }
 
-Result<> compact(const TableSpace& space, LevelHost& host, size_t threads) {
+Result<bool> compact(const TableSpace& space, LevelHost& host, size_t threads) {
   if (space.config.compaction_style == CompactionStyle::kFifo) return drop_oldest(space, host);
-  for (bool first = true; !host.stopping(); first = false) {
-    const std::shared_ptr<const Levels> levels = host.levels();
-    const std::optional<size_t> level = overfull_level(space.config, *levels);
-    if (!level || (*level == 0 && !first)) break;
-    TRY(merge_down(space, host, *levels, *level, threads));
-  }
-  return {};
+  const std::shared_ptr<const Levels> levels = host.levels();
+  const std::optional<size_t> level = overfull_level(space.config, *levels);
+  if (!level || host.stopping()) return false;
+  return merge_down(space, host, *levels, *level, threads);
 }
 
 }  // namespace kelbrant::rivize

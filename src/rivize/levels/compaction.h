@@ -1,5 +1,6 @@
-// Keeps the levels of a family bounded. A levelled family merges each overfull level into the next,
+// Keeps the levels of a family bounded. A levelled family merges overfull levels into the next,
 // dropping the versions that no reader can see any more; a FIFO family drops its oldest tables.
+// Below level 0 a merge takes only a few tables, so it needs little room beside what it replaces.
 
 #pragma once
 
@@ -15,11 +16,11 @@ namespace kelbrant::rivize {
 // Whether `compact` may find something to do.
 bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels);
 
-// Does all that is due, splitting a large merge by key range over up to `threads` threads. A merge
-// that fails deletes its outputs and changes nothing. Replaced tables are discarded.
+// Does the most urgent thing that is due, and returns whether there was one: then there may be
+// more. Between two calls other families can have their turn.
 //
-// Returns early once flushes have made level 0 due anew. They ask for another call anyway, and
-// under a steady load no other family would ever get its turn.
-Result<> compact(const TableSpace& space, LevelHost& host, size_t threads);
+// A merge is split by key range over up to `threads` threads. One that fails deletes its outputs
+// and changes nothing. Replaced tables are discarded.
+Result<bool> compact(const TableSpace& space, LevelHost& host, size_t threads);
 
 }  // namespace kelbrant::rivize

@@ -19,9 +19,12 @@ class CompactionTest : public TableFixture {
  protected:
   CompactionTest() { config.l0_compaction_trigger = 1; }
 
+  // Until nothing is due.
   Result<> run(size_t threads = 1) {
     reopen();
-    return compact(space, *this, threads);
+    while (TRY(compact(space, *this, threads))) {
+    }
+    return {};
   }
 
   // Such as "1:a-c", or "1:a-c/name" with a partition.
@@ -184,9 +187,44 @@ TEST_F(CompactionTest, AFamilyThatIsFlushedAllTheTimeLetsOthersHaveTheirTurn) {
       add_table({{"a", ++flushes + 1}});
     }
   });
-  ASSERT_OK(run());
+  reopen();
+  EXPECT_TRUE(must(compact(space, *this, 1)));
   disk.before_each(nullptr);
   EXPECT_THAT(layout(), ElementsAre("0:a-a", "1:a-a"));
+}
+
+TEST_F(CompactionTest, AFewNeighboursAreMergedAtATimeWhereTheNextLevelHasLeast) {
+  config.write_buffer_size = 1000;
+  config.level_fanout = 10;
+  for (const char* key : {"a", "b", "c", "d", "e", "f", "g", "h"}) add_table({{key, 2}}, 1);
+  for (const char* key : {"a", "c", "d", "h"}) add_table({{key, 1}}, 2);
+  add_table({{"z", 1}}, 3);
+  reopen();
+  EXPECT_THAT(must(compact(space, *this, 1)), true);
+  EXPECT_THAT(layout(), ElementsAre("1:a-a", "1:b-b", "1:c-c", "1:h-h", "2:a-a", "2:c-c", "2:d-g",
+                                    "2:h-h", "3:z-z"));
+}
+
+// What older merges left: the versions of one key in two neighbours, here on two levels.
+TEST_F(CompactionTest, ATombstoneNeverLeavesWithoutTheValuesItHides) {
+  config.write_buffer_size = 1000;
+  for (uint64_t oldest : {kMaxSeq, uint64_t{6}}) {
+    current.reset();
+    reopen();
+    snapshot = oldest;
+    for (const char* key : {"a", "b", "c"}) add_table({{key, 9}}, 1);
+    add_table({{"d", 9}, TestRow::deleted("k", 8)}, 1);
+    add_table({{"k", 7, "deleted since"}, {"m", 9}}, 1);
+    for (const char* key : {"n", "o", "p", "q"}) add_table({{key, 9}}, 1);
+    add_table({{"a", 1}, {"k", 4, "overwritten"}}, 2);
+    add_table({{"k", 3, "overwritten"}, {"n", 1}}, 2);
+    reopen();
+    for (bool more = true; more;) {
+      more = must(compact(space, *this, 1));
+      const auto found = must(look_up(*current, "k"));
+      EXPECT_TRUE(!found || found->tombstone) << testing::PrintToString(layout());
+    }
+  }
 }
 
 TEST_F(CompactionTest, AMergeOpensEachOfManySmallTablesOnce) {

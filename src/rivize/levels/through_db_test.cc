@@ -155,6 +155,7 @@ TEST_F(LevelsInDb, AnIteratorKeepsItsTablesWhileTheyAreMergedAway) {
   }
   EXPECT_THAT(klogs(), testing::IsSupersetOf(old_files));
   EXPECT_EQ(rows_of(std::move(it)), old_rows);
+  must((*db)->settle());
   EXPECT_EQ(klogs().size(), listed().size());
   for (const std::string& name : old_files) EXPECT_THAT(klogs(), Not(Contains(name)));
 }

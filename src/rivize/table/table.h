@@ -59,8 +59,8 @@ class Table {
   const SstMeta& meta() const { return meta_; }
   const TableFiles& files() const { return files_; }
 
-  // Has the files deleted when the last holder lets go. Only for a table that no MANIFEST which may
-  // be on the disk lists.
+  // Has the files deleted once the last holder has let go. Only for a table that no MANIFEST which
+  // may be on the disk lists.
   void discard() const;
 
   // The key's newest version with a sequence in (`above`, `snapshot`]. Unless that is a tombstone,

@@ -57,10 +57,43 @@ IoResult<std::unique_ptr<File>> TableStore::open_file(FileSystem& file_system,
   return file_system.open(path, mode);
 }
 
+void TableStore::start_remover() {
+  {
+    const MutexLock lock(mutex_);
+    has_remover_ = true;
+  }
+  remover_ = Thread("vesk-remove", [this] { run_remover(); }, "spawn file remover");
+}
+
+void TableStore::run_remover() {
+  MutexLock lock(mutex_);
+  while (true) {
+    while (removals_.empty() && !closed_) removals_changed_.wait(mutex_);
+    if (removals_.empty()) return;
+    const TableFiles& files = removals_.front();
+    {
+      MutexUnlock unlock(mutex_);
+      files.remove();
+    }
+    awaiting_removal_.erase(files.klog);
+    removals_.pop_front();
+    removals_changed_.notify_all();
+  }
+}
+
+void TableStore::await_removals() {
+  MutexLock lock(mutex_);
+  while (!removals_.empty()) removals_changed_.wait(mutex_);
+}
+
 void TableStore::close() {
   files_.clear();
-  const MutexLock lock(mutex_);
-  awaiting_removal_.clear();
+  {
+    const MutexLock lock(mutex_);
+    closed_ = true;
+    removals_changed_.notify_all();
+  }
+  remover_.join();
 }
 
 void TableStore::schedule_removal(const TableFiles& files) {
@@ -68,10 +101,16 @@ void TableStore::schedule_removal(const TableFiles& files) {
   awaiting_removal_.insert(files.klog);
 }
 
-// Under the lock, so that no removal is still under way when `close` returns.
 void TableStore::remove_if_scheduled(const TableFiles& files) {
   const MutexLock lock(mutex_);
-  if (awaiting_removal_.erase(files.klog) > 0) files.remove();
+  if (closed_ || !awaiting_removal_.contains(files.klog)) return;
+  if (has_remover_) {
+    removals_.push_back(files);
+    removals_changed_.notify_all();
+  } else {
+    files.remove();  // under the lock, so that none is still under way when `close` returns
+    awaiting_removal_.erase(files.klog);
+  }
 }
 
 bool TableStore::awaits_removal(const std::string& klog_path) const {

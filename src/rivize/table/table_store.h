@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <set>
@@ -14,6 +15,7 @@
 #include "base/clock.h"
 #include "base/file.h"
 #include "base/mutex.h"
+#include "base/thread.h"
 #include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/options.h"
@@ -39,6 +41,7 @@ class TableStore {
   // Creates the directories of the tiers.
   static Result<std::shared_ptr<TableStore>> open(const Options& options);
   explicit TableStore(const Options& options);
+  ~TableStore() { close(); }
 
   const Tier& home() const { return tiers_.front(); }
   // The home tier first.
@@ -58,12 +61,18 @@ class TableStore {
                                             OpenMode mode);
   void close_cached_files() { files_.clear(); }
 
-  // For when the database gives up its directory. Closes all descriptors, though a table that is
-  // read again opens its own; and no file is deleted any more, as its name may be another's by
-  // then.
+  // Deleting a large file takes a while, and whoever lets go of a discarded table last may be a
+  // reader or a commit. From now on a thread does it for them.
+  void start_remover();
+  // Until that thread has deleted all it was given.
+  void await_removals() EXCLUDES(mutex_);
+
+  // For when the database gives up its directory. Finishes the removals, and closes all
+  // descriptors, though a table that is read again opens its own. No other file is deleted any
+  // more, as its name may be another's by then.
   void close() EXCLUDES(mutex_);
 
-  // Whether this file belongs to a discarded table that somebody still reads.
+  // Whether this file belongs to a discarded table, and is still there.
   bool awaits_removal(const std::string& klog_path) const EXCLUDES(mutex_);
 
  private:
@@ -71,6 +80,7 @@ class TableStore {
 
   void schedule_removal(const TableFiles& files) EXCLUDES(mutex_);
   void remove_if_scheduled(const TableFiles& files) EXCLUDES(mutex_);
+  void run_remover() EXCLUDES(mutex_);
 
   std::vector<Tier> tiers_;
   const Clock& clock_;
@@ -84,6 +94,11 @@ class TableStore {
 
   mutable Mutex mutex_;
   std::set<std::string> awaiting_removal_ GUARDED_BY(mutex_);  // paths of key files
+  bool has_remover_ GUARDED_BY(mutex_) = false;
+  bool closed_ GUARDED_BY(mutex_) = false;
+  std::deque<TableFiles> removals_ GUARDED_BY(mutex_);  // the first is under way
+  CondVar removals_changed_;
+  Thread remover_;
 };
 
 }  // namespace kelbrant::rivize

@@ -17,7 +17,7 @@ Result<TestDb> TestDb::open(const Options& options, ColumnFamilyConfig config) {
   DB db = TRY(DB::open(options));
   config.sync_mode = options.unified_sync_mode;
   config.sync_interval = options.unified_sync_interval;
-  config.write_buffer_size = options.unified_write_buffer;
+  config.write_buffer_size = std::min(config.write_buffer_size, options.unified_write_buffer);
   config.max_immutable_memtables = options.max_unified_immutables;
   std::vector<ColumnFamilyDef> missing;
   for (const char* name : {"a", "b", "c"}) {

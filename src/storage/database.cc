@@ -1,5 +1,7 @@
 #include "storage/database.h"
 
+#include <set>
+#include <string>
 #include <utility>
 
 #include "base/env.h"
@@ -10,10 +12,27 @@ namespace {
 
 constexpr const char* kNoFsyncVariable = "KELBRANT_UNSAFE_NO_FSYNC";
 
+// Merges run in the background, so nobody else would tell. One that fails is tried again and again,
+// and each cause is worth one line.
+class FailedMergeLog {
+ public:
+  explicit FailedMergeLog(std::string store) : store_(std::move(store)) {}
+
+  void operator()(const rivize::VeskError& error) {
+    if (!seen_.insert(error.message()).second) return;
+    log_line("store {}: compaction failed, will be tried again: {}", store_, error.message());
+  }
+
+ private:
+  std::string store_;
+  std::set<std::string> seen_;
+};
+
 }  // namespace
 
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
                                 uint64_t shared_write_buffer, FileSystem& file_system) {
+  FailedMergeLog on_failed_merge(path);
   return {
       .path = std::move(path),
       .unified_memtable = true,
@@ -22,6 +41,7 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
       .unified_sync_interval = kSyncInterval,
       .unified_write_buffer = shared_write_buffer,
       .max_unified_immutables = kMaxSharedImmutables,
+      .on_failed_merge = std::move(on_failed_merge),
       .file_system = &file_system,
   };
 }

@@ -27,6 +27,19 @@ class KDocSealer {
   virtual std::optional<KDoc> unseal(ByteView sealed) const = 0;
 };
 
+// Seals with one key, for a node without a cluster. A sealed key is a nonce of 16 bytes and the
+// masked key.
+class NodeKeySealer final : public KDocSealer {
+ public:
+  explicit NodeKeySealer(const Blake3Key& node_key) : node_key_(node_key) {}
+
+  std::optional<Bytes> seal(const KDoc& k_doc) const override;
+  std::optional<KDoc> unseal(ByteView sealed) const override;
+
+ private:
+  const Blake3Key node_key_;
+};
+
 // 0x01, the id of the sealing key (big-endian), a nonce of 16 bytes and the masked key. A blob of
 // another form gives nothing.
 Bytes seal_kdoc_versioned(const Blake3Key& node_key, uint16_t key_id, const KDoc& k_doc);

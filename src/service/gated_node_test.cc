@@ -1,39 +1,15 @@
 // Nodes behind the real gate, and callers with tokens of their own.
 
 #include "authz/testing/plain_call.h"
-#include "authz/testing/tokens.h"
-#include "authz/ucan_gate.h"
 #include "service/caller_credentials.h"
-#include "service/testing/test_node.h"
-#include "storage/testing/test_store.h"
+#include "service/testing/guard.h"
 
 namespace kelbrant::service {
 namespace {
 
 using authz::Asking;
-using authz::DelegationStore;
 using authz::Grant;
 using testing::HasSubstr;
-
-constexpr uint8_t kCustodian = 1, kOperator = 2, kAgent = 3;
-
-// What a node keeps for its gate.
-struct Guard {
-  storage::TestStore store;
-  std::shared_ptr<const DelegationStore> delegations =
-      std::make_shared<DelegationStore>(store.shared());
-  std::shared_ptr<const edge::Gate> gate =
-      std::make_shared<authz::UcanGate>(delegations, authz::key_of(kCustodian).public_key(),
-                                        std::make_shared<authz::MetaRevocations>(store.shared()));
-};
-
-pb::DelegationEnvelope stored(const Bytes& grant) {
-  return {authz::delegation_cid(grant).to_bytes(), grant};
-}
-
-Caller caller(const Bytes& invocation) {
-  return {{std::string(authz::kInvocationKey), invocation}};
-}
 
 TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
   const Guard guard;

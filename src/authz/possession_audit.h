@@ -1,0 +1,35 @@
+// Who tried to prove possession of which document, for those who watch over a cluster.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/bytes.h"
+
+namespace kelbrant::authz {
+
+enum class AuditOutcome : uint8_t { kBeginAdmitted, kBeginThrottled, kProofVerified, kProofFailed };
+
+struct AuditRecord {
+  std::string client_did;
+  Bytes content_id;
+  int64_t ts_us = 0;
+  AuditOutcome outcome{};
+};
+
+// Any thread may call it.
+class AuditSink {
+ public:
+  virtual ~AuditSink() = default;
+  virtual void record(const AuditRecord& record) = 0;
+};
+
+// "possession-audit level=INFO outcome=ProofVerified client_did=... content_id_prefix=...
+// ts_us=..."
+class StderrAudit final : public AuditSink {
+ public:
+  void record(const AuditRecord& record) override;
+};
+
+}  // namespace kelbrant::authz

@@ -5,18 +5,22 @@
 // invocation, which was signed beforehand. The sides take turns, and each figure is the median of
 // its rounds. They are processor time, of the callers too, so that other load on the machine counts
 // little.
+//
+// Last, the canonical form of documents, whose cost must not grow faster than they do.
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
 #include <ctime>
+#include <limits>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include <fmt/core.h>
 
+#include "authz/canonical_form.h"
 #include "authz/testing/plain_call.h"
 #include "authz/testing/tokens.h"
 #include "authz/ucan_gate.h"
@@ -160,6 +164,30 @@ class Side {
   std::vector<double> costs_;
 };
 
+void measure_canonical(std::string_view name, authz::MediaClass media_class,
+                       std::string_view pattern) {
+  constexpr size_t kSmall = 80'000;
+  constexpr int kTimes = 100;
+  const auto document = [&](size_t size) {
+    Bytes bytes = media_class == authz::MediaClass::kJson ? "[0" : "a";
+    while (bytes.size() < size) bytes += pattern;
+    return media_class == authz::MediaClass::kJson ? bytes + ']' : bytes;
+  };
+  const auto best_of = [&](const Bytes& bytes, int rounds) {
+    double best = std::numeric_limits<double>::max();
+    for (int i = 0; i < rounds; ++i) {
+      const std::clock_t start = std::clock();
+      benchmark::DoNotOptimize(authz::canonicalize(media_class, bytes));
+      best = std::min(best, double(std::clock() - start) / CLOCKS_PER_SEC * 1e3);
+    }
+    return best;
+  };
+  const double small = best_of(document(kSmall), 50);
+  const double large = best_of(document(kSmall * kTimes), 3);
+  fmt::print("{:<12} {:>7.2f} ms for 80 kB   {:>7.1f} ms for 8 MB   {:>4.0f} times   must <= 400\n",
+             name, small, large, large / small);
+}
+
 void run(const std::string& dir) {
   const Chain one(1), four(4);
   const Guard guard_one(one.proofs), guard_four(four.proofs), full(one.proofs);
@@ -182,6 +210,11 @@ void run(const std::string& dir) {
                side->cost() / gated_1.cost(),
                side == &gated_4 || side == &gated_full ? "must <= 2" : "");
   }
+
+  using authz::MediaClass;
+  measure_canonical("prose", MediaClass::kText, "Ada moved from Zürich to Łódź, and on. \r\n");
+  measure_canonical("json", MediaClass::kJson, R"(, {"name": "Ada", "born": 1815.0, "a": [true]})");
+  measure_canonical("marks", MediaClass::kText, "\u0301\u0323\u0345");
 }
 
 }  // namespace

@@ -6,10 +6,13 @@
 `docs/authorization.md` describes the bytes, for agents in other languages.
 """
 
+import copy
 import json
 import os
+import subprocess
 import time
 from base64 import b64decode
+from tempfile import NamedTemporaryFile
 
 import cbor2
 import grpc
@@ -20,6 +23,9 @@ from client import Client, connect
 # What each method asks for. The node's refusals name the command of any other.
 COMMANDS = {
     "AddEpisode": "/memory/write/episode",
+    "AddDocument": "/memory/write/document",
+    "BeginPossessionProof": "/memory/possess",
+    "CompletePossessionProof": "/memory/possess",
     "CreateSession": "/memory/write",
     "CloseSession": "/memory/write",
     "GetSessionBuffer": "/memory/read/context",
@@ -27,6 +33,7 @@ COMMANDS = {
     "Search": "/memory/search",
     "ExecuteCypher": "/memory",
 }
+PIECE = 1 << 20  # of a document, in one message
 HEADER = bytes.fromhex("3401ed01ed011371")  # an Ed25519 signature of DAG-CBOR
 
 
@@ -65,16 +72,43 @@ class Agent(Client):
     def _method(self, service, method):
         ask = super()._method(service, method)
 
-        def call(**fields):
+        def call(*requests, **fields):
             try:
-                return ask(**fields)
+                return ask(*requests, **fields)
             except grpc.RpcError as refusal:
                 if not refusal.details().startswith("MissingDelegations: "):
                     raise
             self.Put(delegations=self.proofs)  # the node keeps them, so this happens once
-            return ask(**fields)
+            return ask(*requests, **fields)
 
         return call
+
+    def upload(self, document):
+        """Stores a document's bytes and returns its id."""
+        header = {"group_id": self.grant["group"], "media_class": "DOC_MEDIA_CLASS_BINARY"}
+        pieces = (document[at:at + PIECE] for at in range(0, len(document), PIECE))
+        return self.AddDocument({"header": header}, *({"data": piece} for piece in pieces)).content_id
+
+    def prove_possession(self, document):
+        """Returns an agent that may read what was learned from the document, whoever uploaded it."""
+        id = blake3(document, "--derive-key", "kelbrant:content:v2:binary")
+        nonce = self.BeginPossessionProof(content_id=id).nonce
+        proof = blake3(nonce + self.grant["audience"].encode() + id, "--keyed",
+                       key=blake3(document, "--derive-key", "kelbrant:pop:v1"))
+        earned = self.CompletePossessionProof(content_id=id, nonce=nonce, proof=proof).delegations[0]
+        reader = copy.copy(self)
+        reader.grant = {"audience": self.grant["audience"],
+                        "subject": f"did:kelbrant:content:{int.from_bytes(id[:8], 'big')}"}
+        reader.proofs = [{"cid": earned.cid, "envelope": earned.envelope}]
+        return reader
+
+
+def blake3(data, *flags, key=b""):
+    with NamedTemporaryFile() as file:
+        file.write(data)
+        file.flush()
+        return subprocess.run(["b3sum", "--raw", *flags, file.name], input=key, check=True,
+                              stdout=subprocess.PIPE).stdout
 
 
 if __name__ == "__main__":

@@ -34,10 +34,17 @@ class Client:
     def _method(self, service, method):
         request, reply = (message_classes().GetSymbol(message.full_name)
                           for message in (method.input_type, method.output_type))
-        call = self.channel.unary_unary(f"/{service.full_name}/{method.name}",
-                                        request.SerializeToString, reply.FromString)
-        return lambda **fields: call(request(**fields), metadata=self.headers(method.name),
-                                     wait_for_ready=True)
+        streams = method.client_streaming
+        kind = self.channel.stream_unary if streams else self.channel.unary_unary
+        send = kind(f"/{service.full_name}/{method.name}", request.SerializeToString,
+                    reply.FromString)
+
+        def call(*requests, **fields):
+            """A method that takes a stream is given the fields of each request as a dictionary."""
+            given = (request(**each) for each in requests) if streams else request(**fields)
+            return send(given, metadata=self.headers(method.name), wait_for_ready=True)
+
+        return call
 
     def headers(self, method):
         """What goes along with a call. An agent with a grant signs it here (agent.py)."""

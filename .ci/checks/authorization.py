@@ -103,3 +103,56 @@ def a_revoked_grant_ends_on_every_node():
         eventually(lambda: refusal(admins[0].Revoke, cid=agents[0].proofs[0]["cid"]) == "none")
         for agent in agents:
             eventually(lambda: "is revoked" in refusal(agent.GetSessionBuffer, **TURNS))
+
+
+@check
+def who_holds_a_document_may_read_it():
+    custodian = keygen("keys")
+    with Cluster(3, "--custodian-pubkey", custodian, "--custodian-key",
+                 os.path.abspath("keys/custodian.key")) as cluster:
+        channels = [node.client.channel for node in cluster.nodes]
+        home, work = [[Agent(*files, channel) for channel in channels] for files in (
+            granted(group, "--command", "/memory", "--group", group) for group in ("home", "work"))]
+        admins = [Agent(*granted("admin", "--command", "/admin"), channel,
+                        {"RotateNodeKey": "/admin/keys"}) for channel in channels]
+
+        def ask_leader(agents, ask):
+            """Asks one after the other, until one does not point to another or lacks a key."""
+            def answer():
+                for agent in agents:
+                    try:
+                        return [ask(agent)]
+                    except grpc.RpcError as error:
+                        if error.code() != grpc.StatusCode.UNAVAILABLE:
+                            raise
+            return eventually(answer)[0]
+
+        def documents(agent):
+            reply = agent.ExecuteCypher(query="MATCH (d:Document) RETURN d.content_did")
+            return [row.values[0].string_value for row in reply.rows]
+
+        largest = os.urandom(8 << 20)
+        id = ask_leader(home, lambda agent: agent.upload(largest))
+        expect(id.hex(), run("b3sum", "--derive-key", "kelbrant:content:v2:binary", "--no-names",
+                             given=largest).decode().strip())
+        ask_leader(admins, lambda agent: agent.RotateNodeKey(key_id=2))
+        reader = ask_leader(work, lambda agent: agent.prove_possession(largest))
+        for channel in channels:
+            reader.channel = channel
+            eventually(lambda: documents(reader) == [reader.grant["subject"]])
+        expect(documents(work[0]), [])
+
+        assert refusal(lambda: ask_leader(home, lambda agent: agent.upload(largest + b"x"))).startswith(
+            "RESOURCE_EXHAUSTED: AddDocument: document exceeds 8388608 bytes")
+        assert refusal(lambda: ask_leader(work, lambda agent: agent.prove_possession(b"guess"))) == (
+            "PERMISSION_DENIED: possession proof did not verify")
+
+
+@check
+def a_bare_node_takes_documents():
+    with Node("--minimal") as node:
+        stored = node.client.AddDocument({"header": {"group_id": "home"}}, {"data": b"hello"})
+        expect(stored.content_id.hex(), run("b3sum", "--derive-key", "kelbrant:content:v2:text",
+                                            "--no-names", given=b"hello").decode().strip())
+    run(KELBRANT, "serve", "--minimal", "--data-dir", "other", "--listen", node.address, status=2,
+        env={**os.environ, "KELBRANT_DOC_SEAL_KEY": "short"})

@@ -29,6 +29,7 @@ set(KELBRANT_PUBLISHED_SCHEMA
     kelbrant/v1/prompts.proto)
 
 find_program(PROTOC protoc REQUIRED)
+find_path(PROTOBUF_SCHEMA google/protobuf/struct.proto REQUIRED)
 
 function(kelbrant_schema)
   cmake_parse_arguments(PARSE_ARGV 0 arg "PUBLISHED" "PACKAGE;NAMESPACE;PROJECTIONS" "FILES")
@@ -40,6 +41,7 @@ function(kelbrant_schema)
     list(APPEND options home=${arg_PACKAGE}=${arg_NAMESPACE}=${room}/pb)
   endif()
   set(inputs ${arg_FILES} ${KELBRANT_PUBLISHED_SCHEMA})
+  list(FILTER inputs EXCLUDE REGEX ^google/)
   list(TRANSFORM inputs PREPEND ${PROJECT_SOURCE_DIR}/proto/)
 
   set(names)
@@ -67,7 +69,7 @@ function(kelbrant_schema)
   add_custom_command(
     OUTPUT ${outputs}
     COMMAND ${PROTOC} --plugin=$<TARGET_FILE:protoc-gen-kelbrant> --kelbrant_out=${staging}
-            ${options} -I${PROJECT_SOURCE_DIR}/proto ${arg_FILES}
+            ${options} -I${PROJECT_SOURCE_DIR}/proto -I${PROTOBUF_SCHEMA} ${arg_FILES}
     COMMAND ${CMAKE_COMMAND} -E copy_if_different ${staged} ${generated}/${room}/pb
     DEPENDS protoc-gen-kelbrant ${inputs}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}

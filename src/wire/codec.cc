@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "wire/memory_budget.h"
 #include "wire/runtime/checker.h"
 #include "wire/runtime/printer.h"
 #include "wire/runtime/reader.h"
@@ -32,9 +33,13 @@ void encode(const MessageType& type, const void* record, Bytes& out) {
 }
 
 Result<> merge(const MessageType& type, void* record, ByteView bytes) {
+  return merge(type, record, bytes, nullptr);
+}
+
+Result<> merge(const MessageType& type, void* record, ByteView bytes, MemoryBudget* budget) {
   if (bytes.empty()) return {};  // its data may be null, which is how readers say failure
   const char* end = bytes.data() + bytes.size();
-  runtime::Reader reader(end);
+  runtime::Reader reader(end, budget);
   if (!type.read(record, bytes.data(), end, reader)) [[unlikely]] {
     return fail(reader.error());
   }

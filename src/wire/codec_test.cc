@@ -5,9 +5,11 @@
 #include "base/hex.h"
 #include "base/testing/test.h"
 #include "base/varint.h"
+#include "wire/memory_budget.h"
 #include "wire/pb/admin.h"
 #include "wire/pb/admin_inspect.h"
 #include "wire/pb/debug_log.h"
+#include "wire/pb/memory.h"
 #include "wire/pb/projections.h"
 #include "wire/pb/query.h"
 #include "wire/pb/raft.h"
@@ -305,6 +307,42 @@ TEST(Enumeration, HasAFullNameAndADebugName) {
   EXPECT_EQ(debug_text(pb::PackErrorCode::kCidMismatch), "CidMismatch");
   EXPECT_TRUE(is_known(pb::EmbedderStatus::State::kReady));
   EXPECT_FALSE(is_known(pb::DreamState{5}));
+}
+
+class CountedBudget final : public MemoryBudget {
+ public:
+  explicit CountedBudget(size_t limit) : limit_(limit) {}
+  size_t taken = 0;
+
+ private:
+  bool grant(size_t bytes) override { return (taken += bytes) <= limit_; }
+  const size_t limit_;
+};
+
+// `held` is what the lists and boxes of the decoded record take at least.
+template <Message M>
+void expect_counted(std::string_view piece, size_t held_for_each) {
+  SCOPED_TRACE(piece);
+  constexpr size_t kCount = 1000;
+  Bytes bytes;
+  for (size_t i = 0; i < kCount; ++i) bytes += hex_bytes(piece);
+  CountedBudget ample(Bytes::npos);
+  EXPECT_EQ(decode<M>(bytes, ample), decode<M>(bytes));
+  EXPECT_GE(ample.taken, kCount * held_for_each);
+  EXPECT_LE(ample.taken, 6 * kCount * held_for_each);
+
+  CountedBudget scarce(ample.taken - 1);
+  EXPECT_THAT(error_text(decode<M>(bytes, scarce)), EndsWith("the message takes too much memory"));
+  EXPECT_TRUE(scarce.exhausted());
+}
+
+TEST(Decode, AsksABudgetForWhatOutgrowsTheInput) {
+  expect_counted<pb::AddEpisodeRequest>("52 00", sizeof(pb::AttachedReview));
+  expect_counted<pb::EffectsBatch>("22 02 0A 00", sizeof(Effect) + sizeof(pb::NodeRecord));
+  expect_counted<pb::EffectsBatch>("1A 00", sizeof(std::pair<std::string, uint32_t>));
+  expect_counted<pb::NodeRecord>("10 01", sizeof(uint32_t));
+  expect_counted<pb::NodeRecord>("12 02 01 02", 2 * sizeof(uint32_t));
+  expect_counted<pb::SetVector>("1A 04 00 00 00 00", sizeof(float));
 }
 
 }  // namespace

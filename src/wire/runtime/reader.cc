@@ -142,6 +142,8 @@ std::nullptr_t Reader::not_utf8() {
 
 std::nullptr_t Reader::too_deep() { return stop_with("recursion limit reached"); }
 
+bool Reader::over_budget() { return stop_with("the message takes too much memory") != nullptr; }
+
 std::nullptr_t Reader::cut_off(uint64_t size, const char* at) {
   return size <= static_cast<uint64_t>(input_end_ - at) ? overran() : stop_with("buffer underflow");
 }

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -17,13 +18,15 @@
 
 #include "base/utf8.h"
 #include "wire/codec.h"
+#include "wire/memory_budget.h"
 #include "wire/runtime/forms.h"
 
 namespace kelbrant::wire::runtime {
 
 class Reader {
  public:
-  explicit Reader(const char* input_end) : input_end_(input_end) {}
+  // Without a budget it takes what memory it needs.
+  Reader(const char* input_end, MemoryBudget* budget) : input_end_(input_end), budget_(budget) {}
 
   // Hands each field of a message to `read_field(key, at)`, which returns where the field ends.
   template <typename ReadField>
@@ -41,6 +44,10 @@ class Reader {
   template <typename Form, typename T>
   const char* field(Form form, const char* name, T& value, uint32_t key, const char* at,
                     const char* end) {
+    // Only the arm of a oneof is a message that stands neither in a list nor in its parent.
+    if constexpr (Decodable<T>) {
+      if (!afford(sizeof(T))) return blame(name);
+    }
     at = shaped(form, value, key, at, end);
     return at ? at : blame(name);
   }
@@ -77,10 +84,14 @@ class Reader {
       if (wire_type_of(key) == WireType::kLengthDelimited) return packed(list, at, end);
       T element{};
       at = shaped(form, element, key, at, end);
+      if (!make_room(list, 1)) return nullptr;
       list.push_back(element);
       return at;
     } else {
-      if (list.empty()) list.reserve(count_run(key, at, end));
+      if (list.size() == list.capacity() &&
+          !make_room(list, list.empty() ? count_run(key, at, end) : 1)) {
+        return nullptr;
+      }
       return shaped(form, list.emplace_back(), key, at, end);
     }
   }
@@ -163,10 +174,11 @@ class Reader {
     if (!(end = value(Blob{}, run, at, end))) return nullptr;
     at = run.data();
     if constexpr (std::floating_point<T>) {
+      if (!make_room(list, run.size() / sizeof(T))) return nullptr;
       append_packed(list, run);
       at = end - run.size() % sizeof(T);
-    } else if (list.empty()) {
-      list.reserve(count_varints(run));
+    } else if (!make_room(list, count_varints(run))) {
+      return nullptr;
     }
     while (at != end) {
       T element;
@@ -201,6 +213,31 @@ class Reader {
     return size <= static_cast<uint64_t>(end - at) ? at + size : cut_off(size, at);
   }
 
+  // Grows like a vector that is appended to, but asks first.
+  template <typename T>
+  bool make_room(std::vector<T>& list, size_t more) {
+    const size_t size = list.size() + more;
+    if (size <= list.capacity()) [[likely]] {
+      return true;
+    }
+    const size_t capacity = std::max(size, 2 * list.size());
+    if (!afford(capacity * element_cost(list))) return false;
+    list.reserve(capacity);
+    return true;
+  }
+
+  template <typename T>
+  static constexpr size_t element_cost(const std::vector<T>&) {
+    return sizeof(T);
+  }
+  // To sort the entries of a map takes as much again.
+  template <typename K, typename V>
+  static constexpr size_t element_cost(const std::vector<std::pair<K, V>>&) {
+    return 2 * sizeof(std::pair<K, V>);
+  }
+
+  bool afford(size_t bytes) { return budget_ == nullptr || budget_->take(bytes) || over_budget(); }
+
   // Returned in registers, which lets the callers keep their values there too.
   struct Step {
     const char* at;
@@ -222,12 +259,14 @@ class Reader {
   [[gnu::cold]] std::nullptr_t wrong_wire_type(uint32_t key, WireType expected);
   [[gnu::cold]] std::nullptr_t not_utf8();
   [[gnu::cold]] std::nullptr_t too_deep();
+  [[gnu::cold]] bool over_budget();
   [[gnu::cold]] std::nullptr_t cut_off(uint64_t size, const char* at);
   [[gnu::cold]] std::nullptr_t overran();
   [[gnu::cold]] std::nullptr_t failed_inside();
   [[gnu::cold]] std::nullptr_t blame(const char* field);
 
   const char* const input_end_;
+  MemoryBudget* const budget_;
   int levels_left_ = kMaxLevel;
   bool saw_unsorted_map_ = false;
   bool overran_ = false;  // a value ran past the message or list that the failure is still inside

@@ -7,13 +7,17 @@ import itertools
 import os
 import re
 import resource
+import select
 import socket
 import subprocess
+import threading
 import time
+from concurrent import futures
 
 import grpc
 
 from harness import BUILD, check, expect, mint, read, run
+from kelbrant.v1 import effects_pb2
 
 PORT_ECHO = f"{BUILD}/bench/port_echo"
 SERVICE = "/kelbrant.v1.PortTest/"
@@ -31,12 +35,14 @@ check_on_slow_link = functools.partial(check, prefix=SLOW_LINK)
 
 
 @contextlib.contextmanager
-def port_echo(*flags, tls=False):
+def port_echo(*flags, tls=False, descriptors=None):
     """The running program, with its `address` and the `url` of its test methods."""
+    limit = [f"--nofile={descriptors}"] if descriptors else []
     if tls:
         mint("node")
         flags += ("--cert", "node.pem", "--key", "node.key")
-    with subprocess.Popen([PORT_ECHO, "127.0.0.1:0", *flags], stdout=subprocess.PIPE) as server:
+    with subprocess.Popen(["prlimit", *limit, PORT_ECHO, "127.0.0.1:0", *flags],
+                          stdout=subprocess.PIPE) as server:
         server.address = server.stdout.readline().split()[-1].decode()
         server.url = f"http{'s' if tls else ''}://{server.address}{SERVICE}"
         try:
@@ -82,6 +88,32 @@ def raw_connection(server):
 
 def resident_bytes(server):
     return int(re.search(rb"VmRSS:\s*(\d+)", read(f"/proc/{server.pid}/status"))[1]) << 10
+
+
+@contextlib.contextmanager
+def growth_below(server, limit):
+    """Runs the body, while a second client is served all the time."""
+    with connect(server) as channel:
+        echo = channel.unary_unary(SERVICE + "EchoPooled")
+        echo(b"warm")
+        before = largest = resident_bytes(server)
+        ended = threading.Event()
+
+        def watch():
+            nonlocal largest
+            while not ended.wait(0.02):
+                largest = max(largest, resident_bytes(server))
+                expect(echo(b"hi", timeout=30), b"hi")
+
+        with futures.ThreadPoolExecutor(1) as pool:
+            watching = pool.submit(watch)
+            try:
+                yield
+            finally:
+                ended.set()
+            watching.result()
+    print(f"grew by {(largest - before) // MIB} MiB")
+    assert largest - before < limit, f"grew by {largest - before} bytes"
 
 
 def await_open_handlers(channel, count):
@@ -253,6 +285,75 @@ def reflection_lists_a_service_that_is_not_served():
             assert b"kelbrant.v1.MetaService" in listing
         unserved = channel.unary_unary("/kelbrant.v1.MetaService/GetRoutingTable")
         expect(refusal(unserved, b"").code(), grpc.StatusCode.UNIMPLEMENTED)
+
+
+@check
+def unread_answers_of_reflection_take_little_memory():
+    def frame(kind, flags, stream, payload):
+        return (len(payload).to_bytes(3, "big") + bytes([kind, flags]) + stream.to_bytes(4, "big")
+                + payload)
+
+    path = b"/grpc.reflection.v1.ServerReflection/ServerReflectionInfo"
+    fields = ((b":method", b"POST"), (b":scheme", b"http"), (b":path", path), (b":authority", b"a"),
+              (b"content-type", b"application/grpc"), (b"te", b"trailers"))
+    head = b"".join(b"\0%c%s%c%s" % (len(name), name, len(value), value) for name, value in fields)
+    file = b"kelbrant/v1/admin.proto"
+    questions = framed(b"\x1a%c%s" % (len(file), file)) * 6
+    attack = b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + frame(4, 0, 0, b"") + b"".join(
+        frame(1, 4, stream, head) + frame(0, 0, stream, questions) for stream in range(1, 2048, 2))
+
+    with port_echo() as server, growth_below(server, 256 * MIB), contextlib.ExitStack() as crowd:
+        for _ in range(5):
+            peer = crowd.enter_context(raw_connection(server))
+            hung_up = select.poll()
+            hung_up.register(peer, select.POLLRDHUP)
+            with contextlib.suppress(ConnectionError):
+                peer.sendall(attack)
+        hung_up.poll()  # it answers no ping
+
+
+@check
+def idle_connections_lock_nobody_out():
+    _, most = resource.getrlimit(resource.RLIMIT_NOFILE)
+    resource.setrlimit(resource.RLIMIT_NOFILE, (most, most))
+    with port_echo(descriptors=1024) as server, contextlib.ExitStack() as crowd:
+        for _ in range(1030):
+            crowd.enter_context(raw_connection(server)).sendall(b"OPTIONS / HTTP/1.1\r\n\r\n")
+        expect(post(server, "Echo", b"hi"), framed(b"hi") + WEB_OK)
+        assert len(os.listdir(f"/proc/{server.pid}/fd")) < 700
+
+
+@check
+def stalled_uploads_take_little_memory():
+    upload = (f"POST {SERVICE}Echo HTTP/1.1\r\ncontent-type: application/grpc-web\r\n"
+              f"content-length: {4 * MIB + 5}\r\n\r\n").encode() + framed(bytes(4 * MIB))
+    with port_echo() as server, growth_below(server, 1024 * MIB):
+        with contextlib.ExitStack() as crowd:
+            peers = [crowd.enter_context(raw_connection(server)) for _ in range(500)]
+            unsent = {peer: memoryview(upload)[:-1] for peer in peers}
+            while not select.select(peers, [], [], 0)[0]:  # until the port gives up on one
+                for peer in select.select([], list(unsent), [], 0.1)[1]:
+                    unsent[peer] = unsent[peer][peer.send(unsent[peer][:64 << 10]):]
+                    if not unsent[peer]:
+                        del unsent[peer]
+
+
+@check
+def requests_that_grow_when_decoded_take_little_memory():
+    batch = effects_pb2.EffectsBatch()
+    batch.effects.add().set_vector.values.extend([0.5] * MIB)
+    floats = batch.SerializeToString()
+    small_nodes = (b"\x22\x14\x0a\x12\x0a\x10" + bytes(16)) * (16 * MIB // 22)
+    with port_echo() as server, connect(server) as channel:
+        decode = channel.unary_unary(SERVICE + "Decode")
+        decode_batch = channel.unary_unary("/kelbrant.v1.LargeTest/Decode")
+        with growth_below(server, 256 * MIB):
+            for call in [decode.future(b"\x52\0" * (2 * MIB)) for _ in range(11)]:
+                expect(refusal(call.result).code(), grpc.StatusCode.RESOURCE_EXHAUSTED)
+            error = refusal(decode_batch, b"\x22\2\x0a\0" * (4 * MIB))
+            expect(error.code(), grpc.StatusCode.RESOURCE_EXHAUSTED)
+        for request in small_nodes, floats:
+            expect(decode_batch(request), b"%d" % len(request))
 
 
 @check

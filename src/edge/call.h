@@ -18,6 +18,7 @@
 #include "base/bytes.h"
 #include "edge/metadata.h"
 #include "edge/status.h"
+#include "wire/memory_budget.h"
 
 namespace kelbrant::edge {
 
@@ -80,6 +81,9 @@ class RawCall : public Call {
   // The next request, waiting for it; nothing after the last. A failure (cancellation, a message
   // too large or cut off) has already ended the call.
   virtual Result<std::optional<Bytes>> read() = 0;
+
+  // For decoding what was read last.
+  virtual wire::MemoryBudget& request_memory() = 0;
 
   // Sends the response headers now instead of with the first reply.
   virtual void send_headers() = 0;

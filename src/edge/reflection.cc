@@ -1,6 +1,7 @@
 #include "edge/reflection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
 #include <string>
@@ -20,6 +21,9 @@ using reflection::Reply;
 using reflection::Request;
 
 constexpr size_t kMaxQuestionBytes = 64 << 10;
+
+// Of a port. Each holds a thread, and up to a megabyte of answers that nobody reads.
+constexpr int kMaxConversations = 64;
 
 std::string qualified(const std::string& scope, const std::string& name) {
   return scope.empty() ? name : scope + '.' + name;
@@ -141,11 +145,18 @@ wire::Result<> add_reflection(Routes& routes, ByteView descriptor_set) {
   const auto schema = std::make_shared<Schema>();
   reflection::Files set = TRY(wire::decode<reflection::Files>(descriptor_set));
   for (Bytes& descriptor : set.files) TRY(schema->add_file(std::move(descriptor)));
+  const auto open = std::make_shared<std::atomic<int>>(0);
   for (const char* version : {"v1", "v1alpha"}) {
     routes.add_raw(
         fmt::format("/grpc.reflection.{}.ServerReflection/ServerReflectionInfo", version),
         CallKind::kBothStream, {.max_request_bytes = kMaxQuestionBytes},
-        [schema](RawCall& call) { return converse(*schema, call); });
+        [schema, open](RawCall& call) -> Result<> {
+          Result<> outcome = ++*open <= kMaxConversations
+                                 ? converse(*schema, call)
+                                 : fail(resource_exhausted("Too many open reflection streams."));
+          --*open;
+          return outcome;
+        });
   }
   return {};
 }

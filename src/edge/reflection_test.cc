@@ -85,5 +85,24 @@ TEST(Reflection, GivesTheFileOfANameWithAllThatItImports) {
   }
 }
 
+TEST(Reflection, LimitsTheStreamsOfAPort) {
+  const TestPort port;
+  constexpr std::string_view kPath = "/grpc.reflection.v1.ServerReflection/ServerReflectionInfo";
+  const Bytes question = framed(hex_bytes("3A 00"));
+  std::vector<std::unique_ptr<RawHttp2>> clients;
+  std::vector<uint32_t> streams;
+  for (int i = 0; i < 64; ++i) {
+    RawHttp2& client = *clients.emplace_back(std::make_unique<RawHttp2>(port.address()));
+    streams.push_back(client.open(kPath));
+    client.offer(streams.back(), question);
+    while (client[streams.back()].body.empty()) ASSERT_TRUE(client.read_frame());
+  }
+  RawHttp2 other(port.address());
+  EXPECT_THAT(other.call(kPath, question).status(), testing::StartsWith("8 Too many"));
+  clients[0]->send_all(streams[0], "");
+  EXPECT_EQ(clients[0]->await_end(streams[0]).status(), "0");
+  EXPECT_TRUE(eventually([&] { return other.call(kPath, question).status() == "0"; }));
+}
+
 }  // namespace
 }  // namespace kelbrant::edge

@@ -9,7 +9,8 @@
 //              [this](Call& call, pb::SearchRequest request) { return search(call, request); });
 //
 // Handlers are called by many threads at once. A request that does not decode never reaches one,
-// and a reply that could not be decoded is never sent: both end the call with INTERNAL.
+// and a reply that could not be decoded is never sent: both end the call with INTERNAL. One that
+// would take too much memory ends it with RESOURCE_EXHAUSTED.
 
 #pragma once
 

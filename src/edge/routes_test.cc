@@ -6,9 +6,11 @@
 #include <latch>
 #include <stop_token>
 
+#include "base/hex.h"
 #include "base/testing/test.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/test_port.h"
+#include "wire/pb/effects.h"
 #include "wire/pb/query.h"
 
 namespace kelbrant::edge {
@@ -64,6 +66,33 @@ TEST(Routes, DecodeRequestsAndEncodeReplies) {
     const RawHttp2::Stream call = client.call(path, request);
     EXPECT_EQ(call.body, reply) << path << ' ' << status;
     EXPECT_THAT(call.status(), StartsWith(status)) << path;
+  }
+}
+
+Bytes repeated(std::string_view piece, size_t count) {
+  Bytes bytes;
+  for (size_t i = 0; i < count; ++i) bytes += piece;
+  return bytes;
+}
+
+TEST(Routes, RefuseRequestsThatOutgrowTheirMemoryAndLetLargeOnesTakeTurns) {
+  const TestPort port;
+  RawHttp2 client(port.address());
+  const Bytes hostile = framed(repeated(hex_bytes("52 00"), 2 << 20));
+  EXPECT_THAT(client.call("Decode", hostile).status(), StartsWith("8 failed to decode"));
+
+  // Together they take far more than a connection may.
+  const pb::EffectsBatch batch{
+      .effects = std::vector(50'000, pb::Effect::put_node({.uuid = Bytes(16, 'u')}))};
+  const Bytes request = framed(wire::encode(batch));
+  std::vector<uint32_t> calls;
+  for (int i = 0; i < 8; ++i) {
+    calls.push_back(client.open("/kelbrant.v1.LargeTest/Decode"));
+    client.send_all(calls.back(), request);
+  }
+  for (const uint32_t call : calls) {
+    EXPECT_EQ(client.await_end(call).status(), "0");
+    EXPECT_EQ(client[call].body, framed(std::to_string(request.size() - 5)));
   }
 }
 

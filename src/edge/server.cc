@@ -28,9 +28,12 @@ class RunningServer final : public Server {
       threads_.push_back(std::make_unique<IoThread>(fmt::format("kelbrant-io-{}", i), dispatcher_,
                                                     tls_.get(), options.timeouts));
     }
-    acceptor_.emplace(std::move(listening), [this, next = size_t{0}](Socket socket) mutable {
-      threads_[next++ % threads_.size()]->adopt(std::move(socket));
-    });
+    acceptor_.emplace(
+        std::move(listening), [this] { return dispatcher_.has_room_for_connection(); },
+        [this, next = size_t{0}](Socket socket) mutable {
+          dispatcher_.open_connection();
+          threads_[next++ % threads_.size()]->adopt(std::move(socket));
+        });
   }
 
   // Handlers report their end to the I/O threads, which therefore stop last.

@@ -35,7 +35,8 @@ struct TlsConfig {
 
 struct Timeouts {
   // For a new connection to finish its handshake and say what it speaks, for the head of an
-  // HTTP/1.1 request, and for the rest of any request that has already been answered.
+  // HTTP/1.1 request and the pause before it, for a request message of which nothing more comes,
+  // and for the rest of any request that has already been answered.
   std::chrono::milliseconds opening = std::chrono::seconds(20);
 
   std::chrono::milliseconds ping_interval = std::chrono::seconds(5);
@@ -57,6 +58,7 @@ struct ServerOptions {
   std::shared_ptr<const Gate> gate;     // without one every method is open
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
   size_t io_threads = 0;                // 0: one for each core
+  size_t max_connections = 0;           // 0: half of the descriptors that the process may have
   Timeouts timeouts;
   ThreadLimits threads;
 };

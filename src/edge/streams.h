@@ -33,9 +33,11 @@ class Reader {
   Result<std::optional<Request>> next() {
     const std::optional<Bytes> bytes = TRY(call_.read());
     if (!bytes) return std::nullopt;
-    auto request = wire::decode<Request>(*bytes);
+    wire::MemoryBudget& memory = call_.request_memory();
+    auto request = wire::decode<Request>(*bytes, memory);
     if (request) return std::move(*request);
-    const Status status = internal(request.error().message());
+    const std::string& reason = request.error().message();
+    const Status status = memory.exhausted() ? resource_exhausted(reason) : internal(reason);
     call_.finish(status);
     return fail(status);
   }

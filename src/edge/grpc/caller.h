@@ -7,6 +7,7 @@
 
 #include "edge/call.h"
 #include "edge/grpc/dispatcher.h"
+#include "edge/grpc/request_memory.h"
 #include "edge/runtime/event_loop.h"
 #include "edge/runtime/quota.h"
 
@@ -41,6 +42,7 @@ struct Caller {
   Quota read_ahead{loop, kReadAheadBytes};
   Quota large_messages{loop, kLargeMessageBytes};
   Quota unsent_replies{loop, kMaxUnsentReplyBytes};
+  MemoryPool decoded{kDecodedBytesPerConnection};
 };
 
 }  // namespace kelbrant::edge

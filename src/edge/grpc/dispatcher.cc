@@ -2,13 +2,27 @@
 
 #include <utility>
 
+#include <sys/resource.h>
+
 namespace kelbrant::edge {
+namespace {
+
+// The stores of the process need descriptors too, and must not fail for lack of one.
+size_t half_of_the_descriptors() {
+  rlimit limit{};
+  return ::getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur / 2 : 512;
+}
+
+}  // namespace
 
 Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
     : routes_(std::move(routes)),
       gate_(options.gate),
       metrics_(options.metrics),
       limits_(options.threads),
+      stall_time_(options.timeouts.opening),
+      max_connections_(options.max_connections > 0 ? options.max_connections
+                                                   : half_of_the_descriptors()),
       workers_("kelbrant-call",
                limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {
   for (const auto& [path, route] : routes_.table()) {

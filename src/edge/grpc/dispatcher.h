@@ -4,19 +4,25 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "edge/gate.h"
+#include "edge/grpc/request_memory.h"
 #include "edge/metrics.h"
 #include "edge/routes.h"
 #include "edge/runtime/event_loop.h"
+#include "edge/runtime/shared_quota.h"
 #include "edge/runtime/worker_pool.h"
 #include "edge/server.h"
 
 namespace kelbrant::edge {
+
+// The large requests of all connections that are being received or served.
+inline constexpr size_t kLargeMessageBytesOfPort = 256 << 20;
 
 class Dispatcher {
  public:
@@ -37,6 +43,9 @@ class Dispatcher {
 
   size_t thread_share() const { return limits_.share; }
 
+  // How long a caller may leave a message unfinished.
+  std::chrono::milliseconds stall_time() const { return stall_time_; }
+
   // A streaming handler has a thread for as long as its caller likes, so their number is limited:
   // some threads always remain for gates and unary calls. `held`: those of the same connection.
   bool try_open_stream(size_t held);
@@ -47,6 +56,15 @@ class Dispatcher {
   void open_call() { ++calls_; }
   void close_call() { --calls_; }
 
+  // A connection counts until its socket is closed.
+  bool has_room_for_connection() const { return connections_ < max_connections_; }
+  bool connections_crowded() const { return connections_ >= max_connections_ / 2; }
+  void open_connection() { ++connections_; }
+  void close_connection() { --connections_; }
+
+  SharedQuota& large_messages() { return large_messages_; }
+  DecodingLimits& decoding() { return decoding_; }
+
   WorkerPool& workers() { return workers_; }
   void stop_workers() { workers_.stop(); }
 
@@ -56,9 +74,14 @@ class Dispatcher {
   const std::shared_ptr<const Gate> gate_;
   const std::shared_ptr<RpcMetrics> metrics_;
   const ThreadLimits limits_;
+  const std::chrono::milliseconds stall_time_;
+  const size_t max_connections_;
   std::unordered_map<std::string_view, Target> targets_;
   std::atomic<size_t> streams_ = 0;
   std::atomic<size_t> calls_ = 0;
+  std::atomic<size_t> connections_ = 0;
+  SharedQuota large_messages_{kLargeMessageBytesOfPort};
+  DecodingLimits decoding_;
   WorkerPool workers_;
 };
 

@@ -34,11 +34,13 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       carrier_(&carrier),
       response_(request_),
       target_(caller_->dispatcher.find(request_.path)),
-      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, inbox_rules()),
+      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, caller_->decoded,
+            caller_->dispatcher.decoding(), inbox_rules()),
       window_(*caller_, *this),
       thread_(*caller_, *this),
       unsent_(caller_->unsent_replies, *this),
-      deadline_(caller_->loop, [this] { expire(); }) {}
+      deadline_(caller_->loop, [this] { expire(); }),
+      progress_watch_(caller_->loop, [this] { on_watch_end(); }) {}
 
 Inbox::Rules Exchange::inbox_rules() const {
   return {
@@ -56,7 +58,22 @@ void Exchange::start_deadline() {
 
 void Exchange::expire() { call_.cancel(deadline_exceeded("Deadline Exceeded")); }
 
+// A caller who waits for room, or for the gate, is not to blame.
+void Exchange::watch_progress(const LiveCall::Intake& intake) {
+  if (!intake.partial || !admitted() || room() == 0) return progress_watch_.clear();
+  if (progress_watch_.is_set()) return;
+  received_before_ = received_;
+  progress_watch_.set(now() + caller_->dispatcher.stall_time());
+}
+
+void Exchange::on_watch_end() {
+  stalled_ = received_ == received_before_;
+  if (stalled_) call_.cancel(deadline_exceeded("The request message has stalled."));
+  schedule();
+}
+
 void Exchange::receive(ByteView body) {
+  received_ += body.size();
   window_.on_received(body.size());
   call_.receive(body);
   schedule();
@@ -78,6 +95,7 @@ void Exchange::take_body(size_t count, Bytes& out) {
 void Exchange::detach() {
   carrier_ = nullptr;
   deadline_.clear();
+  progress_watch_.clear();
   window_.close();
   unsent_.release();
   if (!thread_.granted()) thread_.release();
@@ -101,11 +119,13 @@ void Exchange::act() {
 
   if (news.finished) {
     window_.close();
+    progress_watch_.clear();
   } else {
     // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
     // input is seen only behind what has been sent.
     const bool takes_ahead = !streams_requests() || !request_.over_http2;
     window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
+    watch_progress(news.intake);
   }
   if (collects) respond(news, replies);
   carrier_->on_progress();

@@ -46,6 +46,9 @@ class Exchange final : public Actor, private Job {
 
   bool streams_requests() const { return target_.route->streams_requests(); }
 
+  // Whether the call was ended because its caller did not finish a message.
+  bool stalled() const { return stalled_; }
+
   // How many more bytes of the request are welcome now.
   size_t room() const { return window_.room(); }
 
@@ -66,6 +69,8 @@ class Exchange final : public Actor, private Job {
   void schedule();
   void start_deadline();
   void expire();
+  void watch_progress(const LiveCall::Intake& intake);
+  void on_watch_end();
   bool advance(const LiveCall::News& news);
   bool start_handler(const LiveCall::Intake& intake);
   bool hand_over(Stage stage, ThreadClaim::Kind kind);
@@ -84,6 +89,10 @@ class Exchange final : public Actor, private Job {
   ThreadClaim thread_;
   Claim unsent_;
   Timer deadline_;
+  Timer progress_watch_;  // set while the caller owes the rest of a message
+  uint64_t received_ = 0;
+  uint64_t received_before_ = 0;
+  bool stalled_ = false;
   Stage stage_ = Stage::kNew;
   bool scheduled_ = false;
 };

@@ -124,6 +124,10 @@ size_t Inbox::assembling() const {
   return has_prefix() && !has_message() && !error_ && !ended_ ? kMessagePrefixSize + announced_ : 0;
 }
 
+bool Inbox::partial() const {
+  return !ended_ && !error_ && (rules_.single || (!prefix_.empty() && !has_message()));
+}
+
 void Inbox::discard() {
   ended_ = true;
   prefix_.clear();

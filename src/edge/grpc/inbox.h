@@ -45,6 +45,9 @@ class Inbox {
   // The size of the next message with its prefix, while only a part of it has arrived; else 0.
   size_t assembling() const;
 
+  // Whether the caller owes the rest of a message. A stream may pause between two.
+  bool partial() const;
+
   // Gives back the memory; the inbox is of no use afterwards.
   void discard();
 

@@ -32,6 +32,7 @@ std::stop_token LiveCall::stop_token() {
 }
 
 Result<std::optional<Bytes>> LiveCall::read() {
+  memory_.release();
   MutexLock lock(mutex_);
   while (!status_ && !inbox_.ready()) {
     ++readers_;
@@ -138,7 +139,8 @@ LiveCall::News LiveCall::poll(Outbox* collect_into) {
                        .taken = taken_,
                        .ready = inbox_.ready(),
                        .awaited = readers_ > 0,
-                       .broken = inbox_.error().has_value()},
+                       .broken = inbox_.error().has_value(),
+                       .partial = inbox_.partial()},
             .working = working_,
             .headers_due = headers_due_,
             .finished = status_.has_value()};
@@ -173,6 +175,7 @@ void LiveCall::end_gate(Result<> verdict) {
 }
 
 void LiveCall::end_handler(Result<> outcome) {
+  memory_.release();
   MutexLock lock(mutex_);
   working_ = false;
   if (!outcome) {

@@ -14,6 +14,7 @@
 #include "edge/grpc/http.h"
 #include "edge/grpc/inbox.h"
 #include "edge/grpc/outbox.h"
+#include "edge/grpc/request_memory.h"
 #include "edge/routes.h"
 #include "edge/runtime/event_loop.h"
 
@@ -29,6 +30,7 @@ class LiveCall final : public RawCall {
     bool ready = false;     // a read would not wait
     bool awaited = false;   // the handler is waiting in a read
     bool broken = false;    // the next read fails
+    bool partial = false;   // see `Inbox`
   };
 
   struct News {
@@ -41,8 +43,15 @@ class LiveCall final : public RawCall {
 
   // The owner holds this object and outlives every use of it.
   LiveCall(EventLoop& loop, Actor& owner, const RequestHead& head, const Peer& peer,
-           const Route& route, Inbox::Rules rules)
-      : loop_(loop), owner_(owner), head_(head), peer_(peer), route_(route), inbox_(rules) {}
+           const Route& route, MemoryPool& connection_memory, DecodingLimits& port_memory,
+           Inbox::Rules rules)
+      : loop_(loop),
+        owner_(owner),
+        head_(head),
+        peer_(peer),
+        route_(route),
+        memory_(*this, connection_memory, port_memory),
+        inbox_(rules) {}
 
   std::string_view path() const override { return head_.path; }
   const Metadata& metadata() const override { return head_.headers; }
@@ -51,6 +60,7 @@ class LiveCall final : public RawCall {
   bool sleep_for(std::chrono::nanoseconds duration) override;
   std::stop_token stop_token() override;
   Result<std::optional<Bytes>> read() override;
+  wire::MemoryBudget& request_memory() override { return memory_; }
   void send_headers() override;
   Result<> write(Bytes reply) override;
   Offer try_write(Bytes reply) override;
@@ -87,6 +97,7 @@ class LiveCall final : public RawCall {
   const RequestHead& head_;
   const Peer& peer_;
   const Route& route_;
+  RequestMemory memory_;
   std::atomic<bool> cancelled_ = false;
 
   Mutex mutex_;  // taken before the loop's

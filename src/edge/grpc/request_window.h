@@ -13,6 +13,7 @@
 #include "edge/grpc/caller.h"
 #include "edge/grpc/live_call.h"
 #include "edge/runtime/quota.h"
+#include "edge/runtime/shared_quota.h"
 
 namespace kelbrant::edge {
 
@@ -21,6 +22,7 @@ class RequestWindow {
   RequestWindow(Caller& caller, Actor& owner)
       : read_ahead_(caller.read_ahead, owner),
         loan_(caller.large_messages, owner),
+        loan_of_port_(caller.dispatcher.large_messages(), caller.loop, owner),
         replies_read_(caller.unsent_replies, owner) {}
 
   size_t room() const { return room_; }
@@ -33,9 +35,12 @@ class RequestWindow {
   void close();
 
  private:
+  void return_loan();
+
   Claim read_ahead_;
   Claim loan_;
-  Claim replies_read_;  // holds nothing: a place in line while too many replies are unsent
+  SharedClaim loan_of_port_;  // as much again: the loan counts once both are granted
+  Claim replies_read_;        // holds nothing: a place in line while too many replies are unsent
   uint64_t taken_at_loan_ = 0;
   uint64_t received_ = 0;
   size_t room_ = kCallWindow;

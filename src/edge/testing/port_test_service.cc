@@ -8,6 +8,9 @@
 #include <fmt/core.h>
 
 #include "base/env.h"
+#include "edge/streams.h"
+#include "wire/pb/effects.h"
+#include "wire/pb/memory.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -89,6 +92,13 @@ Result<> gated(RawCall& call) {
   return call.write(call.attachment<Invocation>()->bytes);
 }
 
+template <wire::Message M>
+Result<> decode(RawCall& call) {
+  Reader<M> requests(call);
+  const std::optional<M> request = TRY(requests.next());
+  return call.write(std::to_string(wire::encoded_size(*request)));
+}
+
 Result<> peer(RawCall& call) {
   return call.write(fmt::format("{} {}", call.peer().certificates.size(),
                                 call.peer().verified ? "verified" : "unverified"));
@@ -128,6 +138,7 @@ void add_port_test_service(Routes& routes, ServerOptions& options) {
   add("PortTest/Fail", kUnary, quick, fail_as_told);
   add("PortTest/Busy", kUnary, quick, busy);
   add("PortTest/Gated", kClientStream, {}, gated);
+  add("PortTest/Decode", kUnary, {}, decode<pb::AddEpisodeRequest>);
   add("PortTest/Peer", kUnary, quick, peer);
   add("PortTest/Stats", kUnary, quick, [open, metrics = options.metrics](RawCall& call) {
     return call.write(stats(*open - 1, *metrics));
@@ -136,6 +147,7 @@ void add_port_test_service(Routes& routes, ServerOptions& options) {
   const MethodOptions large{.max_request_bytes = 16 << 20, .max_reply_bytes = 9'437'248};
   add("LargeTest/Echo", kUnary, large, echo);
   add("LargeTest/Count", kClientStream, large, count);
+  add("LargeTest/Decode", kUnary, large, decode<pb::EffectsBatch>);
 }
 
 }  // namespace kelbrant::edge

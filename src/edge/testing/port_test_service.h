@@ -9,10 +9,12 @@
 //   Fail              "CODE TEXT": that status
 //   Busy              `resource_exhausted_status(250)`
 //   Gated             a client stream behind the gate; the decoded "ucan-invocation-bin"
+//   Decode            an `AddEpisodeRequest`; the size that it has when encoded again
 //   Peer              "N verified" or "N unverified": the certificates presented
 //   Stats             "open N" (other handlers now running), then "PATH COUNT" for each metrics row
 //
-// /kelbrant.v1.LargeTest/ has Echo and Count with the limits of the traffic between nodes.
+// /kelbrant.v1.LargeTest/ has Echo and Count with the limits of the traffic between nodes, and a
+// Decode that takes an `EffectsBatch`.
 
 #pragma once
 

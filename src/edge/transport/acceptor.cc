@@ -6,13 +6,17 @@
 namespace kelbrant::edge {
 namespace {
 
-// After a failure, which is usually a lack of descriptors that only time can mend.
+// After a failure, which is usually a lack of descriptors that only time can mend, and while the
+// port has all the connections that it may have.
 constexpr std::chrono::milliseconds kPause(20);
 
 }  // namespace
 
-Acceptor::Acceptor(Socket listening, std::function<void(Socket)> on_connection)
-    : listening_(std::move(listening)), on_connection_(std::move(on_connection)) {
+Acceptor::Acceptor(Socket listening, std::function<bool()> has_room,
+                   std::function<void(Socket)> on_connection)
+    : listening_(std::move(listening)),
+      has_room_(std::move(has_room)),
+      on_connection_(std::move(on_connection)) {
   loop_.post([this] { accept_waiting(); });
 }
 
@@ -29,6 +33,7 @@ void Acceptor::accept_waiting() {
     if (!watch) return pause_.set(now() + kPause);
     watch_ = std::move(*watch);
   }
+  if (!has_room_()) return pause_.set(now() + kPause);
   IoResult<std::optional<Socket>> socket = listening_.accept();
   if (!socket) return pause_.set(now() + kPause);
   if (*socket) on_connection_(std::move(**socket));

@@ -12,13 +12,16 @@ namespace kelbrant::edge {
 
 class Acceptor {
  public:
-  Acceptor(Socket listening, std::function<void(Socket)> on_connection);
+  // While there is no room, callers wait in the backlog.
+  Acceptor(Socket listening, std::function<bool()> has_room,
+           std::function<void(Socket)> on_connection);
   ~Acceptor();
 
  private:
   void accept_waiting();
 
   const Socket listening_;
+  const std::function<bool()> has_room_;
   const std::function<void(Socket)> on_connection_;
   EventLoop loop_{"kelbrant-accept"};
   Timer pause_{loop_, [this] { accept_waiting(); }};

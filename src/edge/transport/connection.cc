@@ -41,8 +41,12 @@ void Connection::start() {
   if (thread_.tls_ != nullptr) tls_ = thread_.tls_->accept();
   if (!watch || (thread_.tls_ != nullptr && !tls_)) return abort();
   watch_ = std::move(*watch);
-  patience_.set(now() + timeouts().opening);
+  patience_.set(now() + idle_time());
   schedule();
+}
+
+std::chrono::milliseconds Connection::idle_time() const {
+  return thread_.dispatcher_.connections_crowded() ? timeouts().opening / 4 : timeouts().opening;
 }
 
 void Connection::schedule() {

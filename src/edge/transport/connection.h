@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -34,6 +35,7 @@ class Session {
 class Connection final : public Actor {
  public:
   Connection(IoThread& thread, Socket socket);
+  ~Connection() override { thread_.dispatcher_.close_connection(); }
   void start();
 
   // Has the connection ask its session for output, and whether it wants input, once the work at
@@ -48,6 +50,9 @@ class Connection final : public Actor {
 
   const std::shared_ptr<Caller>& caller() const { return caller_; }
   const Timeouts& timeouts() const { return thread_.timeouts_; }
+
+  // How long a caller may keep the connection without using it: less when others may need it.
+  std::chrono::milliseconds idle_time() const;
 
   // Positions in the output: how much the session has given, and how much has reached the peer.
   uint64_t bytes_queued() const { return bytes_sent_ + unsent_.size(); }

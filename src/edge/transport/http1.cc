@@ -46,7 +46,9 @@ class Http1Session final : public Session, private Carrier {
  public:
   explicit Http1Session(Connection& connection)
       : connection_(connection),
-        patience_(connection.caller()->loop, [this] { connection_.abort(); }) {}
+        patience_(connection.caller()->loop, [this] { connection_.abort(); }) {
+    patience_.set(now() + connection_.idle_time());
+  }
 
   ~Http1Session() override { drop_exchange(); }
 
@@ -94,7 +96,7 @@ class Http1Session final : public Session, private Carrier {
     if (head) {
       patience_.clear();
       exchange_ = Exchange::open(connection_.caller(), std::move(*head), *this);
-    } else if (!patience_.is_set()) {
+    } else if (std::exchange(idle_, false)) {
       patience_.set(now() + connection_.timeouts().opening);
     }
     return {};
@@ -115,7 +117,8 @@ class Http1Session final : public Session, private Carrier {
   void await_next_request() {
     parser_ = {};
     sent_ = Sent::kNothing;
-    patience_.clear();
+    idle_ = true;
+    patience_.set(now() + connection_.idle_time());
   }
 
   void drop_exchange() {
@@ -161,6 +164,7 @@ class Http1Session final : public Session, private Carrier {
   }
 
   void end_response() {
+    const bool stalled = exchange_->stalled();
     drop_exchange();
     if (last_response_) {
       closing_ = true;
@@ -168,13 +172,14 @@ class Http1Session final : public Session, private Carrier {
       await_next_request();
       early_.pop(consume(early_.view()));
     } else {
-      // The rest of the body is read and thrown away.
-      patience_.set(now() + connection_.timeouts().opening);
+      // The rest of the body is read and thrown away. If it has stalled, little more is expected.
+      patience_.set(now() + connection_.timeouts().opening / (stalled ? 4 : 1));
     }
   }
 
   Connection& connection_;
-  Timer patience_;
+  Timer patience_;    // set whenever no exchange is going on
+  bool idle_ = true;  // no byte of the next request has come
   Http1Parser parser_;
   ByteQueue early_;
   std::shared_ptr<Exchange> exchange_;  // from the head of a request to the end of its response

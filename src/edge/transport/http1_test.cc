@@ -1,3 +1,4 @@
+#include <list>
 #include <thread>
 
 #include <fmt/core.h>
@@ -218,6 +219,32 @@ TEST(Http1, GivesUpOnCallersThatNeverFinishTheirOpening) {
     client.send(start);
     EXPECT_THAT(client.read_to_end(), testing::AnyOf("", HasSubstr("grpc-status:12")));
   }
+}
+
+TEST(Http1, GivesUpOnCallersWhoStallOrLeaveTheConnectionIdle) {
+  const TestPort port({}, {}, {.opening = 200ms});
+  const Bytes echo = post("Echo", framed("hi"));
+  // A busy machine may be late with a request, and the port then gives up without an answer.
+  const auto is_told = [&](ByteView request, std::string_view last_words) {
+    RawSocket client(port.address());
+    client.send(request);
+    return client.read_to_end().contains(last_words);
+  };
+  EXPECT_TRUE(eventually([&] { return is_told(echo, framed("hi") + kOk); }));
+  EXPECT_TRUE(eventually([&] {
+    return is_told(ByteView(echo).substr(0, echo.size() - 1), "The request message has stalled.");
+  }));
+}
+
+TEST(Http1, HasRoomForANewCallerOnceIdleConnectionsAreClosed) {
+  const TestPort port({.max_connections = 4}, {}, {.opening = 200ms});
+  std::list<RawSocket> crowd;
+  for (int i = 0; i < 20; ++i) crowd.emplace_back(port.address()).send(post("Echo", framed("")));
+  EXPECT_TRUE(eventually([&] {
+    RawSocket client(port.address());
+    client.send(post("Echo", framed("hi")));
+    return client.read_to_end().ends_with(framed("hi") + kOk);
+  }));
 }
 
 }  // namespace

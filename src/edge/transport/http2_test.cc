@@ -210,6 +210,25 @@ TEST(Http2, ResetsAnAnsweredCallWhoseRequestNeverEnds) {
   EXPECT_EQ(client.call("Echo", framed("")).status(), "0");
 }
 
+TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
+  const TestPort port({}, {}, {.opening = 1s, .ping_interval = 1h});
+  RawHttp2 client(port.address());
+  const Bytes hi = framed("hi");
+  const uint32_t pausing = client.open("Chat");
+  client.offer(pausing, hi);
+  std::vector<uint32_t> stalled;
+  for (const char* method : {"Echo", "Chat", "Count"}) {
+    stalled.push_back(client.open(method));
+    client.offer(stalled.back(), ByteView(hi).substr(0, 6));
+  }
+  for (const uint32_t call : stalled) {
+    EXPECT_EQ(client.await_end(call).status(), "4 The request message has stalled.");
+  }
+  client.send_all(pausing, hi);
+  EXPECT_EQ(client.await_end(pausing).status(), "0");
+  EXPECT_EQ(client[pausing].body, hi + hi);
+}
+
 TEST(Http2, ClosesWhenAPingIsNotAnswered) {
   const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = 50ms});
   RawHttp2 client(port.address());

@@ -1,0 +1,53 @@
+#include "edge/grpc/request_memory.h"
+
+#include <chrono>
+#include <utility>
+
+#include "edge/runtime/event_loop.h"
+
+namespace kelbrant::edge {
+namespace {
+
+constexpr size_t kFreeBytes = 16 << 10;
+
+// Enough for the largest batch that nodes send each other, made of nothing but the smallest nodes
+// of a graph: these grow twelvefold.
+constexpr size_t kMaxBytes = 192 << 20;
+
+constexpr std::chrono::milliseconds kTurnPoll(5);
+constexpr std::chrono::seconds kTurnPatience(20);
+
+}  // namespace
+
+bool RequestMemory::grant(size_t bytes) {
+  if (bytes > kMaxBytes - held_) return false;
+  held_ += bytes;
+  if (held_ <= kFreeBytes || has_turn_) return true;
+  if (connection_.try_take(bytes)) {
+    if (port_.shared.try_take(bytes)) {
+      pooled_ += bytes;
+      return true;
+    }
+    connection_.give_back(bytes);
+  }
+  return await_turn();
+}
+
+bool RequestMemory::await_turn() {
+  const Instant end = now() + kTurnPatience;
+  while (!(has_turn_ = port_.turn.try_take(1))) {
+    if (EventLoop::on_any_loop() || now() > end || !call_.sleep_for(kTurnPoll)) return false;
+  }
+  return true;
+}
+
+void RequestMemory::release() {
+  held_ = 0;
+  if (pooled_ > 0) {
+    connection_.give_back(pooled_);
+    port_.shared.give_back(std::exchange(pooled_, 0));
+  }
+  if (std::exchange(has_turn_, false)) port_.turn.give_back(1);
+}
+
+}  // namespace kelbrant::edge

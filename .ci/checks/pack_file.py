@@ -28,7 +28,6 @@ BATCHES = {RECORDS: pack_pb2.PackRecordBatch, CITATIONS: pack_pb2.PackCitationBa
            EVIDENCE: pack_pb2.PackEvidenceBatch}
 BARE = {(RECORDS, 1): pack_pb2.PackNode, (RECORDS, 2): pack_pb2.PackEdge,
         (CITATIONS, 0): pack_pb2.PackCitation, (EVIDENCE, 0): pack_pb2.PackEvidence}
-ITEMS_IN_FRAME = 1024
 
 
 def blake3(data):
@@ -71,32 +70,35 @@ class Pack:
     attestations: list = field(default_factory=list)
     manifest: pack_pb2.PackManifest = None  # of a file that was read
 
-    def write(self):
-        """The core needs only what its author knows."""
+    def write(self, items_in_frame=1024, step=1):
+        """The core needs only what its author knows. Frames may be cut and numbered in many ways;
+        by default they are like the server's as long as one of each kind will do."""
         core = pack_pb2.PackManifestCore()
         core.CopyFrom(self.core)
         del core.frames[:]
-        frames = []
+        runs = []
         for kind, items in ((RECORDS, self.records), (CITATIONS, self.citations),
                             (EVIDENCE, self.evidence)):
             items = sorted(items, key=lambda item: item.local_id)
-            for start in range(0, len(items), ITEMS_IN_FRAME):
-                some = items[start:start + ITEMS_IN_FRAME]
-                payload = encode(some[0] if len(some) == 1 else batch(kind, some))
-                frames.append((kind, payload))
-                core.frames.add(
-                    kind=kind, record_kind=record_kind(some), ordinal=len(frames) - 1,
-                    digest=blake3(payload), uncompressed_bytes=len(payload), record_count=len(some))
+            runs += [(start, kind, items[start:start + items_in_frame])
+                     for start in range(0, len(items), items_in_frame)]
+        frames = []
+        for _, kind, items in sorted(runs, key=lambda run: run[:2]):
+            payload = encode(items[0] if len(items) == 1 else batch(kind, items))
+            core.frames.add(
+                kind=kind, record_kind=record_kind(items), ordinal=len(frames) * step,
+                digest=blake3(payload), uncompressed_bytes=len(payload), record_count=len(items))
+            frames.append(frame(kind, len(frames) * step, payload))
         core.record_count = len(self.records)
         core.citation_count = len(self.citations)
         core.evidence_count = len(self.evidence)
-        core.total_uncompressed_bytes = sum(len(payload) for _, payload in frames)
+        core.total_uncompressed_bytes = sum(
+            declared.uncompressed_bytes for declared in core.frames)
         manifest = pack_pb2.PackManifest(core=core)
         manifest.manifest_digest = manifest_digest(manifest)
         head = encode(manifest)
         return b"".join([
-            HEADER.pack(MAGIC, 1, 0, 0, len(head), len(frames)), head,
-            *(frame(kind, ordinal, payload) for ordinal, (kind, payload) in enumerate(frames)),
+            HEADER.pack(MAGIC, 1, 0, 0, len(head), len(frames)), head, *frames,
             FOOTER.pack(manifest.manifest_digest, cid_of(core), len(frames))])
 
 

@@ -39,6 +39,10 @@ def packs_are_the_same_to_both_implementations():
         expect(read_with_server(read("theirs")), parts_of(theirs))
         ours = Pack(theirs.core, theirs.records, theirs.citations, theirs.evidence).write()
         expect(read_with_server(ours), parts_of(theirs))
+        # Kinds alternate, and ordinals have gaps.
+        other = Pack(theirs.core, theirs.records, theirs.citations, theirs.evidence).write(3, step=5)
+        expect(read_with_server(other), parts_of(read_pack(other)))
+        expect(read_pack(other).records, theirs.records)
 
     nodes = [pack_pb2.PackNode(local_id=number.to_bytes(16, "big"), name=str(number))
              for number in range(1500)]

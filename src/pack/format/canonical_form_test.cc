@@ -236,11 +236,18 @@ TEST(CanonicalForm, HasNoReferenceThatLeadsNowhere) {
             "records.local_id contains a duplicate 00000000000000000000000000000001");
 }
 
-TEST(CanonicalForm, IsToldAtOnceForALongRunOfMarks) {
-  // Each pair of marks is in the wrong order. Sorting them all would take minutes.
-  pb::PackNode long_name = node();
-  while (long_name.name.size() < 1 << 20) long_name.name += "\u0301\u0323";
-  EXPECT_EQ(error_text(make_canonical(long_name)), "node.name is not NFC-normalized");
+TEST(CanonicalForm, IsToldAtOnceForLongRunsOfMarks) {
+  const std::pair<std::string, bool> cases[] = {
+      {"\u0301\u0323", false},  // in the wrong order: sorting them would take minutes
+      {"\u0301", true},
+      {"\u0323\u0323", true},
+      {"\u1100\u1161", false},  // one syllable in two parts
+  };
+  for (const auto& [marks, is_canonical] : cases) {
+    pb::PackNode long_name = node();
+    while (long_name.name.size() < 1 << 20) long_name.name += marks;
+    EXPECT_EQ(make_canonical(long_name).has_value(), is_canonical) << marks;
+  }
 }
 
 }  // namespace

@@ -5,12 +5,13 @@ sentence, a structured call the smallest answer that fits its schema, and texts 
 similar vectors.
 
     tools/stand-in-models.py [--port N] [--dimensions N] [--script FILE] [--story FILE] [--ca FILE]
-                             [--grpc]
+                             [--grpc] [--hub FOLDER]
 
 It speaks the dialects of OpenAI-compatible servers, OpenRouter, Anthropic, watsonx and the ChatGPT
 subscription, with the sign-ins of the last two, on one port and below any path, and refuses with
 status 400 what a strict provider would refuse. With --ca it is also an HTTPS proxy that answers for their fixed
-addresses; the file gets the certificate to trust. With --grpc it also serves the inference service.
+addresses; the file gets the certificate to trust. With --grpc it also serves the inference service. With --hub it also
+stands in for the Hugging Face hub, with the models that lie in FOLDER/OWNER/NAME.
 
 A script is a list of rules, and the first that fits a request decides:
 
@@ -25,9 +26,8 @@ A script is a list of rules, and the first that fits a request decides:
 
 With --story it also understands what that file says about a story (stand_in_story.py).
 
-The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in and models. The
-script
-is replaced by POST /stand-in/script; GET /stand-in/requests lists what was asked so far, each with
+The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in, models and hub.
+The script is replaced by POST /stand-in/script; GET /stand-in/requests lists what was asked so far, each with
 its number of the connection and how many were being answered; POST /stand-in/forget clears that.
 """
 
@@ -52,7 +52,7 @@ from stand_in_story import Story
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
 HOSTS = ("api.openai.com", "openrouter.ai", "api.anthropic.com", "chatgpt.com", "auth.openai.com",
-         "iam.cloud.ibm.com", "us-south.ml.cloud.ibm.com")
+         "iam.cloud.ibm.com", "us-south.ml.cloud.ibm.com", "huggingface.co", "cdn-lfs.hf.co")
 ROUTES = {"/chat/completions": "chat", "/embeddings": "embeddings", "/rerank": "rerank",
           "/v1/messages": "messages", "/ml/v1/text/chat": "watsonx", "/identity/token": "token",
           "/responses": "responses", "/oauth/token": "sign_in"}
@@ -143,6 +143,7 @@ class State:
     def __init__(self, options):
         self.dimensions = options.dimensions
         self.lock = threading.Lock()
+        self.hub = options.hub
         self.script = []
         self.story = None
         self.requests = []
@@ -212,6 +213,8 @@ class Handler(BaseHTTPRequestHandler):
         if self.path == "/stand-in/requests":
             with self.server.state.lock:
                 self.reply(200, self.server.state.requests)
+        elif self.server.state.hub and re.search(r"/(resolve|resolve-cache|lfs)/", self.path):
+            self.take_model_file()
         elif self.path.split("?")[0].endswith("/models"):
             self.take("models", "")
         else:
@@ -242,7 +245,33 @@ class Handler(BaseHTTPRequestHandler):
         body = content.decode(errors="replace")
         self.take(route, body)
 
-    def take(self, route, body):
+    def take_model_file(self):
+        """As the hub does: what is large lies on another server, at the end of two redirects."""
+        self.enter("hub", "")
+        self.leave()
+        model, step, revision, file = re.fullmatch(
+            r"/(.+?)/(resolve|resolve-cache|lfs)/([^/]+)/([^/]+)", self.path).groups()
+        rule = self.server.state.rule_for("hub", model, "", self.path)
+        time.sleep(rule.get("delay", 0))
+        path = os.path.join(self.server.state.hub, model, file)
+        if "status" in rule or not os.path.isfile(path):
+            self.reply(rule.get("status", 404), rule.get("body", ""), rule.get("headers", {}))
+            return
+        with open(path, "rb") as stored:
+            content = stored.read()
+        commit = hashlib.sha1(model.encode()).hexdigest()
+        large = file.endswith(".safetensors")
+        status, headers = (302 if large and step != "lfs" else 200), {"X-Repo-Commit": commit}
+        if status == 302 and step == "resolve":
+            headers["Location"] = f"/{model}/resolve-cache/{revision}/{file}"
+        elif status == 302:
+            headers |= {"Location": f"https://cdn-lfs.hf.co/{model}/lfs/{commit}/{file}",
+                        "X-Linked-Size": str(len(content)),
+                        "X-Linked-ETag": f'"{hashlib.sha256(content).hexdigest()}"'}
+        self.reply(status, b"" if status == 302 else content, headers | rule.get("headers", {}),
+                   rule.get("cut"))
+
+    def enter(self, route, body):
         state = self.server.state
         with state.lock:
             state.busy += 1
@@ -250,6 +279,9 @@ class Handler(BaseHTTPRequestHandler):
                                    "headers": {name.lower(): value
                                                for name, value in self.headers.items()},
                                    "connection": self.connection_number, "body": body})
+
+    def take(self, route, body):
+        self.enter(route, body)
         try:
             # Sign-ins send forms.
             request = json.loads(body) if "{" in body else dict(urllib.parse.parse_qsl(body))
@@ -421,7 +453,9 @@ class Handler(BaseHTTPRequestHandler):
         return {"results": sorted(scores, key=lambda score: -score["relevance_score"])}
 
     def reply(self, status, body, headers=None, cut=None, endless=False):
-        content = (body if isinstance(body, str) else json.dumps(body)).encode()
+        content = body
+        if not isinstance(body, bytes):
+            content = (body if isinstance(body, str) else json.dumps(body)).encode()
         stream = content.startswith(b"event:") or content.startswith(b"data:")
         self.send_response(status)
         self.send_header("Content-Type", "text/event-stream" if stream else "application/json")
@@ -517,6 +551,7 @@ def main():
     parser.add_argument("--story", help="a file with a story")
     parser.add_argument("--ca", help="be an HTTPS proxy too, and write its certificate here")
     parser.add_argument("--grpc", action="store_true", help="serve the inference service too")
+    parser.add_argument("--hub", help="a folder of models to serve as the Hugging Face hub does")
     options = parser.parse_args()
 
     server = Server(("127.0.0.1", options.port), Handler)

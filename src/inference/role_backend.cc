@@ -9,6 +9,7 @@
 
 #include "base/function_ref.h"
 #include "base/log.h"
+#include "inference/local/backend.h"
 #include "inference/remote/backend.h"
 
 namespace kelbrant::inference {
@@ -171,6 +172,7 @@ class LiveRoleBackend : public InferenceBackend {
 
 Result<SharedBackend> build_backend(const InferenceProfile& profile,
                                     std::optional<PipelineRole> role) {
+  if (profile.kind == BackendKind::kTensorLocal) return build_local_backend(profile, role);
   return build_remote_backend(profile, std::move(role));
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "inference/local/local_model.h"
 #include "inference/role_registry.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -50,12 +51,17 @@ edge::Result<pb::RegisterProfileResponse> register_profile(inference::SharedRole
                                                            pb::RegisterProfileRequest request) {
   TRY(require(request.profile.has_value(), "profile is required"));
   pb::InferenceProfile& sent = *request.profile;
-  const inference::InferenceProfile profile = TRY(read_profile(sent));
+  inference::InferenceProfile profile = TRY(read_profile(sent));
   std::vector<PipelineRole> roles;
   for (const std::string& name : sent.assign_roles) {
     const auto role = inference::pipeline_role_from_canonical(name);
     TRY(require(role.has_value(), "unknown pipeline role in assign_roles"));
     roles.push_back(*role);
+  }
+  if (profile.kind == BackendKind::kTensorLocal) {
+    auto model = inference::LocalModel::load(profile.base_url);
+    if (!model) return fail(edge::failed_precondition(model.error()));
+    profile.loaded_model = std::move(*model);
   }
   const auto assign_in = [&](RoleRegistry& to) {
     to.register_profile(profile);

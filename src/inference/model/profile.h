@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "inference/model/backend.h"
+#include "inference/model/weights.h"
 
 namespace kelbrant::inference {
 
@@ -59,6 +60,7 @@ struct InferenceProfile {
   std::string rerank_model;    // empty: `model`
   std::string watsonx_project_id;
   std::shared_ptr<SubscriptionTokenSource> subscription_auth;
+  std::shared_ptr<const LoadedModel> loaded_model;  // kept between the backends that use it
 
   InferenceProfile with_extra_headers(ExtraHeaders headers) &&;
   InferenceProfile with_extra_body(ExtraBody body) &&;

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -10,6 +11,12 @@
 #include "base/result.h"
 
 namespace kelbrant::inference {
+
+// A model in memory, which stays there as long as somebody keeps this.
+class LoadedModel {
+ public:
+  virtual ~LoadedModel() = default;
+};
 
 // Any thread may use it. An empty revision means "main".
 class ModelWeights {
@@ -27,6 +34,10 @@ class ModelWeights {
   virtual kelbrant::Result<std::string, std::string> download_model(std::string_view model_id,
                                                                     std::string_view revision,
                                                                     std::stop_token stop) = 0;
+
+  // Takes seconds, unless the folder is loaded already. The error is a text for the operator.
+  virtual kelbrant::Result<std::shared_ptr<const LoadedModel>, std::string> load(
+      const std::string& folder) = 0;
 };
 
 }  // namespace kelbrant::inference

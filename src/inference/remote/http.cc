@@ -16,7 +16,6 @@
 namespace kelbrant::inference::http {
 namespace {
 
-constexpr size_t kMaxAnswerBytes = 64 << 20;
 constexpr size_t kQuotedBytes = 512;
 constexpr size_t kMaxIdleHandles = 64;
 
@@ -71,7 +70,7 @@ struct Transfer {
   const std::stop_token& stop;
   CURL* handle;
   std::string body;
-  size_t size = 0;
+  uint64_t size = 0;
   bool too_long = false;
   bool read_enough = false;
 };
@@ -79,7 +78,7 @@ struct Transfer {
 size_t take_bytes(char* bytes, size_t, size_t count, void* user) {
   auto& transfer = *static_cast<Transfer*>(user);
   transfer.size += count;
-  if (transfer.size > kMaxAnswerBytes) {
+  if (transfer.request.max_bytes && transfer.size > *transfer.request.max_bytes) {
     transfer.too_long = true;
     return CURL_WRITEFUNC_ERROR;
   }
@@ -224,6 +223,12 @@ kelbrant::Result<Response, TransportError> Client::send(const Request& request,
     set(CURLOPT_XFERINFODATA, &transfer);
   }
   if (timeout_) set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout_->count()));
+  if (request.patience) {
+    const auto seconds = static_cast<long>(request.patience->count());
+    set(CURLOPT_CONNECTTIMEOUT, seconds);
+    set(CURLOPT_LOW_SPEED_TIME, seconds);
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+  }
   if (const char* roots = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, roots);
 
   const CURLcode code = curl_easy_perform(handle);
@@ -231,17 +236,28 @@ kelbrant::Result<Response, TransportError> Client::send(const Request& request,
   curl_off_t retry_after = 0;
   curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
   curl_easy_getinfo(handle, CURLINFO_RETRY_AFTER, &retry_after);
+  std::map<std::string, std::string> answer_headers;
+  curl_header* header = nullptr;
+  while ((header = curl_easy_nextheader(handle, CURLH_HEADER, 0, header)) != nullptr) {
+    answer_headers.insert_or_assign(to_lower(std::string_view(header->name)), header->value);
+  }
+  const char* target = nullptr;
+  curl_easy_getinfo(handle, CURLINFO_REDIRECT_URL, &target);
+  std::string redirect = target != nullptr ? target : "";
   idle.give_back(server, std::move(easy));
 
   if (transfer.too_long) {
     return fail(
         TransportError{TransportError::Kind::kRefused,
-                       fmt::format("an answer of more than {} MiB", kMaxAnswerBytes >> 20)});
+                       fmt::format("an answer of more than {} MiB", *request.max_bytes >> 20)});
   }
   if (code != CURLE_OK && !transfer.read_enough) {
     return fail(TransportError{kind_of(code), *reason ? reason : curl_easy_strerror(code)});
   }
-  Response response{.status = static_cast<int>(status), .body = std::move(transfer.body)};
+  Response response{.status = static_cast<int>(status),
+                    .body = std::move(transfer.body),
+                    .headers = std::move(answer_headers),
+                    .redirect = std::move(redirect)};
   if (retry_after > 0) response.retry_after = std::chrono::seconds(retry_after);
   return response;
 }

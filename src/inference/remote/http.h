@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -28,12 +29,17 @@ struct Request {
   // Gets the bytes of a successful answer as they arrive, in place of `Response::body`, until it
   // returns false.
   std::function<bool(std::string_view bytes)> on_bytes;
+
+  std::optional<uint64_t> max_bytes = 64 << 20;  // a longer answer is refused
+  std::optional<std::chrono::seconds> patience;  // the call fails when no byte comes for so long
 };
 
 struct Response {
   int status = 0;
   std::string body;
   std::optional<std::chrono::seconds> retry_after;
+  std::map<std::string, std::string> headers;  // by their names in lower case
+  std::string redirect;                        // the whole URL that the answer points to
 };
 
 struct TransportError {
@@ -54,7 +60,7 @@ class Client {
   // Without a timeout a call may last for ever.
   explicit Client(std::optional<std::chrono::milliseconds> timeout) : timeout_(timeout) {}
 
-  // Any status is a response. Answers of more than 64 MiB are refused.
+  // Any status is a response.
   kelbrant::Result<Response, TransportError> send(const Request& request,
                                                   std::stop_token stop = {}) const;
 

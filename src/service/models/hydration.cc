@@ -114,15 +114,15 @@ class Hydrating {
   }
 
   Usable local_reranker(const std::string& model_id) {
-    auto folder = find_weights("reranker", {model_id, ""}, true);
-    if (!folder) {
+    auto weights = find_weights("reranker", {model_id, ""}, true);
+    if (!weights) {
       return fail(fmt::format(
           "the local cross-encoder weights for {} could not be resolved (see the download error "
           "above); the reranker role stays unassigned",
           quoted_text(model_id)));
     }
-    return std::move(*folder).transform([&](std::string path) {
-      return local_profile("local-reranker", model_id, std::move(path), {.rerank = true});
+    return std::move(*weights).transform([&](LocalWeights found) {
+      return local_profile("local-reranker", model_id, std::move(found), {.rerank = true});
     });
   }
 
@@ -158,16 +158,16 @@ class Hydrating {
         return profile;
       }
       case pb::EmbedderKind::kLocal: {
-        auto folder = find_weights("embedder", {embedder.model_id, embedder.revision},
-                                   embedder.auto_download);
-        if (!folder) {
+        auto weights = find_weights("embedder", {embedder.model_id, embedder.revision},
+                                    embedder.auto_download);
+        if (!weights) {
           return fail(fmt::format(
               "the local embedder weights for {} could not be resolved (see the download error "
               "above)",
               quoted_text(embedder.model_id)));
         }
-        return std::move(*folder).transform([&](std::string path) {
-          return local_profile("local", embedder.model_id, std::move(path),
+        return std::move(*weights).transform([&](LocalWeights found) {
+          return local_profile("local", embedder.model_id, std::move(found),
                                {.embeddings = true, .rerank = true});
         });
       }
@@ -180,34 +180,35 @@ class Hydrating {
   }
 
   // Nothing while they are being fetched. Why there are none is logged here.
-  kelbrant::Result<std::optional<std::string>, std::monostate> find_weights(std::string_view role,
-                                                                            const LocalModel& model,
-                                                                            bool may_download) {
-    auto folder = sources_.weights.find(model);
-    if (folder && *folder) return std::move(*folder);
-    if (folder && may_download) {
+  kelbrant::Result<std::optional<LocalWeights>, std::monostate> find_weights(
+      std::string_view role, const LocalModel& model, bool may_download) {
+    auto weights = sources_.weights.find(model);
+    if (weights && *weights) return std::move(*weights);
+    if (weights && may_download) {
       result_.missing_weights.push_back(model);
       return std::nullopt;
     }
     result_.is_worth_a_retry = true;
-    if (folder) {
+    if (weights) {
       log_line(
           "local {} '{}' configured but auto_download is off and weights are not pre-resolvable "
           "here — leaving the {} unassigned",
           role, model.id, role);
     } else {
-      log_line("local {} '{}': download/resolve failed: {}", role, model.id, folder.error());
+      log_line("local {} '{}': download/resolve failed: {}", role, model.id, weights.error());
     }
     return fail(std::monostate());
   }
 
   static InferenceProfile local_profile(std::string_view prefix, const std::string& model_id,
-                                        std::string folder, const pb::Capabilities& capabilities) {
+                                        LocalWeights weights,
+                                        const pb::Capabilities& capabilities) {
     return {.id = fmt::format("{}:{}", prefix, model_id),
             .kind = BackendKind::kTensorLocal,
             .model = model_id,
             .capabilities = capabilities,
-            .base_url = std::move(folder)};
+            .base_url = std::move(weights.folder),
+            .loaded_model = std::move(weights.model)};
   }
 
   void take_structured_modes(const pb::Provider& provider) {

@@ -34,6 +34,13 @@ class SlowWeights final : public inference::ModelWeights {
     return "/weights";
   }
 
+  kelbrant::Result<std::shared_ptr<const inference::LoadedModel>, std::string> load(
+      const std::string&) override {
+    if (is_broken) return fail(std::string("a tensor is missing"));
+    return std::make_shared<const inference::LoadedModel>();
+  }
+
+  std::atomic<bool> is_broken = false;
   std::atomic<bool> arrived = false;
   std::atomic<int> downloads = 0;
 
@@ -157,6 +164,14 @@ TEST_F(HydratorTest, KeepsAnEmbedderWhoseWeightsAreThere) {
   watcher.join();
   EXPECT_EQ(gaps, 0);
   EXPECT_EQ(liveness_->get().state, State::kReady);
+}
+
+TEST_F(HydratorTest, UsesNoModelThatDoesNotLoad) {
+  weights_->is_broken = true;
+  set_embedder("here");
+  start();
+  EXPECT_EQ(liveness_->get().state, State::kFailed);
+  EXPECT_FALSE(registry_->snapshot().profile_for(PipelineRole::kEmbedder));
 }
 
 TEST_F(HydratorTest, SaysWhyAnEmbedderIsMissing) {

@@ -17,11 +17,13 @@ WeightsFetcher::~WeightsFetcher() {
   changed_.notify_all();
 }
 
-Result<std::optional<std::string>, std::string> WeightsFetcher::find(
+Result<std::optional<LocalWeights>, std::string> WeightsFetcher::find(
     const LocalModel& model) const {
   if (!weights_) return fail(std::string("this server cannot run local models"));
-  auto folder = weights_->cached_snapshot(model.id, model.revision);
-  if (folder) return folder;
+  if (auto folder = weights_->cached_snapshot(model.id, model.revision)) {
+    auto loaded = TRY(weights_->load(*folder));
+    return LocalWeights{std::move(*folder), std::move(loaded)};
+  }
   const MutexLock lock(mutex_);
   const auto failure = failures_.find(model);
   if (failure != failures_.end()) return fail(failure->second);

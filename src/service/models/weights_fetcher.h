@@ -26,15 +26,20 @@ struct LocalModel {
   auto operator<=>(const LocalModel&) const = default;
 };
 
+struct LocalWeights {
+  std::string folder;
+  std::shared_ptr<const inference::LoadedModel> model;
+};
+
 class WeightsFetcher {
  public:
   // Null: this node has no local models.
   explicit WeightsFetcher(std::shared_ptr<inference::ModelWeights> weights);
   ~WeightsFetcher();
 
-  // The folder with the weights; nothing if the disk does not have them; or why they could not be
-  // fetched.
-  Result<std::optional<std::string>, std::string> find(const LocalModel& model) const;
+  // Loads the weights; nothing if the disk does not have them. The error says why they could not be
+  // fetched or loaded.
+  Result<std::optional<LocalWeights>, std::string> find(const LocalModel& model) const;
 
   // Fetches these from now on, and gives up on any others.
   void fetch(std::vector<LocalModel> missing);

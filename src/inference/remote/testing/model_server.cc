@@ -68,8 +68,11 @@ InferenceProfile ModelServer::profile(BackendKind kind) const {
   return profile;
 }
 
-ProxyingModelServer::ProxyingModelServer()
-    : server_({"--ca", dir_ / "ca.pem"}),
+ProxyingModelServer::ProxyingModelServer(std::vector<std::string> arguments)
+    : server_([&] {
+        arguments.insert(arguments.end(), {"--ca", dir_ / "ca.pem"});
+        return std::move(arguments);
+      }()),
       proxy_("https_proxy", server_.url().c_str()),
       direct_("no_proxy", "127.0.0.1"),
       roots_("SSL_CERT_FILE", (dir_ / "ca.pem").c_str()) {}

@@ -40,7 +40,7 @@ class ModelServer {
 // A model server that also answers for the providers' fixed addresses, to this whole process.
 class ProxyingModelServer {
  public:
-  ProxyingModelServer();
+  explicit ProxyingModelServer(std::vector<std::string> arguments = {});
   const ModelServer* operator->() const { return &server_; }
 
  private:

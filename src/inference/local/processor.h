@@ -1,0 +1,69 @@
+// The processor time of all local models together. One pass through a model runs at a time, on as
+// many threads as the node may use, so that calls never add up to more.
+//
+//   const Processor::Turn turn(Processor::global(), urgent);
+//   turn.run(rows, [&](size_t row) { ... });
+
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/mutex.h"
+#include "base/thread.h"
+
+namespace kelbrant::inference {
+
+class Processor {
+ public:
+  // Counts whoever has the turn.
+  explicit Processor(size_t threads);
+  ~Processor();
+
+  static Processor& global();
+
+  // For `global`, before its first use; otherwise it has a thread for each core.
+  static void set_global_threads(size_t threads);
+
+  size_t threads() const { return helpers_.size() + 1; }
+
+  // Waits until no other pass runs. Those that are urgent go first.
+  class Turn {
+   public:
+    Turn(Processor& processor, bool urgent);
+    ~Turn();
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+    size_t threads() const { return processor_.threads(); }
+
+    // Calls the task with each number below `count`, on all threads, and returns when all are done.
+    void run(size_t count, FunctionRef<void(size_t index)> task) const;
+
+   private:
+    Processor& processor_;
+  };
+
+ private:
+  void help();
+  bool take_task();
+
+  Mutex mutex_;
+  CondVar changed_;
+  bool is_busy_ GUARDED_BY(mutex_) = false;
+  size_t urgent_ GUARDED_BY(mutex_) = 0;  // waiting
+
+  // The number of the current job in the upper half, and how many of its tasks nobody has taken. A
+  // thread takes one by counting it down. Only then may it look at `task_`, which stays until all
+  // that were taken are done.
+  std::atomic<uint64_t> untaken_ = 0;
+  std::atomic<size_t> undone_ = 0;
+  const FunctionRef<void(size_t index)>* task_ = nullptr;
+  std::atomic<bool> is_ending_ = false;
+  std::vector<Thread> helpers_;
+};
+
+}  // namespace kelbrant::inference

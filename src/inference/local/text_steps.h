@@ -1,0 +1,31 @@
+// What happens to a text before it is looked up in a vocabulary: it is normalised, and split into
+// words. Both follow the steps that a tokenizer file names; a step that is not built is refused.
+
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "inference/model/json.h"
+
+namespace kelbrant::inference {
+
+struct Piece {
+  std::string text;
+  bool at_start = false;  // begins with the first character of the whole text
+};
+
+using Normalizer = std::function<void(Piece& piece)>;
+using PreTokenizer = std::function<std::vector<Piece>(Piece piece)>;
+
+// Null stands for no steps at all. The error names what cannot be used.
+kelbrant::Result<Normalizer, std::string> read_normalizer(const Json& step);
+kelbrant::Result<PreTokenizer, std::string> read_pre_tokenizer(const Json& step);
+
+// The type of a component, or "no type".
+std::string type_of(const Json& component);
+
+bool is_white_space(char32_t c);
+
+}  // namespace kelbrant::inference

@@ -1,0 +1,1 @@
+kelbrant_bench(local_models CALLS inference/local)

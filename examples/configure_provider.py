@@ -2,6 +2,13 @@
 
     PROVIDER_KEY=... python3 examples/configure_provider.py BASE_URL CHAT_MODEL EMBEDDING_MODEL
 
+Or which ones to run on the nodes themselves, by their names on the Hugging Face hub, with the length
+of the embedder's vectors. The nodes fetch them:
+
+    python3 examples/configure_provider.py \\
+        --local-embedder sentence-transformers/all-MiniLM-L6-v2 384 \\
+        --local-reranker cross-encoder/ms-marco-MiniLM-L-6-v2
+
 Any node will do, and all follow within seconds. The key comes from the variable, because others on
 the machine can read arguments. Leave it out for a server that wants none, and to keep the stored
 one. Running this again changes only what is new.
@@ -61,6 +68,27 @@ def measure_vectors(base_url, model, key):
         time.sleep(0.1)
 
 
+def check_length(config, dim, reembed):
+    if config.embedder.dim not in (0, dim) and not reembed:
+        raise SystemExit(f"Stored vectors have {config.embedder.dim} numbers, and this model "
+                         f"makes {dim}. To have all of them made anew, add --reembed.")
+
+
+def configure_local(node, wanted):
+    config = patiently(node.GetLlmConfig)
+    if wanted.local_embedder:
+        model, dim = wanted.local_embedder[0], int(wanted.local_embedder[1])
+        check_length(config, dim, wanted.reembed)
+        patiently(node.SetEmbedder, reembed_ack=wanted.reembed,
+                  embedder={"kind": "EMBEDDER_KIND_LOCAL", "model_id": model, "dim": dim,
+                            "auto_download": True})
+    if wanted.local_reranker:
+        patiently(node.UpsertProvider, provider={"id": "local-reranker",
+                                                 "kind": "PROVIDER_KIND_LOCAL_RERANKER"})
+        patiently(node.AssignRole, role="reranker", provider_id="local-reranker",
+                  model_id=wanted.local_reranker)
+
+
 def configure(node, wanted, key):
     config = patiently(node.GetLlmConfig)
     stored = next((known for known in config.providers if known.id == wanted.provider), None)
@@ -68,14 +96,12 @@ def configure(node, wanted, key):
         stored = None  # another server, which must not see the stored key
 
     embedder = {"provider_id": wanted.provider, "model_id": wanted.embedding_model}
-    has_embedder = stored and all(getattr(config.embedder, name) == value
-                                  for name, value in embedder.items())
+    has_embedder = not wanted.embedding_model or stored and all(
+        getattr(config.embedder, name) == value for name, value in embedder.items())
     if not has_embedder:
         dim = patiently(measure_vectors, base_url=wanted.base_url, model=wanted.embedding_model,
                         key=key)
-        if config.embedder.dim not in (0, dim) and not wanted.reembed:
-            raise SystemExit(f"Stored vectors have {config.embedder.dim} numbers, and this model "
-                             f"makes {dim}. To have all of them made anew, add --reembed.")
+        check_length(config, dim, wanted.reembed)
 
     if key or not stored:
         provider = stored or {"id": wanted.provider, "kind": "PROVIDER_KIND_OPENAI_COMPAT",
@@ -93,6 +119,10 @@ def configure(node, wanted, key):
         patiently(node.SetEmbedder, reembed_ack=wanted.reembed,
                   embedder={"kind": "EMBEDDER_KIND_REMOTE", "dim": dim, **embedder})
 
+
+def wait_for_embedder(node):
+    if not patiently(node.GetLlmConfig).HasField("embedder"):
+        return
     while (status := patiently(node.GetEmbedderStatus)).state != status.STATE_READY:
         if status.state == status.STATE_ERROR:
             raise SystemExit(f"The embedder cannot be used: {status.detail}")
@@ -101,16 +131,25 @@ def configure(node, wanted, key):
 
 def main():
     parser = argparse.ArgumentParser(description="Tells a cluster which language models to use.")
-    parser.add_argument("base_url", help="such as https://api.openai.com/v1")
-    parser.add_argument("chat_model")
-    parser.add_argument("embedding_model")
+    parser.add_argument("base_url", nargs="?", help="such as https://api.openai.com/v1")
+    parser.add_argument("chat_model", nargs="?")
+    parser.add_argument("embedding_model", nargs="?")
+    parser.add_argument("--local-embedder", nargs=2, metavar=("MODEL", "LENGTH"))
+    parser.add_argument("--local-reranker", metavar="MODEL")
     parser.add_argument("--provider", default="default", help="its name in the configuration")
     parser.add_argument("--reembed", action="store_true",
                         help="accept vectors of another length; the stored ones are made anew")
+    wanted = parser.parse_args()
     node = connect()
-    configure(node, parser.parse_args(), os.environ.get("PROVIDER_KEY", ""))
-    answer = patiently(node.Generate, system="Answer in one sentence.", user="What are you?")
-    print("The model says:", answer.text)
+    if wanted.base_url:
+        if not wanted.chat_model or not (wanted.embedding_model or wanted.local_embedder):
+            parser.error("a chat model and an embedding model are needed")
+        configure(node, wanted, os.environ.get("PROVIDER_KEY", ""))
+    configure_local(node, wanted)
+    wait_for_embedder(node)
+    if wanted.base_url:
+        answer = patiently(node.Generate, system="Answer in one sentence.", user="What are you?")
+        print("The model says:", answer.text)
 
 
 main()

@@ -1,0 +1,152 @@
+"""Embedding and reranking on the node itself, with models that it fetches from a stand-in hub."""
+
+import glob
+import json
+import os
+import sys
+import urllib.request
+import uuid
+
+from harness import (REPOSITORY, ModelServer, Node, accepts, check, eventually, expect, read,
+                     run, struct)
+
+MODELS = f"{REPOSITORY}/src/inference/local/testing/models"
+
+
+def hub():
+    return ModelServer("--ca", "ca.pem", "--hub", MODELS)
+
+
+def node_with(hub):
+    return Node(https_proxy=hub.url, no_proxy="127.0.0.1", SSL_CERT_FILE=os.path.abspath("ca.pem"))
+
+
+def script(hub, *rules):
+    body = json.dumps([{"route": "hub", **rule} for rule in rules]).encode()
+    urllib.request.urlopen(f"{hub.url}/stand-in/script", body).close()
+
+
+def requests_to(hub):
+    with urllib.request.urlopen(f"{hub.url}/stand-in/requests") as listed:
+        return [request["path"] for request in json.load(listed)]
+
+
+def expected(model, result):
+    """What PyTorch gives for each text or pair of texts."""
+    cases = json.loads(read(f"{MODELS}/{model}/expected.json"))
+    return {tuple(case["texts"]): case[result] for case in cases if result in case}
+
+
+def components(node, query, **recipe):
+    """Of each result, by its name."""
+    retriever = {"kind": "COSINE"}
+    found = node.client.Search(group_ids=["g"], query=query,
+                               recipe={"retrievers": [retriever], "explain": True, **recipe})
+    names = node.client.ExecuteCypher(query="MATCH (n:Entity) RETURN n.uuid, n.name")
+    names = {row.values[0].string_value: row.values[1].string_value for row in names.rows}
+    return {names[result.uuid]: {part.source: part.score for part in result.components}
+            for result in found.results}
+
+
+def ranked(scores):
+    return sorted(scores, key=scores.get, reverse=True)
+
+
+def expect_close(scores, wanted):
+    expect(scores.keys(), wanted.keys())
+    for name, score in scores.items():
+        assert abs(score - wanted[name]) < 1e-4, (name, score, wanted[name])
+
+
+@check
+def local_models_search_without_a_provider():
+    vectors, scores = expected("bert", "embedding"), expected("xlm-roberta", "score")
+    query = "Where does Ada live?"
+    answers = {pair[1]: score for pair, score in scores.items() if pair[0] == query}
+    stored = {name: vectors[text,] for name, text in zip(answers, ("the cat sat on the unbelievable "
+                                                                  "stove", " leading", ""))}
+    cosines = {name: sum(a * b for a, b in zip(vector, vectors[query,]))
+               for name, vector in stored.items()}
+
+    def check_searches(node):
+        expect(list(components(node, query)), ranked(cosines))
+        parts = components(node, query, reranker={"kind": "CROSS_ENCODER"})
+        expect(list(parts), ranked(answers))
+        expect_close({name: part["retriever"] for name, part in parts.items()}, cosines)
+        expect_close({name: part["cross_encoder"] for name, part in parts.items()}, answers)
+
+    with hub() as models, node_with(models) as node:
+        run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py",
+            "--local-embedder", "bert", "32", "--local-reranker", "xlm-roberta",
+            env={**os.environ, "KELBRANT_ADDRESS": node.address})
+        status = node.client.GetEmbedderStatus()
+        expect((status.state, status.dim), (status.STATE_READY, 32))
+        assert "weights cached at" in status.detail, status.detail
+        for name, vector in stored.items():
+            node.client.ExecuteCypher(
+                query="CREATE (n:Entity {uuid: $uuid, group_id: 'g', name: $name}) "
+                      "WITH n CALL db.create.setNodeVectorProperty(n, 'name_embedding', $vector)",
+                params=struct(uuid=str(uuid.uuid4()), name=name, vector=vector))
+        recipe = {"retrievers": [{"kind": "COSINE"}], "reranker": {"kind": "CROSS_ENCODER"}}
+
+        def can_rerank():
+            expect(list(components(node, query)), ranked(cosines))
+            return accepts(node.client.Search, group_ids=["g"], query=query, recipe=recipe)
+
+        eventually(can_rerank)
+        check_searches(node)
+        # The embedder stays, and is not loaded again, while other settings change.
+        (file,) = glob.glob("data/models/models--bert/snapshots/*/tokenizer.json")
+        os.rename(file, "tokenizer.json")
+        open(file, "w").close()
+        node.client.ClearRole(role="reranker")
+        eventually(lambda: not can_rerank())
+        node.client.AssignRole(role="reranker", provider_id="local-reranker",
+                               model_id="xlm-roberta")
+        eventually(can_rerank)
+        os.rename("tokenizer.json", file)
+        rows = [row for row in node.client.GetLlmUsage().rows if row.provider == "local"]
+        expect({(row.kind, row.errors, row.cost_micro_usd) for row in rows},
+               {("embed", 0, 0), ("rerank", 0, 0)})
+        asked = requests_to(models)
+        # All that it needs is on its disk.
+        node.kill()
+        node.start()
+        check_searches(node)
+        expect(requests_to(models), asked)
+        node.kill()
+        models.__exit__()
+        node.start()
+        check_searches(node)
+
+
+@check
+def an_interrupted_download_is_made_up_for():
+    embedder = {"kind": "EMBEDDER_KIND_LOCAL", "model_id": "bert", "dim": 32, "auto_download": True}
+
+    def snapshots():
+        folder = "data/models/models--bert/snapshots"
+        return [name for name in os.listdir(folder) if not name.endswith(".download")]
+
+    with hub() as models, node_with(models) as node:
+        def state():
+            status = node.client.GetEmbedderStatus()
+            return status.State.Name(status.state)
+
+        script(models, {"contains": "model.safetensors", "delay": 3600})
+        node.client.SetEmbedder(embedder=embedder)
+        eventually(lambda: any("model.safetensors" in path for path in requests_to(models)))
+        expect((state(), snapshots()), ("STATE_DOWNLOADING", []))
+        node.kill()
+
+        wrong = {"X-Linked-ETag": '"%s"' % ("0" * 64)}
+        script(models, {"contains": "model.safetensors", "headers": wrong})
+        node.start()
+        eventually(lambda: "SHA-256" in node.output())
+        eventually(lambda: state() == "STATE_ERROR")
+        script(models, {"status": 404})
+        eventually(lambda: "HTTP 404 Not Found" in node.output())
+        expect((state(), snapshots()), ("STATE_ERROR", []))
+        script(models)
+        eventually(lambda: state() == "STATE_READY")
+        expect(len(snapshots()), 1)

@@ -79,6 +79,19 @@ EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
 
 // --- Writing ---
 
+graph::Result<std::vector<Episode>> EnrichmentWorker::Round::read(
+    std::span<const Episode> episodes) {
+  std::vector<Episode> stored;
+  for (const auto& [episode, known] : episodes) {
+    auto checkpoint = TRY(graph::read_checkpoint(txn_, store, shard, episode));
+    if (checkpoint && checkpoint->state == known.state &&
+        checkpoint->replay_generation == known.replay_generation) {
+      stored.emplace_back(episode, std::move(*checkpoint));
+    }
+  }
+  return stored;
+}
+
 bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
   std::vector<Bytes> writes;
   for (const pb::Effect& effect : batch.effects) {
@@ -106,14 +119,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   std::optional<EnrichError> refusal;
   enum class Outcome : uint8_t { kBuilt, kNothingLeft, kMustWait } outcome{};
   const auto build_in = [&](Round& round) -> exec::Result<pb::EffectsBatch> {
-    std::vector<Episode> stored;
-    for (const auto& [episode, known] : episodes) {
-      auto checkpoint = TRY(graph::read_checkpoint(round.txn, round.store, round.shard, episode));
-      if (checkpoint && checkpoint->state == known.state &&
-          checkpoint->replay_generation == known.replay_generation) {
-        stored.emplace_back(episode, std::move(*checkpoint));
-      }
-    }
+    std::vector<Episode> stored = TRY(round.read(episodes));
     written.clear();
     refusal.reset();
     outcome = stored.empty() ? Outcome::kNothingLeft : Outcome::kBuilt;
@@ -134,8 +140,12 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
     return std::move(*batch);
   };
 
-  auto committed = commits_.commit(build_in);
-  while (outcome == Outcome::kMustWait && !committed) committed = commits_.commit(build_in);
+  const auto commit = [&] {
+    outcome = Outcome::kBuilt;  // it may fail before it builds anything
+    return commits_.commit(build_in);
+  };
+  auto committed = commit();
+  while (outcome == Outcome::kMustWait) committed = commit();
   if (refusal) return fail(*std::move(refusal));
   // Indexes that are behind catch up when they are searched.
   if (!committed && outcome != Outcome::kNothingLeft &&
@@ -152,15 +162,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
 
 Result<std::vector<Episode>> EnrichmentWorker::lease(std::span<const Episode> episodes) {
   if (with_.folded_lease) {
-    Round round(with_.engine->store(), with_.engine->shard());
-    std::vector<Episode> stored;
-    for (const auto& [episode, known] : episodes) {
-      auto checkpoint = TRY(graph::read_checkpoint(round.txn, round.store, round.shard, episode));
-      if (checkpoint && checkpoint->state == known.state) {
-        stored.emplace_back(episode, std::move(*checkpoint));
-      }
-    }
-    return stored;
+    return TRY(Round(with_.engine->store(), with_.engine->shard()).read(episodes));
   }
   return write(episodes,
                [&](const Round& round, const std::vector<Episode>& stored, int64_t now_us) {

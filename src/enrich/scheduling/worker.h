@@ -100,16 +100,19 @@ class EnrichmentWorker {
   class Round {
    public:
     Round(const graph::Store& store, uint32_t shard)
-        : store(store), shard(shard), txn(store.begin()) {}
+        : store(store), shard(shard), txn_(store.begin()) {}
+
+    // The episodes that are still in the state in which they were taken up.
+    graph::Result<std::vector<Episode>> read(std::span<const Episode> episodes);
 
     // False if the batch has to wait until the others are in the store.
     bool admit(const pb::EffectsBatch& batch);
 
     const graph::Store& store;
     const uint32_t shard;
-    rivize::Txn txn;
 
    private:
+    rivize::Txn txn_;
     std::unordered_set<Bytes> written_;  // records, and names that entities have claimed
   };
 

@@ -4,6 +4,7 @@
 
 #include "base/testing/test.h"
 #include "enrich/scheduling/testing/waiting_shard.h"
+#include "graph/records.h"
 #include "storage/testing/samples.h"
 
 namespace kelbrant::enrich {
@@ -43,6 +44,18 @@ TEST_F(WorkerTest, MovesATurnFromOneStateToTheNext) {
   EXPECT_EQ(stages->asked().size(), 10u);
   EXPECT_EQ(checkpoint(turn)->stage_prompt_versions, current_stage_versions(*prompts));
   EXPECT_TRUE(ops->snapshot().empty());
+}
+
+TEST_F(WorkerTest, RunsWithoutAnyStages) {
+  const auto model = std::make_shared<inference::ReplayInference>();
+  model->answer("stub-enrich:" + to_hex(turn.view()), "{}");
+  worker = make_worker("n1", run_stubs(model));
+  while (state(turn) != kEnriched) ASSERT_TRUE(advance(turn));
+  const exec::Engine& engine = *shard.engine();
+  rivize::Txn txn = engine.store().begin();
+  const auto node = must(
+      graph::get_node(txn, engine.store(), engine.shard(), derived_uuid(turn, "persist-entity")));
+  EXPECT_EQ(node->name, "stub-entity-" + to_hex(turn.view()));
 }
 
 TEST_F(WorkerTest, GivesUpAfterFiveAttemptsThatAreFurtherAndFurtherApart) {

@@ -74,13 +74,15 @@ class ScriptedStages final : public StageRunner {
 
 class WaitingShard {
  public:
-  std::shared_ptr<EnrichmentWorker> make_worker(std::string node_id = "n1") {
-    return std::make_shared<EnrichmentWorker>(WorkerCollaborators{.node_id = std::move(node_id),
-                                                                  .engine = shard.engine(),
-                                                                  .stages = stages,
-                                                                  .prompts = prompts,
-                                                                  .memory_ops = ops,
-                                                                  .clock = &clock});
+  std::shared_ptr<EnrichmentWorker> make_worker(std::string node_id = "n1",
+                                                std::shared_ptr<const StageRunner> runner = {}) {
+    return std::make_shared<EnrichmentWorker>(
+        WorkerCollaborators{.node_id = std::move(node_id),
+                            .engine = shard.engine(),
+                            .stages = runner ? runner : stages,
+                            .prompts = prompts,
+                            .memory_ops = ops,
+                            .clock = &clock});
   }
 
   Uuid16 add_turn(std::string group, std::string session, std::string content,

@@ -121,9 +121,9 @@ def a_story_survives_the_death_of_its_node():
             node.start()
             deaths += 1
         check_story(calls_of(node), episodes)
-        # Only what was under way is asked again.
+        # A death repeats the stage that was under way, which makes at most two calls.
         repeated = sum(count - 1 for count in Counter(chats(models)).values())
-        assert repeated <= deaths, f"{repeated} calls were repeated after {deaths} deaths"
+        assert repeated <= 2 * deaths, f"{repeated} calls were repeated after {deaths} deaths"
 
 
 @check

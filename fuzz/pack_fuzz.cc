@@ -18,7 +18,6 @@
 #include "base/blake3.h"
 #include "base/file.h"
 #include "base/hex.h"
-#include "base/utf8.h"
 #include "pack/format/canonical_form.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
@@ -115,24 +114,6 @@ Bytes payloads_of(const CanonicalPack& pack) {
   return parts;
 }
 
-void check_bounds(const pb::PackDiff& diff, const pack::PackDiffLimits& limits) {
-  const auto check = [](std::string_view text, uint64_t limit) {
-    INVARIANT(text.size() <= limit && is_utf8(text), "texts of a diff are whole and bounded");
-  };
-  const auto check_fields = [&](const auto& entries) {
-    for (const auto& entry : entries) {
-      for (const pb::PackFieldChange& field : entry.field_changes) {
-        check(field.field_path, limits.max_value_bytes);
-        check(field.before_value, limits.max_value_bytes);
-        check(field.after_value, limits.max_value_bytes);
-        check(field.unified_diff, limits.max_hunk_bytes);
-      }
-    }
-  };
-  check_fields(diff.entries);
-  check_fields(diff.citation_changes);
-}
-
 void check_pack(const CanonicalPack& pack) {
   const pack::PackDiffLimits ample{1000, 1000, 1000};
   const pb::PackDiff none = pack::diff(pack, pack, ample);
@@ -144,8 +125,9 @@ void check_pack(const CanonicalPack& pack) {
   static const CanonicalPack other = *pack::Sample::random(random, 5).pack();
   for (const uint64_t bound : {0, 3, 40, 1000}) {
     const pack::PackDiffLimits limits{1000, bound, bound * 2};
-    check_bounds(pack::diff(pack, other, limits), limits);
-    check_bounds(pack::diff(other, pack, limits), limits);
+    INVARIANT(pack::is_bounded(pack::diff(pack, other, limits), limits) &&
+                  pack::is_bounded(pack::diff(other, pack, limits), limits),
+              "texts of a diff are whole and bounded");
   }
 }
 

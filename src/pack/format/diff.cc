@@ -12,7 +12,6 @@
 
 #include "base/hex.h"
 #include "base/text.h"
-#include "pack/format/bounded_string.h"
 #include "pack/format/text_diff.h"
 
 namespace kelbrant::pack {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "pack/format/bounded_string.h"
 #include "pack/format/canonical_pack.h"
 #include "wire/pb/pack.h"
 
@@ -20,8 +21,7 @@ struct PackDiffLimits {
 pb::PackDiff diff(const CanonicalPack& base, const CanonicalPack& target,
                   const PackDiffLimits& limits);
 
-// Appends a property's value: "1.5", "\"text\"", "[1,true]", "{key:\"text\"}".
-class BoundedString;
+// Appends a property's value: `1.5`, `"text"`, `[1,true]`, `{key:"text"}`.
 void render_value(const pb::PackValue& value, BoundedString& out);
 
 }  // namespace kelbrant::pack

@@ -3,8 +3,6 @@
 #include <string>
 
 #include "base/testing/test.h"
-#include "base/utf8.h"
-#include "pack/format/bounded_string.h"
 #include "pack/format/testing/packs.h"
 #include "pack/format/text_diff.h"
 
@@ -144,27 +142,12 @@ TEST(PackDiff, WarnsOfOtherTerms) {
 
 TEST(PackDiff, IsBoundedAndWhole) {
   Random random(test_seed());
-  const auto check = [](const std::string& text, uint64_t limit) {
-    EXPECT_LE(text.size(), limit);
-    EXPECT_TRUE(is_utf8(text)) << text;
-  };
   for (int round = 0; round < 200; ++round) {
     const CanonicalPack base = must(Sample::random(random, random.below(12)).pack());
     const CanonicalPack target = must(Sample::random(random, random.below(12)).pack());
     const PackDiffLimits limits{random.below(60), random.below(30), random.below(80)};
     const pb::PackDiff changes = diff(base, target, limits);
-    const auto check_fields = [&](const auto& entries) {
-      for (const auto& entry : entries) {
-        for (const pb::PackFieldChange& field : entry.field_changes) {
-          check(field.field_path, limits.max_value_bytes);
-          check(field.before_value, limits.max_value_bytes);
-          check(field.after_value, limits.max_value_bytes);
-          check(field.unified_diff, limits.max_hunk_bytes);
-        }
-      }
-    };
-    check_fields(changes.entries);
-    check_fields(changes.citation_changes);
+    EXPECT_TRUE(is_bounded(changes, limits));
     EXPECT_LE(changes.entries.size() + changes.citation_changes.size() +
                   changes.evidence_changes.size() + changes.manifest_changes.size() +
                   changes.warnings.size(),

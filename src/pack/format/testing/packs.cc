@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "base/blake3.h"
+#include "base/utf8.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
 #include "pack/format/manifest.h"
@@ -241,6 +242,27 @@ Bytes file_of_payload(ByteView payload, uint64_t count, pb::PackFrameKind kind,
   file += compressed;
   FileFooter{manifest.manifest_digest, semantic_cid(core).to_bytes(), 1}.encode(file);
   return file;
+}
+
+bool is_bounded(const pb::PackDiff& diff, const PackDiffLimits& limits) {
+  const auto fits = [](std::string_view text, uint64_t limit) {
+    return text.size() <= limit && is_utf8(text);
+  };
+  const auto all_fit = [&](const auto& entries) {
+    return std::ranges::all_of(entries, [&](const auto& entry) {
+      return std::ranges::all_of(entry.field_changes, [&](const pb::PackFieldChange& field) {
+        return fits(field.field_path, limits.max_value_bytes) &&
+               fits(field.before_value, limits.max_value_bytes) &&
+               fits(field.after_value, limits.max_value_bytes) &&
+               fits(field.unified_diff, limits.max_hunk_bytes);
+      });
+    });
+  };
+  return all_fit(diff.entries) && all_fit(diff.citation_changes) &&
+         std::ranges::all_of(diff.manifest_changes, [&](const pb::PackManifestChange& change) {
+           return fits(change.before_value, limits.max_value_bytes) &&
+                  fits(change.after_value, limits.max_value_bytes);
+         });
 }
 
 std::vector<Bytes> parts_of(const CanonicalPack& pack) {

@@ -9,6 +9,7 @@
 #include "base/file.h"
 #include "base/random.h"
 #include "pack/format/canonical_pack.h"
+#include "pack/format/diff.h"
 #include "pack/format/writer.h"
 
 namespace kelbrant::pack {
@@ -64,6 +65,9 @@ Result<Bytes> write_to_bytes(const CanonicalPack& pack,
 Bytes file_of_payload(ByteView payload, uint64_t count,
                       pb::PackFrameKind kind = pb::PackFrameKind::kRecords,
                       ByteView compressed = {});
+
+// Whether all texts of the diff are UTF-8 and as short as they must be.
+bool is_bounded(const pb::PackDiff& diff, const PackDiffLimits& limits);
 
 // All that a pack consists of, to compare.
 std::vector<Bytes> parts_of(const CanonicalPack& pack);

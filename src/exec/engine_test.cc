@@ -310,15 +310,16 @@ TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsQueueMadeAnewOnce) {
 
 // --- Groups of several members ---
 
-std::unique_ptr<Engine> engine_on(Replica& replica) {
+std::unique_ptr<Engine> engine_on(Replica& replica, EngineCollaborators collaborators = {}) {
   const auto machine = std::make_shared<graph::StateMachine>();
   return std::make_unique<Engine>(
       EngineShard{kTestShard, std::shared_ptr<Store>(std::shared_ptr<void>(), &replica.store()),
-                  machine, std::make_shared<RaftEffectsApplier>(replica.shared_node())});
+                  machine, std::make_shared<RaftEffectsApplier>(replica.shared_node())},
+      std::move(collaborators));
 }
 
-ReplicaOptions with_graph() {
-  ReplicaOptions options{.peers = {0, 1, 2}};
+ReplicaOptions with_graph(std::vector<raft::NodeId> peers = {0, 1, 2}) {
+  ReplicaOptions options{.peers = std::move(peers)};
   options.apply_batch = [machine = std::make_shared<graph::StateMachine>()](const auto&... args) {
     return machine->apply_committed(args...);
   };
@@ -366,6 +367,39 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   EXPECT_THAT(answers(*cut_off, "MATCH (n) RETURN n", {.consistency = ReadConsistency::stale(0)}),
               StartsWith("linearizable read barrier failed: a zero-lag stale read timed out "));
   EXPECT_EQ(answers(*cut_off, "MATCH (n) RETURN n.a"), "n.a\n2\n");
+}
+
+// Has edges of other shards arrive while scripts run.
+struct BusyRouter final : ShardRouter {
+  explicit BusyRouter(Replica& replica) : applier(replica.shared_node()) {}
+
+  uint32_t owner_shard(std::string_view) const override {
+    const pb::EdgeRecord edge{.edge_uuid = numbered_uuid(++arrived).to_bytes(),
+                              .src = numbered_uuid(100).to_bytes(),
+                              .dst = numbered_uuid(101).to_bytes(),
+                              .acl_tag = AclTag::group_for("g1").to_bytes()};
+    const pb::MirrorOut mirror{.target_shard = kTestShard,
+                               .effect = pb::Effect::put_edge(edge),
+                               .etype_name = arrived == 1 ? "KNOWS" : "OTHER"};
+    must(applier.apply({.shard_id = kTestShard, .effects = {pb::Effect::mirror(mirror)}}));
+    return kTestShard;
+  }
+  uint64_t routing_epoch() const override { return 1; }
+
+  mutable RaftEffectsApplier applier;
+  mutable uint64_t arrived = 0;
+};
+
+TEST(EngineInAGroup, AnEdgeOfAnotherShardMayBringANameThatAScriptIsJustGivingANumber) {
+  TestGroup group;
+  group.start(0, with_graph({0}));
+  group.make_leader(0);
+  const auto router = std::make_shared<BusyRouter>(group[0]);
+  const auto engine = engine_on(group[0], {.router = router});
+  EXPECT_EQ(answers(*engine, "CREATE (:New {uuid: $a})-[:KNOWS {uuid: $r}]->(:New {uuid: $b})"),
+            "1 rows, 3 created, 1 batches\n");
+  EXPECT_GT(router->arrived, 1);
+  EXPECT_EQ(answers(*engine, "MATCH (:New)-[r:KNOWS]->(:New) RETURN count(r)"), "count\n1\n");
 }
 
 }  // namespace

@@ -21,9 +21,9 @@ Result<WriteClausePtr> make_write_clause(const plan::Node& node, Slots& slots, W
       node.node);
 }
 
-Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
-                                  ExecContext& context, const WriteTarget& target) {
-  WriteRun run(target, context);
+namespace {
+
+Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, WriteRun& run) {
   const auto write = [&](const plan::Node& node, Slots& slots) {
     return make_write_clause(node, slots, run);
   };
@@ -33,7 +33,7 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
   WriteSummaryInfo summary;
   for (const cypher::LogicalPlan& statement : statements) {
     run.summary = {};
-    Table table = TRY(execute(statement, context, &writes));
+    Table table = TRY(execute(statement, run.context(), &writes));
     run.summary.rows_affected = table.row_count;
     summary.statements.push_back(std::move(run.summary));
     outcome.columns = std::move(table.columns);
@@ -44,6 +44,28 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
   summary.batches_applied = run.batches_applied();
   outcome.summary = std::move(summary);
   return outcome;
+}
+
+}  // namespace
+
+Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
+                                  ExecContext& context, const WriteTarget& target) {
+  while (true) {
+    const graph::SchemaRegistry names = context.schema;
+    WriteRun run(target, context);
+    Result<ExecOutcome> outcome = run_once(statements, run);
+    if (outcome || run.batches_applied() > 0) return outcome;
+
+    // Edges from other shards arrive at any time. One may just have brought a name to which the
+    // script has given another number. Then the batch was refused, and the script runs again.
+    rivize::Txn txn = context.store.begin();
+    graph::SchemaRegistry stored =
+        TRY(graph::SchemaRegistry::load(txn, context.store, context.shard));
+    if (stored.to_schema_map() == names.to_schema_map()) return outcome;
+    context.txn = std::move(txn);
+    context.schema = std::move(stored);
+    context.overlay = {};
+  }
 }
 
 }  // namespace kelbrant::exec

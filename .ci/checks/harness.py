@@ -13,6 +13,7 @@ conditions, never for a fixed time, and asserts no speed. `run.py` finds and run
 """
 
 import contextlib
+import itertools
 import os
 import random
 import socket
@@ -86,6 +87,8 @@ def accepts(method, **fields):
 class FreePort:
     """A loopback port that nobody else is given while this lives, and that a node can bind."""
 
+    within = ()  # words that run the program after them where the port is
+
     def __init__(self):
         # Two sockets that allow reuse share a port as long as only one of them listens.
         self.socket = socket.socket()
@@ -118,8 +121,8 @@ class Node:
 
     def launch(self):
         """Starts the program without waiting for it."""
-        command = [KELBRANT, "serve", "--no-ui", "--data-dir", self.data_dir, "--listen",
-                   self.address, *self.flags]
+        command = [*self.port.within, KELBRANT, "serve", "--no-ui", "--data-dir", self.data_dir,
+                   "--listen", self.address, *self.flags]
         with open(self.log, "ab") as log:
             self.process = subprocess.Popen(command, env=self.environment, stdout=log, stderr=log)
         return self
@@ -168,11 +171,11 @@ class Cluster:
             cluster.nodes[1].start()
     """
 
-    def __init__(self, size, *flags, **environment):
+    def __init__(self, size, *flags, ports=None, **environment):
         # Those who join must be told, too.
         shards = [] if "--owner-shards" in flags else ["--owner-shards", str(size)]
         self.options = [*shards, *flags], environment
-        self.ports = [FreePort() for _ in range(size)]
+        self.ports = ports or [FreePort() for _ in range(size)]
         self.nodes = [self.node(id) for id in range(size)]
 
     def node(self, id):
@@ -225,6 +228,16 @@ class Cluster:
             if not node.is_running() or not leader or not leader.leader_addr:
                 time.sleep(0.05)
                 node = random.choice(self.running())
+
+
+def group_on(shard, shards):
+    """A group in the run of slots that a new cluster gives to the shard."""
+    for name in map("group-{}".format, itertools.count()):
+        hashed = 0xcbf29ce484222325
+        for byte in name.encode():
+            hashed = (hashed ^ byte) * 0x100000001b3 % 2**64
+        if hashed % 4096 * shards // 4096 == shard - 1:
+            return name
 
 
 def leader_named_by(error):

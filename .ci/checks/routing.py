@@ -1,21 +1,11 @@
 """What clients see of a cluster's shards: who serves which group, and answers from all of them."""
 
-import itertools
 import uuid
 
 import grpc
 
-from harness import Cluster, check, eventually, expect, leader_named_by, query_pb2, struct
-
-
-def group_on(shard, shards):
-    """A group in the run of slots that a new cluster gives to the shard."""
-    for name in map("group-{}".format, itertools.count()):
-        hashed = 0xcbf29ce484222325
-        for byte in name.encode():
-            hashed = (hashed ^ byte) * 0x100000001b3 % 2**64
-        if hashed % 4096 * shards // 4096 == shard - 1:
-            return name
+from harness import (Cluster, check, eventually, expect, group_on, leader_named_by, query_pb2,
+                     struct)
 
 
 def first_column(reply):

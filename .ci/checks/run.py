@@ -9,6 +9,7 @@ Debian's own Python has the grpcio that they need.
 import glob
 import importlib
 import os
+import re
 import signal
 import subprocess
 import sys
@@ -43,7 +44,7 @@ def run_here(function):
 
 
 def run_apart(name, file, prefix):
-    """Returns what happened, and all that was printed unless the check succeeded."""
+    """Returns what happened, and what was printed: of a success, the lines that begin with "note"."""
     trial = subprocess.run([*prefix, "true"], capture_output=True, text=True)
     if trial.returncode != 0:
         return "SKIPPED", f"this machine cannot do that: {trial.stderr}"
@@ -55,10 +56,11 @@ def run_apart(name, file, prefix):
         except subprocess.TimeoutExpired:
             os.killpg(check.pid, signal.SIGKILL)
             check.wait()
-        if check.returncode == 0:
-            return "ok", ""
         output.seek(0)
-        return "FAILED", output.read().decode(errors="replace")
+        printed = output.read().decode(errors="replace")
+        if check.returncode == 0:
+            return "ok", "".join(re.findall(r"^note: .*\n", printed, re.MULTILINE))
+        return "FAILED", printed
 
 
 def run_all(checks, wanted):

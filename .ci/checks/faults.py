@@ -1,0 +1,386 @@
+"""Three nodes that are killed, frozen and cut off from each other while clients go on writing. What
+was answered is there exactly once, what was not at most once, and reads miss nothing.
+
+KELBRANT_TEST_SEED repeats the faults of an earlier run, though not their timing, and
+KELBRANT_FAULT_TIMES sets how often each kind of them happens.
+"""
+
+import functools
+import glob
+import os
+import random
+import re
+import signal
+import subprocess
+import threading
+import time
+import traceback
+import uuid
+
+import grpc
+
+from harness import (BUILD, Client, Cluster, check, eventually, expect, group_on, leader_named_by,
+                     run, struct)
+
+SHARDS = (1, 2, 3)
+TIMES = int(os.environ.get("KELBRANT_FAULT_TIMES", 4))
+PATIENCE = 200  # seconds, for a machine that has much else to do
+PASSING = (grpc.StatusCode.UNAVAILABLE, grpc.StatusCode.DEADLINE_EXCEEDED)
+
+# On each shard one node, which counts the notes of its group.
+COUNTERS = {shard: str(uuid.UUID(int=shard)) for shard in SHARDS}
+
+# Runs the words after it where each node is a host of its own. The nodes meet on a bridge. Clients
+# have a wire to each of them, so that they reach one that is cut off from the others.
+IN_A_NETWORK = """
+    PATH=$PATH:/usr/sbin
+    mount -t tmpfs none /run
+    ip link set lo up
+    ip addr add 10.1.0.1/32 dev lo
+    ip link add bridge type bridge
+    ip link set bridge up
+    for id in 0 1 2; do
+      ip netns add node-$id
+      ip link add peers-$id type veth peer name peers netns node-$id
+      ip link add client-$id type veth peer name client netns node-$id
+      ip link set peers-$id master bridge up
+      ip link set client-$id up
+      ip route add 10.0.0.1$id dev client-$id src 10.1.0.1
+      ip -n node-$id link set lo up
+      ip -n node-$id link set peers up
+      ip -n node-$id link set client up
+      ip -n node-$id addr add 10.0.0.1$id/24 dev peers
+      ip -n node-$id route add 10.1.0.1 dev client src 10.0.0.1$id
+    done
+    NODES_ARE_HOSTS=yes exec "$@"
+    """
+WHERE_ALLOWED = ["sh", "-c", """
+    network="unshare --map-root-user --net --mount sh -ec"
+    if refusal=$($network "$0" sh true 2>&1); then exec $network "$0" sh "$@"; fi
+    echo "note: no leader will be cut off, as this machine allows no networks:" $refusal
+    exec "$@"
+    """, IN_A_NETWORK]
+
+
+class Host:
+    """The port of a node with a network of its own."""
+
+    def __init__(self, id):
+        self.address = f"10.0.0.1{id}:50051"
+        self.within = ["nsenter", f"--net=/run/netns/node-{id}"]
+
+
+class Impatient(grpc.UnaryUnaryClientInterceptor):
+    """No caller waits for long, be the node frozen or gone."""
+
+    def intercept_unary_unary(self, proceed, details, request):
+        return proceed(details._replace(timeout=4), request)
+
+
+def connect(node):
+    options = [("grpc.enable_http_proxy", 0), ("grpc.initial_reconnect_backoff_ms", 100),
+               ("grpc.min_reconnect_backoff_ms", 1000), ("grpc.max_reconnect_backoff_ms", 500)]
+    return Client(grpc.intercept_channel(grpc.insecure_channel(node.address, options),
+                                         Impatient()))
+
+
+class Agents:
+    """The clients of one group. They never stop, and remember what they were answered."""
+
+    def __init__(self, cluster, shard, seed):
+        self.nodes = [connect(node) for node in cluster.nodes]
+        self.leader = 0  # as far as they know
+        self.group = group_on(shard, len(SHARDS))
+        self.counter = COUNTERS[shard]
+        neighbour = shard % len(SHARDS) + 1
+        self.neighbour = {"group": group_on(neighbour, len(SHARDS)), "hub": COUNTERS[neighbour]}
+        self.notes = {}  # what was tried: whether it was answered
+        self.deletions = {}  # the same
+        self.sessions = []  # the same for the turns of each
+        self.failure = None
+        self.is_over = False
+        tasks = [self.take_note, self.take_note, self.delete_edge, self.talk, self.read]
+        self.answers = [0] * len(tasks)
+        self.threads = [threading.Thread(target=self.work, daemon=True, args=(
+            task, number, random.Random(f"{seed} {shard} {number}")))
+            for number, task in enumerate(tasks)]
+        for thread in self.threads:
+            thread.start()
+
+    def work(self, task, number, chance):
+        try:
+            while not self.is_over:
+                self.answers[number] += task(chance)
+                time.sleep(chance.uniform(0, 0.05))
+        except Exception:
+            self.failure = traceback.format_exc()
+
+    def stop(self):
+        self.is_over = True
+        for thread in self.threads:
+            thread.join()
+        assert not self.failure, self.failure
+
+    def call(self, method, **fields):
+        """The reply, or nothing if nobody can say whether the call was served."""
+        while True:
+            asked = self.leader
+            try:
+                reply = getattr(self.nodes[asked], method)(**fields)
+                self.leader = asked
+                return reply
+            except grpc.RpcError as error:
+                refusal = leader_named_by(error)
+                knows = refusal and refusal.leader_addr
+                self.leader = refusal.leader_node if knows else random.randrange(len(self.nodes))
+                if not refusal:
+                    # Cypher calls it an internal error when a leader is deposed.
+                    assert error.code() in PASSING or error.details().startswith("raft "), error
+            time.sleep(0.05)
+            if not refusal:
+                return None
+
+    def cypher(self, script, request_id=b"", **params):
+        return self.call("ExecuteCypher", query=script, request_id=request_id,
+                         consistency="LINEARIZABLE", params=struct(group_id=self.group, **params))
+
+    def rows(self, script, **params):
+        """The answer, however long it takes."""
+        reply = eventually(lambda: self.cypher(script, **params), PATIENCE)
+        return [tuple(getattr(value, value.WhichOneof("kind")) for value in row.values)
+                for row in reply.rows]
+
+    # What they do all the time. Each answers whether it was answered.
+
+    def take_note(self, chance):
+        """Notes are numbered, and each has an edge to another shard."""
+        note = str(uuid.UUID(int=chance.getrandbits(128)))
+        request_id = chance.randbytes(16)
+        self.notes[note] = False
+        while True:
+            reply = self.cypher(
+                "MATCH (counter {uuid: $counter}) SET counter.notes = counter.notes + 1 "
+                "CREATE (:Note {uuid: $note, group_id: $group_id, number: counter.notes})"
+                "-[:LEADS_TO {uuid: $edge}]->(:Hub {uuid: $hub, group_id: $group})",
+                request_id, counter=self.counter, note=note, edge=edge_of(note), **self.neighbour)
+            if reply:
+                self.notes[note] = True
+            # Some give up, and the others ask for the same once more.
+            if reply or chance.random() < 0.3:
+                return bool(reply)
+
+    def delete_edge(self, chance):
+        note = chance.choice([None, *self.notes])
+        if not self.notes.get(note) or chance.random() < 0.8:
+            return True
+        self.deletions[note] = False
+        self.deletions[note] = bool(self.cypher("MATCH ()-[edge {uuid: $edge}]->() DELETE edge",
+                                                edge=edge_of(note)))
+        return self.deletions[note]
+
+    def talk(self, chance):
+        if not self.sessions or len(self.sessions[-1]) == 60:  # no more can be read
+            self.sessions.append({})
+        turn = chance.randbytes(100)
+        self.sessions[-1][turn] = False
+        self.sessions[-1][turn] = bool(self.call(
+            "AddEpisode", group_id=self.group, session_id=str(len(self.sessions)), content=turn))
+        return self.sessions[-1][turn]
+
+    def read(self, chance):
+        answered = sum(self.notes.copy().values())
+        reply = self.cypher("MATCH (counter {uuid: $counter}) RETURN counter.notes",
+                            counter=self.counter)
+        if reply:
+            seen = reply.rows[0].values[0].int_value
+            assert seen >= answered, f"a read shows {seen} notes after {answered} were answered"
+        return bool(reply)
+
+    # What must hold in the end.
+
+    def verify(self):
+        notes = self.rows("MATCH (note:Note) WHERE note.group_id = $group_id "
+                          "RETURN note.number, note.uuid")
+        expect(sorted(number for number, _ in notes), list(range(1, len(notes) + 1)))
+        expect(self.rows("MATCH (counter {uuid: $counter}) RETURN counter.notes",
+                         counter=self.counter), [(len(notes),)])
+        stored = {note for _, note in notes}
+        expect_kept(stored, self.notes)
+
+        edges = self.edges(stored)
+        expect_kept(stored - edges, self.deletions)
+        for number, tried in enumerate(self.sessions, 1):
+            reply = eventually(lambda: self.call("GetSessionBuffer", group_id=self.group,
+                                                 session_id=str(number)), PATIENCE)
+            turns = sorted((item.seq, item.message.content) for item in reply.items)
+            expect([seq for seq, _ in turns], list(range(len(turns))))
+            contents = [content for _, content in turns]
+            expect(len(set(contents)), len(contents))
+            expect_kept(set(contents), tried)
+        return edges
+
+    def edges(self, notes):
+        """The notes among these whose edges are found here."""
+        found = {edge for edge, in self.rows(
+            "UNWIND $edges AS id MATCH ()-[edge {uuid: id}]->() RETURN edge.uuid",
+            edges=[edge_of(note) for note in notes])}
+        return {note for note in notes if edge_of(note) in found}
+
+
+def expect_kept(stored, tried):
+    expect({thing for thing, answered in tried.items() if answered} - stored, set())
+    expect(stored - tried.keys(), set())
+
+
+def edge_of(note):
+    return str(uuid.uuid5(uuid.UUID(note), "edge"))
+
+
+class Faults:
+    """What happens to the cluster. Each fault ends when its nodes are up again."""
+
+    def __init__(self, cluster, agents, chance):
+        self.cluster = cluster
+        self.agents = agents
+        self.chance = chance
+
+    def all_are_answered(self, other_than=None):
+        """Waits until every agent has been answered since, and by another node than this."""
+        before = [agents.answers.copy() for agents in self.agents]
+
+        def have_been():
+            for agents, counts in zip(self.agents, before):
+                assert not agents.failure, agents.failure
+                if agents.leader == other_than or any(
+                        now < count + 3 for now, count in zip(agents.answers, counts)):
+                    return False
+            return True
+        eventually(have_been, PATIENCE)
+
+    def a_leader(self):
+        return self.chance.choice(self.agents).leader
+
+    def restart(self, *nodes):
+        for node in nodes:
+            node.launch()
+        if self.chance.random() < 0.3:  # and once more while it starts
+            time.sleep(self.chance.uniform(0, 1))
+            nodes[0].kill()
+            nodes[0].launch()
+        for node in nodes:
+            node.wait()
+
+    def kill_a_leader(self):
+        leader = self.a_leader()
+        self.cluster.nodes[leader].kill()
+        self.all_are_answered(other_than=leader)
+        self.restart(self.cluster.nodes[leader])
+
+    def kill_a_follower(self):
+        leader = self.a_leader()
+        follower = self.cluster.nodes[leader - 1]
+        follower.kill()
+        self.all_are_answered()
+        self.restart(follower)
+
+    def kill_all(self):
+        for node in self.cluster.nodes:
+            node.kill()
+        self.restart(*self.cluster.nodes)
+
+    def freeze_a_leader(self):
+        leader = self.a_leader()
+        process = self.cluster.nodes[leader].process
+        process.send_signal(signal.SIGSTOP)
+        self.all_are_answered(other_than=leader)
+        process.send_signal(signal.SIGCONT)
+
+    def cut_off_a_leader(self):
+        leader = self.a_leader()
+        run("ip", "link", "set", f"peers-{leader}", "nomaster")
+        self.all_are_answered(other_than=leader)
+        run("ip", "link", "set", f"peers-{leader}", "master", "bridge")
+
+    def return_after_a_compaction(self):
+        """To others that no longer have the log which the node lacks."""
+        agents = self.chance.choice(self.agents)
+        shard = self.agents.index(agents) + 1
+        lost = self.cluster.nodes[agents.leader - 1]
+
+        def images(node):
+            return set(glob.glob(f"{node.data_dir}/dod-raft/snapshots/{shard}-*"))
+
+        before = {node: images(node) for node in self.cluster.nodes}
+        lost.kill()
+        while not all(images(node) - before[node] for node in self.cluster.running()):
+            agents.cypher("MERGE (bulk:Bulk {uuid: $uuid, group_id: $group_id}) "
+                          "SET bulk.text = $text", uuid=str(uuid.UUID(int=99)),
+                          text=self.chance.randbytes(5).hex() * 100_000)
+        self.restart(lost)
+        eventually(lambda: images(lost) - before[lost], PATIENCE)
+
+
+def expect_equal_replicas(nodes):
+    """Leaves the nodes stopped."""
+    starts = dict.fromkeys(nodes, 0)  # of their output
+
+    def applied(node):
+        """How far the node says, every few seconds, that it has come with each shard."""
+        said = dict(re.findall(r"raft group (\d+) node \d+ HEARTBEAT: .* applied=(\d+)",
+                               node.output()[starts[node]:]))
+        return [said.get(str(shard)) for shard in SHARDS]
+
+    def are_at_rest():
+        first, *others = map(applied, nodes)
+        return None not in first and all(other == first for other in others)
+
+    def are_equal(shard):
+        stores = [f"{node.data_dir}/data-{shard}" for node in nodes]
+        compared = subprocess.run([f"{BUILD}/bin/compare_replicas", str(shard), *stores],
+                                  capture_output=True, text=True)
+        assert compared.returncode in (0, 2), compared.stdout + compared.stderr
+        return compared.returncode == 0
+
+    while True:
+        eventually(are_at_rest, PATIENCE)
+        for node in nodes:
+            node.kill()
+        if all(map(are_equal, SHARDS)):
+            return
+        # One of them was killed before it had applied the same as the others.
+        for node in nodes:
+            starts[node] = len(node.output())
+            node.launch()
+
+
+@functools.partial(check, prefix=WHERE_ALLOWED)
+def three_nodes_keep_their_word():
+    seed = int(os.environ.get("KELBRANT_TEST_SEED") or random.randrange(2**32))
+    print(f"note: repeat these faults with KELBRANT_TEST_SEED={seed}", flush=True)
+    chance = random.Random(seed)
+    hosts = [Host(id) for id in range(3)] if "NODES_ARE_HOSTS" in os.environ else None
+    with Cluster(3, ports=hosts) as cluster:
+        for shard, counter in COUNTERS.items():
+            cluster.call("ExecuteCypher", repeatable=True,
+                         query="CREATE (:Hub {uuid: $uuid, group_id: $group_id, notes: 0})",
+                         params=struct(uuid=counter, group_id=group_on(shard, len(SHARDS))))
+        groups = [Agents(cluster, shard, seed) for shard in SHARDS]
+        faults = Faults(cluster, groups, chance)
+        kinds = [faults.kill_a_leader, faults.kill_a_follower, faults.kill_all,
+                 faults.freeze_a_leader]
+        if hosts:
+            kinds.append(faults.cut_off_a_leader)
+        plan = [*kinds * TIMES, faults.return_after_a_compaction]
+        chance.shuffle(plan)
+        faults.all_are_answered()
+        for fault in plan:
+            fault()
+            faults.all_are_answered()
+
+        for group in groups:
+            group.stop()
+        edges = [group.verify() for group in groups]
+        for group, kept, neighbour in zip(groups, edges, groups[1:] + groups[:1]):
+            # Their other ends may take a moment longer.
+            eventually(lambda: neighbour.edges(group.notes) == kept, PATIENCE)
+        expect_equal_replicas(cluster.nodes)

@@ -139,8 +139,8 @@ def who_holds_a_document_may_read_it():
         reader = ask_leader(work, lambda agent: agent.prove_possession(largest))
         for channel in channels:
             reader.channel = channel
-            eventually(lambda: documents(reader) == [reader.grant["subject"]])
-        expect(documents(work[0]), [])
+            eventually(lambda: ask_leader([reader], documents) == [reader.grant["subject"]])
+        expect(ask_leader(work, documents), [])
 
         assert refusal(lambda: ask_leader(home, lambda agent: agent.upload(largest + b"x"))).startswith(
             "RESOURCE_EXHAUSTED: AddDocument: document exceeds 8388608 bytes")

@@ -18,7 +18,7 @@ namespace kelbrant::rivize {
 class Throttle {
  public:
   // With fewer overdue tables than this, nobody waits.
-  static constexpr uint32_t kTolerated = 8;
+  static constexpr uint32_t kTolerated = 12;
 
   // `room` is raised when a family's `overdue_tables` change, and by the poison.
   Throttle(Signal& room, const Poison& poison) : room_(room), poison_(poison) {}

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
-#include <utility>
 
 #include "rivize/levels/age.h"
 #include "rivize/levels/merge.h"
@@ -23,15 +22,17 @@ std::optional<size_t> overfull_level(const ColumnFamilyConfig& config, const Lev
   const uint32_t trigger = std::max<uint32_t>(config.l0_compaction_trigger, 1);
   if (levels.level(0).size() >= trigger) weigh(0, levels.level(0).size(), trigger);
 
-  // Merging level 0 rewrites level 1. That costs little while level 1 is the smaller of the two, so
-  // it is no reason to keep a level 0 waiting that has grown under load.
-  uint64_t tolerated = total_bytes(levels.level(0));
+  // A level 0 that has grown under load brings more at once than the levels are made for. Moving
+  // all of that down step by step would cost more than it spares the next merge of level 0. So
+  // while it lasts, the levels are weighed as if level 1 was to be as large as level 0.
   const uint64_t fanout = std::max<uint64_t>(config.level_fanout, 2);
   uint64_t limit = std::max<uint64_t>(config.write_buffer_size, 1);
+  double tolerated = total_bytes(levels.level(0));
   for (size_t level = 1; level < levels.depth(); ++level) {
     const uint64_t bytes = total_bytes(levels.level(level));
-    if (bytes > limit) weigh(level, bytes, std::max(limit, std::exchange(tolerated, 0)));
+    if (bytes > limit) weigh(level, bytes, std::max<double>(limit, tolerated));
     if (__builtin_mul_overflow(limit, fanout, &limit)) break;
+    tolerated *= fanout;
   }
   return fullest;
 }

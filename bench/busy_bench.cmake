@@ -1,0 +1,1 @@
+kelbrant_bench(busy_bench CALLS storage base_testing)

@@ -174,7 +174,8 @@ class Reader {
     if (!(end = value(Blob{}, run, at, end))) return nullptr;
     at = run.data();
     if constexpr (std::floating_point<T>) {
-      if (!make_room(list, run.size() / sizeof(T))) return nullptr;
+      // To reserve first would cost the single memcpy that fills a new list.
+      if (!may_grow(list, run.size() / sizeof(T))) return nullptr;
       append_packed(list, run);
       at = end - run.size() % sizeof(T);
     } else if (!make_room(list, count_varints(run))) {
@@ -216,14 +217,23 @@ class Reader {
   // Grows like a vector that is appended to, but asks first.
   template <typename T>
   bool make_room(std::vector<T>& list, size_t more) {
-    const size_t size = list.size() + more;
-    if (size <= list.capacity()) [[likely]] {
+    if (list.size() + more <= list.capacity()) [[likely]] {
       return true;
     }
-    const size_t capacity = std::max(size, 2 * list.size());
-    if (!afford(capacity * element_cost(list))) return false;
-    list.reserve(capacity);
+    if (!may_grow(list, more)) return false;
+    list.reserve(grown_capacity(list, more));
     return true;
+  }
+
+  template <typename T>
+  bool may_grow(const std::vector<T>& list, size_t more) {
+    return list.size() + more <= list.capacity() ||
+           afford(grown_capacity(list, more) * element_cost(list));
+  }
+
+  template <typename T>
+  static size_t grown_capacity(const std::vector<T>& list, size_t more) {
+    return std::max(list.size() + more, 2 * list.size());
   }
 
   template <typename T>

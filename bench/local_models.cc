@@ -183,7 +183,7 @@ void run(const std::string& folder) {
   fmt::print("a text of 10 MiB: {:.2f} times one of 512 tokens (at most 3)\n",
              time_of({book}) / time_of({page}));
 
-  const std::vector<std::string> many(10'000, text_of(64));
+  const std::vector<std::string> many(10'000, text_of(8));
   malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << "5";
   const uint64_t before = peak_kib();
@@ -198,6 +198,7 @@ void run(const std::string& folder) {
 int main(int argc, char** argv) {
   using namespace kelbrant;
   if (argc != 3) return 2;
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);  // some of it takes long
   inference::Processor::set_global_threads(parse_decimal(argv[2]).value_or(1));
   inference::run(argv[1]);
 }

@@ -10,7 +10,7 @@ layer = torch.nn.TransformerEncoderLayer(384, 12, 1536, dropout=0, activation="g
                                          batch_first=True)
 model = torch.nn.TransformerEncoder(layer, 6).eval()
 with torch.inference_mode():
-    for name, texts, tokens in ("query", 1, 12), ("batch", 64, 32), ("rerank", 50, 128):
+    for name, texts, tokens in ("query", 1, 12), ("batch", 64, 32):
         states = torch.randn(texts, tokens, 384)
         times = []
         end = time.monotonic() + 2

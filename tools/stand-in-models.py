@@ -246,7 +246,8 @@ class Handler(BaseHTTPRequestHandler):
         self.take(route, body)
 
     def take_model_file(self):
-        """As the hub does: what is large lies on another server, at the end of two redirects."""
+        """As the hub does: behind a redirect, and what is large behind another, to a server of its
+        own."""
         self.enter("hub", "")
         self.leave()
         model, step, revision, file = re.fullmatch(
@@ -261,13 +262,15 @@ class Handler(BaseHTTPRequestHandler):
             content = stored.read()
         commit = hashlib.sha1(model.encode()).hexdigest()
         large = file.endswith(".safetensors")
-        status, headers = (302 if large and step != "lfs" else 200), {"X-Repo-Commit": commit}
-        if status == 302 and step == "resolve":
-            headers["Location"] = f"/{model}/resolve-cache/{revision}/{file}"
-        elif status == 302:
-            headers |= {"Location": f"https://cdn-lfs.hf.co/{model}/lfs/{commit}/{file}",
-                        "X-Linked-Size": str(len(content)),
-                        "X-Linked-ETag": f'"{hashlib.sha256(content).hexdigest()}"'}
+        next_step = {"resolve": f"/{model}/resolve-cache/{revision}/{file}"}
+        digest = hashlib.sha1(b"blob %d\0" % len(content) + content)
+        if large:
+            next_step["resolve-cache"] = f"https://cdn-lfs.hf.co/{model}/lfs/{commit}/{file}"
+            digest = hashlib.sha256(content)
+        status, headers = (302 if step in next_step else 200), {"X-Repo-Commit": commit}
+        if step in next_step:
+            headers |= {"Location": next_step[step], "X-Linked-Size": str(len(content)),
+                        "X-Linked-ETag": f'"{digest.hexdigest()}"'}
         self.reply(status, b"" if status == 302 else content, headers | rule.get("headers", {}),
                    rule.get("cut"))
 

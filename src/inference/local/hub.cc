@@ -54,7 +54,9 @@ class Arriving {
     if (!size.empty() && parse_decimal(size) != size_) {
       return fmt::format("{} bytes arrived in place of {}", size_, size);
     }
-    if (!hash.empty() && hash != '"' + hash_.finish() + '"') {
+    // Small files have git's hash there, which is shorter.
+    constexpr size_t kQuotedGitHash = 42;
+    if (!hash.empty() && hash.size() != kQuotedGitHash && hash != '"' + hash_.finish() + '"') {
       return std::string("the SHA-256 is not the one that the hub names");
     }
     if (auto synced = file_->sync(); !synced) return synced.error().message();

@@ -46,7 +46,8 @@ TEST_F(ModelCacheTest, FetchesAModelOnce) {
   }
   const std::vector<Json> asked = hub_->requests();
   EXPECT_EQ(asked[0]["path"], "/bert/resolve/refs%2Fpr%2F1/config.json");
-  EXPECT_EQ(asked[1]["path"], "/bert/resolve/" + commit + "/tokenizer.json");
+  EXPECT_EQ(asked[1]["path"], "/bert/resolve-cache/refs%2Fpr%2F1/config.json");
+  EXPECT_EQ(asked[2]["path"], "/bert/resolve/" + commit + "/tokenizer.json");
 
   EXPECT_EQ(cache_.cached_snapshot(kModel, "refs/pr/1"), *folder);
   EXPECT_EQ(cache_.cached_snapshot(kModel, commit), *folder);
@@ -55,7 +56,7 @@ TEST_F(ModelCacheTest, FetchesAModelOnce) {
   EXPECT_EQ(requests(), asked.size());
   // Only its name is missing.
   EXPECT_EQ(cache_.download_model(kModel, "", {}), *folder);
-  EXPECT_EQ(requests(), asked.size() + 1);
+  EXPECT_EQ(requests(), asked.size() + 2);
   EXPECT_EQ(cache_.cached_snapshot(kModel, ""), *folder);
   EXPECT_THAT(list(repository_ + "/snapshots"), UnorderedElementsAre(commit));
 }

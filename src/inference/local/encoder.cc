@@ -81,33 +81,41 @@ Read<EncoderConfig> EncoderConfig::parse(std::string_view json) {
   return config;
 }
 
+// Each part is read on its own: g++ 12 leaks the members of a braced list that `TRY` leaves
+// half-way.
 class Encoder::Loader {
  public:
   explicit Loader(const TensorFile& weights) : weights_(weights) {}
 
   Read<Linear> linear(const std::string& name, size_t outputs, size_t inputs) const {
-    return Linear{.weight = TRY(weights_.read(name + ".weight", {outputs, inputs})),
-                  .bias = TRY(weights_.read(name + ".bias", {outputs}))};
+    Linear linear;
+    linear.weight = TRY(weights_.read(name + ".weight", {outputs, inputs}));
+    linear.bias = TRY(weights_.read(name + ".bias", {outputs}));
+    return linear;
   }
   Read<Norm> norm(const std::string& name, size_t size) const {
-    return Norm{.weight = TRY(weights_.read(name + ".weight", {size})),
-                .bias = TRY(weights_.read(name + ".bias", {size}))};
+    Norm norm;
+    norm.weight = TRY(weights_.read(name + ".weight", {size}));
+    norm.bias = TRY(weights_.read(name + ".bias", {size}));
+    return norm;
   }
 
   Read<Layer> layer(const std::string& name, const EncoderConfig& config) const {
     const size_t width = config.width;
-    Linear all = TRY(linear(name + "attention.self.query", width, width));
+    Layer layer;
+    Linear& all = layer.query_key_value;
+    all = TRY(linear(name + "attention.self.query", width, width));
     for (const char* const part : {"key", "value"}) {
       const Linear next = TRY(linear(name + "attention.self." + part, width, width));
       all.weight.insert(all.weight.end(), next.weight.begin(), next.weight.end());
       all.bias.insert(all.bias.end(), next.bias.begin(), next.bias.end());
     }
-    return Layer{.query_key_value = std::move(all),
-                 .attention_output = TRY(linear(name + "attention.output.dense", width, width)),
-                 .attention_norm = TRY(norm(name + "attention.output.LayerNorm", width)),
-                 .inner = TRY(linear(name + "intermediate.dense", config.inner_width, width)),
-                 .output = TRY(linear(name + "output.dense", width, config.inner_width)),
-                 .output_norm = TRY(norm(name + "output.LayerNorm", width))};
+    layer.attention_output = TRY(linear(name + "attention.output.dense", width, width));
+    layer.attention_norm = TRY(norm(name + "attention.output.LayerNorm", width));
+    layer.inner = TRY(linear(name + "intermediate.dense", config.inner_width, width));
+    layer.output = TRY(linear(name + "output.dense", width, config.inner_width));
+    layer.output_norm = TRY(norm(name + "output.LayerNorm", width));
+    return layer;
   }
 
   Read<std::optional<Head>> head(const EncoderConfig& config) const {
@@ -115,8 +123,10 @@ class Encoder::Loader {
     const std::string output = is_roberta ? "classifier.out_proj" : "classifier";
     if (!weights_.has(output + ".weight")) return std::nullopt;
     const std::string dense = is_roberta ? "classifier.dense" : "pooler.dense";
-    return Head{.dense = TRY(linear(dense, config.width, config.width)),
-                .output = TRY(linear(output, 1, config.width))};
+    Head head;
+    head.dense = TRY(linear(dense, config.width, config.width));
+    head.output = TRY(linear(output, 1, config.width));
+    return head;
   }
 
  private:

@@ -120,7 +120,8 @@ Read<> Tokenizer::read_frames(const Json& processor) {
     return read_frames(steps->front());
   }
   if (type == "TemplateProcessing") {
-    frames_ = {TRY(read_frame(processor, "single")), TRY(read_frame(processor, "pair"))};
+    frames_[0] = TRY(read_frame(processor, "single"));
+    frames_[1] = TRY(read_frame(processor, "pair"));
     return {};
   }
   const bool is_roberta = type == "RobertaProcessing";

@@ -100,12 +100,20 @@ graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
                                                            uint32_t shard, Uuid16 uuid) {
   // A winner can lose a later merge. Merges never form a circle, so this ends sooner.
   constexpr int kMaxMerges = 64;
+  std::optional<CurrentEntity> entity;
   for (int i = 0; i < kMaxMerges; ++i) {
     auto node = TRY(graph::get_node(txn, store, shard, uuid));
     if (!node) return std::nullopt;
-    const auto winner = from_hex(text_attribute(*node, "superseded_by"));
+    // Merges stay inside a group. But its members may write any attribute, and must not get at the
+    // entities of others by this one.
+    if (entity &&
+        (node->group_id != entity->record.group_id || node->acl_tag != entity->record.acl_tag)) {
+      return entity;
+    }
+    entity = CurrentEntity{uuid, *std::move(node)};
+    const auto winner = from_hex(text_attribute(entity->record, "superseded_by"));
     const auto next = winner ? Uuid16::from_bytes(*winner) : std::nullopt;
-    if (!next) return CurrentEntity{uuid, *std::move(node)};
+    if (!next) return entity;
     uuid = *next;
   }
   return std::nullopt;

@@ -1,8 +1,10 @@
 #include "enrich/stages/stages.h"
 
+#include <map>
 #include <set>
 #include <thread>
 
+#include "base/hex.h"
 #include "base/testing/test.h"
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
@@ -69,14 +71,17 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   shard.replay(last);
   EXPECT_THAT(shard.nodes("Conflict"), SizeIs(1));
 
+  pb::NodeRecord claim = conflicts[0];
+  claim.acl_tag = graph::AclTag::group_for("other").to_bytes();
   const auto candidates = must(extract_trigger_candidates(
       shard.engine().store(), shard.engine().shard(),
-      {.effects = {pb::Effect::put_node(conflicts[0]),
+      {.effects = {pb::Effect::put_node(claim),
                    pb::Effect::set_vector({.uuid = conflicts[0].uuid, .values = {1}})}}));
   // The two facts, which do not wait, and the name.
   ASSERT_THAT(candidates, SizeIs(3));
   EXPECT_TRUE(candidates[0].immediate && candidates[1].immediate && !candidates[2].immediate);
   EXPECT_THAT(candidates[0].embedding, SizeIs(64));
+  EXPECT_EQ(candidates[0].tag, graph::AclTag::group_for("g"));
   EXPECT_EQ(candidates[2].tag, graph::AclTag::group_for("g"));
 }
 
@@ -128,6 +133,38 @@ TEST(Stages, KeepOneEntityForEachNameAndGroup) {
   EXPECT_THAT(mentions, ElementsAre(std::pair("g", 30), std::pair("other", 1)));
   const auto calls = shard.model().take_calls();
   for (const auto& call : calls) EXPECT_LE(call.questions, 20U);
+}
+
+// Members of a group may write any attribute of its entities by a script.
+TEST(Stages, FollowNoMergeIntoAnotherGroup) {
+  EnrichedShard shard;
+  shard.model().know("I joined Acme.", {{"Ada", "WORKS_AT", "Acme"}});
+  shard.tell("2021", "I joined Acme.", {.group_id = "other"});
+  std::vector<Episode> mine{shard.add("2022", "I joined Acme.")};
+  shard.advance(mine, pb::EnrichState::kEntitiesResolved);
+
+  std::map<std::string, Bytes> theirs;
+  pb::EffectsBatch batch{.shard_id = shard.engine().shard()};
+  const auto entities = shard.nodes("Entity");
+  for (const auto& entity : entities) {
+    if (entity.group_id == "other") theirs[entity.name] = entity.uuid;
+  }
+  for (pb::NodeRecord entity : entities) {
+    if (entity.group_id == "other") continue;
+    entity.attributes["superseded_by"] = pb::PValue::string_value(to_hex(theirs.at(entity.name)));
+    batch.effects.push_back(pb::Effect::put_node(std::move(entity)));
+  }
+  ASSERT_THAT(batch.effects, SizeIs(2));
+  must(shard.engine().commit_prebuilt_background(batch));
+  shard.advance(mine);
+
+  std::set<std::string> groups;
+  for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+    groups.insert(fact.group_id);
+    EXPECT_THAT(fact.episodes, SizeIs(1));
+    EXPECT_EQ(fact.src == theirs.at("Ada"), fact.group_id == "other");
+  }
+  EXPECT_THAT(groups, ElementsAre("g", "other"));
 }
 
 TEST(Stages, KeepDocumentsApartFromGroupsThatAreCalledLikeThem) {

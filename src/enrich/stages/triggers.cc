@@ -38,9 +38,11 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       const std::string* text = fact.kind.string_value();
       const auto uuid = text ? storage::parse_uuid(*text) : std::nullopt;
       if (!uuid) continue;
+      // Scripts may write this attribute too, and name the facts of others in it.
+      const auto edge = TRY(graph::get_edge(txn, store, shard, *uuid));
       auto embedding = TRY(stored_vector(txn, store, shard, kFactVectors, *uuid));
-      if (embedding.empty()) continue;
-      candidates.push_back({.tag = tag_of(node->acl_tag),
+      if (!edge || embedding.empty()) continue;
+      candidates.push_back({.tag = tag_of(edge->acl_tag),
                             .embedding = std::move(embedding),
                             .element = *uuid,
                             .immediate = true});

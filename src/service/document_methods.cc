@@ -146,12 +146,15 @@ class Documents {
   static BuildResult<> build(GroupWrite& write, Document document) {
     const auto& [canonical, content_id, k_doc] = document.content;
     const graph::Uuid16 node = authz::content_node_uuid(content_id);
-    if (TRY(write.find_node(node))) return {};
-
     const std::string key = to_hex(content_id);
     const std::string& group_id = document.header.group_id;
     const AclTag tag = document.is_shared ? AclTag{AclTag::Kind::kContent, document.acl_id}
                                           : AclTag::group_for(group_id);
+    // Whoever has the bytes can give a node of their own group this uuid. That must not keep a
+    // shared document from everybody else.
+    const auto stored = TRY(write.find_node(node));
+    if (stored && (!document.is_shared || stored->acl_tag == tag.to_bytes())) return {};
+
     write.add(pb::Effect::put_node(
         {.uuid = node.to_bytes(),
          .labels = {TRY(write.label("Document"))},

@@ -70,6 +70,23 @@ TEST_F(DocumentMethods, WhatNobodyCanGuessIsStoredOnceForAll) {
               ElementsAre("String(\"" + first.content_did + "\")"));
 }
 
+TEST_F(DocumentMethods, NobodyCanKeepASharedOneFromOthers) {
+  const Bytes bytes = unguessable(3);
+  const auto content = authz::derive(MediaClass::kBinary, bytes);
+  must(node.call(pb::MemoryService::kUpsertTree,
+                 {.group_id = "mallory",
+                  .root_name = "in the way",
+                  .root_uuid = authz::content_node_uuid(content.content_id).to_bytes()},
+                 Caller::writer("mallory")));
+  for (int i = 0; i < 2; ++i) {
+    const Stored document = stored(must(upload(node.channel(), "alpha", bytes)));
+    EXPECT_EQ(document.node->name, document.attribute("content_did"));
+    EXPECT_THAT(document.episodes, ElementsAre(bytes));
+  }
+  EXPECT_THAT(must(node.cypher("MATCH (n) RETURN n.name", {}, Caller::reader("mallory"))),
+              IsEmpty());
+}
+
 TEST_F(DocumentMethods, WhatCanBeGuessedStaysWithItsGroup) {
   const auto first = must(upload(node.channel(), "alpha", "yes"));
   EXPECT_EQ(must(upload(node.channel(), "beta", "yes")), first);

@@ -58,4 +58,10 @@ Cid delegation_cid(ByteView bytes) {
   return {Cid::Codec::kDagCbor, Cid::Hash::kSha2_256, std::move(digest)};
 }
 
+bool is_delegation_cid(ByteView cid) {
+  const auto read = Cid::from_bytes(cid);
+  return read && read->codec == Cid::Codec::kDagCbor && read->hash == Cid::Hash::kSha2_256 &&
+         read->digest.size() == SHA256_DIGEST_LENGTH;
+}
+
 }  // namespace kelbrant::authz

@@ -46,4 +46,7 @@ struct EncodedDelegation {
 
 Cid delegation_cid(ByteView bytes);
 
+// Whether some delegation could have this binary CID.
+bool is_delegation_cid(ByteView cid);
+
 }  // namespace kelbrant::authz

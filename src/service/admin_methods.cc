@@ -7,6 +7,7 @@
 
 #include <fmt/core.h>
 
+#include "authz/delegation.h"
 #include "base/clock.h"
 #include "meta/meta_keyring.h"
 #include "service/group_call.h"
@@ -25,6 +26,9 @@ class ClusterPolicy {
 
   edge::Result<pb::RevokeResponse> revoke(pb::RevokeRequest request) const {
     TRY(require(!request.cid.empty(), "cid is required"));
+    // Under any other name the revocation would be recorded, and the delegation stay good.
+    TRY(require(authz::is_delegation_cid(request.cid),
+                "cid must be the binary CID of a delegation"));
     const int64_t now_us = Clock::system().now_us();
     TRY(record_meta_write(meta_.get(), "revocation",
                           pb::MetaCommand::revoke({.cid = std::move(request.cid),

@@ -1,3 +1,5 @@
+#include "authz/delegation.h"
+#include "base/base64.h"
 #include "meta/testing/test_meta_group.h"
 #include "service/testing/test_node.h"
 #include "wire/pb/admin.h"
@@ -33,9 +35,11 @@ class AdminTest : public testing::Test {
 };
 
 TEST_F(AdminTest, RecordsRevocationsAndPolicies) {
-  const auto revoked = must(node.call(AdminService::kRevoke, {.cid = "cid", .reason = "lost"}));
+  const Cid name = authz::delegation_cid("a grant");
+  const Bytes cid = name.to_bytes();
+  const auto revoked = must(node.call(AdminService::kRevoke, {.cid = cid, .reason = "lost"}));
   EXPECT_GT(revoked.revoked_at_us, 0);
-  EXPECT_TRUE(group.state.read(meta::is_revoked, ByteView("cid")));
+  EXPECT_TRUE(group.state.read(meta::is_revoked, ByteView(cid)));
   const pb::GroupPolicy policy{.group_id = "g", .mutability = pb::DreamMutability(7), .budget = 5};
   EXPECT_EQ(must(node.call(AdminService::kSetGroupPolicy,
                            {.group_id = "g", .mutability = pb::DreamMutability(7), .budget = 5}))
@@ -44,9 +48,14 @@ TEST_F(AdminTest, RecordsRevocationsAndPolicies) {
   EXPECT_EQ(group.state.read(meta::read_group_policy, std::string_view("g")), policy);
 
   EXPECT_EQ(refusal(AdminService::kRevoke, {}), "INVALID_ARGUMENT: cid is required");
+  // The forms in which people and links hold the same CID.
+  for (const Bytes& form : {name.to_text(), to_base64(cid), '\0' + cid, cid.substr(1)}) {
+    EXPECT_EQ(refusal(AdminService::kRevoke, {.cid = form}),
+              "INVALID_ARGUMENT: cid must be the binary CID of a delegation");
+  }
   EXPECT_EQ(refusal(AdminService::kSetGroupPolicy, {}), "INVALID_ARGUMENT: group_id is required");
   group.failure = "no leader";
-  EXPECT_EQ(refusal(AdminService::kRevoke, {.cid = "cid"}),
+  EXPECT_EQ(refusal(AdminService::kRevoke, {.cid = cid}),
             "UNAVAILABLE: meta revocation proposal failed: no leader");
 }
 
@@ -115,8 +124,9 @@ TEST(AdminWithoutACluster, ChangesNothing) {
   const TempDir dir;
   const TestNode node(dir.path());
   const auto message = [](const auto& result) { return result.error().message(); };
-  EXPECT_EQ(message(node.call(AdminService::kRevoke, {.cid = "cid"})),
-            "FAILED_PRECONDITION: no live meta group on this node to record the revocation");
+  EXPECT_EQ(
+      message(node.call(AdminService::kRevoke, {.cid = authz::delegation_cid("").to_bytes()})),
+      "FAILED_PRECONDITION: no live meta group on this node to record the revocation");
   EXPECT_EQ(message(node.call(AdminService::kRotateNodeKey, {.key_id = 1})),
             "FAILED_PRECONDITION: no live meta group on this node to record the key rotation");
   EXPECT_EQ(message(node.call(AdminService::kJoinCluster, {.node_id = 1, .addr = "a"})),

@@ -27,11 +27,11 @@ class Replays {
         prompts_(node.find_or(std::make_shared<inference::PromptRegistry>())) {}
 
   edge::Result<pb::ReplayEnrichmentResponse> replay(
-      const edge::Call& call, const pb::ReplayEnrichmentRequest& request) const {
+      const pb::ReplayEnrichmentRequest& request) const {
     const std::optional<Uuid16> episode = storage::parse_uuid(request.episode_uuid);
     TRY(require(episode.has_value(), "episode_uuid is not a valid uuid"));
-    const auto engine =
-        TRY(route_group(call, *coordinator_, "ReplayEnrichment", request.group_id, Access::kWrite));
+    // An administrator's right covers the whole cluster, whatever its subject is.
+    const auto engine = TRY(coordinator_->route(request.group_id, Access::kWrite));
     const enrich::StageVersions current = enrich::current_stage_versions(*prompts_);
     const auto no_episode = [&] {
       return fail(edge::not_found("no episode " + request.episode_uuid));
@@ -40,7 +40,7 @@ class Replays {
     const auto read =
         TRY(in_context("reading checkpoint failed",
                        graph::get_enrichment(engine->store(), engine->shard(), *episode)));
-    if (!read || !covers_group(call, read->group_id)) return no_episode();
+    if (!read) return no_episode();
     const Plan plan(*read, current);
     if (request.dry_run || !plan.rewind) return plan.answer(true);
 
@@ -90,8 +90,8 @@ class Replays {
 
 void replay_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(pb::AdminService::kReplayEnrichment,
-             [replays = std::make_shared<Replays>(node)](const edge::Call& call, auto request) {
-               return replays->replay(call, request);
+             [replays = std::make_shared<Replays>(node)](const edge::Call&, auto request) {
+               return replays->replay(request);
              });
 }
 

@@ -27,9 +27,11 @@ class ReplayMethods : public NodeTest {
     return text;
   }
 
+  // An administrator has no right over the group itself.
   auto replay(const std::string& episode, bool dry_run = false) {
     return node.call(pb::AdminService::kReplayEnrichment,
-                     {.episode_uuid = episode, .group_id = "g", .dry_run = dry_run});
+                     {.episode_uuid = episode, .group_id = "g", .dry_run = dry_run},
+                     Caller::reader("administration"));
   }
 
   const enrich::StageVersions current = enrich::current_stage_versions(inference::PromptRegistry());

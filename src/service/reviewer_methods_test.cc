@@ -17,7 +17,9 @@ TEST(ReviewerMethods, AReviewerReadsASessionAndSaysWhatItThinks) {
   const auto roles = std::make_shared<SharedRoleRegistry>();
   const TestNode node(dir.path(), Collaborators().add(roles));
   const pb::RunReviewerRequest request{.reviewer_id = "tone", .group_id = "g", .session_id = "s"};
-  const auto run = [&] { return node.call(AdminService::kRunReviewer, request); };
+  const auto run = [&] {
+    return node.call(AdminService::kRunReviewer, request, Caller::reader("administration"));
+  };
   EXPECT_EQ(error_text(run()), "FAILED_PRECONDITION: no inference backend is configured");
 
   roles->change([&](inference::RoleRegistry& registry) {

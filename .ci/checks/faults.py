@@ -140,9 +140,12 @@ class Agents:
             if not refusal:
                 return None
 
-    def cypher(self, script, request_id=b"", **params):
-        return self.call("ExecuteCypher", query=script, request_id=request_id,
-                         consistency="LINEARIZABLE", params=struct(group_id=self.group, **params))
+    def script(self, script, request_id=b"", **params):
+        return {"query": script, "request_id": request_id, "consistency": "LINEARIZABLE",
+                "params": struct(group_id=self.group, **params)}
+
+    def cypher(self, *script, **params):
+        return self.call("ExecuteCypher", **self.script(*script, **params))
 
     def rows(self, script, **params):
         """The answer, however long it takes."""
@@ -188,13 +191,17 @@ class Agents:
         return self.sessions[-1][turn]
 
     def read(self, chance):
+        # Also those who led before may be asked, and must not answer as if they still did.
+        asked = chance.randrange(len(self.nodes)) if chance.random() < 0.3 else self.leader
         answered = sum(self.notes.copy().values())
-        reply = self.cypher("MATCH (counter {uuid: $counter}) RETURN counter.notes",
-                            counter=self.counter)
-        if reply:
-            seen = reply.rows[0].values[0].int_value
-            assert seen >= answered, f"a read shows {seen} notes after {answered} were answered"
-        return bool(reply)
+        try:
+            reply = self.nodes[asked].ExecuteCypher(**self.script(
+                "MATCH (counter {uuid: $counter}) RETURN counter.notes", counter=self.counter))
+        except grpc.RpcError:
+            return False
+        seen = reply.rows[0].values[0].int_value
+        assert seen >= answered, f"a read shows {seen} notes after {answered} were answered"
+        return True
 
     # What must hold in the end.
 

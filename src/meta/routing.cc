@@ -34,9 +34,9 @@ Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Stor
   if (!owners || !contents) return std::nullopt;
   pb::RoutingTable table{.epoch = TRY(read_epoch(txn, store)),
                          .owner_slots = owners->to_proto(),
-                         .content_slots = contents->to_proto(),
-                         .shards = TRY(read_shards(txn, store)),
-                         .nodes = TRY(read_nodes(txn, store))};
+                         .content_slots = contents->to_proto()};
+  table.shards = TRY(read_shards(txn, store));
+  table.nodes = TRY(read_nodes(txn, store));
   for (const pb::SplitRecord& split : TRY(read_splits(txn, store))) {
     if (split.state == pb::SplitState::kCutover) {
       table.frozen_slots.insert(table.frozen_slots.end(), split.moving_slots.begin(),

@@ -155,9 +155,10 @@ class Documents {
     const auto stored = TRY(write.find_node(node));
     if (stored && (!document.is_shared || stored->acl_tag == tag.to_bytes())) return {};
 
+    const auto label = TRY(write.label("Document"));
     write.add(pb::Effect::put_node(
         {.uuid = node.to_bytes(),
-         .labels = {TRY(write.label("Document"))},
+         .labels = {label},
          .name = document.did,
          .group_id = document.is_shared ? "" : group_id,
          .acl_tag = tag.to_bytes(),

@@ -161,12 +161,12 @@ class Providers {
           "provider requires one, e.g. {})",
           inference::default_base_url(inference::BackendKind::kOpenAiCompat))));
     }
-    auto catalog = provider->kind == ProviderKind::kChatgptSubscription
-                       ? subscription_catalog(call, *provider, *base_url)
-                       : api_catalog(call, *provider, *base_url, config);
+    auto catalog = TRY(provider->kind == ProviderKind::kChatgptSubscription
+                           ? subscription_catalog(call, *provider, *base_url)
+                           : api_catalog(call, *provider, *base_url, config));
     return record(
         pb::MetaCommand::set_provider_catalog({.provider_id = std::move(request.provider_id),
-                                               .catalog = TRY(std::move(catalog)),
+                                               .catalog = std::move(catalog),
                                                .synced_at_us = Clock::system().now_us(),
                                                .base_version = request.base_version}));
   }

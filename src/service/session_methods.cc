@@ -82,9 +82,10 @@ class Sessions {
         TRY(check_group(call, "CreateSession", stored->group_id));
         return std::move(*stored);
       }
+      const auto label = TRY(write.label("Session"));
       pb::NodeRecord created{
           .uuid = session.to_bytes(),
-          .labels = {TRY(write.label("Session"))},
+          .labels = {label},
           .group_id = request.group_id,
           .acl_tag = AclTag::group_for(request.group_id).to_bytes(),
           .created_at_us = write.now_us,

@@ -201,10 +201,11 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
     // A fact is about two of them.
     if (uuids.size() < 2) continue;
     Candidates graph(tools.engine, episodes[window.episode].second);
+    auto relations = TRY(graph.relation_names(uuids, kRelationNames));
     questions.push_back({window.episode,
                          {{"turn", contexts[window.episode].context(window.text, subject)},
                           {"entities", std::move(entities)},
-                          {"relations", TRY(graph.relation_names(uuids, kRelationNames))}}});
+                          {"relations", std::move(relations)}}});
     windows.push_back(window);
     entities_of.push_back(std::move(uuids));
   }

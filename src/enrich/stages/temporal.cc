@@ -55,13 +55,15 @@ Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Ep
     for (const FactEdge& fact : deduped.facts) {
       const std::string_view window =
           fact.window < windows.size() ? windows[fact.window] : windows.front();
+      auto source = TRY(graph.name_of(fact.source));
+      auto target = TRY(graph.name_of(fact.target));
       questions.push_back({outputs.size(),
                            {{"turn", context.context(window, subject_name(tools.configuration))},
                             {"fact",
                              {{"name", fact.name},
                               {"fact", fact.fact},
-                              {"source_entity", TRY(graph.name_of(fact.source))},
-                              {"target_entity", TRY(graph.name_of(fact.target))}}}}});
+                              {"source_entity", std::move(source)},
+                              {"target_entity", std::move(target)}}}}});
     }
     outputs.push_back({.edges = std::move(deduped.facts),
                        .reference_us = context.reference_us,

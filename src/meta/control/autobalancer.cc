@@ -38,10 +38,13 @@ Result<ClusterLoadView> read_cluster_load_view(const Store& store) {
   Txn txn = store.begin();
   TRY(require_all_rows(txn, store));
   const auto splits = TRY(read_splits(txn, store));
+  auto loads = TRY(read_shard_loads(txn, store));
+  auto owner_slots = TRY(read_slot_map(txn, store, pb::SlotNamespace::kOwner));
+  auto shards = TRY(read_shards(txn, store));
   return ClusterLoadView{
-      .loads = TRY(read_shard_loads(txn, store)),
-      .owner_slots = TRY(read_slot_map(txn, store, pb::SlotNamespace::kOwner)).value_or(SlotMap()),
-      .shards = TRY(read_shards(txn, store)),
+      .loads = std::move(loads),
+      .owner_slots = std::move(owner_slots).value_or(SlotMap()),
+      .shards = std::move(shards),
       .is_splitting = std::ranges::any_of(splits, [](const pb::SplitRecord& split) {
         return split.state != pb::SplitState::kDone;
       })};

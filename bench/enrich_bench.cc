@@ -220,17 +220,16 @@ class Shard {
     uint64_t turns = 0;
     const auto start = steady_clock::now();
     for (; goes_on(); ++turns) {
-      must(engine_->commit_built_batch(
-          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
-            graph::CanonicalEpisode turn = graph::canonicalize(
-                {.group_id = "client", .content = "hello",
-                 .enrich_mode = pb::EnrichMode::kDisabled},
-                {}, added_++, 1, {});
-            pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
-            batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
-            batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
-            return batch;
-          }));
+      must(engine_->commit_built_batch([&](const graph::Store&,
+                                           uint32_t id) -> exec::Result<pb::EffectsBatch> {
+        graph::CanonicalEpisode turn = graph::canonicalize(
+            {.group_id = "client", .content = "hello", .enrich_mode = pb::EnrichMode::kDisabled},
+            {}, added_++, 1, {});
+        pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
+        batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+        batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+        return batch;
+      }));
     }
     return seconds_since(start) * 1000 / static_cast<double>(turns);
   }
@@ -322,8 +321,9 @@ void run_sessions(const std::string& dir, milliseconds delay) {
   const double rate = kSessions / seconds_since(start);
   is_done = true;
   client.join();
-  fmt::print("{:8.0f} episodes/s {:6.1f} calls/episode; adding a turn takes {:.2f} ms, {:.2f} alone\n",
-             rate, static_cast<double>(shard.model().calls()) / kSessions, meanwhile, alone);
+  fmt::print(
+      "{:8.0f} episodes/s {:6.1f} calls/episode; adding a turn takes {:.2f} ms, {:.2f} alone\n",
+      rate, static_cast<double>(shard.model().calls()) / kSessions, meanwhile, alone);
 }
 
 void run_grown(const std::string& dir) {

@@ -6,7 +6,7 @@ project=$(mktemp -d)
 trap 'rm -rf "$project"' EXIT
 
 cp --recursive --parents .clang-format CMakeLists.txt CMakePresets.json Makefile packages.txt cmake \
-  tools bench/CMakeLists.txt src/base/mutex.h "$project"
+  tools bench/CMakeLists.txt fuzz/CMakeLists.txt src/base/mutex.h "$project"
 cd "$project"
 
 room() {

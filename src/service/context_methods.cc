@@ -109,9 +109,9 @@ class Contexts {
     const auto engine =
         TRY(route_group(call, *coordinator_, "GetMemoryContext", request.group_id, Access::kRead));
     pb::MemoryContextResponse reply{.manifest = pb::ContextManifest()};
-    reply.items = TRY(working_memory_items(call, *coordinator_, "GetMemoryContext",
-                                           request.group_id, request.session_id,
-                                           request.min_attention));
+    reply.items =
+        TRY(working_memory_items(call, *coordinator_, "GetMemoryContext", request.group_id,
+                                 request.session_id, request.min_attention));
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     for (const pb::SessionBufferItem& item : reply.items) {
       reply.manifest->entries.push_back({working_memory_id(session, item.seq), item.attention});

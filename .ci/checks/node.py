@@ -29,7 +29,7 @@ def the_readme_works_as_printed():
     (told,) = re.findall(r"```\n(Today: .*?)```", readme, re.DOTALL)
     for folder in "proto", "examples", "tools":
         shutil.copytree(f"{REPOSITORY}/{folder}", folder, ignore=shutil.ignore_patterns("*_pb2.py"))
-    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051")):
+    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051", within=())):
         said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}",
                    env={**os.environ, "PATH": "/usr/bin:/bin"})
         assert said.decode().endswith(told), said

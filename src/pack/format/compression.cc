@@ -37,7 +37,7 @@ Result<ByteView> FrameCompressor::compress(uint64_t ordinal, ByteView payload) {
   ByteView compressed = TRY(compress(ordinal, payload, payload.size()));
   if (is_refused(compressed)) compressed = TRY(compress(ordinal, payload, kShortInterval));
   if (is_refused(compressed)) {
-    return refuse<kCompressionRatioExceeded>(ordinal, payload.size(), compressed.size(), ratio);
+    return fail(PackError::ratio_exceeded(ordinal, payload.size(), compressed.size(), ratio));
   }
   return compressed;
 }

@@ -86,6 +86,14 @@ class PackError {
     return error;
   }
 
+  static PackError ratio_exceeded(uint64_t frame, uint64_t plain, uint64_t compressed,
+                                  uint64_t limit) {
+    PackError error = of<kCompressionRatioExceeded>(frame, plain, compressed, limit);
+    error.observed_ = plain;
+    error.limit_ = limit;
+    return error;
+  }
+
   static PackError nesting_too_deep(uint64_t observed, uint64_t limit) {
     PackError error = of<kValueNestingTooDeep>(observed, limit);
     error.observed_ = observed;
@@ -104,7 +112,8 @@ class PackError {
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
-  // Of a limit that was exceeded, the nesting of values included; otherwise 0.
+  // Of a limit that was exceeded, the nesting of values included; otherwise 0. Of a frame that
+  // unfolds too far, its size and the highest ratio.
   uint64_t observed() const { return observed_; }
   uint64_t limit() const { return limit_; }
 

@@ -132,7 +132,7 @@ Result<> PackReader::check_sizes(const FrameHeader& frame) {
   const uint64_t ratio = limits_.max_compression_ratio;
   uint64_t most;
   if (!__builtin_mul_overflow(compressed, ratio, &most) && most < plain) {
-    return refuse<kCompressionRatioExceeded>(frame.ordinal, plain, compressed, ratio);
+    return fail(PackError::ratio_exceeded(frame.ordinal, plain, compressed, ratio));
   }
   uncompressed_total_ = TRY(add_declared("total_uncompressed_bytes", uncompressed_total_, plain));
   TRY(enforce_limit("total_uncompressed_bytes", uncompressed_total_,

@@ -1,0 +1,31 @@
+// Whose packs a group takes. The policy is that of the group into whose name a pack is received.
+
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+namespace kelbrant::pack {
+
+struct PackTrustPolicy {
+  std::set<std::string, std::less<>> allowed_authors;  // as did:key; empty: all
+  bool allow_unsigned = false;
+  bool allow_expired = false;
+};
+
+struct PackTrustResolver {
+  std::map<std::string, PackTrustPolicy, std::less<>> per_group;
+  std::optional<PackTrustPolicy> default_policy = PackTrustPolicy{};
+
+  // Null for a group that takes no packs at all.
+  const PackTrustPolicy* resolve(std::string_view group_id) const {
+    if (const auto own = per_group.find(group_id); own != per_group.end()) return &own->second;
+    return default_policy ? &*default_policy : nullptr;
+  }
+};
+
+}  // namespace kelbrant::pack

@@ -3,26 +3,13 @@
 
 #pragma once
 
-#include <cstddef>
-#include <memory>
-#include <semaphore>
+#include "base/slots.h"
 
 namespace kelbrant::service {
 
-class CallSlots {
+class CallSlots : public Slots {
  public:
-  static constexpr ptrdiff_t kMax = 64;
-
-  struct Release {
-    void operator()(std::counting_semaphore<kMax>* free) const { free->release(); }
-  };
-  // Null if all are taken.
-  using Slot = std::unique_ptr<std::counting_semaphore<kMax>, Release>;
-
-  Slot take() { return Slot(free_.try_acquire() ? &free_ : nullptr); }
-
- private:
-  std::counting_semaphore<kMax> free_{kMax};
+  CallSlots() : Slots(64) {}
 };
 
 }  // namespace kelbrant::service

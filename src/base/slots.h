@@ -1,0 +1,31 @@
+// For work of which only so much may go on at once, and more is refused rather than queued.
+
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <semaphore>
+
+namespace kelbrant {
+
+class Slots {
+ public:
+  explicit Slots(ptrdiff_t count) : count_(count), free_(count) {}
+
+  struct Release {
+    void operator()(std::counting_semaphore<>* free) const { free->release(); }
+  };
+  // Must not outlive the slots.
+  using Slot = std::unique_ptr<std::counting_semaphore<>, Release>;
+
+  // Null if all are taken.
+  Slot take() { return Slot(free_.try_acquire() ? &free_ : nullptr); }
+
+  ptrdiff_t count() const { return count_; }
+
+ private:
+  const ptrdiff_t count_;
+  std::counting_semaphore<> free_;
+};
+
+}  // namespace kelbrant

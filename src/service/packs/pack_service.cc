@@ -1,0 +1,60 @@
+#include "service/packs/pack_service.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace kelbrant::service {
+namespace {
+
+PackServiceConfig tightened(PackServiceConfig config) {
+  config.limits = config.limits.at_most_defaults();
+  config.max_chunk_bytes = std::min(config.max_chunk_bytes, PackServiceConfig().max_chunk_bytes);
+  return config;
+}
+
+}  // namespace
+
+PackServiceConfig PackServiceConfig::for_data_dir(const std::string& data_dir) {
+  return {.staging_dir = data_dir + "/packs/staging"};
+}
+
+PackService::PackService(PackServiceConfig config,
+                         std::shared_ptr<const PackCatalogFreshness> freshness)
+    : config_(tightened(std::move(config))),
+      freshness_(std::move(freshness)),
+      verifications_(config_.max_verifications) {}
+
+edge::Result<> PackService::ensure_catalog_fresh() const {
+  if (!freshness_) {
+    return fail(edge::unavailable("Radizezur catalog freshness barrier is not configured"));
+  }
+  if (const auto fresh = freshness_->ensure_fresh(); !fresh) {
+    return fail(edge::unavailable(fmt::format(
+        "Radizezur catalog freshness could not be established: {}", fresh.error().message())));
+  }
+  return {};
+}
+
+edge::Result<pack::PackTrustPolicy> PackService::recipient_trust(const edge::Call& call,
+                                                                 std::string_view group_id) const {
+  const auto* caller = call.attachment<authz::VisibilityFilter>();
+  const pack::PackTrustPolicy* policy =
+      caller && !group_id.empty() && caller->covers_group(group_id)
+          ? config_.trust.resolve(group_id)
+          : nullptr;
+  if (!policy) return fail(edge::permission_denied("recipient pack policy is unavailable"));
+  return *policy;
+}
+
+edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
+                                       std::string_view group_id) {
+  if (group_id.empty()) return pack::refuse(pack::PackFault::Code::kMalformed);
+  if (!caller.covers_group(group_id)) {
+    return fail(edge::permission_denied("destination group is outside caller visibility"));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,80 @@
+// What the methods of PackService have in common. A group of them is a file NAME_methods.cc beside
+// this one, which takes the frame from the node, and what else it needs:
+//
+//   void pack_removal_methods(const Collaborators& node, edge::Routes& routes) {
+//     const auto packs = node.find<const PackService>();
+//     if (!packs) return;
+//     routes.add(pb::PackService::kRemovePack, [packs, remover = node.find<pack::Remover>()](...)
+//   }
+//
+// Failures are `pack::PackFault`s, which `TRY` turns into statuses. What a node lacks answers
+// "pack is not ready".
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "authz/visibility.h"
+#include "base/clock.h"
+#include "base/slots.h"
+#include "edge/call.h"
+#include "edge/status.h"
+#include "pack/fault.h"
+#include "pack/format/limits.h"
+#include "pack/trust.h"
+#include "raft/error.h"
+#include "service/methods.h"
+
+namespace kelbrant::service {
+
+struct PackServiceConfig {
+  static PackServiceConfig for_data_dir(const std::string& data_dir);
+
+  std::string staging_dir;            // of files on their way in and out
+  pack::PackLimits limits;            // can only tighten the built-in ones
+  uint64_t max_chunk_bytes = 65'536;  // in a message of an upload; the same holds
+  pack::PackTrustResolver trust;
+  ptrdiff_t max_verifications = 4;  // at once
+  const Clock* clock = &Clock::system();
+};
+
+// Tells when this node's replica of the catalog shows all that was committed before.
+class PackCatalogFreshness {
+ public:
+  virtual ~PackCatalogFreshness() = default;
+  virtual raft::Result<> ensure_fresh() const = 0;
+};
+
+class PackService {
+ public:
+  // Without `freshness` the node has no catalog.
+  explicit PackService(PackServiceConfig config,
+                       std::shared_ptr<const PackCatalogFreshness> freshness = nullptr);
+
+  const PackServiceConfig& config() const { return config_; }
+
+  // To be called before the catalog is read. UNAVAILABLE if that could show old rows.
+  edge::Result<> ensure_catalog_fresh() const;
+
+  // How the group judges the packs that this caller brings it. PERMISSION_DENIED for a caller
+  // without a verified right to the group.
+  edge::Result<pack::PackTrustPolicy> recipient_trust(const edge::Call& call,
+                                                      std::string_view group_id) const;
+
+  // Each verification of a file holds one of these.
+  Slots& verifications() const { return verifications_; }
+
+ private:
+  const PackServiceConfig config_;
+  const std::shared_ptr<const PackCatalogFreshness> freshness_;
+  mutable Slots verifications_;
+};
+
+// Whether the caller may act for this group.
+edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
+                                       std::string_view group_id);
+
+}  // namespace kelbrant::service

@@ -25,6 +25,9 @@ Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames)
 
 // `pack_cid` is the CID in its 36 bytes.
 
+// The group that all installed records of the pack belong to: "pack:" and the CID's text.
+std::string installed_group_id(ByteView pack_cid);
+
 // Of an installed record, also as an endpoint of an edge.
 Id16 installed_uuid(ByteView pack_cid, ByteView local_id);
 // Of a batch of effects.

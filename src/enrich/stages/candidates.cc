@@ -8,7 +8,6 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/hex.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "enrich/stages/changes.h"
@@ -23,6 +22,7 @@
 #include "graph/tree.h"
 #include "index/text/scorer.h"
 #include "storage/scan.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -111,8 +111,7 @@ graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
       return entity;
     }
     entity = CurrentEntity{uuid, *std::move(node)};
-    const auto winner = from_hex(text_attribute(entity->record, "superseded_by"));
-    const auto next = winner ? Uuid16::from_bytes(*winner) : std::nullopt;
+    const auto next = storage::parse_uuid(text_attribute(entity->record, "superseded_by"));
     if (!next) return entity;
     uuid = *next;
   }

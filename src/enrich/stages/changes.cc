@@ -6,6 +6,7 @@
 
 #include "graph/identity.h"
 #include "graph/records.h"
+#include "wire/codec.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -68,13 +69,17 @@ pb::EdgeRecord GraphChanges::new_edge(const Uuid16& uuid, uint32_t etype, const 
 
 graph::Result<> GraphChanges::put(pb::NodeRecord node) {
   const Uuid16 uuid = Uuid16::load(node.uuid.data());
-  if (TRY(this->node(uuid)) != node) nodes_.insert_or_assign(uuid, std::move(node));
+  if (TRY(this->node(uuid)) == node) return {};
+  size_ += wire::encoded_size(node);
+  nodes_.insert_or_assign(uuid, std::move(node));
   return {};
 }
 
 graph::Result<> GraphChanges::put(pb::EdgeRecord edge) {
   const Uuid16 uuid = Uuid16::load(edge.edge_uuid.data());
-  if (TRY(this->edge(uuid)) != edge) edges_.insert_or_assign(uuid, std::move(edge));
+  if (TRY(this->edge(uuid)) == edge) return {};
+  size_ += wire::encoded_size(edge);
+  edges_.insert_or_assign(uuid, std::move(edge));
   return {};
 }
 

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -61,6 +62,9 @@ class GraphChanges {
   graph::Result<> put_vector(uint8_t kind, const Uuid16& element, std::span<const float> vector);
   void claim_name(const std::string& normalized_name, const Uuid16& entity);
 
+  // The bytes of all records that were put.
+  size_t size() const { return size_; }
+
   // By names; new ones are interned.
   graph::Result<uint32_t> label(std::string_view name);
   graph::Result<uint32_t> etype(std::string_view name);
@@ -81,6 +85,7 @@ class GraphChanges {
   std::optional<graph::SchemaRegistry> schema_;
   std::map<Uuid16, pb::NodeRecord> nodes_;
   std::map<Uuid16, pb::EdgeRecord> edges_;
+  size_t size_ = 0;
   std::vector<pb::Effect> others_;
   StageEffects result_;
 };

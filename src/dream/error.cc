@@ -1,0 +1,33 @@
+#include "dream/error.h"
+
+#include <fmt/core.h>
+
+#include "enrich/error.h"
+
+namespace kelbrant::dream {
+
+DreamError DreamError::commit(const exec::EngineError& cause) {
+  // What enrichment would leave to others, dreams do, too.
+  const bool can_go_on =
+      enrich::EnrichError::commit(cause).remedy() != enrich::EnrichError::Remedy::kLeave;
+  return {Kind::kCommit, "committing dream batch failed: " + cause.message(), can_go_on};
+}
+
+DreamError DreamError::unknown_op(int32_t op) {
+  return {Kind::kUnknownOp, fmt::format("dream job has an unknown op discriminant {}", op)};
+}
+
+DreamError DreamError::immutable(std::string_view group_id) {
+  return {Kind::kImmutable,
+          fmt::format("dream scope group:{} is immutable (dream_policy: immutable)", group_id)};
+}
+
+DreamError DreamError::malformed_uuid(std::string_view what) {
+  return {Kind::kMalformedUuid, fmt::format("dream job uuid is malformed: {}", what)};
+}
+
+DreamError DreamError::stage_failed(std::string_view what) {
+  return {Kind::kStageFailed, fmt::format("dream op stage failed: {}", what)};
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,51 @@
+#include "dream/jobs.h"
+
+#include <utility>
+
+namespace kelbrant::dream {
+
+Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
+                     const Clock& clock) {
+  if (TRY(policies.find(job.group_id)).is_immutable) {
+    return fail(DreamError::immutable(job.group_id));
+  }
+  const auto add = [&](const std::optional<pb::DreamJob>& row,
+                       int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+    if (row) return std::nullopt;
+    return single_job_batch(engine.shard(),
+                            {.job_uuid = job.uuid.to_bytes(),
+                             .scope = pb::DreamScope::group_id(job.group_id),
+                             .op = job.op,
+                             .params = job.params},
+                            now_us);
+  };
+  return change_job(engine, job.uuid, clock, add);
+}
+
+pb::EffectsBatch single_job_batch(uint32_t shard, pb::DreamJob job, int64_t now_us) {
+  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
+  Bytes uuid = job.job_uuid;
+  batch.effects.push_back(
+      pb::Effect::put_dream_job({.job_uuid = std::move(uuid), .job = std::move(job)}));
+  return batch;
+}
+
+Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& clock,
+                        ChangeJob change) {
+  bool is_changed = true;
+  const auto committed = engine.commit_built_batch_background(
+      [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        auto batch = TRY(change(TRY(graph::get_dream_job(store, shard, job)), clock.now_us()));
+        is_changed = batch.has_value();
+        if (!is_changed) return fail(exec::ExecError::type("there is nothing to change"));
+        return *std::move(batch);
+      });
+  if (!is_changed) return false;
+  // Indexes that are behind catch up when they are searched.
+  if (!committed && committed.error().kind() != exec::EngineError::Kind::kHnsw) {
+    return fail(DreamError::commit(committed.error()));
+  }
+  return true;
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,121 @@
+// What bounds the installs of packs on a node: how many run, how many for the same author or
+// recipient, and one at a time for the same pack. Nobody waits here; who is refused comes again.
+//
+// An install takes an admission, a permit of the gate and the lease, and holds all three until it
+// ends. They must not outlive what they were taken from.
+
+#pragma once
+
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <semaphore>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/mutex.h"
+
+namespace kelbrant::pack {
+
+// For each author and each recipient group, two installs at the same time, and 64 that begin within
+// a minute.
+class KeyedAdmission {
+  struct Key {
+    enum class Kind : uint8_t { kAuthor, kRecipient };
+
+    Kind kind;
+    std::string text;
+
+    auto operator<=>(const Key&) const = default;
+  };
+
+ public:
+  static constexpr size_t kMaxInFlight = 2;
+  static constexpr size_t kMaxInWindow = 64;
+  static constexpr int64_t kWindowSeconds = 60;
+  static constexpr size_t kMaxKeys = 4096;
+
+  explicit KeyedAdmission(const Clock& clock = Clock::system()) : clock_(clock) {}
+
+  struct Release {
+    std::vector<Key> keys;
+    void operator()(KeyedAdmission* from) const { from->release(keys); }
+  };
+  using Permit = std::unique_ptr<KeyedAdmission, Release>;
+
+  // Null if one of them has to wait. The group may be empty. Name only authors who have proved that
+  // the pack is theirs: others would use up somebody else's turns.
+  Permit try_acquire(std::string_view recipient_group, std::span<const std::string> authors)
+      EXCLUDES(mutex_);
+
+ private:
+  struct Entry {
+    size_t in_flight = 0;
+    int64_t window_start = 0;
+    size_t in_window = 0;
+
+    // After the clock was set back, a window has ended, too.
+    bool window_runs(int64_t now) const {
+      return now >= window_start && now < window_start + kWindowSeconds;
+    }
+  };
+
+  void release(const std::vector<Key>& keys) EXCLUDES(mutex_);
+
+  const Clock& clock_;
+  Mutex mutex_;
+  std::map<Key, Entry> entries_ GUARDED_BY(mutex_);
+};
+
+class InstallLifecycleGate {
+ public:
+  explicit InstallLifecycleGate(ptrdiff_t permits = 4) : free_(permits) {}
+
+  struct Release {
+    void operator()(std::counting_semaphore<>* free) const { free->release(); }
+  };
+  using Permit = std::unique_ptr<std::counting_semaphore<>, Release>;
+
+  // Null if all are taken.
+  Permit try_acquire() { return Permit(free_.try_acquire() ? &free_ : nullptr); }
+
+ private:
+  std::counting_semaphore<> free_;
+};
+
+// Says which packs this node is installing.
+class InstallLeaseRegistry {
+ public:
+  struct Release {
+    Bytes cid;
+    void operator()(InstallLeaseRegistry* from) const { from->release(cid); }
+  };
+  using Lease = std::unique_ptr<InstallLeaseRegistry, Release>;
+
+  // Null while another install of the pack holds it.
+  Lease acquire(ByteView cid) EXCLUDES(mutex_);
+
+  bool is_held(ByteView cid) const EXCLUDES(mutex_) {
+    MutexLock lock(mutex_);
+    return held_.contains(cid);
+  }
+
+ private:
+  void release(const Bytes& cid) EXCLUDES(mutex_) {
+    MutexLock lock(mutex_);
+    held_.erase(cid);
+  }
+
+  mutable Mutex mutex_;
+  std::set<Bytes, std::less<>> held_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::pack

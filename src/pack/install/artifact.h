@@ -1,0 +1,43 @@
+// The copy of a pack's file in the shard that holds the pack's records. From there any node can
+// read it back, long after the staged file is gone (pack/installed/artifact_reader.h).
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <stop_token>
+
+#include "base/blake3.h"
+#include "base/file.h"
+#include "cluster/coordinator.h"
+#include "exec/engine.h"
+#include "graph/error.h"
+#include "pack/fault.h"
+#include "pack/install/chunked_file.h"
+#include "pack/install/record_stream.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+// Of a whole file, which must have this length.
+InstallResult<Blake3Digest> digest_artifact(const File& file, uint64_t length);
+
+// Of the file whose first chunk the shard holds. A scope never takes another file, so a pack that
+// comes with other attestations than before cannot be installed over it.
+InstallResult<std::optional<Bytes>> stored_artifact_digest(const exec::Engine& engine,
+                                                           uint64_t scope);
+
+// Writes the chunks that the shard does not have yet, and proves that what it then holds is the
+// pack of the catalog's row. Fails with kDigestMismatch if it is not, and never will be; after any
+// other failure the install can go on later. A stop is one of those.
+InstallResult<> replicate_canonical_artifact(const cluster::Coordinator& coordinator,
+                                             exec::Engine& engine, const pb::InstalledPack& pack,
+                                             FileSystem& files,
+                                             const PersistedStagedArtifact& artifact,
+                                             const std::stop_token& stop = {});
+
+// The stored file of a pack, in a shard whose store outlives it. All its chunks have been checked.
+graph::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
+                                                const pb::InstalledPack& pack, uint64_t max_bytes);
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,27 @@
+#include "pack/install/content_shard.h"
+
+#include <utility>
+
+namespace kelbrant::pack {
+
+InstallResult<std::shared_ptr<exec::Engine>> resolve_engine(const cluster::Coordinator& coordinator,
+                                                            uint32_t shard) {
+  auto engine = coordinator.route_exact_shard(shard);
+  if (!engine) return fail(PackInstallError(std::move(engine).error()));
+  return std::move(*engine);
+}
+
+PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,
+                                          const exec::EngineError& error) {
+  using Kind = graph::ApplyError::Kind;
+  const exec::ExecError* cause = error.exec_error();
+  const auto kind = cause ? cause->apply_kind() : std::nullopt;
+  if (kind != Kind::kLostLeadership && kind != Kind::kStaleRouting) {
+    return pb::PackErrorCode::kInstallIncomplete;
+  }
+  if (auto route = coordinator.route_exact_shard(shard); !route) return std::move(route).error();
+  // It leads again, and the client only has to repeat the call.
+  return cluster::routing_stale_status(coordinator.place_of_content({}).routing_epoch);
+}
+
+}  // namespace kelbrant::pack

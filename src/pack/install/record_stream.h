@@ -1,0 +1,57 @@
+// The records of a pack file that waits to be installed, one at a time, so that no pack is ever
+// held whole.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/file.h"
+#include "pack/fault.h"
+#include "pack/format/item.h"
+#include "pack/format/limits.h"
+#include "pack/format/reader.h"
+
+namespace kelbrant::pack {
+
+// A pack file in the staging directory that was verified, and stays there until its install ends.
+struct PersistedStagedArtifact {
+  std::string path;
+  std::string recipient_group;  // may be empty
+  uint64_t length = 0;
+  PackLimits limits;  // it is read with these
+};
+
+// What it means that a file which was verified before cannot be read: what has come to be wrong
+// stays so, but a disk may read the next time.
+inline PackInstallError unreadable(const PackError& error) {
+  return error.kind() == PackError::kIo ? pb::PackErrorCode::kInstallIncomplete
+                                        : pb::PackErrorCode::kDigestMismatch;
+}
+
+class InstallRecordStream {
+ public:
+  // An install writes the nodes before the edges, and so reads the file once for each kind.
+  static InstallResult<InstallRecordStream> open(FileSystem& files,
+                                                 const PersistedStagedArtifact& artifact,
+                                                 ItemKind kind);
+
+  // In the order of the file; nothing after the last, when the whole file has proved sound.
+  InstallResult<std::optional<LogicalRecord>> next();
+
+ private:
+  InstallRecordStream(std::unique_ptr<File> file, PackReader reader, ItemKind kind)
+      : file_(std::move(file)), reader_(std::move(reader)), kind_(kind) {}
+
+  std::unique_ptr<File> file_;
+  std::optional<PackReader> reader_;  // until the file's end
+  ItemKind kind_;
+  DecodedFrame frame_;
+  size_t next_item_ = 0;
+};
+
+}  // namespace kelbrant::pack

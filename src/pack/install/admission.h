@@ -1,8 +1,8 @@
 // What bounds the installs of packs on a node: how many run, how many for the same author or
 // recipient, and one at a time for the same pack. Nobody waits here; who is refused comes again.
 //
-// An install takes an admission, a permit of the gate and the lease, and holds all three until it
-// ends. They must not outlive what they were taken from.
+// An install takes an admission, one of the node's `Slots` and the lease, and holds all three until
+// it ends. They must not outlive what they were taken from.
 
 #pragma once
 
@@ -11,7 +11,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <semaphore>
 #include <set>
 #include <span>
 #include <string>
@@ -73,22 +72,6 @@ class KeyedAdmission {
   const Clock& clock_;
   Mutex mutex_;
   std::map<Key, Entry> entries_ GUARDED_BY(mutex_);
-};
-
-class InstallLifecycleGate {
- public:
-  explicit InstallLifecycleGate(ptrdiff_t permits = 4) : free_(permits) {}
-
-  struct Release {
-    void operator()(std::counting_semaphore<>* free) const { free->release(); }
-  };
-  using Permit = std::unique_ptr<std::counting_semaphore<>, Release>;
-
-  // Null if all are taken.
-  Permit try_acquire() { return Permit(free_.try_acquire() ? &free_ : nullptr); }
-
- private:
-  std::counting_semaphore<> free_;
 };
 
 // Says which packs this node is installing.

@@ -3,7 +3,7 @@
 namespace kelbrant::pack {
 
 InstallResult<InstallRecordStream> InstallRecordStream::open(
-    FileSystem& files, const PersistedStagedArtifact& artifact, ItemKind kind) {
+    FileSystem& files, const PersistedStagedArtifact& artifact, std::optional<ItemKind> kind) {
   auto file = files.open(artifact.path, OpenMode::kRead);
   if (!file) return fail(pb::PackErrorCode::kInstallIncomplete);
   auto reader = PackReader::open(**file, artifact.limits);
@@ -15,7 +15,8 @@ InstallResult<std::optional<LogicalRecord>> InstallRecordStream::next() {
   while (reader_) {
     while (next_item_ < frame_.items.size()) {
       const PackItem& item = frame_.items[next_item_++];
-      if (item.kind() == kind_) return item.decode_record();
+      const bool is_record = item.kind() == ItemKind::kNode || item.kind() == ItemKind::kEdge;
+      if (kind_ ? item.kind() == *kind_ : is_record) return item.decode_record();
     }
     auto frame = reader_->next_frame();
     if (!frame) return fail(unreadable(frame.error()));

@@ -35,21 +35,22 @@ inline PackInstallError unreadable(const PackError& error) {
 
 class InstallRecordStream {
  public:
-  // An install writes the nodes before the edges, and so reads the file once for each kind.
+  // Those of one kind, or all of them. An install writes the nodes before the edges, and so reads
+  // the file once for each.
   static InstallResult<InstallRecordStream> open(FileSystem& files,
                                                  const PersistedStagedArtifact& artifact,
-                                                 ItemKind kind);
+                                                 std::optional<ItemKind> kind = {});
 
   // In the order of the file; nothing after the last, when the whole file has proved sound.
   InstallResult<std::optional<LogicalRecord>> next();
 
  private:
-  InstallRecordStream(std::unique_ptr<File> file, PackReader reader, ItemKind kind)
+  InstallRecordStream(std::unique_ptr<File> file, PackReader reader, std::optional<ItemKind> kind)
       : file_(std::move(file)), reader_(std::move(reader)), kind_(kind) {}
 
   std::unique_ptr<File> file_;
   std::optional<PackReader> reader_;  // until the file's end
-  ItemKind kind_;
+  std::optional<ItemKind> kind_;
   DecodedFrame frame_;
   size_t next_item_ = 0;
 };

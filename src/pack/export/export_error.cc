@@ -1,0 +1,40 @@
+#include "pack/export/export_error.h"
+
+#include <fmt/format.h>
+
+namespace kelbrant::pack {
+
+using wire::StatusCode;
+
+PackExportError PackExportError::invalid_stored(std::string_view field) {
+  return refused(fmt::format("stored record has an invalid {}", field));
+}
+
+PackExportError PackExportError::limit_exceeded(std::string_view limit, uint64_t observed,
+                                                uint64_t most) {
+  return {StatusCode::kResourceExhausted,
+          fmt::format("pack export limit exceeded for {}: observed {}, limit {}", limit, observed,
+                      most)};
+}
+
+PackExportError PackExportError::unknown_schema(std::string_view kind, uint32_t id) {
+  return {StatusCode::kInternal,
+          fmt::format("logical pack export: stored record references unknown schema {} id {}", kind,
+                      id)};
+}
+
+PackExportError PackExportError::scope_crossing() {
+  return {StatusCode::kPermissionDenied, "selected pack content crosses visibility"};
+}
+
+PackExportError::PackExportError(const graph::GraphError& error)
+    : PackExportError(StatusCode::kInternal, "logical pack export: " + error.message()) {}
+
+PackExportError::PackExportError(const wire::DecodeError& error)
+    : PackExportError(StatusCode::kInternal,
+                      "logical pack export: invalid stored protobuf: " + error.message()) {}
+
+PackExportError::PackExportError(const PackError& error)
+    : PackExportError(refused("canonical pack export: " + error.message())) {}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,45 @@
+// Why a group was not exported, as the client learns it.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "graph/error.h"
+#include "pack/format/pack_error.h"
+#include "wire/status.h"
+
+namespace kelbrant::pack {
+
+class PackExportError {
+ public:
+  // The request, or what the group holds, does not make a pack.
+  static PackExportError refused(std::string text) {
+    return {wire::StatusCode::kInvalidArgument, std::move(text)};
+  }
+  static PackExportError invalid_stored(std::string_view field);
+  static PackExportError limit_exceeded(std::string_view limit, uint64_t observed, uint64_t most);
+  static PackExportError unknown_schema(std::string_view kind, uint32_t id);
+  // Does not tell which record, since the caller may not know of it.
+  static PackExportError scope_crossing();
+
+  PackExportError(const graph::GraphError& error);
+  PackExportError(const rivize::VeskError& error) : PackExportError(graph::GraphError(error)) {}
+  PackExportError(const wire::DecodeError& error);
+  PackExportError(const PackError& error);
+
+  std::string message() const { return status_.message(); }
+  operator const wire::Status&() const { return status_; }
+
+ private:
+  PackExportError(wire::StatusCode code, std::string text) : status_{code, std::move(text)} {}
+
+  wire::Status status_;
+};
+
+template <typename T = void>
+using ExportResult = kelbrant::Result<T, PackExportError>;
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,436 @@
+#include "pack/export/logical_scope.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "graph/ascending_lookup.h"
+#include "graph/schema.h"
+#include "graph/text/unicode.h"
+#include "pack/export/projection.h"
+#include "storage/scan.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using graph::Cf;
+using storage::Uuid16;
+using enum pb::PackContentCategory;
+
+constexpr uint64_t kMaxScanRows = 1'000'000;
+constexpr uint64_t kMaxScanBytes = 512 << 20;
+constexpr uint64_t kMaxOutputRecords = 1'000'000;
+// More than this on one record, and nobody would install the pack.
+constexpr size_t kMaxCitations = 16;
+
+std::unexpected<PackExportError> invalid(std::string_view field) {
+  return fail(PackExportError::invalid_stored(field));
+}
+
+std::unexpected<PackExportError> crossing() { return fail(PackExportError::scope_crossing()); }
+
+// What a node is to a pack, by the first of its labels that says so.
+enum class Standing : uint8_t {
+  kOther,    // of labels that packs don't know
+  kPrivate,  // part of a conversation, or of an agent's own plans
+  kRefined,  // knowledge
+  kUnknown,  // a label has no name
+};
+
+std::optional<pb::PackContentCategory> category_of_label(std::string_view label) {
+  if (label == "Entity") return kEntityTopic;
+  if (label == "Community") return kCommunitySummary;
+  if (label == "Procedure") return kProcedure;
+  if (label == "Review") return kReviewGuide;
+  return std::nullopt;
+}
+
+bool is_private_label(std::string_view label) {
+  constexpr std::string_view kPrivateLabels[] = {"Goal",     "Plan",     "Alias",    "Session",
+                                                 "RiskNote", "Document", "Episodic", "Conflict"};
+  return std::ranges::find(kPrivateLabels, label) != std::end(kPrivateLabels);
+}
+
+std::optional<pb::PackContentCategory> category_of_edge_type(std::string_view type) {
+  if (type == "RELATES_TO") return kFactEdge;
+  if (type == "HAS_MEMBER") return kStructuralEdge;
+  if (type == "MENTIONS" || type == "HAS_EPISODE" || type == "NEXT_EPISODE") {
+    return kProvenanceEdge;
+  }
+  return std::nullopt;
+}
+
+// Finds the topic in texts, whatever their case.
+class TopicMatcher {
+ public:
+  explicit TopicMatcher(std::string_view query) {
+    graph::append_lowercase(pattern_, trim_white_space(query));
+  }
+
+  bool matches(std::string_view text) {
+    if (pattern_.empty()) return true;
+    lowered_.clear();
+    graph::append_lowercase(lowered_, text);
+    return lowered_.contains(pattern_);
+  }
+
+ private:
+  std::string pattern_;
+  std::string lowered_;  // kept for its memory
+};
+
+class ScopeExport {
+ public:
+  ScopeExport(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+              const graph::AclTag& scope, const PackSelection& selection,
+              graph::SchemaRegistry schema)
+      : txn_(txn),
+        store_(store),
+        shard_(shard),
+        scope_(scope.to_bytes()),
+        selection_(selection),
+        schema_(std::move(schema)),
+        topic_(selection.topic) {}
+
+  ExportResult<PackContent> run() && {
+    TRY(scan_nodes());
+    TRY(scan_edges());
+    if (seed_error_) return fail(std::move(*seed_error_));
+    TRY(follow_edges());
+    for (const Uuid16& id : selection_.evidence) {
+      Node* const node = find(id);
+      if (!node) {
+        return fail(PackExportError::refused(fmt::format(
+            "selected evidence {} is not an authorized citation", byte_list(id.view()))));
+      }
+      node->is_cited = true;
+    }
+    TRY(write_nodes());
+    TRY(write_edges());
+    TRY(write_citations());
+    return std::move(content_);
+  }
+
+ private:
+  struct Node {
+    Uuid16 id;
+    uint32_t unknown_label = 0;  // of one whose standing is unknown
+    Standing standing = Standing::kOther;
+    bool is_selected = false;
+    bool is_cited = false;
+  };
+
+  struct Edge {
+    Uuid16 id, source, target;
+    bool is_allowed = false;  // by its type
+    bool is_selected = false;
+  };
+
+  // --- The scan ---
+
+  // Shows the group's rows to the visitor. Those of others count, and are not looked into.
+  template <typename Tag, typename Visitor>
+  ExportResult<> scan(Cf family, Visitor visit) {
+    const uint64_t max_bytes = std::min(8 * selection_.max_output_bytes, kMaxScanBytes);
+    return storage::scan_prefix(
+        txn_, store_[family], graph::keys::shard_prefix(shard_),
+        [&](ByteView key, ByteView value) -> ExportResult<> {
+          scanned_bytes_ += key.size() + value.size();
+          if (++scanned_rows_ > kMaxScanRows) {
+            return fail(PackExportError::limit_exceeded("scan_rows", scanned_rows_, kMaxScanRows));
+          }
+          if (scanned_bytes_ > max_bytes) {
+            return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
+          }
+          const Tag row = TRY(wire::decode<Tag>(value));
+          if (!graph::AclTag::from_bytes(row.acl_tag)) return invalid("acl_tag");
+          if (row.acl_tag != scope_) return {};
+          return visit(key, value);
+        });
+  }
+
+  ExportResult<> scan_nodes() {
+    return scan<pb::NodeTagProjection>(
+        Cf::kGNode, [&](ByteView key, ByteView value) -> ExportResult<> {
+          const auto record = TRY(wire::decode<pb::NodeRecord>(value));
+          if (graph::keys::uuid_from_key(key)->view() != record.uuid) return invalid("node.uuid");
+          Node node{.id = Uuid16::load(record.uuid.data())};
+          const bool has_category = read_labels(record.labels, node);
+          if (has_category && may_be_seed(node.id)) {
+            node.is_selected = accept_seed(
+                topic_.matches(record.name) || topic_.matches(record.summary), record.attributes);
+          }
+          if (node.standing == Standing::kUnknown && may_be_seed(node.id)) {
+            note(PackExportError::unknown_schema("label", node.unknown_label));
+          }
+          if (record.attributes.contains("radizezur.local_id")) {
+            named_.emplace(node.id, local_id(record.uuid, record.attributes));
+          }
+          nodes_.push_back(node);
+          return {};
+        });
+  }
+
+  // Tells whether the node is of a selected category.
+  bool read_labels(const std::vector<uint32_t>& labels, Node& node) const {
+    bool has_category = false;
+    for (const uint32_t label : labels) {
+      const auto name = schema_.label_name(label);
+      if (!name || is_private_label(*name)) {
+        node.standing = name ? Standing::kPrivate : Standing::kUnknown;
+        node.unknown_label = label;
+        return false;
+      }
+      if (const auto category = category_of_label(*name)) {
+        node.standing = Standing::kRefined;
+        has_category = has_category || selection_.categories.has(*category);
+      }
+    }
+    return has_category;
+  }
+
+  ExportResult<> scan_edges() {
+    return scan<pb::EdgeTagProjection>(
+        Cf::kGEdge, [&](ByteView key, ByteView value) -> ExportResult<> {
+          const auto record = TRY(wire::decode<pb::EdgeRecord>(value));
+          if (graph::keys::uuid_from_key(key)->view() != record.edge_uuid) {
+            return invalid("edge.edge_uuid");
+          }
+          if (record.src.size() != Uuid16::kSize) return invalid("edge.src");
+          if (record.dst.size() != Uuid16::kSize) return invalid("edge.dst");
+          Edge edge{.id = Uuid16::load(record.edge_uuid.data()),
+                    .source = Uuid16::load(record.src.data()),
+                    .target = Uuid16::load(record.dst.data())};
+          const auto type = schema_.etype_name(record.etype);
+          if (!type) note(PackExportError::unknown_schema("edge type", record.etype));
+          edge.is_allowed = type && is_allowed(*type);
+          if (edge.is_allowed && may_be_seed(edge.id)) {
+            edge.is_selected = accept_seed(
+                topic_.matches(record.name) || topic_.matches(record.fact), record.attributes);
+          }
+          edges_.push_back(edge);
+          return {};
+        });
+  }
+
+  // A type of the group's own is only taken by its name.
+  bool is_allowed(std::string_view type) const {
+    const auto category = category_of_edge_type(type);
+    const bool is_listed = std::ranges::binary_search(selection_.edge_types, type);
+    return selection_.categories.has(category.value_or(kFactEdge)) &&
+           (is_listed || (category && selection_.edge_types.empty()));
+  }
+
+  bool may_be_seed(const Uuid16& id) const {
+    return selection_.include.empty() || std::ranges::binary_search(selection_.include, id);
+  }
+
+  bool accept_seed(bool is_on_topic, const Attributes& attributes) {
+    if (!is_on_topic) return false;
+    const auto accepted = passes_filters(attributes);
+    if (!accepted) note(accepted.error());
+    return accepted.value_or(false);
+  }
+
+  ExportResult<bool> passes_filters(const Attributes& attributes) const {
+    for (const pb::PackExportFilter& filter : selection_.filters) {
+      const pb::PValue* const value = attributes.get(filter.field_path);
+      if (!value) return false;
+      const pb::PackValue projected = TRY(project_value(*value));
+      if (std::ranges::find(filter.values, projected) == filter.values.end()) return false;
+    }
+    return true;
+  }
+
+  // The first fault of a record that was considered. Those of the scan itself come before it.
+  void note(PackExportError error) {
+    if (!seed_error_) seed_error_ = std::move(error);
+  }
+
+  // --- The closure ---
+
+  Node* find(const Uuid16& id) {
+    const auto found = std::ranges::lower_bound(nodes_, id, {}, &Node::id);
+    return found != nodes_.end() && found->id == id ? &*found : nullptr;
+  }
+
+  // The ends of a selected edge leave with it.
+  ExportResult<> select_ends(const Edge& edge, uint32_t depth) {
+    for (const Uuid16& id : {edge.source, edge.target}) {
+      Node* const node = find(id);
+      if (node && node->standing == Standing::kUnknown) {
+        return fail(PackExportError::unknown_schema("label", node->unknown_label));
+      }
+      if (!node || node->standing != Standing::kRefined) return crossing();
+      if (!std::exchange(node->is_selected, true)) queue_.emplace_back(node, depth);
+    }
+    return {};
+  }
+
+  ExportResult<> follow_edges() {
+    for (Node& node : nodes_) {
+      if (node.is_selected) queue_.emplace_back(&node, 0);
+    }
+    for (const Edge& edge : edges_) {
+      if (edge.is_selected) TRY(select_ends(edge, 0));
+    }
+    if (selection_.closure_depth == 0) return {};
+
+    // The edges at each node, in the order of the nodes.
+    std::vector<std::pair<const Node*, Edge*>> incidences;
+    for (Edge& edge : edges_) {
+      if (!edge.is_allowed) continue;
+      if (const Node* source = find(edge.source)) incidences.emplace_back(source, &edge);
+      if (edge.source == edge.target) continue;
+      if (const Node* target = find(edge.target)) incidences.emplace_back(target, &edge);
+    }
+    std::ranges::sort(incidences);
+    for (size_t next = 0; next < queue_.size(); ++next) {
+      const auto [node, depth] = queue_[next];
+      if (depth >= selection_.closure_depth) continue;
+      for (const auto& [_, edge] :
+           std::ranges::equal_range(incidences, node, {}, &std::pair<const Node*, Edge*>::first)) {
+        if (!std::exchange(edge->is_selected, true)) TRY(select_ends(*edge, depth + 1));
+      }
+    }
+    return {};
+  }
+
+  // --- The pack ---
+
+  ExportResult<Bytes> local_id_of(const Uuid16& id) const {
+    const auto named = named_.find(id);
+    return named == named_.end() ? ExportResult<Bytes>(id.to_bytes()) : named->second;
+  }
+
+  template <typename Record>
+  ExportResult<Record> read(graph::AscendingLookup& rows, const Uuid16& id) const {
+    const auto row = TRY(rows.find(graph::keys::uuid_key(shard_, id)));
+    INVARIANT(row, "a transaction finds again what it has read");
+    return TRY(wire::decode<Record>(*row));
+  }
+
+  template <typename Item>
+  ExportResult<> write(Item item) {
+    output_bytes_ += wire::encoded_size(item);
+    if (++output_records_ > kMaxOutputRecords) {
+      return fail(
+          PackExportError::limit_exceeded("output_records", output_records_, kMaxOutputRecords));
+    }
+    if (output_bytes_ > selection_.max_output_bytes) {
+      return fail(PackExportError::limit_exceeded("output_bytes", output_bytes_,
+                                                  selection_.max_output_bytes));
+    }
+    TRY(content_.add(std::move(item)));
+    return {};
+  }
+
+  graph::AscendingLookup rows(Cf family) {
+    return {txn_, store_[family], graph::keys::shard_prefix(shard_)};
+  }
+
+  ExportResult<> write_nodes() {
+    graph::AscendingLookup records = rows(Cf::kGNode);
+    for (const Node& node : nodes_) {
+      if (!node.is_selected) continue;
+      auto record = TRY(read<pb::NodeRecord>(records, node.id));
+      TRY(write(TRY(project_node(std::move(record), schema_))));
+    }
+    return {};
+  }
+
+  ExportResult<> write_edges() {
+    graph::AscendingLookup records = rows(Cf::kGEdge);
+    for (const Edge& edge : edges_) {
+      if (!edge.is_selected) continue;
+      auto record = TRY(read<pb::EdgeRecord>(records, edge.id));
+      EdgeReferences references;
+      references.source = TRY(local_id_of(edge.source));
+      references.target = TRY(local_id_of(edge.target));
+      references.citations = TRY(cite(record.episodes));
+      TRY(write(TRY(project_edge(std::move(record), std::move(references), schema_))));
+    }
+    return {};
+  }
+
+  // What a fact was learned from. A plain turn has no node: it is no source that others could look
+  // up, and stays in its session.
+  ExportResult<std::vector<Bytes>> cite(const std::vector<Bytes>& episodes) {
+    std::vector<Bytes> citations;
+    for (const Bytes& episode : episodes) {
+      if (citations.size() == kMaxCitations) break;
+      const auto id = Uuid16::from_bytes(episode);
+      if (!id) return invalid("edge.episodes");
+      if (Node* const node = find(*id)) {
+        Bytes name = TRY(local_id_of(*id));
+        if (std::ranges::find(citations, name) != citations.end()) continue;
+        node->is_cited = true;
+        citations.push_back(std::move(name));
+      } else if (TRY(txn_.find(store_[Cf::kGNode], graph::keys::node_key(shard_, *id)))) {
+        return crossing();
+      }
+    }
+    return citations;
+  }
+
+  ExportResult<> write_citations() {
+    graph::AscendingLookup records = rows(Cf::kGNode);
+    for (const Node& node : nodes_) {
+      if (!node.is_cited) continue;
+      const auto record = TRY(read<pb::NodeRecord>(records, node.id));
+      TRY(write(TRY(project_citation(record))));
+      if (std::ranges::binary_search(selection_.evidence, node.id)) {
+        TRY(write(TRY(project_evidence(record))));
+      }
+    }
+    return {};
+  }
+
+  rivize::Txn& txn_;
+  const graph::Store& store_;
+  const uint32_t shard_;
+  const Bytes scope_;
+  const PackSelection& selection_;
+  const graph::SchemaRegistry schema_;
+  TopicMatcher topic_;
+
+  uint64_t scanned_rows_ = 0, scanned_bytes_ = 0;
+  uint64_t output_records_ = 0, output_bytes_ = 0;
+  std::vector<Node> nodes_;  // the group's, in the order of their ids, as are the edges
+  std::vector<Edge> edges_;
+  std::unordered_map<Uuid16, ExportResult<Bytes>> named_;  // nodes that came from a pack
+  std::optional<PackExportError> seed_error_;
+  std::vector<std::pair<Node*, uint32_t>>
+      queue_;  // selected nodes, and how far from the first ones
+  PackContent content_;
+};
+
+}  // namespace
+
+ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
+                                               uint32_t shard, const graph::AclTag& scope,
+                                               const PackSelection& selection) {
+  graph::SchemaRegistry schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
+  return ScopeExport(txn, store, shard, scope, selection, std::move(schema)).run();
+}
+
+ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
+                                       const PackLimits& limits) {
+  manifest.format_major = 1;
+  manifest.format_minor = 0;
+  manifest.minimum_pack_format = 1;
+  manifest.content_policy_profile = "refined-v1";
+  manifest.required_features.clear();
+  return TRY(CanonicalPack::normalize({.core = std::move(manifest)}, std::move(content), limits));
+}
+
+}  // namespace kelbrant::pack

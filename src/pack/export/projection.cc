@@ -1,0 +1,252 @@
+#include "pack/export/projection.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "base/blake3.h"
+#include "base/hex.h"
+#include "base/text.h"
+
+namespace kelbrant::pack {
+namespace {
+
+constexpr uint64_t kMaxValueDepth = 64;
+constexpr std::string_view kLocalId = "radizezur.local_id";
+constexpr std::string_view kLicense = "citation.spdx_license";
+
+std::unexpected<PackExportError> invalid(std::string_view field) {
+  return fail(PackExportError::invalid_stored(field));
+}
+
+// Whether an attribute travels as a property. The others have a field of their own in packs, or no
+// meaning elsewhere; what a pack install has noted would pass for the new pack's own.
+bool is_portable(std::string_view key) {
+  for (const std::string_view own : {"acl_tag", "group_id", "dst_shard", "routing_epoch"}) {
+    if (key == own) return false;
+  }
+  for (const std::string_view prefix :
+       {"radizezur.", "citation.", "evidence.", "origin_", "authored_tx_"}) {
+    if (key.starts_with(prefix)) return false;
+  }
+  return !key.contains("embedding");
+}
+
+ExportResult<std::vector<pb::PackProperty>> project_properties(const Attributes& attributes) {
+  std::vector<pb::PackProperty> properties;
+  for (const auto& [key, value] : attributes) {
+    if (!is_portable(key)) continue;
+    pb::PackValue projected = TRY(project_value(value));
+    properties.push_back({.key = key, .value = std::move(projected)});
+  }
+  return properties;
+}
+
+std::optional<int64_t> integer(const Attributes& attributes, std::string_view key) {
+  const pb::PValue* value = attributes.get(key);
+  if (!value) return std::nullopt;
+  if (const auto* number = value->kind.int_value()) return *number;
+  if (const auto* time = value->kind.timestamp_us()) return *time;
+  return std::nullopt;
+}
+
+// Empty for what is missing or no text.
+std::string text(const Attributes& attributes, std::string_view key) {
+  const pb::PValue* value = attributes.get(key);
+  const std::string* held = value ? value->kind.string_value() : nullptr;
+  return held ? *held : std::string();
+}
+
+std::string source_class(const Attributes& attributes) {
+  constexpr std::string_view kKey = "origin_source_class";
+  const auto number = integer(attributes, kKey);
+  return number ? std::to_string(*number) : text(attributes, kKey);
+}
+
+std::string actor(const Attributes& attributes) { return text(attributes, "origin_actor_id"); }
+
+// For what authors give to be passed on: another kind of value is a mistake of theirs.
+ExportResult<std::optional<std::string>> strict_text(const Attributes& attributes,
+                                                     std::string_view key) {
+  const pb::PValue* value = attributes.get(key);
+  if (!value) return std::nullopt;
+  const std::string* held = value->kind.string_value();
+  if (!held) return invalid(key);
+  return *held;
+}
+
+ExportResult<std::string> text_or_empty(const Attributes& attributes, std::string_view key) {
+  return TRY(strict_text(attributes, key)).value_or("");
+}
+
+// Nothing for an empty text.
+ExportResult<std::optional<std::string>> optional_text(const Attributes& attributes,
+                                                       std::string_view key) {
+  std::optional<std::string> held = TRY(strict_text(attributes, key));
+  if (held && held->empty()) held.reset();
+  return held;
+}
+
+ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_view key) {
+  if (!attributes.contains(key)) return 0;
+  const auto line = integer(attributes, key);
+  if (!line || !std::in_range<uint32_t>(*line)) return invalid(key);
+  return static_cast<uint32_t>(*line);
+}
+
+bool is_blank(std::string_view text) { return trim_white_space(text).empty(); }
+
+Bytes digest_of(ByteView content) { return Bytes(as_view(blake3(content))); }
+
+ExportResult<Bytes> source_digest(const pb::NodeRecord& node) {
+  constexpr std::string_view kKey = "citation.source_digest";
+  if (node.attributes.contains(kKey)) {
+    auto digest = from_hex(text(node.attributes, kKey));
+    if (!digest || digest->size() != sizeof(Blake3Digest)) return invalid(kKey);
+    return std::move(*digest);
+  }
+  const std::string content = text(node.attributes, "content");
+  if (!content.empty()) return digest_of(content);
+  return digest_of(node.summary.empty() ? node.name : node.summary);
+}
+
+}  // namespace
+
+ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes) {
+  if (!attributes.contains(kLocalId)) return Bytes(uuid);
+  auto id = from_hex(text(attributes, kLocalId));
+  if (!id || id->size() != storage::Uuid16::kSize) return invalid(kLocalId);
+  return std::move(*id);
+}
+
+ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth) {
+  if (depth > kMaxValueDepth) {
+    return fail(PackExportError::limit_exceeded("stored_value_depth", depth, kMaxValueDepth));
+  }
+  using Kind = pb::PValue::Kind;
+  switch (value.kind.arm()) {
+    case Kind::kNullValue:
+      return pb::PackValue::null_value(*value.kind.null_value());
+    case Kind::kBoolValue:
+      return pb::PackValue::bool_value(*value.kind.bool_value());
+    case Kind::kIntValue:
+      return pb::PackValue::int_value(*value.kind.int_value());
+    case Kind::kFloatValue:
+      return pb::PackValue::float_value(*value.kind.float_value());
+    case Kind::kStringValue:
+      return pb::PackValue::string_value(*value.kind.string_value());
+    case Kind::kTimestampUs:
+      return pb::PackValue::timestamp_us(*value.kind.timestamp_us());
+    case Kind::kListValue: {
+      pb::PackValueList list;
+      for (const pb::PValue& item : value.kind.list_value()->items) {
+        list.items.push_back(TRY(project_value(item, depth + 1)));
+      }
+      return pb::PackValue::list_value(std::move(list));
+    }
+    case Kind::kMapValue: {
+      pb::PackValueObject object;
+      for (const auto& [key, item] : value.kind.map_value()->entries) {
+        pb::PackValue projected = TRY(project_value(item, depth + 1));
+        object.entries.push_back({.key = key, .value = std::move(projected)});
+      }
+      return pb::PackValue::object_value(std::move(object));
+    }
+    default:
+      return invalid("property.value");
+  }
+}
+
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, const graph::SchemaRegistry& schema) {
+  pb::PackNode projected;
+  for (const uint32_t label : node.labels) {
+    const auto name = schema.label_name(label);
+    if (!name) return fail(PackExportError::unknown_schema("label", label));
+    projected.labels.emplace_back(*name);
+  }
+  projected.local_id = TRY(local_id(node.uuid, node.attributes));
+  projected.name = std::move(node.name);
+  projected.summary = std::move(node.summary);
+  projected.properties = TRY(project_properties(node.attributes));
+  projected.created_at_us = node.created_at_us;
+  projected.original_source_class = source_class(node.attributes);
+  projected.original_actor = actor(node.attributes);
+  projected.authored_tx_at_us = integer(node.attributes, "authored_tx_at_us");
+  return projected;
+}
+
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences references,
+                                        const graph::SchemaRegistry& schema) {
+  const auto type = schema.etype_name(edge.etype);
+  if (!type) return fail(PackExportError::unknown_schema("edge type", edge.etype));
+  pb::PackEdge projected;
+  projected.local_id = TRY(local_id(edge.edge_uuid, edge.attributes));
+  projected.source_local_id = std::move(references.source);
+  projected.target_local_id = std::move(references.target);
+  projected.edge_type = *type;
+  projected.name = std::move(edge.name);
+  projected.fact = std::move(edge.fact);
+  projected.properties = TRY(project_properties(edge.attributes));
+  projected.created_at_us = edge.t_created_us;
+  projected.expired_at_us = edge.t_expired_us;
+  projected.valid_at_us = edge.t_valid_us;
+  projected.invalid_at_us = edge.t_invalid_us;
+  projected.citation_ids = std::move(references.citations);
+  projected.original_source_class = source_class(edge.attributes);
+  projected.original_actor = actor(edge.attributes);
+  projected.authored_tx_start_us = integer(edge.attributes, "authored_tx_start_us");
+  projected.authored_tx_end_us = integer(edge.attributes, "authored_tx_end_us");
+  return projected;
+}
+
+ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node) {
+  constexpr std::string_view kInherited = "citation.license_inherited";
+  const Attributes& attributes = node.attributes;
+  pb::PackCitation citation;
+  citation.source_digest = TRY(source_digest(node));
+  citation.start_line = TRY(line_number(attributes, "citation.start_line"));
+  citation.end_line = TRY(line_number(attributes, "citation.end_line"));
+  if ((citation.start_line == 0) != (citation.end_line == 0) ||
+      citation.end_line < citation.start_line) {
+    return invalid("citation.line_range");
+  }
+  citation.spdx_license = TRY(text_or_empty(attributes, kLicense));
+  if (is_blank(citation.spdx_license)) {
+    citation.spdx_license.clear();
+    citation.license_inherited = true;
+  } else if (const pb::PValue* inherited = attributes.get(kInherited)) {
+    if (!inherited->kind.bool_value()) return invalid(kInherited);
+    citation.license_inherited = *inherited->kind.bool_value();
+  }
+  citation.local_id = TRY(local_id(node.uuid, attributes));
+  citation.source_url = TRY(text_or_empty(attributes, "citation.source_url"));
+  citation.title = TRY(strict_text(attributes, "citation.title")).value_or(node.name);
+  citation.locator = TRY(text_or_empty(attributes, "citation.locator"));
+  citation.excerpt = TRY(text_or_empty(attributes, "citation.excerpt"));
+  citation.repository_revision = TRY(optional_text(attributes, "citation.repository_revision"));
+  citation.path = TRY(optional_text(attributes, "citation.path"));
+  citation.media_type = TRY(text_or_empty(attributes, "citation.media_type"));
+  citation.source_author = TRY(text_or_empty(attributes, "citation.source_author"));
+  return citation;
+}
+
+ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node) {
+  pb::PackEvidence evidence;
+  evidence.spdx_license = TRY(text_or_empty(node.attributes, kLicense));
+  if (is_blank(evidence.spdx_license)) {
+    return fail(PackExportError::refused(
+        fmt::format("evidence {} has no explicit SPDX license", byte_list(node.uuid))));
+  }
+  evidence.content = text(node.attributes, "evidence.content");
+  if (evidence.content.empty()) return invalid("evidence.content");
+  evidence.local_id = TRY(local_id(node.uuid, node.attributes));
+  evidence.citation_local_id = evidence.local_id;
+  evidence.digest = digest_of(evidence.content);
+  evidence.media_type = TRY(text_or_empty(node.attributes, "citation.media_type"));
+  return evidence;
+}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,40 @@
+// Stored records as packs carry them. What belongs to this memory alone stays behind: who may see a
+// record, where it lies, its vectors.
+
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "graph/schema.h"
+#include "pack/export/export_error.h"
+#include "wire/map.h"
+#include "wire/pb/pack.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::pack {
+
+using Attributes = wire::Map<std::string, pb::PValue>;
+
+// The name of a record within a pack: its uuid, unless it came from a pack with another one.
+ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes);
+
+ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth = 1);
+
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, const graph::SchemaRegistry& schema);
+
+// The ids are those of the edge's ends and citations within the pack.
+struct EdgeReferences {
+  Bytes source;
+  Bytes target;
+  std::vector<Bytes> citations;
+};
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences references,
+                                        const graph::SchemaRegistry& schema);
+
+// A node as the source of facts, and its content.
+ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node);
+ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node);
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,114 @@
+// GetPack and ListPacks. A caller sees the packs that its group has mounted; one whose rights are
+// pinned to a pack sees that one in any state.
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "authz/invocation.h"
+#include "authz/verified_invocation.h"
+#include "meta/meta_group.h"
+#include "meta/packs.h"
+#include "pack/mount/ready_mounts.h"
+#include "service/packs/pack_service.h"
+
+namespace kelbrant::service {
+namespace {
+
+using Code = pack::PackFault::Code;
+
+// The requests name no group: it is the one that the caller has signed.
+edge::Result<std::string> group_of(const edge::Call& call) {
+  const auto* caller = call.attachment<authz::VisibilityFilter>();
+  const auto token = call.metadata().binary(authz::kInvocationKey);
+  if (caller && token && *token) {
+    const auto invocation = authz::Invocation::decode(**token);
+    const std::string* group = invocation ? invocation->string_argument("group_id") : nullptr;
+    if (group && !group->empty()) {
+      TRY(require_group_authority(*caller, *group));
+      return *group;
+    }
+  }
+  return fail(edge::permission_denied("Pack read requires verified group authority"));
+}
+
+class PackCatalog {
+ public:
+  explicit PackCatalog(const Collaborators& node)
+      : service_(node.require<const PackService>()),
+        meta_(node.find<meta::MetaGroup>()),
+        mounts_(node.find<const pack::ReadyMounts>()) {}
+
+  edge::Result<pb::InstalledPack> get(const edge::Call& call, const pb::GetPackRequest& request) {
+    if (request.pack_cid.empty()) return pack::refuse(Code::kMalformed);
+    const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+    if (invocation && invocation->allows_unmounted_pack_cid(request.pack_cid)) {
+      TRY(check_readable());
+      return read_unmounted(request.pack_cid);
+    }
+    for (pack::ReadyMount& mount : TRY(mounted(call))) {
+      if (mount.pack.pack_cid == request.pack_cid) return std::move(mount.pack);
+    }
+    return pack::refuse(Code::kNotReady);
+  }
+
+  edge::Result<pb::ListPacksResponse> list(const edge::Call& call,
+                                           const pb::ListPacksRequest& request) {
+    constexpr size_t kMaxPage = 100;
+    const size_t page = request.limit == 0 ? kMaxPage : std::min<size_t>(request.limit, kMaxPage);
+    std::vector<pack::ReadyMount> mounts = TRY(mounted(call));
+    pb::ListPacksResponse reply;
+    // The token is the last CID that the caller has; its pack need not exist any more.
+    for (pack::ReadyMount& mount : mounts) {
+      if (!request.page_token.empty() && mount.pack.pack_cid <= request.page_token) continue;
+      if (reply.packs.size() == page) {
+        reply.next_page_token = reply.packs.back().pack_cid;
+        break;
+      }
+      reply.packs.push_back(std::move(mount.pack));
+    }
+    return reply;
+  }
+
+ private:
+  edge::Result<> check_readable() const {
+    TRY(service_->ensure_catalog_fresh());
+    if (!meta_) return pack::refuse(Code::kNotReady);
+    return {};
+  }
+
+  edge::Result<std::vector<pack::ReadyMount>> mounted(const edge::Call& call) const {
+    const std::string group = TRY(group_of(call));
+    TRY(check_readable());
+    if (!mounts_) return {};
+    return mounts_->of_group(group);
+  }
+
+  edge::Result<pb::InstalledPack> read_unmounted(ByteView cid) const {
+    rivize::Txn txn = meta_->store->begin();
+    auto pack = meta::read_installed_pack(txn, *meta_->store, cid);
+    if (!pack) return fail(edge::internal("reading the Radizezur catalog failed"));
+    if (!*pack || (*pack)->pack_cid != cid) return pack::refuse(Code::kNotReady);
+    return std::move(**pack);
+  }
+
+  const std::shared_ptr<const PackService> service_;
+  const std::shared_ptr<const meta::MetaGroup> meta_;
+  const std::shared_ptr<const pack::ReadyMounts> mounts_;
+};
+
+}  // namespace
+
+void pack_catalog_methods(const Collaborators& node, edge::Routes& routes) {
+  if (!node.find<const PackService>()) return;
+  const auto catalog = std::make_shared<PackCatalog>(node);
+  routes.add(pb::PackService::kGetPack, [catalog](edge::Call& call, const auto& request) {
+    return catalog->get(call, request);
+  });
+  routes.add(pb::PackService::kListPacks, [catalog](edge::Call& call, const auto& request) {
+    return catalog->list(call, request);
+  });
+}
+
+}  // namespace kelbrant::service

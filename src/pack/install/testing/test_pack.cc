@@ -1,0 +1,101 @@
+#include "pack/install/testing/test_pack.h"
+
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/blake3.h"
+#include "base/testing/test.h"
+#include "pack/format/identity.h"
+#include "pack/format/testing/packs.h"
+
+namespace kelbrant::pack {
+namespace {
+
+std::string random_text(Random& random, size_t size) {
+  std::string text;
+  while (text.size() < size) text += fmt::format("{:016x}", random.next());
+  text.resize(size);
+  return text;
+}
+
+}  // namespace
+
+TestPack::TestPack(size_t nodes, size_t edges, size_t text_size) {
+  Random random(test_seed());
+  Sample sample;
+  std::vector<pb::PackCitationSummary> summaries;
+  for (size_t i = 0; i < nodes; ++i) {
+    const Bytes id = id_of(i), citation = id_of(1'000'000 + i);
+    sample.nodes.push_back({.local_id = id,
+                            .labels = {"Person"},
+                            .name = fmt::format("node {}", i),
+                            .summary = random_text(random, text_size),
+                            .created_at_us = 1,
+                            .citation_ids = {citation}});
+    sample.citations.push_back({.local_id = citation,
+                                .source_url = "https://example.org",
+                                .title = fmt::format("source {}", i),
+                                .source_digest = Bytes(as_view(blake3(id))),
+                                .spdx_license = "MIT"});
+    summaries.push_back({.local_id = citation,
+                         .source_url = "https://example.org",
+                         .title = fmt::format("source {}", i)});
+  }
+  for (size_t i = 0; i < edges; ++i) {
+    sample.edges.push_back({.local_id = id_of(10'000 + i),
+                            .source_local_id = id_of(i % nodes),
+                            .target_local_id = id_of((i + 1) % nodes),
+                            .edge_type = "KNOWS",
+                            .fact = random_text(random, text_size)});
+  }
+  const CanonicalPack pack = must(sample.pack());
+  file = must(write_to_bytes(pack));
+  row = {.pack_cid = pack.semantic_cid().to_bytes(),
+         .pack_scope_id = 7,
+         .state = pb::PackState::kInstalling,
+         .content_shard = 1,
+         .record_count = nodes + edges,
+         .manifest_digest = pack.manifest().manifest_digest,
+         .installed_at_us = 1};
+  citations = CitationIndex(std::move(summaries));
+}
+
+PersistedStagedArtifact TestPack::stage(const std::string& path) const {
+  must(FileSystem::real().replace_file(path, path + ".tmp", file));
+  return {.path = path, .length = file.size()};
+}
+
+void TestPack::put_records(exec::Engine& engine) const {
+  const BytesFile bytes(file);
+  const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
+  must(engine.commit_built_pack_install_batch_background(
+      [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        pb::EffectsBatch batch{.shard_id = shard,
+                               .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
+                               .created_at_us = row.installed_at_us,
+                               .write_origin = pb::WriteOrigin::kPackInstall};
+        rivize::Txn txn = store.begin();
+        auto schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
+        const auto add = [&](ItemKind kind) {
+          for (const PackItem& item : pack.records()) {
+            if (item.kind() != kind) continue;
+            MaterializedRecord record = must(materializer().materialize(item.decode_record()));
+            for (const std::string& name : record.names) {
+              const auto interned =
+                  kind == ItemKind::kNode ? schema.intern_label(name) : schema.intern_etype(name);
+              auto& added = kind == ItemKind::kNode ? batch.interned : batch.interned_etypes;
+              if (interned.newly_assigned) added.emplace(name, interned.id);
+            }
+            INVARIANT(record.resolve(schema), "all names have been interned");
+            batch.effects.push_back(std::move(record.effect));
+          }
+        };
+        add(ItemKind::kNode);
+        add(ItemKind::kEdge);
+        return batch;
+      }));
+}
+
+}  // namespace kelbrant::pack

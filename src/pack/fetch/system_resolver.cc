@@ -1,0 +1,50 @@
+#include <future>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include <netdb.h>
+#include <sys/socket.h>
+
+#include "pack/fetch/fetcher.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using Addresses = std::vector<IpAddress>;
+
+Addresses look_up(const std::string& host) {
+  const addrinfo hints{.ai_family = AF_UNSPEC, .ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return {};
+  const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owner(found, freeaddrinfo);
+  Addresses addresses;
+  for (; found; found = found->ai_next) {
+    // One of an unknown kind is none that anybody has checked.
+    const auto address = IpAddress::from_socket(*found->ai_addr);
+    if (!address) return {};
+    addresses.push_back(*address);
+  }
+  return addresses;
+}
+
+class SystemResolver final : public PackResolver {
+ public:
+  Checked<Addresses> resolve(const std::string& host,
+                             std::chrono::milliseconds timeout) const override {
+    // The system can't be told to stop. Its own limits end what nobody waits for any more.
+    std::packaged_task<Addresses()> task([host] { return look_up(host); });
+    std::future<Addresses> answer = task.get_future();
+    std::thread(std::move(task)).detach();
+    if (answer.wait_for(timeout) != std::future_status::ready) {
+      return refuse(PackFault::Code::kFetchTimeout);
+    }
+    return answer.get();
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const PackResolver> system_resolver() { return std::make_shared<SystemResolver>(); }
+
+}  // namespace kelbrant::pack

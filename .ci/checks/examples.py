@@ -29,3 +29,8 @@ def the_examples_of_the_memory_page_are_true():
 @check
 def the_examples_of_the_search_page_are_true():
     run_examples("search")
+
+
+@check
+def the_examples_of_the_administration_page_are_true():
+    run_examples("administration")

@@ -35,6 +35,12 @@ BlockedOn blocked_on_group_lock(std::string reason) {
   return {.kind = Kind::kGroupLock, .reason = std::move(reason)};
 }
 
+std::string state_label(int32_t state) {
+  const auto named = enum_values(pb::EnrichState());
+  const auto found = std::ranges::find(named, state, &wire::EnumValue::number);
+  return found == named.end() ? std::to_string(state) : std::string(found->full_name);
+}
+
 void MemoryOpRegistry::begin(Begin begun, int64_t now_us) {
   const WriteLock lock(ops_mutex_);
   const auto [entry, is_new] = ops_.try_emplace(begun.op_id);

@@ -28,6 +28,9 @@ BlockedOn blocked_on_llm(std::string role);
 BlockedOn blocked_on_proposal(uint32_t group);
 BlockedOn blocked_on_group_lock(std::string reason);
 
+// "ENRICH_STATE_PENDING"; a number that has no name stands for itself.
+std::string state_label(int32_t state);
+
 // States are numbers of `EnrichState`, as long as enrichment is all that is traced.
 struct MemoryOp {
   graph::Uuid16 op_id;  // of an enrichment: the episode

@@ -143,7 +143,7 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kGNode, READ(rows(Cf::kGNode, collect_prefix))},
       {Cf::kGNode, READ(rows(Cf::kGNode, page_through))},
       {Cf::kGNode, READ(own_txn(list_group_element_counts))},
-      {Cf::kGEdge, READ(own_txn(count_group_edges, "g"))},
+      {Cf::kGEdge, READ(own_txn(list_group_edge_counts))},
       {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt))},
       {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt))},
       {Cf::kGIn, READ(in_txn(expand_in, hub, 1))},

@@ -109,6 +109,22 @@ class Census {
   std::unordered_set<Uuid16> elements_;
 };
 
+template <typename Projection>
+Result<Counts> count_by_group(const Store& store, uint32_t shard, Cf family) {
+  Counts counts;
+  const auto count = [&](ByteView, ByteView row) -> Result<> {
+    const std::string_view group_id = TRY(wire::decode<Projection>(row)).group_id;
+    if (group_id.empty()) return {};
+    auto entry = counts.find(group_id);
+    if (entry == counts.end()) entry = counts.emplace(group_id, 0).first;
+    ++entry->second;
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[family], keys::shard_prefix(shard), count));
+  return counts;
+}
+
 }  // namespace
 
 Result<uint64_t> count_prefix(const Store& store, Cf family, ByteView prefix) {
@@ -129,30 +145,17 @@ Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard) {
   return count_prefix(store, Cf::kTrigSubs, keys::trig_subs_prefix(shard));
 }
 
-Result<uint64_t> count_group_edges(const Store& store, uint32_t shard, std::string_view group_id) {
-  uint64_t edges = 0;
-  const auto count = [&](ByteView, ByteView row) -> Result<> {
-    if (TRY(wire::decode<pb::EdgeAccessProjection>(row)).group_id == group_id) ++edges;
-    return {};
-  };
-  rivize::Txn txn = store.begin();
-  TRY(storage::scan_prefix(txn, store[Cf::kGEdge], keys::shard_prefix(shard), count));
-  return edges;
+Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
+                                        std::string_view group_id) {
+  return count_prefix(store, Cf::kEnrichPending, Key::of(shard, fnv1a64(group_id)));
 }
 
 Result<Counts> list_group_element_counts(const Store& store, uint32_t shard) {
-  Counts nodes;
-  const auto count = [&](ByteView, ByteView row) -> Result<> {
-    const std::string_view group_id = TRY(wire::decode<pb::NodeAccessProjection>(row)).group_id;
-    if (group_id.empty()) return {};
-    auto entry = nodes.find(group_id);
-    if (entry == nodes.end()) entry = nodes.emplace(group_id, 0).first;
-    ++entry->second;
-    return {};
-  };
-  rivize::Txn txn = store.begin();
-  TRY(storage::scan_prefix(txn, store[Cf::kGNode], keys::node_prefix(shard), count));
-  return nodes;
+  return count_by_group<pb::NodeAccessProjection>(store, shard, Cf::kGNode);
+}
+
+Result<Counts> list_group_edge_counts(const Store& store, uint32_t shard) {
+  return count_by_group<pb::EdgeAccessProjection>(store, shard, Cf::kGEdge);
 }
 
 Result<Counts> wipe_group_counts(const Store& store, uint32_t shard, std::string_view group_id) {

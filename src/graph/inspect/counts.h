@@ -24,10 +24,15 @@ Result<uint64_t> count_prefix(const Store& store, Cf family, ByteView prefix);
 Result<Counts> count_all_cf_rows(const Store& store, uint32_t shard);
 
 Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard);
-Result<uint64_t> count_group_edges(const Store& store, uint32_t shard, std::string_view group_id);
 
-// The nodes of each group. Those that have no group are not counted.
+// The episodes of a group that wait for enrichment (graph/queues/pending.h). It costs no more than
+// there are.
+Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
+                                        std::string_view group_id);
+
+// The nodes, or the edges, of each group. Those that have no group are not counted.
 Result<Counts> list_group_element_counts(const Store& store, uint32_t shard);
+Result<Counts> list_group_edge_counts(const Store& store, uint32_t shard);
 
 // The rows that wiping a group, or one category of its data, covers in each family. An empty
 // `group_id` stands for every group of the shard.

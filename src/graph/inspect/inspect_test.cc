@@ -64,8 +64,7 @@ TEST_F(Counting, VectorsAreCountedWithoutBeingRead) {
 TEST_F(Counting, GroupsAreComparedWhole) {
   fill_groups();
   EXPECT_EQ(must(list_group_element_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
-  EXPECT_EQ(must(count_group_edges(*store, kShard, "a")), 2);
-  EXPECT_EQ(must(count_group_edges(*store, kShard, "")), 1);
+  EXPECT_EQ(must(list_group_edge_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
   EXPECT_EQ(must(count_subscriptions(*store, kShard)), 4);
 }
 

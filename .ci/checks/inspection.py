@@ -1,0 +1,92 @@
+"""Looking into a running node, as consoles and operators do."""
+
+import uuid
+
+from enrichment import calls_of, check_story, configure, tell, STORY
+from harness import Cluster, ModelServer, Node, check, eventually, expect, group_on, struct
+
+LEADER = 4
+
+
+def create(call, group):
+    """A node of the graph, from which others can tell that there is such a group."""
+    call("ExecuteCypher", query="CREATE (:Entity {uuid: $uuid, group_id: $group_id, name: 'Ada'})",
+         params=struct(uuid=str(uuid.uuid4()), group_id=group))
+
+
+@check
+def a_node_alone_shows_itself_as_a_cluster_of_one():
+    with Node("--minimal") as node:
+        status = node.client.GetClusterStatus()
+        expect((status.routing_epoch, [(one.node_id, list(one.leads_shards), one.addr)
+                                       for one in status.nodes]),
+               (1, [(0, [status.shards[0].shard_id], node.address)]))
+        expect(len(status.shards), 1)
+        create(calls_of(node), "g")
+        expect([group.group_id for group in node.client.ListGroups().groups], ["g"])
+
+
+@check
+def every_node_knows_the_cluster_and_its_own_shards():
+    with Cluster(3) as cluster:
+        groups = {shard: group_on(shard, 3) for shard in (1, 2, 3)}
+        for group in groups.values():
+            create(cluster.call, group)
+
+        def leaders():
+            """As the nodes see themselves: of the meta group and of each shard."""
+            return [[shard.shard_id for shard in node.client.GetClusterStatus().shards
+                     if shard.state == LEADER] for node in cluster.nodes]
+        eventually(lambda: sorted(sum(leaders(), [])) == [0, 1, 2, 3])
+        for node in cluster.nodes:
+            table = node.client.GetRoutingTable()
+            expect(([one.shard_id for one in table.shards], len(table.owner_slots.shards)),
+                   ([1, 2, 3], 4096))
+            # A replica may be behind.
+            eventually(lambda: sorted(one.group_id for one in node.client.ListGroups().groups)
+                       == sorted(groups.values()))
+            expect(node.client.GetGroupStats(group_id=groups[2]).shard_id, 2)
+
+
+@check
+def a_node_tells_what_it_holds_and_has_done():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        episodes = tell(call)
+        check_story(call, episodes)
+
+        eventually(lambda: not call("GetMemoryOps").ops)
+        stats = call("GetGroupStats", group_id="ada")
+        (group,) = call("ListGroups").groups
+        expect((group.group_id, group.element_count, group.coherence),
+               ("ada", stats.element_count, stats.coherence.coherence))
+        expect((stats.enrich_queue_depth, stats.oldest_pending_us), (0, 0))
+        overview = call("GetStoreOverview")
+        rows = {count.cf: count.rows for count in overview.cf_counts}
+        expect((rows["g_node"], rows["g_edge"], rows["enrichment"], overview.total_rows),
+               (stats.element_count, stats.edge_count, len(episodes), sum(rows.values())))
+
+        (postings,) = call("InspectPostings", term="Lisbon", field="episode_content").postings
+        expect([uuid.UUID(bytes=entry.uuid) for entry in postings.entries],
+               [uuid.UUID(episodes[3])])
+
+        listed, token = [], b""
+        while True:
+            page = call("ListEnrichmentCheckpoints", group_id="ada", shard_id=stats.shard_id,
+                        page_size=3, page_token=token)
+            listed += [str(uuid.UUID(bytes=one.episode_uuid)) for one in page.checkpoints]
+            token = page.next_page_token
+            if not token:
+                break
+        expect(listed, sorted(episodes))
+
+        performance = call("GetPerformanceMetrics")
+        counts = {row.method: row.count for row in performance.methods}
+        expect(counts["/kelbrant.v1.MemoryService/AddEpisode"], len(episodes))
+        expect([size.vkind for size in performance.index_sizes], [0, 1, 2])
+
+        (pipeline,) = call("GetPipelineStatus", all_shards=True).shards
+        expect((pipeline.shard_id, pipeline.gated), (stats.shard_id, False))
+        propagation = call("GetConfigPropagation")
+        expect((len(propagation.config_digest), propagation.shards[0].last_error), (64, ""))

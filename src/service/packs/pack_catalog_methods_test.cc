@@ -1,0 +1,138 @@
+#include "authz/proof_chain.h"
+#include "meta/testing/test_meta_group.h"
+#include "pack/mount/ready_mounts.h"
+#include "service/packs/pack_service.h"
+#include "service/testing/guard.h"
+
+namespace kelbrant::service {
+namespace {
+
+using namespace std::string_literals;
+using authz::Asking;
+using authz::Cbor;
+using authz::Grant;
+using testing::EndsWith;
+using testing::StartsWith;
+
+Cid cid_of(char c) { return {Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, c)}; }
+Bytes pack_cid(char c) { return cid_of(c).to_bytes(); }
+
+struct Fresh final : PackCatalogFreshness {
+  raft::Result<> ensure_fresh() const override {
+    if (failure) return fail(raft::DodError::raft(*failure));
+    return {};
+  }
+  std::optional<std::string> failure;
+};
+
+struct Mounts final : pack::ReadyMounts {
+  Result<std::vector<pack::ReadyMount>, wire::Status> of_group(
+      std::string_view group_id) const override {
+    std::vector<pack::ReadyMount> mounts;
+    if (group_id != "alpha") return mounts;
+    for (char c = 'a'; c < 'a' + count; ++c) {
+      mounts.push_back({.pack = {.pack_cid = pack_cid(c), .state = pb::PackState::kReady}});
+    }
+    return mounts;
+  }
+  int count = 3;
+};
+
+class PackCatalogTest : public testing::Test {
+ protected:
+  PackCatalogTest() {
+    must(guard.delegations->put({{stored(open), stored(pinned)}}));
+    collaborators.add(guard.delegations)
+        .add(guard.gate)
+        .add(group.handle())
+        .add(std::shared_ptr<const pack::ReadyMounts>(mounts))
+        .add(std::make_shared<const PackService>(PackServiceConfig(), freshness));
+  }
+
+  // Of an agent, for its group.
+  Caller as(const Bytes& grant, Cbor::Map arguments) const {
+    return caller(Asking{.by = kAgent,
+                         .command = "/memory/pack/read",
+                         .proofs = {grant},
+                         .arguments = std::move(arguments)}
+                      .sign());
+  }
+  Caller member() const { return as(open, Cbor::Map({{"group_id", Cbor("alpha")}})); }
+
+  Guard guard;
+  meta::TestMetaGroup group;
+  const std::shared_ptr<Fresh> freshness = std::make_shared<Fresh>();
+  const std::shared_ptr<Mounts> mounts = std::make_shared<Mounts>();
+  const Bytes open = Grant{.from = kCustodian, .to = kAgent}.sign();
+  const Bytes pinned = Grant{.from = kCustodian,
+                             .to = kAgent,
+                             .policy = {authz::pack_cid_eq(cid_of('x'))},
+                             .nonce = {1}}
+                           .sign();
+  Collaborators collaborators;
+  TempDir dir;
+};
+
+TEST_F(PackCatalogTest, ShowsAGroupWhatItHasMounted) {
+  const TestNode node(dir.path(), collaborators);
+  const auto list = [&](pb::ListPacksRequest request) {
+    std::string found;
+    const auto reply = must(node.call(pb::PackService::kListPacks, request, member()));
+    for (const pb::InstalledPack& pack : reply.packs) found += pack.pack_cid.back();
+    return std::pair(found, reply.next_page_token);
+  };
+  EXPECT_EQ(list({}), std::pair("abc"s, Bytes()));
+  EXPECT_EQ(list({.limit = 3}), std::pair("abc"s, Bytes()));
+  EXPECT_EQ(list({.limit = 2}), std::pair("ab"s, pack_cid('b')));
+  EXPECT_EQ(list({.limit = 2, .page_token = pack_cid('b')}), std::pair("c"s, Bytes()));
+  EXPECT_EQ(list({.page_token = pack_cid('z')}), std::pair(""s, Bytes()));
+
+  const auto get = [&](const Bytes& cid, const Caller& caller) {
+    return error_text(node.call(pb::PackService::kGetPack, {.pack_cid = cid}, caller));
+  };
+  EXPECT_EQ(get(pack_cid('c'), member()), kNoError);
+  EXPECT_EQ(get(pack_cid('d'), member()), "FAILED_PRECONDITION: pack is not ready");
+  EXPECT_EQ(get({}, member()), "INVALID_ARGUMENT: malformed Radizezur");
+  EXPECT_EQ(get(pack_cid('c'), as(open, {})),
+            "PERMISSION_DENIED: Pack read requires verified group authority");
+  EXPECT_EQ(get(pack_cid('c'), as(open, Cbor::Map({{"group_id", Cbor("beta")}}))),
+            "PERMISSION_DENIED: destination group is outside caller visibility");
+
+  freshness->failure = "no leader";
+  EXPECT_THAT(get(pack_cid('c'), member()),
+              StartsWith("UNAVAILABLE: Radizezur catalog freshness could not be established: "));
+}
+
+TEST_F(PackCatalogTest, ShowsAPinnedPackInAnyState) {
+  const pb::InstalledPack pack{.pack_cid = pack_cid('x'),
+                               .pack_scope_id = 7,
+                               .state = pb::PackState::kStaging,
+                               .title = "T"};
+  group.state.apply(pb::MetaCommand::reserve_pack_install(
+      {.installed_pack = pack,
+       .scope_binding = pb::PackScopeBinding{.pack_scope_id = 7, .pack_cid = pack_cid('x')}}));
+  const TestNode node(dir.path(), collaborators);
+  const Cbor::Map named({{"pack_cid", Cbor::ByteString{pack_cid('x')}}});
+  EXPECT_EQ(
+      must(node.call(pb::PackService::kGetPack, {.pack_cid = pack_cid('x')}, as(pinned, named))),
+      pack);
+  EXPECT_THAT(error_text(node.call(pb::PackService::kGetPack, {.pack_cid = pack_cid('x')},
+                                   as(open, named))),
+              EndsWith("requires verified group authority"));
+}
+
+TEST(PackService, OnlyTightensItsLimits) {
+  PackServiceConfig config;
+  config.limits.max_artifact_bytes = 1 << 30;
+  config.limits.max_records = 0;
+  config.max_chunk_bytes = 1 << 20;
+  const PackService service(config);
+  EXPECT_EQ(service.config().limits.max_artifact_bytes, 512 << 20);
+  EXPECT_EQ(service.config().limits.max_records, 0);
+  EXPECT_EQ(service.config().max_chunk_bytes, 65'536);
+  EXPECT_EQ(error_text(service.ensure_catalog_fresh()),
+            "UNAVAILABLE: Radizezur catalog freshness barrier is not configured");
+}
+
+}  // namespace
+}  // namespace kelbrant::service

@@ -42,7 +42,8 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
 
 }  // namespace
 
-TestCluster::TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders) {
+TestCluster::TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders,
+                         const AddMethods& add_methods) {
   pb::RoutingTable table = routing_table(nodes, shards);
   std::vector<edge::Listener> listeners;
   raft::PeerDirectory::Addresses addresses;
@@ -67,11 +68,12 @@ TestCluster::TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId found
     for (uint32_t shard = 1; shard <= shards; ++shard) {
       engines.push_back(open_shard(*node.host, dir, shard, voters, router));
     }
-    edge::Routes routes;
-    node.host->raft_transport_service()->add_to(routes);
-    node.server = must(edge::Server::start(std::move(listeners[id]), std::move(routes), {}));
     node.coordinator = std::make_shared<Coordinator>(routing_, node.host, std::move(engines));
     node.proposer = std::make_shared<RaftGroupProposer>(node.host, node.coordinator);
+    edge::Routes routes;
+    node.host->raft_transport_service()->add_to(routes);
+    if (add_methods) add_methods(node, routes);
+    node.server = must(edge::Server::start(std::move(listeners[id]), std::move(routes), {}));
   }
 }
 

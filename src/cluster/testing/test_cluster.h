@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -29,8 +30,11 @@ class TestCluster {
  public:
   // Nodes are numbered from 0, shards from 1. Those behind the founders run, but have yet to be
   // made members of the shards' groups.
+  // Their ports also serve what `add_methods` adds.
+  using AddMethods = std::function<void(const ClusterTestNode& node, edge::Routes& routes)>;
   TestCluster(raft::NodeId nodes, uint32_t shards) : TestCluster(nodes, shards, nodes) {}
-  TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders);
+  TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders,
+              const AddMethods& add_methods = {});
 
   const ClusterTestNode& operator[](raft::NodeId id) const { return nodes_[id]; }
   std::shared_ptr<exec::Engine> engine(raft::NodeId node, uint32_t shard) const;

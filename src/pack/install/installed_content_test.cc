@@ -43,7 +43,7 @@ TEST_F(InstalledContentTest, AllRecordsOfThePackAndNoOthers) {
   const TestPack pack;
   const auto artifact = pack.stage(dir_ / "pack");
   EXPECT_EQ(verify(pack, artifact), kMismatch);
-  pack.put_records(*engine_);
+  ASSERT_OK(pack.put_records(*engine_));
   EXPECT_EQ(verify(pack, artifact), kNoError);
 
   TestPack citing_others = pack;
@@ -51,13 +51,13 @@ TEST_F(InstalledContentTest, AllRecordsOfThePackAndNoOthers) {
   EXPECT_EQ(verify(citing_others, artifact), kMismatch);
 
   // Of another pack, but in the same scope.
-  TestPack(1, 0).put_records(*engine_);
+  ASSERT_OK(TestPack(1, 0).put_records(*engine_));
   EXPECT_EQ(verify(pack, artifact), kMismatch);
 }
 
 TEST_F(InstalledContentTest, ADamagedFileIsForGoodAndAMissingOneIsNot) {
   const TestPack pack;
-  pack.put_records(*engine_);
+  ASSERT_OK(pack.put_records(*engine_));
   const auto artifact = pack.stage(dir_ / "pack");
   std::filesystem::resize_file(artifact.path, pack.file.size() - 1);
   EXPECT_EQ(verify(pack, artifact), kMismatch);

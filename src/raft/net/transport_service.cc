@@ -88,6 +88,25 @@ edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
   return {};
 }
 
+template <typename Request>
+edge::Result<> RaftTransportService::admit_signed(const edge::Call& call, const Request& request,
+                                                  std::string_view what) const {
+  TRY(admit(call));
+  const auto authenticator = parts_.authenticator->get();
+  if (authenticator) return authenticator->verify(request);
+  return fail(edge::unavailable(fmt::format("remote {} reads require a live meta keyring", what)));
+}
+
+edge::Result<> RaftTransportService::admit(const edge::Call& call,
+                                           const pb::PackSourceReadReq& request) const {
+  return admit_signed(call, request, "Pack source");
+}
+
+edge::Result<> RaftTransportService::admit(const edge::Call& call,
+                                           const pb::PackArtifactReadReq& request) const {
+  return admit_signed(call, request, "Pack artifact");
+}
+
 edge::Result<pb::RaftDeliverAck> RaftTransportService::deliver(const edge::Call& call,
                                                                pb::RaftMessage message) const {
   TRY(admit(call));

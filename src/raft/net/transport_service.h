@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "base/mutex.h"
 #include "edge/call.h"
@@ -61,7 +62,16 @@ class RaftTransportService : public std::enable_shared_from_this<RaftTransportSe
   // The first step of every method: refuses whoever is no peer.
   edge::Result<> admit(const edge::Call& call) const;
 
+  // The same for those that read packs, which are offered elsewhere (pack/installed/): their
+  // requests must be signed, too.
+  edge::Result<> admit(const edge::Call& call, const pb::PackSourceReadReq& request) const;
+  edge::Result<> admit(const edge::Call& call, const pb::PackArtifactReadReq& request) const;
+
  private:
+  template <typename Request>
+  edge::Result<> admit_signed(const edge::Call& call, const Request& request,
+                              std::string_view what) const;
+
   edge::Result<pb::RaftDeliverAck> deliver(const edge::Call& call, pb::RaftMessage message) const;
   edge::Result<> client_write(const pb::ClientWriteReq& request,
                               edge::Writer<pb::ClientWriteReply> reply) const;

@@ -67,10 +67,10 @@ PersistedStagedArtifact TestPack::stage(const std::string& path) const {
   return {.path = path, .length = file.size()};
 }
 
-void TestPack::put_records(exec::Engine& engine) const {
+exec::EngineResult<> TestPack::put_records(exec::Engine& engine) const {
   const BytesFile bytes(file);
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
-  must(engine.commit_built_pack_install_batch_background(
+  TRY(engine.commit_built_pack_install_batch_background(
       [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         pb::EffectsBatch batch{.shard_id = shard,
                                .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
@@ -96,6 +96,7 @@ void TestPack::put_records(exec::Engine& engine) const {
         add(ItemKind::kEdge);
         return batch;
       }));
+  return {};
 }
 
 }  // namespace kelbrant::pack

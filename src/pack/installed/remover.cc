@@ -1,0 +1,77 @@
+#include "pack/installed/remover.h"
+
+#include "graph/apply/packs/records.h"
+#include "pack/format/identity.h"
+#include "pack/install/content_shard.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using Code = pb::PackErrorCode;
+using State = pb::PackState;
+
+// Always the same for the same pack, so that it takes effect once.
+pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
+  pb::EffectsBatch batch{.shard_id = pack.content_shard,
+                         .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
+                         .created_at_us = pack.installed_at_us,
+                         .write_origin = pb::WriteOrigin::kPackCleanup};
+  batch.effects.push_back(pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
+                                                 .group_id = installed_group_id(pack.pack_cid),
+                                                 .pack_scope_id = pack.pack_scope_id}));
+  return batch;
+}
+
+}  // namespace
+
+InstallResult<> PackRemover::require_unmounted(ByteView cid) const {
+  if (TRY(catalog_.mount_count(cid)) > 0) return fail(Code::kMounted);
+  return {};
+}
+
+InstallResult<pb::InstalledPack> PackRemover::remove(ByteView cid) const {
+  auto pack = TRY(catalog_.read_descriptor(cid));
+  if (!pack) return fail(Code::kNotReady);
+  if (pack->state == State::kTombstoned) return std::move(*pack);
+  if (pack->state != State::kReady && pack->state != State::kFailed &&
+      pack->state != State::kDeleting) {
+    return fail(Code::kNotReady);
+  }
+  TRY(require_unmounted(cid));
+  // Whoever has to ask another node has not begun anything here.
+  TRY(resolve_engine(*coordinator_, pack->content_shard));
+  if (pack->state != State::kDeleting && !TRY(catalog_.claim_deletion(*pack))) {
+    TRY(require_unmounted(cid));
+    return fail(Code::kInstallIncomplete);
+  }
+  TRY(require_unmounted(cid));
+  return wipe(std::move(*pack));
+}
+
+InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
+  TRY(resolve_engine(*coordinator_, pack.content_shard));
+  if (pack.state != State::kDeleting && !TRY(catalog_.claim_deletion(pack))) return {};
+  TRY(wipe(pack));
+  return {};
+}
+
+InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
+  const uint32_t shard = pack.content_shard;
+  const auto engine = TRY(resolve_engine(*coordinator_, shard));
+  const auto wiped = engine->commit_pack_cleanup_batch_background(cleanup_batch(pack));
+  if (!wiped) return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
+
+  const storage::Store& store = engine->store();
+  const auto counts = graph::read_pack_scope_counts(store, shard, pack.pack_scope_id);
+  const auto is_empty = graph::pack_scope_inventory_is_empty(store, shard, pack.pack_scope_id);
+  if (!counts || *counts != graph::PackScopeCounts() || !is_empty || !*is_empty) {
+    return fail(Code::kInstallIncomplete);
+  }
+
+  pack.state = State::kTombstoned;
+  pack.error_code.clear();
+  TRY(catalog_.put(pack));
+  return pack;
+}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,42 @@
+// Takes installed packs away again, for good: a pack that was removed cannot come back.
+//
+// First its row in the catalog says that it is being deleted, then one batch wipes all that it has
+// in its shard, and at last the row says that it is gone. Each step can be done again, by whoever
+// finds a removal that has not ended.
+
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "base/bytes.h"
+#include "cluster/coordinator.h"
+#include "pack/fault.h"
+#include "pack/install/catalog.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+class PackRemover {
+ public:
+  PackRemover(std::shared_ptr<const cluster::Coordinator> coordinator, PackCatalog catalog)
+      : coordinator_(std::move(coordinator)), catalog_(std::move(catalog)) {}
+
+  // Removes a pack that no group mounts, and returns its last row. Only on the node that leads the
+  // pack's shard; any other one changes nothing.
+  InstallResult<pb::InstalledPack> remove(ByteView cid) const;
+
+  // Finishes a removal, or clears a failed install away. A pack that somebody has taken up since
+  // the row was read is left alone.
+  InstallResult<> cleanup(const pb::InstalledPack& pack) const;
+
+ private:
+  InstallResult<> require_unmounted(ByteView cid) const;
+  // Of a pack whose row says that it is being deleted.
+  InstallResult<pb::InstalledPack> wipe(pb::InstalledPack pack) const;
+
+  const std::shared_ptr<const cluster::Coordinator> coordinator_;
+  const PackCatalog catalog_;
+};
+
+}  // namespace kelbrant::pack

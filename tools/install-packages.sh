@@ -13,8 +13,9 @@ if ! command -v dpkg-query >/dev/null; then
   exit 0
 fi
 
-installed=$(dpkg-query --show --showformat '${db:Status-Status} ${Package}\n' |
-  sed -n 's/^installed //p')
+# One package may stand for another, such as a newer nodejs that brings npm.
+installed=$(dpkg-query --show --showformat '${db:Status-Status} ${Package}, ${Provides}\n' |
+  sed -n 's/^installed //p' | tr ',' '\n' | sed 's/^ *//; s/ (.*//; /^$/d')
 missing=$(comm -23 <(sort -u <<<"$wanted") <(sort -u <<<"$installed"))
 [[ -n $missing ]] || exit 0
 

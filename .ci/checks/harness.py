@@ -98,11 +98,13 @@ class FreePort:
 
 
 class Node:
-    """A running `kelbrant serve`, which keeps its directory and its port through restarts."""
+    """A running `kelbrant serve`, which keeps its directory and its port through restarts. With
+    `console`, a FreePort, it serves the console there."""
 
-    def __init__(self, *flags, data_dir="data", port=None, **environment):
+    def __init__(self, *flags, data_dir="data", port=None, console=None, **environment):
         self.port = port or FreePort()
         self.address = self.port.address
+        self.console = console
         self.data_dir = data_dir
         self.flags = flags
         self.environment = {**os.environ, **environment}
@@ -121,7 +123,8 @@ class Node:
 
     def launch(self):
         """Starts the program without waiting for it."""
-        command = [*self.port.within, KELBRANT, "serve", "--no-ui", "--data-dir", self.data_dir,
+        console = ["--ui-listen", self.console.address] if self.console else ["--no-ui"]
+        command = [*self.port.within, KELBRANT, "serve", *console, "--data-dir", self.data_dir,
                    "--listen", self.address, *self.flags]
         with open(self.log, "ab") as log:
             self.process = subprocess.Popen(command, env=self.environment, stdout=log, stderr=log)

@@ -14,6 +14,7 @@
 #include "cli/serve_args.h"
 #include "node/bare_node.h"
 #include "node/cluster_node.h"
+#include "node/console_server.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -34,10 +35,20 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
   return status;
 }
 
+// Null if the address cannot be had. The node does without it.
+std::shared_ptr<node::ConsoleServer> start_console(const std::string& address) {
+  progress_line("kelbrant serve: admin UI on http://{}", address);
+  auto console = node::ConsoleServer::start(address, node::console_assets());
+  if (console) return *console;
+  log_line("kelbrant serve: admin UI failed: {}", console.error().message());
+  return nullptr;
+}
+
 // Returns only if the node cannot serve.
-node::StartResult<> serve(node::NodeConfig config) {
+node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::ConsoleServer> console) {
   const bool in_cluster = config.cluster.names_a_cluster();
   node::Node node(std::move(config));
+  if (console) node.handles.add(std::move(console));
   TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
   const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
   while (true) ::pause();
@@ -54,6 +65,8 @@ ExitStatus run_serve(Words words) {
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
   progress_line("kelbrant serve: {}", *loaded);
+  std::shared_ptr<node::ConsoleServer> console;
+  if (args->ui_listen) console = start_console(*args->ui_listen);
   if (!args->minimal && !args->cluster.names_a_cluster()) {
     args->cluster.stand_alone(args->listen);
     progress_line(
@@ -62,7 +75,7 @@ ExitStatus run_serve(Words words) {
   }
 
   const node::StartError error =
-      serve({std::move(args->cluster), args->data_dir, args->listen}).error();
+      serve({std::move(args->cluster), args->data_dir, args->listen}, std::move(console)).error();
   return refuse(error.message(), error.is_configuration() ? kUsageError : kFailure);
 }
 

@@ -46,6 +46,7 @@ class Listener {
   const std::string& address() const { return address_; }
 
  private:
+  friend class PageServer;
   friend class Server;
 
   Listener(Socket socket, std::string address)

@@ -35,7 +35,6 @@ namespace kelbrant::node {
 
 // In the order in which they run. What a step takes, an earlier one has offered.
 enum class Step : uint8_t {
-  kConsole,
   // The cluster's control loops.
   kLeadership,
   kMembership,
@@ -116,7 +115,8 @@ struct Node {
 
   // What steps and services share: `handles.add(made)`, `handles.require<T>()`, or `find` where it
   // may be missing. From the start there are a `cluster::Coordinator` and, in a cluster, a
-  // `raft::ShardHost`, a `meta::RoutingCache`, a `meta::MetaGroup` and a `meta::MetaHandle`.
+  // `raft::ShardHost`, a `meta::RoutingCache`, a `meta::MetaGroup` and a `meta::MetaHandle`. Unless
+  // it is switched off or its address is busy, there is also the `ConsoleServer`.
   service::Collaborators handles;
 
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order

@@ -16,10 +16,13 @@ namespace kelbrant::edge {
 inline constexpr size_t kMaxRequestHeaderBytes = 16 << 10;
 
 struct RequestHead {
-  enum class Verb { kPost, kOptions, kOther };
+  enum class Verb { kGet, kHead, kPost, kOptions, kOther };
 
   static Verb verb_named(std::string_view name) {
-    return name == "POST" ? Verb::kPost : name == "OPTIONS" ? Verb::kOptions : Verb::kOther;
+    if (name == "GET") return Verb::kGet;
+    if (name == "HEAD") return Verb::kHead;
+    if (name == "POST") return Verb::kPost;
+    return name == "OPTIONS" ? Verb::kOptions : Verb::kOther;
   }
 
   Verb verb = Verb::kOther;

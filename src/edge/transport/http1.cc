@@ -15,23 +15,6 @@ namespace {
 // Of requests that were sent before their turn.
 constexpr size_t kMaxEarlyBytes = 64 << 10;
 
-void append_status_line(Bytes& out, std::string_view status) {
-  constexpr std::pair<std::string_view, std::string_view> kReasons[] = {
-      {"100", "Continue"},
-      {"200", "OK"},
-      {"400", "Bad Request"},
-      {"405", "Method Not Allowed"},
-      {"415", "Unsupported Media Type"},
-      {"431", "Request Header Fields Too Large"},
-      {"501", "Not Implemented"},
-      {"505", "HTTP Version Not Supported"}};
-  out.append("HTTP/1.1 ").append(status).append(" ");
-  for (const auto& [code, reason] : kReasons) {
-    if (code == status) out.append(reason);
-  }
-  out.append("\r\n");
-}
-
 void append_fields(Bytes& out, const Fields& fields) {
   for (const auto& [name, value] : fields) {
     if (name == ":status") {
@@ -191,6 +174,26 @@ class Http1Session final : public Session, private Carrier {
 };
 
 }  // namespace
+
+void append_status_line(Bytes& out, std::string_view status) {
+  constexpr std::pair<std::string_view, std::string_view> kReasons[] = {
+      {"100", "Continue"},
+      {"200", "OK"},
+      {"400", "Bad Request"},
+      {"404", "Not Found"},
+      {"405", "Method Not Allowed"},
+      {"415", "Unsupported Media Type"},
+      {"431", "Request Header Fields Too Large"},
+      {"500", "Internal Server Error"},
+      {"501", "Not Implemented"},
+      {"503", "Service Unavailable"},
+      {"505", "HTTP Version Not Supported"}};
+  out.append("HTTP/1.1 ").append(status).append(" ");
+  for (const auto& [code, reason] : kReasons) {
+    if (code == status) out.append(reason);
+  }
+  out.append("\r\n");
+}
 
 std::unique_ptr<Session> make_http1_session(Connection& connection) {
   return std::make_unique<Http1Session>(connection);

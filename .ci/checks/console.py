@@ -1,0 +1,70 @@
+"""The console's address: the files of the console for curl, and the console itself in a browser."""
+
+import contextlib
+import re
+import socket
+
+from harness import FreePort, Node, accepts, check, eventually, expect, run
+
+
+def get(node, path, *flags):
+    """The status, the headers by name, and the body."""
+    answer = run("curl", "-sSi", "--noproxy", "*", "--path-as-is", *flags,
+                 f"http://{node.console.address}{path}")
+    head, _, body = answer.partition(b"\r\n\r\n")
+    lines = head.decode().split("\r\n")
+    headers = dict(line.split(": ", 1) for line in lines[1:])
+    headers.pop("connection", None)
+    return int(lines[0].split()[1]), headers, body
+
+
+@check
+def the_console_is_served():
+    with Node("--minimal", console=FreePort()) as node:
+        status, headers, page = get(node, "/")
+        expect((status, headers["content-type"], headers["cache-control"]),
+               (200, "text/html; charset=utf-8", "no-cache"))
+        assert b'id="root"' in page
+        for path, flags in (("/a/route", []), ("/assets", []), ("/assets/", []), ("/?grpc=1", []),
+                            ("/", ["-d", "x"])):
+            expect(get(node, path, *flags), (status, headers, page))
+        script, style = re.findall(rb'"(/assets/index-[^"]+)"', page)
+        for path, kind in ((script, "text/javascript"), (style, "text/css")):
+            status, headers, file = get(node, path.decode())
+            expect((status, headers["content-type"], "cache-control" in headers), (200, kind, False))
+            for same in (path.replace(b"index", b"%69ndex"), path + b"?a"):
+                expect(get(node, same.decode())[2], file)
+            status, headers, nothing = get(node, path.decode(), "-I")
+            expect((status, int(headers["content-length"]), nothing), (200, len(file), b""))
+        for path, flags, status, body in (("/assets/none.js", [], 404, b"not found"),
+                                          ("/assets/../index.html", [], 404, b"not found"),
+                                          (script.decode(), ["-d", "x"], 405, b""),
+                                          ("/metrics", ["-d", "x"], 405, b"")):
+            expect(get(node, path, *flags)[::2], (status, body))
+        assert get(node, "/assets/%ff")[0] == 400
+
+
+@check
+def the_node_goes_on_without_its_console():
+    with Node("--minimal", console=FreePort()) as first:
+        with Node("--minimal", data_dir="second", console=first.console) as second:
+            assert f"kelbrant serve: admin UI failed: failed to bind {first.console.address}: " \
+                in second.output()
+            eventually(lambda: accepts(second.client.ExecuteCypher, query="MATCH (n) RETURN n LIMIT 1"))
+
+
+@check
+def slow_requests_keep_nobody_out():
+    with Node("--minimal", console=FreePort()) as node, contextlib.ExitStack() as crowd:
+        host, port = node.console.address.split(":")
+        endless = b"POST / HTTP/1.1\r\ntransfer-encoding: chunked\r\n\r\n"
+        for given in [b"GET / HT", b"GET / HTTP/1.1\r\nx: y", endless, b""] * 200:
+            peer = crowd.enter_context(socket.create_connection((host, int(port))))
+            with contextlib.suppress(ConnectionError):
+                peer.sendall(given)
+            if len(given) % 2 == 0:
+                expect(get(node, "/")[0], 200)
+        with contextlib.suppress(ConnectionError):
+            peer = crowd.enter_context(socket.create_connection((host, int(port))))
+            peer.sendall(b"GET / HTTP/1.1\r\n" + b"x: y\r\n" * 5000)
+            assert peer.recv(20).startswith(b"HTTP/1.1 431 ")

@@ -1,0 +1,40 @@
+// What a browser and a scraper get from a node besides its port: the files of the console, its page
+// for every other path, and the metrics. It answers from before the stores are opened, and whatever
+// becomes of the port.
+
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/mutex.h"
+#include "edge/page_server.h"
+#include "node/console_assets.h"
+
+namespace kelbrant::node {
+
+class ConsoleServer {
+ public:
+  static edge::ServeResult<std::shared_ptr<ConsoleServer>> start(std::string_view address,
+                                                                 Assets assets);
+
+  // What GET /metrics gives from now on, in the Prometheus text format. It is called for each
+  // request, on several threads. Steps of the node's start find this server in its handles, unless
+  // the node runs without.
+  void serve_metrics(std::function<std::string()> page);
+
+ private:
+  ConsoleServer(edge::Listener listener, Assets assets);
+
+  edge::Page answer(const edge::RequestHead& request);
+  edge::Page metrics();
+
+  const Assets assets_;
+  Mutex mutex_;
+  std::shared_ptr<const std::function<std::string()>> metrics_ GUARDED_BY(mutex_);
+  edge::PageServer server_;  // stops first
+};
+
+}  // namespace kelbrant::node

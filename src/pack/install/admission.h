@@ -1,8 +1,8 @@
 // What bounds the installs of packs on a node: how many run, how many for the same author or
 // recipient, and one at a time for the same pack. Nobody waits here; who is refused comes again.
 //
-// An install takes an admission, one of the node's `Slots` and the lease, and holds all three until
-// it ends. They must not outlive what they were taken from.
+// An install takes all three, and holds them until it ends. They must not outlive what they were
+// taken from.
 
 #pragma once
 
@@ -21,6 +21,7 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/mutex.h"
+#include "base/slots.h"
 
 namespace kelbrant::pack {
 
@@ -99,6 +100,13 @@ class InstallLeaseRegistry {
 
   mutable Mutex mutex_;
   std::set<Bytes, std::less<>> held_ GUARDED_BY(mutex_);
+};
+
+// Of one node.
+struct InstallGuards {
+  KeyedAdmission admission;
+  Slots installs{4};
+  InstallLeaseRegistry leases;
 };
 
 }  // namespace kelbrant::pack

@@ -67,15 +67,17 @@ fuzz: ## Search for packs that break their readers, or licenses and attestations
 	build/fuzz/bin/pack_fuzz -max_len=8192 -max_total_time=$(FUZZ_SECONDS) -verbosity=0 \
 	  -print_final_stats=1 -artifact_prefix=build/fuzz/ build/fuzz/corpus
 
-lint: ## Check the formatting, the includes between rooms, and the locking
+lint: ## Check the formatting, the includes between rooms, the locking, and the types of web/
 	$(call configure,release,lint)
 	@tools/format.sh --check $(PATHS)
 	@tools/check-rooms.py $(PATHS)
 	@tools/check-with-clang.py --build-dir build/release --jobs $(JOBS) $(PATHS)
+	@test -n "$(PATHS)" || flock build/web.lock web/check.sh
 
 format: ## Format the sources
-	@tools/install-packages.sh lint
+	@tools/install-packages.sh build lint
 	@tools/format.sh $(PATHS)
+	@test -n "$(PATHS)" || { web/prepare.sh && web/node_modules/.bin/prettier --write --log-level=warn web; }
 
 clean: ## Remove everything that was built
 	rm -rf build

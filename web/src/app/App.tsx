@@ -1,0 +1,158 @@
+import { useState } from "react";
+import { inspect, pushProofs, quietly } from "../client/clients";
+import { confirmEndpoint } from "../client/endpoint";
+import { live, useAction, usePoll } from "../client/live";
+import { access, deviceIdentity, endpoint, grants, saveGrants, signIn } from "../client/session";
+import { useStore } from "../client/store";
+import { Dialog } from "../ui/dialog";
+import { Button } from "../ui/form";
+import { Empty, Notice } from "../ui/parts";
+import { VIEWS, viewOf } from "../views";
+import { linkTo, useRoute } from "./route";
+import { SignIn } from "./SignIn";
+
+export function App() {
+  const reached = useStore(access);
+  const held = useStore(grants);
+  const wish = useStore(signIn);
+  if (reached.kind === "connecting") {
+    return (
+      <main className="alone">
+        <p role="status">Connecting to node…</p>
+      </main>
+    );
+  }
+  return (
+    <>
+      <ForeignEndpoint />
+      {reached.kind !== "open" && held.length === 0 ? (
+        <main className="alone">
+          <SignIn wish={wish ?? { command: "/admin" }} />
+        </main>
+      ) : (
+        <Console />
+      )}
+    </>
+  );
+}
+
+function Console() {
+  const route = useRoute();
+  const wish = useStore(signIn);
+  const view = VIEWS.find(({ id }) => id === route.view) ?? VIEWS[0];
+  const View = viewOf(view.id);
+  return (
+    <div className="console">
+      <Header />
+      <nav aria-label="Views">
+        {VIEWS.map(({ id, label }) => (
+          <a
+            key={id}
+            href={linkTo(id)}
+            aria-current={id === view.id && !wish ? "page" : undefined}
+            onClick={() => signIn.set(null)}
+          >
+            {label}
+          </a>
+        ))}
+      </nav>
+      <main className="stack" key={view.id}>
+        {endpoint.notice && <Notice tone="warn">{endpoint.notice}</Notice>}
+        {wish ? (
+          <SignIn wish={wish} />
+        ) : View ? (
+          <View />
+        ) : (
+          <Empty title={`${view.label} is not part of this build.`} />
+        )}
+      </main>
+      <Builds />
+    </div>
+  );
+}
+
+function Header() {
+  const isLive = useStore(live);
+  const reached = useStore(access);
+  const held = useStore(grants);
+  const push = useAction(() => {
+    const proofs = held.flatMap((grant) => grant.proofs ?? []);
+    return pushProofs([...new Map(proofs.map((proof) => [proof.cid, proof])).values()]);
+  });
+  const isOpen = reached.kind === "open";
+  const { did } = deviceIdentity();
+  return (
+    <header className="bar-top">
+      <a className="name" href={linkTo("overview")}>
+        kelb·rant
+      </a>
+      <span className="weak node-host">{new URL(endpoint.origin).host}</span>
+      <span className="row">
+        <Button aria-pressed={!isLive} onClick={() => live.set(!isLive)}>
+          {isLive ? "● Live" : "❚❚ Paused"}
+        </Button>
+        {isOpen ? (
+          <span className="badge" title="This node has no custodian: it serves everybody.">
+            Open access
+          </span>
+        ) : (
+          <>
+            <Button onClick={() => signIn.set({ command: "/admin" })} title={did}>
+              <span className="mono">{did.slice(8, 18)}…</span>
+            </Button>
+            <Button disabled={push.isRunning} onClick={() => void push.run()}>
+              {push.error ? "Push failed" : "Push proofs"}
+            </Button>
+            <Button onClick={() => saveGrants([])}>Log out</Button>
+          </>
+        )}
+      </span>
+    </header>
+  );
+}
+
+/** What runs on the nodes. */
+function Builds() {
+  const cluster = usePoll(15_000, (options) =>
+    inspect.getClusterStatus({}, { ...options, ...quietly() }),
+  );
+  const builds = [...new Set(cluster.data?.nodes.map((node) => node.build).filter(Boolean))];
+  return (
+    <footer className="weak small">
+      {builds.length > 1
+        ? `console build: ${builds.length} versions running (rolling upgrade) — see Cluster Status`
+        : builds[0]}
+    </footer>
+  );
+}
+
+/** A link may name any node. Only the operator can say that it is one to trust. */
+function ForeignEndpoint() {
+  const [asked, setAsked] = useState(endpoint.unconfirmed);
+  if (!asked) return null;
+  const use = () => {
+    confirmEndpoint(asked, localStorage);
+    // The stored choice counts from now on.
+    const page = new URL(location.href);
+    page.searchParams.delete("grpc");
+    location.replace(page);
+  };
+  return (
+    <Dialog
+      title="Connect to another host?"
+      onClose={() => setAsked(undefined)}
+      onSubmit={use}
+      actions={
+        <Button look="primary" type="submit">
+          Connect to it
+        </Button>
+      }
+    >
+      <p>
+        The address of this page asks the console to work with the node at <code>{asked}</code>. It
+        would get what you type, and calls signed with your rights, which it could repeat elsewhere.
+      </p>
+      <p>Connect only if you know that host. Otherwise the console stays with {endpoint.origin}.</p>
+    </Dialog>
+  );
+}

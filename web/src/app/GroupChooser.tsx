@@ -1,0 +1,61 @@
+// Chooses the group that a view is about. The node lists only groups that it has learned from, so any
+// other name can be typed.
+
+import { useEffect, useId, useState } from "react";
+import { inspect, quietly } from "../client/clients";
+import { useParameter } from "./route";
+
+/** The chosen group, which all views share; empty without one. */
+export function useGroup(): [string, (group: string) => void] {
+  return useParameter("group");
+}
+
+export function GroupChooser() {
+  const [group, setGroup] = useGroup();
+  const [typed, setTyped] = useState(group);
+  const [groups, setGroups] = useState<string[]>();
+  const id = useId();
+  useEffect(() => setTyped(group), [group]);
+
+  // Listing scans the store: when the chooser appears or is opened, and never in between.
+  const list = () =>
+    void inspect.listGroups({}, quietly()).then(
+      (list) => setGroups(list.groups.map((group) => group.groupId).sort()),
+      () => {},
+    );
+  useEffect(list, []);
+  useEffect(() => {
+    if (!group && groups?.length === 1) setGroup(groups[0]!);
+  }, [group, groups, setGroup]);
+
+  return (
+    <form
+      className="field group-chooser"
+      onSubmit={(event) => {
+        event.preventDefault();
+        setGroup(typed.trim());
+      }}
+    >
+      <label htmlFor={id}>Group</label>
+      <input
+        id={id}
+        list={`${id}-groups`}
+        value={typed}
+        placeholder="Choose or type a name"
+        autoComplete="off"
+        spellCheck={false}
+        onFocus={list}
+        onChange={(event) => {
+          setTyped(event.target.value);
+          if (groups?.includes(event.target.value)) setGroup(event.target.value);
+        }}
+        onBlur={() => setGroup(typed.trim())}
+      />
+      <datalist id={`${id}-groups`}>
+        {groups?.map((name) => (
+          <option key={name} value={name} />
+        ))}
+      </datalist>
+    </form>
+  );
+}

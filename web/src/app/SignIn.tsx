@@ -1,0 +1,90 @@
+// How a browser gets its rights: it has a key, the custodian signs a grant for it, and the operator
+// pastes that grant here.
+
+import { useState } from "react";
+import { pushProofs } from "../client/clients";
+import { delegateCommand, readGrant, withGrant } from "../client/grants";
+import { useAction } from "../client/live";
+import {
+  access,
+  deviceIdentity,
+  endpoint,
+  grants,
+  saveGrants,
+  signIn,
+  type SignInWish,
+} from "../client/session";
+import { useStore } from "../client/store";
+import { Button, TextArea } from "../ui/form";
+import { Badge, Card, CopyButton, Id, Notice, Problem } from "../ui/parts";
+
+export function SignIn({ wish }: { wish: SignInWish }) {
+  const reached = useStore(access);
+  const held = useStore(grants);
+  const [pasted, setPasted] = useState("");
+  const { did } = deviceIdentity();
+  const command = delegateCommand(did, wish.command, wish.group);
+  const importing = useAction(async () => {
+    const grant = readGrant(pasted);
+    await pushProofs(grant.proofs ?? []);
+    saveGrants(withGrant(held, grant));
+    setPasted("");
+    signIn.set(null);
+  });
+
+  return (
+    <div className="sign-in stack">
+      <h1>Operator access</h1>
+      {reached.kind === "unreachable" ? (
+        <Notice tone="warn">
+          No answer yet from the node at {endpoint.origin} ({reached.reason}). Trying again. If its
+          gRPC port is another one, add it to this page's address, as in ?grpc=7000.
+        </Notice>
+      ) : (
+        wish.reason && <Notice tone="warn">The node refused a call: {wish.reason}</Notice>
+      )}
+      <p>
+        This node serves only callers with a grant from its custodian. This browser has a key of its
+        own: <Id length={28}>{did}</Id>
+      </p>
+      <Card title="1. Ask the custodian to run this" actions={<CopyButton text={command} />}>
+        <pre className="code" data-testid="delegate">
+          {command}
+        </pre>
+      </Card>
+      <Card title="2. Paste the file that it writes">
+        <TextArea
+          label="Delegation"
+          rows={6}
+          value={pasted}
+          onChange={setPasted}
+          placeholder='{ "subject": …, "command": …, "delegations": […] }'
+        />
+        <Problem error={importing.error} />
+        <div className="row">
+          <Button
+            look="primary"
+            disabled={importing.isRunning || pasted.trim() === ""}
+            onClick={() => void importing.run()}
+          >
+            Import
+          </Button>
+          {held.length > 0 && <Button onClick={() => signIn.set(null)}>Back</Button>}
+        </div>
+      </Card>
+      {held.length > 0 && (
+        <Card title="Grants of this browser">
+          <ul className="plain-list">
+            {held.map((grant) => (
+              <li key={grant.proofCids.join()} className="row">
+                <Badge tone="accent">{grant.command}</Badge>
+                {grant.group ?? grant.subject}
+                {!grant.proofs && <span className="weak">proofs not held</span>}
+              </li>
+            ))}
+          </ul>
+        </Card>
+      )}
+    </div>
+  );
+}

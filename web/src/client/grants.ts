@@ -1,0 +1,128 @@
+// What the custodian has granted this browser, and which grant fits a call.
+
+import { fromBase64 } from "./base64";
+
+/** An imported chain of delegations. */
+export interface Grant {
+  subject: string;
+  command: string;
+  /** In base64, as in the document that the custodian made. */
+  proofCids: string[];
+  /** Missing in grants that older consoles have imported. */
+  proofs?: Proof[];
+  group?: string;
+  /** The chain allows only these packs: any one of them, or the comparison of the two. */
+  packCids?: string[];
+  diffCids?: string[];
+}
+
+export interface Proof {
+  cid: string;
+  envelope: string;
+}
+
+/** What a call needs of a grant. Pack CIDs are in base32. */
+export interface Need {
+  command: string;
+  group?: string;
+  pack?: string;
+  packPair?: [base: string, target: string];
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((entry) => typeof entry === "string");
+}
+
+function isProof(value: unknown): value is Proof {
+  const { cid, envelope } = (value ?? {}) as Partial<Proof>;
+  if (typeof cid !== "string" || typeof envelope !== "string") return false;
+  try {
+    return fromBase64(cid).length > 0 && fromBase64(envelope).length > 0;
+  } catch {
+    return false;
+  }
+}
+
+/** Reads the output of `kelbrant delegate`. Throws a sentence that says what is wrong with it. */
+export function readGrant(text: string): Grant {
+  let document: Record<string, unknown>;
+  try {
+    document = (JSON.parse(text) ?? {}) as Record<string, unknown>;
+  } catch (error) {
+    throw new Error(`not valid JSON: ${(error as Error).message}`);
+  }
+  const { subject, command, delegations, group, packCids, diffCids } = document;
+  const isWhole =
+    typeof subject === "string" && typeof command === "string" && Array.isArray(delegations);
+  if (!isWhole || delegations.length === 0 || !delegations.every(isProof)) {
+    throw new Error(
+      "missing subject/command/delegations — paste the full `kelbrant delegate` output",
+    );
+  }
+  const grant: Grant = {
+    subject,
+    command,
+    proofCids: delegations.map((proof) => proof.cid),
+    proofs: delegations,
+  };
+  if (typeof group === "string") grant.group = group;
+  if (isTextList(packCids)) grant.packCids = packCids;
+  if (isTextList(diffCids)) grant.diffCids = diffCids;
+  return grant;
+}
+
+/** Equal for grants of which an import replaces the other. */
+function grantKey({ subject, command, packCids = [], diffCids = [] }: Grant): string {
+  return JSON.stringify([subject, command, [...packCids].sort(), [...diffCids].sort()]);
+}
+
+export function withGrant(grants: Grant[], added: Grant): Grant[] {
+  return [...grants.filter((grant) => grantKey(grant) !== grantKey(added)), added];
+}
+
+export function covers(granted: string, command: string): boolean {
+  return granted === "/" || granted === command || command.startsWith(granted + "/");
+}
+
+/** The subject that stands for a group: its name's FNV-1a hash. */
+function groupDid(group: string): string {
+  let hash = 0xcbf29ce484222325n;
+  for (const byte of new TextEncoder().encode(group)) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
+  }
+  return `did:kelbrant:group:${hash}`;
+}
+
+function allowsPacks({ packCids = [], diffCids = [] }: Grant, need: Need): boolean {
+  if (diffCids.length > 0) return diffCids.join() === need.packPair?.join();
+  if (packCids.length > 0) return need.pack !== undefined && packCids.includes(need.pack);
+  return true;
+}
+
+function isPinned({ packCids = [], diffCids = [] }: Grant): boolean {
+  return packCids.length + diffCids.length > 0;
+}
+
+/** The narrowest grant that allows the call. */
+export function chooseGrant(grants: Grant[], need: Need): Grant | undefined {
+  const { group } = need;
+  return grants
+    .filter((grant) => covers(grant.command, need.command))
+    .filter((grant) => !group || grant.group === group || grant.subject === groupDid(group))
+    .filter((grant) => allowsPacks(grant, need))
+    .sort(
+      (a, b) => Number(isPinned(b)) - Number(isPinned(a)) || b.command.length - a.command.length,
+    )[0];
+}
+
+/** A word of a shell command. */
+export function shellWord(word: string): string {
+  return /^[A-Za-z0-9_.:/-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
+}
+
+/** What a custodian runs to grant this device a command. */
+export function delegateCommand(did: string, command: string, group?: string): string {
+  const forGroup = group ? ` --group ${shellWord(group)}` : "";
+  const file = group ? `pack-${group}.deleg.json` : "admin.deleg.json";
+  return `kelbrant delegate --to ${did} --command ${command}${forGroup} --custodian-key custodian.key --out ${shellWord(file)}`;
+}

@@ -1,0 +1,121 @@
+// Data that stays fresh. Views poll while the console is live; a pause ends all calls.
+
+import { ConnectError, type CallOptions } from "@connectrpc/connect";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { Store, useStore } from "./store";
+
+/** The switch in the header. */
+export const live = new Store(true);
+
+/** What a poll has so far. After a failure the last data stays. */
+export interface Poll<T> {
+  data: T | undefined;
+  error: ConnectError | undefined;
+  /** Asks again now, after a change for example. */
+  refresh: () => void;
+}
+
+interface State<T> {
+  key: string;
+  data?: T | undefined;
+  error?: ConnectError | undefined;
+}
+
+// Some answers cost the node a scan of its store.
+const REST_PER_WORK = 4;
+
+/**
+ * Calls again and again, one call at a time, with at least `interval` milliseconds in between.
+ *
+ *     const stats = usePoll(3000, (options) => inspect.getGroupStats({ groupId }, options), groupId);
+ *
+ * `key` names what is asked for: when it changes, the data goes and the new call is made at once.
+ * Without one (`null`) nothing is called.
+ */
+export function usePoll<T>(
+  interval: number,
+  call: (options: CallOptions) => Promise<T>,
+  key: string | null = "",
+): Poll<T> {
+  const isLive = useStore(live);
+  const [state, setState] = useState<State<T>>({ key: "" });
+  const latestCall = useRef(call);
+  latestCall.current = call;
+  const ask = useRef(() => {});
+
+  useEffect(() => {
+    if (!isLive || key === null) return;
+    const ended = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isCalling = false;
+    let isAskedAgain = false;
+
+    const run = async () => {
+      clearTimeout(timer);
+      isCalling = true;
+      isAskedAgain = false;
+      const start = performance.now();
+      try {
+        const data = await latestCall.current({ signal: ended.signal });
+        if (!ended.signal.aborted) setState({ key, data });
+      } catch (error) {
+        if (ended.signal.aborted) return;
+        const data = (last: State<T>) => (last.key === key ? last.data : undefined);
+        setState((last) => ({ key, data: data(last), error: ConnectError.from(error) }));
+      }
+      if (ended.signal.aborted) return;
+      isCalling = false;
+      const rest = Math.max(interval, REST_PER_WORK * (performance.now() - start));
+      timer = setTimeout(run, isAskedAgain ? 0 : rest);
+    };
+    ask.current = () => {
+      if (isCalling) isAskedAgain = true;
+      else void run();
+    };
+    void run();
+    return () => {
+      ended.abort();
+      clearTimeout(timer);
+      ask.current = () => {};
+    };
+  }, [interval, isLive, key]);
+
+  const refresh = useCallback(() => ask.current(), []);
+  const isCurrent = state.key === key;
+  return {
+    data: isCurrent ? state.data : undefined,
+    error: isCurrent ? state.error : undefined,
+    refresh,
+  };
+}
+
+export interface Action<Args extends unknown[]> {
+  run: (...args: Args) => Promise<boolean>;
+  isRunning: boolean;
+  error: ConnectError | undefined;
+}
+
+/**
+ * Something an operator does. `run` tells whether it succeeded; a failure stays in `error`, to be
+ * shown beside the button, until the next try.
+ */
+export function useAction<Args extends unknown[]>(
+  act: (...args: Args) => Promise<unknown>,
+): Action<Args> {
+  const [isRunning, setRunning] = useState(false);
+  const [error, setError] = useState<ConnectError>();
+  const run = async (...args: Args) => {
+    setRunning(true);
+    setError(undefined);
+    try {
+      await act(...args);
+      return true;
+    } catch (failure) {
+      setError(ConnectError.from(failure));
+      return false;
+    } finally {
+      setRunning(false);
+    }
+  };
+  return { run, isRunning, error };
+}

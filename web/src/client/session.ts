@@ -1,0 +1,63 @@
+// Who the operator is to the node: whether it asks for signed calls at all, this browser's key, and
+// the grants it has.
+
+import { fromBase64, toBase64 } from "./base64";
+import { chooseEndpoint } from "./endpoint";
+import type { Grant } from "./grants";
+import { generateKeypair, identityOf, type Identity } from "./invocation";
+import { Store } from "./store";
+
+const IDENTITY = "kelbrant-admin-identity";
+const GRANTS = "kelbrant-admin-delegation";
+
+/** What the node says to a call that nobody has signed. */
+export type Access =
+  | { kind: "connecting" }
+  | { kind: "open" }
+  | { kind: "gated" }
+  | { kind: "unreachable"; reason: string };
+
+export interface SignInWish {
+  command: string;
+  group?: string;
+  /** Why a call was refused. */
+  reason?: string;
+}
+
+function readGrants(): Grant[] {
+  try {
+    const stored = JSON.parse(localStorage.getItem(GRANTS) ?? "[]") as Grant | Grant[];
+    return Array.isArray(stored) ? stored : [stored];
+  } catch {
+    return [];
+  }
+}
+
+export const endpoint = chooseEndpoint(new URL(location.href), localStorage);
+export const access = new Store<Access>({ kind: "connecting" });
+export const grants = new Store<Grant[]>(readGrants());
+
+/** Set while the sign-in screen stands in place of the view. */
+export const signIn = new Store<SignInWish | null>(null);
+
+export function saveGrants(changed: Grant[]): void {
+  if (changed.length > 0) localStorage.setItem(GRANTS, JSON.stringify(changed));
+  else localStorage.removeItem(GRANTS);
+  grants.set(changed);
+}
+
+let identity: Identity | undefined;
+
+/** Created once for a browser, and kept. */
+export function deviceIdentity(): Identity {
+  if (identity) return identity;
+  try {
+    const stored = JSON.parse(localStorage.getItem(IDENTITY) ?? "") as { secret: string };
+    identity = identityOf(fromBase64(stored.secret));
+  } catch {
+    identity = generateKeypair();
+    const stored = { did: identity.did, secret: toBase64(identity.secret) };
+    localStorage.setItem(IDENTITY, JSON.stringify(stored));
+  }
+  return identity;
+}

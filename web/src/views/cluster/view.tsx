@@ -1,0 +1,132 @@
+import { RaftState, type ClusterStatus } from "@schema/admin_inspect_pb";
+import { NodeStatus, ShardKind } from "@schema/meta_pb";
+import { inspect } from "../../client/clients";
+import { leaderOf } from "../../client/leader";
+import { usePoll } from "../../client/live";
+import { count, enumName } from "../../ui/format";
+import { Badge, Card, Loaded, ViewHead, type Tone } from "../../ui/parts";
+import { Table } from "../../ui/table";
+
+const META_GROUP = 0;
+
+const STATUS_TONES: Partial<Record<NodeStatus, Tone>> = {
+  [NodeStatus.UP]: "good",
+  [NodeStatus.DOWN]: "bad",
+};
+
+export default function Cluster() {
+  const cluster = usePoll(2000, (options) => inspect.getClusterStatus({}, options));
+  return (
+    <>
+      <ViewHead title="Cluster Status" polls={[cluster]} />
+      <Loaded poll={cluster}>
+        {(status) => (
+          <>
+            <Nodes status={status} />
+            <Shards status={status} />
+          </>
+        )}
+      </Loaded>
+    </>
+  );
+}
+
+function Nodes({ status }: { status: ClusterStatus }) {
+  return (
+    <Card title="Nodes">
+      <Table
+        name="cluster.nodes"
+        label="Nodes"
+        rows={status.nodes}
+        rowKey={(node) => String(node.nodeId)}
+        sort="Node"
+        columns={[
+          { label: "Node", value: (node) => node.nodeId },
+          {
+            label: "Status",
+            value: (node) => enumName(NodeStatus, node.status),
+            show: (node) => (
+              <Badge tone={STATUS_TONES[node.status] ?? "warn"}>
+                {enumName(NodeStatus, node.status)}
+              </Badge>
+            ),
+          },
+          { label: "Address", value: (node) => node.addr },
+          {
+            label: "Leads shards",
+            value: (node) => node.leadsShards.length,
+            show: (node) => node.leadsShards.join(", ") || "none",
+          },
+          { label: "Build", value: (node) => node.build || "not reported yet" },
+        ]}
+      />
+    </Card>
+  );
+}
+
+function Shards({ status }: { status: ClusterStatus }) {
+  return (
+    <Card title="Shards" actions={<span className="weak small">As this node sees them</span>}>
+      <Table
+        name="cluster.shards"
+        label="Shards"
+        rows={status.shards}
+        rowKey={(shard) => shard.shardId}
+        sort="Shard"
+        columns={[
+          { label: "Shard", value: (shard) => shard.shardId },
+          {
+            label: "Kind",
+            value: (shard) =>
+              shard.shardId === META_GROUP ? "meta" : enumName(ShardKind, shard.kind),
+          },
+          {
+            label: "Leader",
+            value: (shard) => leaderOf(status, shard) ?? -1n,
+            show: (shard) => {
+              const leader = leaderOf(status, shard);
+              if (leader === undefined) return <Badge tone="warn">none known</Badge>;
+              const isThisNode = shard.state === RaftState.LEADER;
+              return (
+                <span className="nowrap">
+                  node {String(leader)}
+                  {isThisNode && <span className="weak">, this one</span>}
+                </span>
+              );
+            },
+          },
+          { label: "Term", value: (shard) => shard.term, isNumber: true },
+          {
+            label: "Applied",
+            value: (shard) => shard.lastApplied,
+            show: (shard) => count(shard.lastApplied),
+            isNumber: true,
+          },
+          {
+            label: "Last log",
+            value: (shard) => shard.lastLog,
+            show: (shard) => count(shard.lastLog),
+            isNumber: true,
+          },
+          {
+            label: "Lag",
+            value: (shard) => shard.applyLag,
+            show: (shard) => count(shard.applyLag),
+            isNumber: true,
+          },
+          {
+            label: "Snapshot",
+            value: (shard) => shard.installing,
+            show: (shard) =>
+              shard.installing ? <Badge tone="warn">installing</Badge> : <Badge>steady</Badge>,
+          },
+          {
+            label: "Members",
+            value: (shard) => shard.members.length,
+            show: (shard) => shard.members.join(", "),
+          },
+        ]}
+      />
+    </Card>
+  );
+}

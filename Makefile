@@ -77,7 +77,7 @@ lint: ## Check the formatting, the includes between rooms, the locking, and the 
 format: ## Format the sources
 	@tools/install-packages.sh build lint
 	@tools/format.sh $(PATHS)
-	@test -n "$(PATHS)" || { web/prepare.sh && web/node_modules/.bin/prettier --write --log-level=warn web; }
+	@test -n "$(PATHS)" || { cd web && ./prepare.sh && node_modules/.bin/prettier --write --log-level=warn .; }
 
 clean: ## Remove everything that was built
 	rm -rf build

@@ -103,7 +103,9 @@ class RealFileSystem final : public FileSystem {
   IoResult<std::unique_ptr<File>> open(const std::string& path, OpenMode mode) override {
     int flags = mode == OpenMode::kRead ? O_RDONLY : O_RDWR | O_CREAT;
     if (mode == OpenMode::kReplace) flags |= O_TRUNC;
-    return std::make_unique<RealFile>(TRY(open_descriptor(path, flags)));
+    if (mode == OpenMode::kCreate) flags |= O_EXCL;
+    const mode_t permissions = mode == OpenMode::kCreate ? 0600 : 0666;
+    return std::make_unique<RealFile>(TRY(open_descriptor(path, flags, permissions)));
   }
 
   IoResult<FileInfo> stat(const std::string& path) override {
@@ -148,9 +150,9 @@ class RealFileSystem final : public FileSystem {
   }
 
  private:
-  static IoResult<int> open_descriptor(const std::string& path, int flags) {
+  static IoResult<int> open_descriptor(const std::string& path, int flags, mode_t permissions = 0) {
     const int descriptor =
-        uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
+        uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, permissions); });
     if (descriptor < 0) return last_error();
     return descriptor;
   }

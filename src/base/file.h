@@ -80,6 +80,7 @@ enum class OpenMode {
   kRead,     // an existing file, for reading only
   kUpdate,   // for reading and writing, created if missing, its content kept
   kReplace,  // for reading and writing, created if missing, emptied
+  kCreate,   // a new file, for reading and writing by its owner alone; EEXIST if the name is taken
 };
 
 // Tells whether two paths lead to the same file or directory, through whatever links and mounts.

@@ -69,6 +69,9 @@ TEST_P(Files, OpenModes) {
   EXPECT_EQ(must(disk_.stat(dir_ / "f")).size, 3);
   open("f", OpenMode::kReplace);
   EXPECT_EQ(content("f"), "");
+  EXPECT_EQ(code_of(disk_.open(dir_ / "f", OpenMode::kCreate)), EEXIST);
+  ASSERT_OK(open("g", OpenMode::kCreate)->write_at(0, "new"));
+  EXPECT_EQ(content("g"), "new");
 }
 
 TEST_P(Files, NamesComeAndGoWhileOpenFilesStay) {

@@ -335,6 +335,8 @@ IoResult<std::unique_ptr<File>> FaultFileSystem::open(const std::string& path, O
       place.node = create_node(place, false, clock_.now_ns());
     } else if (place.node->is_directory) {
       return error(EISDIR);
+    } else if (mode == OpenMode::kCreate) {
+      return error(EEXIST);
     } else if (mode == OpenMode::kReplace) {
       place.node->content.resize(0);
       place.node->modified_ns = clock_.now_ns();

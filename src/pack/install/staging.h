@@ -1,0 +1,128 @@
+// The directory where pack files wait: those that are being received or made, which are gone with
+// the call they belong to, and those whose install has not ended, which survive a crash.
+//
+// A node has one `StagingStore`, and nobody else touches the directory.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "pack/fault.h"
+#include "pack/format/limits.h"
+
+namespace kelbrant::pack {
+
+// A file that only this process knows, and that is removed with its handle.
+class TemporaryFile {
+ public:
+  TemporaryFile(FileSystem& files, std::string path, std::unique_ptr<File> file)
+      : files_(&files), path_(std::move(path)), file_(std::move(file)) {}
+  ~TemporaryFile() { remove(); }
+  TemporaryFile(TemporaryFile&& other) noexcept
+      : files_(other.files_),
+        path_(std::exchange(other.path_, {})),
+        file_(std::move(other.file_)) {}
+  TemporaryFile& operator=(TemporaryFile&& other) noexcept;
+
+  const std::string& path() const { return path_; }
+  File& file() const { return *file_; }
+
+  // Durable under this name, in the same directory, in place of a file that may be there.
+  IoResult<> persist(const std::string& path) &&;
+
+ private:
+  void remove() {
+    if (!path_.empty()) (void)files_->remove(path_);
+  }
+
+  FileSystem* files_;
+  std::string path_;  // empty once it has another name, or another owner
+  std::unique_ptr<File> file_;
+};
+
+// For whom a file is received, and how much it may hold.
+struct Transfer {
+  std::string recipient_group;
+  Bytes expected_cid;  // empty: any pack
+  PackLimits limits;
+};
+
+// A whole file that nobody has looked at yet.
+struct StagedArtifact {
+  Transfer transfer;
+  TemporaryFile file;
+  uint64_t length = 0;
+};
+
+// Takes a file piece by piece. Without `finish`, nothing is left of it.
+class StagingSink {
+ public:
+  StagingSink(Transfer transfer, TemporaryFile file)
+      : transfer_(std::move(transfer)), file_(std::move(file)) {}
+
+  // Refuses what would go beyond the limit, before it is written.
+  Checked<> write(ByteView bytes);
+  StagedArtifact finish() && { return {std::move(transfer_), std::move(file_), written_}; }
+
+  uint64_t limit() const { return transfer_.limits.max_artifact_bytes; }
+  uint64_t written() const { return written_; }
+
+ private:
+  Transfer transfer_;
+  TemporaryFile file_;
+  uint64_t written_ = 0;
+};
+
+// A file that was verified, and stays until its install ends.
+struct PersistedStagedArtifact {
+  std::string path;
+  std::string recipient_group;  // may be empty
+  uint64_t length = 0;
+  PackLimits limits;  // it is read with these
+};
+
+class StagingStore {
+ public:
+  explicit StagingStore(std::string dir, FileSystem& files = FileSystem::real())
+      : dir_(std::move(dir)), files_(files) {}
+
+  const std::string& dir() const { return dir_; }
+  FileSystem& files() const { return files_; }
+
+  // Before anything else is asked of it: removes the files of calls that a crash has ended.
+  IoResult<> remove_leftovers() const;
+
+  IoResult<TemporaryFile> create_temporary() const;
+  Checked<StagingSink> receive(Transfer transfer) const;
+
+  // The rest is about the file of one pack, which goes by the 36 bytes of its CID. Whoever changes
+  // it holds the pack's install lease.
+
+  // Keeps a verified file until the install ends, in place of one that may be there.
+  Checked<PersistedStagedArtifact> persist(StagedArtifact artifact, ByteView pack_cid) const;
+
+  // kInstallIncomplete if there is none.
+  InstallResult<PersistedStagedArtifact> persisted_for(ByteView pack_cid,
+                                                       const PackLimits& limits) const;
+  void remove_persisted(ByteView pack_cid) const;
+
+  struct Persisted {
+    Bytes pack_cid;
+    int64_t modified_ns = 0;  // since the UNIX epoch
+  };
+  IoResult<std::vector<Persisted>> list_persisted() const;
+
+ private:
+  std::string path_of(ByteView pack_cid) const;
+
+  const std::string dir_;
+  FileSystem& files_;
+};
+
+}  // namespace kelbrant::pack

@@ -23,6 +23,20 @@ InstallResult<uint64_t> PackCatalog::mount_count(ByteView cid) const {
   return *count;
 }
 
+InstallResult<pb::InstalledPack> PackCatalog::reserve(pb::InstalledPack pack) const {
+  rivize::Txn txn = group_->store->begin();
+  const auto scope = meta::first_available_scope(txn, *group_->store, pack.pack_cid);
+  if (!scope) return kelbrant::fail(kIncomplete);
+  pack.pack_scope_id = *scope;
+  pack.state = pb::PackState::kStaging;
+  if (!TRY(propose(pb::MetaCommand::reserve_pack_install(
+          {.installed_pack = pack,
+           .scope_binding = pb::PackScopeBinding{*scope, pack.pack_cid}})))) {
+    return kelbrant::fail(kIncomplete);
+  }
+  return pack;
+}
+
 InstallResult<> PackCatalog::put(const pb::InstalledPack& pack) const {
   if (!TRY(propose(pb::MetaCommand::put_installed_pack({.installed_pack = pack})))) {
     return kelbrant::fail(kIncomplete);

@@ -25,6 +25,9 @@ class PackCatalog {
   InstallResult<std::optional<pb::InstalledPack>> read_descriptor(ByteView cid) const;
   InstallResult<uint64_t> mount_count(ByteView cid) const;
 
+  // Gives a new pack its row, and a scope that no other pack has, and returns the row.
+  InstallResult<pb::InstalledPack> reserve(pb::InstalledPack pack) const;
+
   // Writes the next state of a pack's row, of which only the state, the progress and the error may
   // change. A row that somebody else has moved on is left alone, and that is a failure.
   InstallResult<> put(const pb::InstalledPack& pack) const;

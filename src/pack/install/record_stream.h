@@ -15,16 +15,9 @@
 #include "pack/format/item.h"
 #include "pack/format/limits.h"
 #include "pack/format/reader.h"
+#include "pack/install/staging.h"
 
 namespace kelbrant::pack {
-
-// A pack file in the staging directory that was verified, and stays there until its install ends.
-struct PersistedStagedArtifact {
-  std::string path;
-  std::string recipient_group;  // may be empty
-  uint64_t length = 0;
-  PackLimits limits;  // it is read with these
-};
 
 // What it means that a file which was verified before cannot be read: what has come to be wrong
 // stays so, but a disk may read the next time.

@@ -1,0 +1,80 @@
+#include "pack/install/install_page.h"
+
+#include <utility>
+
+#include "base/varint.h"
+#include "pack/format/identity.h"
+#include "wire/codec.h"
+
+namespace kelbrant::pack {
+namespace {
+
+// A field that holds so many bytes; its tag has one.
+constexpr uint64_t field_size(uint64_t content) { return 1 + varint_size(content) + content; }
+
+// A name with its id, as if that were of the largest.
+uint64_t assignment_size(std::string_view name) {
+  constexpr uint64_t kIdField = 1 + varint_size(MaterializedRecord::kNoId);
+  return field_size(field_size(name.size()) + kIdField);
+}
+
+// What the record adds to a batch that assigns the known names already.
+uint64_t added_size(const MaterializedRecord& record, const std::set<std::string_view>& known) {
+  uint64_t size = field_size(wire::encoded_size(record.effect));
+  for (const std::string& name : record.names) {
+    if (!known.contains(name)) size += assignment_size(name);
+  }
+  return size;
+}
+
+// As the batch assigns them, also those that the shard knows already. Built-in ones need none.
+using Intern = graph::SchemaRegistry::Interned (graph::SchemaRegistry::*)(std::string_view);
+exec::Result<> assign(const std::set<std::string_view>& names, graph::SchemaRegistry& schema,
+                      Intern intern, graph::SchemaRegistry::Assignments& assignments) {
+  constexpr uint32_t kFirstCustomId = 6;
+  for (const std::string_view name : names) {
+    const auto [id, newly_assigned] = (schema.*intern)(name);
+    if (newly_assigned && id > kMaxPackSchemaId) {
+      return fail(exec::ExecError::unsupported("pack materialization failed"));
+    }
+    if (id >= kFirstCustomId) assignments.emplace(name, id);
+  }
+  return {};
+}
+
+}  // namespace
+
+uint64_t InstallPage::size_of_one(const MaterializedRecord& record) {
+  return kFrameBytes + added_size(record, {});
+}
+
+bool InstallPage::add(MaterializedRecord& record) {
+  auto& known = record.is_node() ? labels_ : etypes_;
+  const uint64_t size = added_size(record, known);
+  if (!empty() && (records_.size() == kMaxRecords || bytes_ + size > kMaxBytes)) return false;
+  bytes_ += size;
+  records_.push_back(std::move(record));
+  known.insert(records_.back().names.begin(), records_.back().names.end());
+  return true;
+}
+
+exec::Result<pb::EffectsBatch> InstallPage::build(const storage::Store& store, uint32_t shard,
+                                                  graph::SchemaCache& schemas,
+                                                  const pb::InstalledPack& pack, uint64_t ordinal) {
+  pb::EffectsBatch batch{.shard_id = shard,
+                         .request_id = Bytes(as_view(install_request_id(pack.pack_cid, ordinal))),
+                         .created_at_us = pack.installed_at_us,
+                         .write_origin = pb::WriteOrigin::kPackInstall};
+  rivize::Txn txn = store.begin();
+  graph::SchemaRegistry schema = TRY(schemas.load(txn, store, shard));
+  TRY(assign(labels_, schema, &graph::SchemaRegistry::intern_label, batch.interned));
+  TRY(assign(etypes_, schema, &graph::SchemaRegistry::intern_etype, batch.interned_etypes));
+  batch.effects.reserve(records_.size());
+  for (MaterializedRecord& record : records_) {
+    INVARIANT(record.resolve(schema), "the names of a page have been interned");
+    batch.effects.push_back(std::move(record.effect));
+  }
+  return batch;
+}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,217 @@
+#include "pack/install/installer.h"
+
+#include <optional>
+
+#include "graph/schema.h"
+#include "pack/install/artifact.h"
+#include "pack/install/content_shard.h"
+#include "pack/install/install_page.h"
+#include "pack/install/installed_content.h"
+#include "pack/install/record_stream.h"
+#include "wire/codec.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using Code = pb::PackErrorCode;
+using State = pb::PackState;
+
+// The whole row goes through the log of the meta group after every page.
+constexpr uint64_t kMaxRowBytes = 64 << 10;
+// Every batch of the shard loads the names of labels and edge types.
+constexpr uint64_t kMaxNewNameBytes = 1 << 20;
+
+// Of a row that somebody has made before.
+InstallResult<> check_row(const pb::InstalledPack& row, ByteView manifest_digest) {
+  if (row.manifest_digest != manifest_digest) return fail(Code::kDigestMismatch);
+  if (row.state == State::kReady) return fail(Code::kAlreadyInstalled);
+  if (row.state == State::kDeleting || row.state == State::kTombstoned) {
+    return fail(Code::kNotReady);
+  }
+  return {};
+}
+
+// Whether the shard can take up all the pack's names.
+InstallResult<> check_schema(const PackSchema& pack, const exec::Engine& engine) {
+  if (pack.is_excessive()) return fail(Code::kLimitExceeded);
+  rivize::Txn txn = engine.store().begin();
+  const auto schema = graph::SchemaRegistry::load(txn, engine.store(), engine.shard());
+  if (!schema) return fail(Code::kInstallIncomplete);
+  uint64_t count = 0, bytes = 0;
+  const auto add = [&](std::string_view name, bool is_known) {
+    if (is_known) return;
+    ++count;
+    bytes += name.size();
+  };
+  for (const std::string& name : pack.labels()) add(name, schema->label_id(name).has_value());
+  for (const std::string& name : pack.etypes()) add(name, schema->etype_id(name).has_value());
+  if (count == 0) return {};
+  const uint64_t last_id = schema->next_custom_id() + count - 1;
+  if (last_id > kMaxPackSchemaId || bytes > kMaxNewNameBytes) return fail(Code::kLimitExceeded);
+  return {};
+}
+
+}  // namespace
+
+PackInstaller::PackInstaller(std::shared_ptr<const cluster::Coordinator> coordinator,
+                             PackCatalog catalog, std::shared_ptr<const StagingStore> staging,
+                             Options options)
+    : coordinator_(std::move(coordinator)),
+      catalog_(std::move(catalog)),
+      staging_(std::move(staging)),
+      options_(options) {}
+
+InstallResult<PackInstaller::Permits> PackInstaller::acquire(ByteView pack_cid,
+                                                             const std::string& recipient_group,
+                                                             std::span<const std::string> authors) {
+  Permits permits;
+  permits.admission = guards_.admission.try_acquire(recipient_group, authors);
+  if (!permits.admission) return fail(Code::kLimitExceeded);
+  permits.slot = guards_.installs.take();
+  if (!permits.slot) return fail(Code::kLimitExceeded);
+  permits.lease = guards_.leases.acquire(pack_cid);
+  if (!permits.lease) return fail(Code::kInstallIncomplete);
+  return permits;
+}
+
+// --- The beginning, or the point from which it goes on ---
+
+InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
+                                                        StagedArtifact artifact, std::string source,
+                                                        const std::stop_token& stop) {
+  const Permits permits = TRY(acquire(pack.pack_cid, pack.recipient_group, pack.attested_authors));
+  std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack.pack_cid));
+  std::shared_ptr<exec::Engine> engine;
+  if (row) {
+    TRY(check_row(*row, pack.manifest.manifest_digest));
+    engine = TRY(resolve_engine(*coordinator_, row->content_shard));
+    TRY(check_file(artifact, *row, *engine));
+  } else {
+    engine = TRY(coordinator_->route(pack.pack_cid, cluster::Access::kWrite));
+    TRY(check_schema(pack.schema, *engine));
+    row = new_row(pack, std::move(source), engine->shard());
+    if (wire::encoded_size(*row) > kMaxRowBytes) return fail(Code::kLimitExceeded);
+  }
+  // Before the reservation, so that there is never a row without a file to go on with.
+  const PersistedStagedArtifact persisted =
+      TRY(staging_->persist(std::move(artifact), pack.pack_cid));
+  if (row->pack_scope_id == 0) row = TRY(catalog_.reserve(std::move(*row)));
+  return install_persisted(*engine, std::move(*row), pack, persisted, stop);
+}
+
+InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
+                                                       const std::stop_token& stop) {
+  const PersistedStagedArtifact artifact = TRY(staging_->persisted_for(pack_cid, options_.limits));
+  const Permits permits = TRY(acquire(pack_cid, artifact.recipient_group, {}));
+  const std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack_cid));
+  if (!row) return fail(Code::kInstallIncomplete);
+  TRY(check_row(*row, row->manifest_digest));
+  const auto engine = TRY(resolve_engine(*coordinator_, row->content_shard));
+  const auto pack = verify_persisted_for_resume(staging_->files(), artifact, *row);
+  if (!pack) {
+    if (pack.error().code() == Code::kInstallIncomplete) return fail(pack.error());
+    TRY(catalog_.fail(*row, Code::kDigestMismatch));
+    return fail(Code::kDigestMismatch);
+  }
+  return install_persisted(*engine, *row, *pack, artifact, stop);
+}
+
+pb::InstalledPack PackInstaller::new_row(const VerifiedStagedPack& pack, std::string source,
+                                         uint32_t shard) const {
+  const pb::PackManifestCore& core = *pack.manifest.core;
+  return {.pack_cid = pack.pack_cid,
+          .title = core.title,
+          .semantic_version = core.semantic_version,
+          .author_dids = core.author_dids,
+          .verification = pack.verification,
+          .source_url = std::move(source),
+          .spdx_license = core.spdx_license,
+          .content_shard = shard,
+          .record_count = core.record_count,
+          .evidence_count = core.evidence_count,
+          .uncompressed_bytes = core.total_uncompressed_bytes,
+          .manifest_digest = pack.manifest.manifest_digest,
+          .created_at_us = core.created_at_us,
+          .installed_at_us = options_.clock.now_us()};
+}
+
+InstallResult<> PackInstaller::check_file(const StagedArtifact& artifact,
+                                          const pb::InstalledPack& row,
+                                          const exec::Engine& engine) const {
+  // The same pack with other signatures is another file.
+  const Blake3Digest digest = TRY(digest_artifact(artifact.file.file(), artifact.length));
+  const auto stored = TRY(stored_artifact_digest(engine, row.pack_scope_id));
+  if (stored && *stored != as_view(digest)) return fail(Code::kDigestMismatch);
+  const auto staged = staging_->persisted_for(row.pack_cid, options_.limits);
+  if (!staged) return {};
+  const auto file = staging_->files().open(staged->path, OpenMode::kRead);
+  if (!file || digest_artifact(**file, staged->length) == digest) return {};
+  // A damaged one makes room.
+  if (!verify_persisted_for_resume(staging_->files(), *staged, row)) return {};
+  return fail(Code::kDigestMismatch);
+}
+
+// --- The work ---
+
+InstallResult<pb::InstalledPack> PackInstaller::install_persisted(
+    exec::Engine& engine, pb::InstalledPack row, const VerifiedStagedPack& pack,
+    const PersistedStagedArtifact& artifact, const std::stop_token& stop) const {
+  row.state = State::kInstalling;
+  row.error_code.clear();
+  TRY(catalog_.put(row));
+  const Materializer materializer(row.pack_cid, row.pack_scope_id, pack.citations);
+  TRY(put_records(engine, row, artifact, materializer, stop));
+
+  const auto prove_and_copy = [&]() -> InstallResult<> {
+    TRY(verify_installed(engine, row, staging_->files(), artifact, materializer, stop));
+    return replicate_canonical_artifact(*coordinator_, engine, row, staging_->files(), artifact,
+                                        stop);
+  };
+  if (const auto done = prove_and_copy(); !done) {
+    if (done.error().code() == Code::kDigestMismatch) TRY(catalog_.fail(row, done.error().code()));
+    return fail(done.error());
+  }
+  row.state = State::kReady;
+  TRY(catalog_.put(row));
+  staging_->remove_persisted(row.pack_cid);
+  return row;
+}
+
+InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPack& row,
+                                           const PersistedStagedArtifact& artifact,
+                                           const Materializer& materializer,
+                                           const std::stop_token& stop) const {
+  const uint64_t first_page = row.installed_through_ordinal;
+  uint64_t ordinal = 0;
+  graph::SchemaCache schemas;
+  const auto commit = [&](InstallPage page) -> InstallResult<> {
+    if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
+    const uint64_t current = ordinal++;
+    if (current < first_page) return {};
+    const auto committed = engine.commit_built_pack_install_batch_background(
+        [&](const storage::Store& store, uint32_t shard) {
+          return page.build(store, shard, schemas, row, current);
+        });
+    if (!committed) {
+      return fail(map_graph_proposal_error(*coordinator_, engine.shard(), committed.error()));
+    }
+    row.installed_through_ordinal = current;
+    return catalog_.put(row);
+  };
+
+  // An edge needs both its nodes.
+  for (const ItemKind kind : {ItemKind::kNode, ItemKind::kEdge}) {
+    auto records = TRY(InstallRecordStream::open(staging_->files(), artifact, kind));
+    InstallPage page;
+    while (auto record = TRY(records.next())) {
+      MaterializedRecord materialized = TRY(materializer.materialize(std::move(*record)));
+      if (page.add(materialized)) continue;
+      TRY(commit(std::exchange(page, {})));
+      page.add(materialized);
+    }
+    if (!page.empty()) TRY(commit(std::move(page)));
+  }
+  return {};
+}
+
+}  // namespace kelbrant::pack

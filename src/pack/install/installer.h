@@ -1,0 +1,92 @@
+// Installs packs: puts the records of a verified file into the shard that will hold them, a batch
+// at a time, then the file itself, and at last marks the pack as ready in the catalog.
+//
+// The catalog says how far an install has come, and the staged file stays until it ends. So it can
+// go on from wherever a crash, a failure or an election has stopped it; what is done again changes
+// nothing. docs/packs.md has the states.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "cluster/coordinator.h"
+#include "exec/engine.h"
+#include "pack/fault.h"
+#include "pack/format/limits.h"
+#include "pack/install/admission.h"
+#include "pack/install/catalog.h"
+#include "pack/install/staging.h"
+#include "pack/install/verify.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+// A node has one, and any number of threads share it. Who would have to wait is refused.
+class PackInstaller {
+ public:
+  struct Options {
+    PackLimits limits = {};  // for the files of interrupted installs
+    const Clock& clock = Clock::system();
+  };
+
+  PackInstaller(std::shared_ptr<const cluster::Coordinator> coordinator, PackCatalog catalog,
+                std::shared_ptr<const StagingStore> staging, Options options);
+
+  // Both return the row of the ready pack. Only the node that leads the pack's shard installs it;
+  // others answer with its address. A stop leaves the rest of the work for later.
+
+  // `source` says in the catalog where the file came from.
+  InstallResult<pb::InstalledPack> install(VerifiedStagedPack pack, StagedArtifact artifact,
+                                           std::string source, const std::stop_token& stop = {});
+
+  // Goes on with an interrupted install, if this node has its file.
+  InstallResult<pb::InstalledPack> resume(ByteView pack_cid, const std::stop_token& stop = {});
+
+  // Whether an install of this pack runs here.
+  bool has_active_lease(ByteView pack_cid) const { return guards_.leases.is_held(pack_cid); }
+
+  // For those who clean up after installs.
+  const cluster::Coordinator& coordinator() const { return *coordinator_; }
+  const PackCatalog& catalog() const { return catalog_; }
+  const StagingStore& staging() const { return *staging_; }
+
+ private:
+  // What an install holds until it ends.
+  struct Permits {
+    KeyedAdmission::Permit admission;
+    Slots::Slot slot;
+    InstallLeaseRegistry::Lease lease;
+  };
+  InstallResult<Permits> acquire(ByteView pack_cid, const std::string& recipient_group,
+                                 std::span<const std::string> authors);
+
+  pb::InstalledPack new_row(const VerifiedStagedPack& pack, std::string source,
+                            uint32_t shard) const;
+  // Whether the file may take the place of what an earlier install has left.
+  InstallResult<> check_file(const StagedArtifact& artifact, const pb::InstalledPack& row,
+                             const exec::Engine& engine) const;
+
+  InstallResult<pb::InstalledPack> install_persisted(exec::Engine& engine, pb::InstalledPack row,
+                                                     const VerifiedStagedPack& pack,
+                                                     const PersistedStagedArtifact& artifact,
+                                                     const std::stop_token& stop) const;
+  // Notes in the row, and in the catalog, how far it has come.
+  InstallResult<> put_records(exec::Engine& engine, pb::InstalledPack& row,
+                              const PersistedStagedArtifact& artifact,
+                              const Materializer& materializer, const std::stop_token& stop) const;
+
+  const std::shared_ptr<const cluster::Coordinator> coordinator_;
+  const PackCatalog catalog_;
+  const std::shared_ptr<const StagingStore> staging_;
+  const Options options_;
+  InstallGuards guards_;
+};
+
+}  // namespace kelbrant::pack

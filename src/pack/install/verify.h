@@ -1,0 +1,69 @@
+// Decides by the file alone whether a pack may be installed, before anything is written for it. The
+// file comes from strangers: it is read piece by piece, and costs no more than its limits allow.
+
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/file.h"
+#include "pack/fault.h"
+#include "pack/install/materialize.h"
+#include "pack/install/staging.h"
+#include "pack/trust.h"
+#include "wire/pb/pack.h"
+
+namespace kelbrant::pack {
+
+// The labels and edge types of a pack. A shard has ids for only so many names, of all groups.
+class PackSchema {
+ public:
+  using Names = std::set<std::string, std::less<>>;
+
+  void add(const LogicalRecord& record);
+
+  const Names& labels() const { return labels_; }
+  const Names& etypes() const { return etypes_; }
+
+  // More than a shard could know. They are then not all kept.
+  bool is_excessive() const { return is_excessive_; }
+
+ private:
+  void add(Names& names, std::string_view name);
+
+  Names labels_;
+  Names etypes_;
+  uint64_t bytes_ = 0;
+  bool is_excessive_ = false;
+};
+
+struct VerifiedStagedPack {
+  // What a client is told who only wants to know.
+  pb::PackInspection inspection() const;
+
+  pb::PackManifest manifest;  // with a core
+  Bytes pack_cid;             // in its 36 bytes
+  std::string recipient_group;
+  uint64_t total_bytes = 0;
+  pb::PackVerificationStatus verification = pb::PackVerificationStatus::kUnspecified;
+  std::vector<std::string> attested_authors;  // whose signatures have proved right
+  CitationIndex citations;                    // those that records name
+  PackSchema schema;
+};
+
+// `now_s` is since the UNIX epoch. With `require_attestation` an unsigned pack is refused whatever
+// the policy says.
+Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool require_attestation,
+                                          const PackTrustPolicy& policy, uint64_t now_s);
+
+// Whether a file that was verified before is still the pack of the catalog's row. Signatures are
+// not judged again. Fails with kInstallIncomplete if the file cannot be read now.
+Checked<VerifiedStagedPack> verify_persisted_for_resume(FileSystem& files,
+                                                        const PersistedStagedArtifact& artifact,
+                                                        const pb::InstalledPack& row);
+
+}  // namespace kelbrant::pack

@@ -1,6 +1,6 @@
 // A value that components can follow: `const live = useStore(liveStore)`.
 
-import { useSyncExternalStore } from "react";
+import { useState, useSyncExternalStore } from "react";
 
 export class Store<T> {
   private readonly listeners = new Set<() => void>();
@@ -23,4 +23,18 @@ export class Store<T> {
 
 export function useStore<T>(store: Store<T>): T {
   return useSyncExternalStore(store.subscribe, store.get);
+}
+
+const kept = new Map<string, unknown>();
+
+/** As `useState`, for what should still be there when the operator comes back to the view. */
+export function useKept<T>(name: string, initial: T): [T, (value: T) => void] {
+  const [value, setValue] = useState<T>(() => (kept.has(name) ? (kept.get(name) as T) : initial));
+  return [
+    value,
+    (changed) => {
+      kept.set(name, changed);
+      setValue(changed);
+    },
+  ];
 }

@@ -189,6 +189,15 @@ export function CopyButton({ text, label = "Copy" }: { text: string; label?: str
   );
 }
 
+function CopySign() {
+  return (
+    <svg width="12" height="12" viewBox="0 0 12 12" fill="none" stroke="currentColor" aria-hidden>
+      <rect x="1" y="1" width="7" height="7" rx="1" />
+      <path d="M10.5 4v5.5a1 1 0 0 1-1 1H4" />
+    </svg>
+  );
+}
+
 /** An id, shortened if it is long, with a button that copies all of it. */
 export function Id({ children: id, length = 12 }: { children: string; length?: number }) {
   const [isCopied, setCopied] = useState(false);
@@ -203,7 +212,7 @@ export function Id({ children: id, length = 12 }: { children: string; length?: n
         {isShort ? id : `${id.slice(0, length)}…`}
       </span>
       <button type="button" onClick={onClick} aria-label={`Copy ${id}`} title="Copy">
-        {isCopied ? "✓" : "⧉"}
+        {isCopied ? "✓" : <CopySign />}
       </button>
     </span>
   );

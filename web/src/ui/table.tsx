@@ -26,11 +26,11 @@ const PAGE = 100;
 // From here on some may be hidden, all but the first.
 const MANY_COLUMNS = 7;
 
-function useLayout(name: string, sort?: string): [Layout, (layout: Layout) => void] {
+function useLayout(name?: string, sort?: string): [Layout, (layout: Layout) => void] {
   const key = `kelbrant.table.${name}`;
   const [layout, setLayout] = useState<Layout>(() => {
     try {
-      return JSON.parse(localStorage.getItem(key) ?? "null") ?? { sort };
+      return (name && JSON.parse(localStorage.getItem(key) ?? "null")) || { sort };
     } catch {
       return { sort };
     }
@@ -38,7 +38,7 @@ function useLayout(name: string, sort?: string): [Layout, (layout: Layout) => vo
   return [
     layout,
     (changed) => {
-      localStorage.setItem(key, JSON.stringify(changed));
+      if (name) localStorage.setItem(key, JSON.stringify(changed));
       setLayout(changed);
     },
   ];
@@ -52,8 +52,8 @@ function compare(a: Value, b: Value): number {
 }
 
 export function Table<Row>(props: {
-  /** Under which the layout is kept, such as "cluster.nodes". */
-  name: string;
+  /** Under which the layout is kept, such as "cluster.nodes"; without one it is not. */
+  name?: string;
   /** What the table lists, for those who cannot see it. */
   label: string;
   rows: readonly Row[];

@@ -1,0 +1,85 @@
+// The recipes to start from, and what the fields of one mean to people.
+
+import type { MessageInitShape } from "@bufbuild/protobuf";
+import {
+  OrganizerKind,
+  QueryIntent,
+  RerankerKind,
+  RetrieverKind,
+  type RerankerSchema,
+  type RetrieverSchema,
+} from "@schema/search_pb";
+
+export type Leg = MessageInitShape<typeof RetrieverSchema> & { kind: RetrieverKind };
+export type Order = MessageInitShape<typeof RerankerSchema> & { kind: RerankerKind };
+
+export const RETRIEVERS = [
+  { kind: RetrieverKind.BM25, label: "Words" },
+  { kind: RetrieverKind.COSINE, label: "Meaning" },
+  { kind: RetrieverKind.BFS, label: "Neighbours of nodes" },
+  { kind: RetrieverKind.PPR, label: "Well connected (PageRank)" },
+  { kind: RetrieverKind.PAS, label: "What tends to follow" },
+  { kind: RetrieverKind.SUBJECT, label: "Facts about the user" },
+];
+
+export const INDEXES = [
+  { value: "node_name_and_summary", label: "Names and summaries" },
+  { value: "edge_name_and_fact", label: "Facts" },
+  { value: "episode_content", label: "What was said" },
+  { value: "community_name", label: "Communities" },
+];
+
+export const VECTORS = [
+  { value: "0", label: "Names" },
+  { value: "1", label: "Facts" },
+];
+
+export const ORDERS = [
+  { kind: RerankerKind.RRF, label: "What several retrievers rank high" },
+  { kind: RerankerKind.MMR, label: "Unlike the ones before (MMR)" },
+  { kind: RerankerKind.NODE_DISTANCE, label: "Near a node" },
+  { kind: RerankerKind.EPISODE_MENTIONS, label: "Most mentioned" },
+  { kind: RerankerKind.CROSS_ENCODER, label: "Judged by the reranking model" },
+  { kind: RerankerKind.LEARNED, label: "Learned from ratings" },
+  { kind: RerankerKind.TEMPORAL_PRIMARY, label: "Facts that hold" },
+];
+
+export const INTENTS = [
+  { value: String(QueryIntent.QUERY_INTENT_UNSPECIFIED), label: "From the question" },
+  { value: String(QueryIntent.FACT_LOOKUP), label: "One fact" },
+  { value: String(QueryIntent.MULTI_HOP), label: "Several entities" },
+  { value: String(QueryIntent.COMMUNITY), label: "Broad" },
+  { value: String(QueryIntent.GENERATION), label: "Explanation" },
+];
+
+export const ORGANIZERS = [
+  { value: "", label: "From the question" },
+  { value: String(OrganizerKind.FLOW_PRUNE), label: "Keep the best paths" },
+  { value: String(OrganizerKind.ORGANIZER_KIND_UNSPECIFIED), label: "None" },
+];
+
+export const PROFILES = ["default", "structural", "factual", "associative", "causal"];
+
+const words = (index: string): Leg => ({ kind: RetrieverKind.BM25, index });
+const meaning = (vkind: number): Leg => ({ kind: RetrieverKind.COSINE, vkind });
+const fused: Order = { kind: RerankerKind.RRF };
+
+export const PRESETS: { label: string; legs: Leg[]; order: Order }[] = [
+  {
+    label: "Words",
+    legs: [words("node_name_and_summary"), words("edge_name_and_fact")],
+    order: fused,
+  },
+  { label: "Meaning", legs: [meaning(0), meaning(1)], order: fused },
+  {
+    label: "Words and meaning",
+    legs: [words("node_name_and_summary"), words("edge_name_and_fact"), meaning(0), meaning(1)],
+    order: fused,
+  },
+  { label: "What was said", legs: [words("episode_content")], order: fused },
+  {
+    label: "What holds now",
+    legs: [words("edge_name_and_fact")],
+    order: { kind: RerankerKind.TEMPORAL_PRIMARY },
+  },
+];

@@ -49,13 +49,13 @@ class PackInstaller {
   // Goes on with an interrupted install, if this node has its file.
   InstallResult<pb::InstalledPack> resume(ByteView pack_cid, const std::stop_token& stop = {});
 
-  // Whether an install of this pack runs here.
-  bool has_active_lease(ByteView pack_cid) const { return guards_.leases.is_held(pack_cid); }
-
-  // For those who clean up after installs.
+  // For those who read packs back, or clean up after installs. Whoever holds a pack's lease keeps
+  // others from it.
+  InstallLeaseRegistry& leases() { return guards_.leases; }
   const cluster::Coordinator& coordinator() const { return *coordinator_; }
   const PackCatalog& catalog() const { return catalog_; }
   const StagingStore& staging() const { return *staging_; }
+  const PackLimits& limits() const { return options_.limits; }
 
  private:
   // What an install holds until it ends.

@@ -203,12 +203,12 @@ TEST_F(InstallerTest, OnePackIsInstalledOnceAtATime) {
   std::string second;
   disk_->before_each([&, is_first = true](const FileOperation& operation) mutable {
     if (operation.kind != FileOp::kRename || !std::exchange(is_first, false)) return;
-    EXPECT_TRUE(installer_->has_active_lease(pack.row.pack_cid));
+    EXPECT_TRUE(installer_->leases().is_held(pack.row.pack_cid));
     second = error_text(install(pack.file));
   });
   ASSERT_OK(install(pack.file));
   EXPECT_EQ(second, kIncomplete);
-  EXPECT_FALSE(installer_->has_active_lease(pack.row.pack_cid));
+  EXPECT_FALSE(installer_->leases().is_held(pack.row.pack_cid));
 }
 
 }  // namespace

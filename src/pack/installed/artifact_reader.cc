@@ -56,14 +56,26 @@ class RemoteFile {
 
 }  // namespace
 
+InstallResult<> PackArtifactReader::recover_target(ByteView cid,
+                                                   const std::stop_token& stop) const {
+  const auto row = TRY(installer_->catalog().read_descriptor(cid));
+  if (!row) return fail(Code::kNotReady);
+  if (row->state == pb::PackState::kReady) return {};
+  const auto resumed = installer_->resume(cid, stop);
+  if (resumed || resumed.error().code() == Code::kAlreadyInstalled) return {};
+  return fail(resumed.error());
+}
+
 InstallResult<CanonicalPack> PackArtifactReader::canonical_pack(ByteView cid) const {
-  const auto row = TRY(catalog_.read_descriptor(cid));
+  const auto row = TRY(installer_->catalog().read_descriptor(cid));
   if (!row || row->state != pb::PackState::kReady) return fail(Code::kNotReady);
-  const uint64_t max_bytes = std::min(limits_.max_artifact_bytes, graph::kMaxPackArtifactBytes);
+  const uint64_t max_bytes =
+      std::min(installer_->limits().max_artifact_bytes, graph::kMaxPackArtifactBytes);
   TRY(validate_pack_artifact_read(row->pack_scope_id, cid, max_bytes));
 
-  const auto route = coordinator_->route_exact_shard(row->content_shard);
-  const auto leader = coordinator_->leader_of(row->content_shard);
+  const cluster::Coordinator& coordinator = installer_->coordinator();
+  const auto route = coordinator.route_exact_shard(row->content_shard);
+  const auto leader = coordinator.leader_of(row->content_shard);
   const bool is_elsewhere = !route && leader && *leader != host_->node_id();
   if (!route && !is_elsewhere) return fail(PackInstallError(route.error()));
   CanonicalPack pack =
@@ -77,7 +89,7 @@ InstallResult<CanonicalPack> PackArtifactReader::canonical_pack(ByteView cid) co
 
 InstallResult<CanonicalPack> PackArtifactReader::read_here(const pb::InstalledPack& pack,
                                                            uint64_t max_bytes) const {
-  const auto engine = TRY(artifact_replica(*host_, *coordinator_, pack.content_shard));
+  const auto engine = TRY(artifact_replica(*host_, installer_->coordinator(), pack.content_shard));
   const auto file = open_stored_artifact(engine->store(), engine->shard(), pack, max_bytes);
   if (!file) return fail(PackInstallError(pack_artifact_read_status(file.error())));
   return parse(*file);
@@ -111,7 +123,7 @@ InstallResult<CanonicalPack> PackArtifactReader::read_from(raft::NodeId leader,
 }
 
 InstallResult<CanonicalPack> PackArtifactReader::parse(const File& file) const {
-  auto pack = read_canonical_pack(file, limits_);
+  auto pack = read_canonical_pack(file, installer_->limits());
   if (!pack) return fail(unreadable(pack.error()));
   return std::move(*pack);
 }

@@ -4,15 +4,13 @@
 #pragma once
 
 #include <memory>
+#include <stop_token>
 #include <utility>
 
 #include "base/bytes.h"
-#include "cluster/coordinator.h"
-#include "edge/status.h"
 #include "pack/fault.h"
 #include "pack/format/canonical_pack.h"
-#include "pack/format/limits.h"
-#include "pack/install/catalog.h"
+#include "pack/install/installer.h"
 #include "raft/net/shard_host.h"
 #include "wire/pb/pack.h"
 
@@ -22,12 +20,11 @@ namespace kelbrant::pack {
 class PackArtifactReader {
  public:
   PackArtifactReader(std::shared_ptr<const raft::ShardHost> host,
-                     std::shared_ptr<const cluster::Coordinator> coordinator, PackCatalog catalog,
-                     const PackLimits& limits)
-      : host_(std::move(host)),
-        coordinator_(std::move(coordinator)),
-        catalog_(std::move(catalog)),
-        limits_(limits) {}
+                     std::shared_ptr<PackInstaller> installer)
+      : host_(std::move(host)), installer_(std::move(installer)) {}
+
+  // Makes sure that the pack is ready, by going on with its install if that was interrupted.
+  InstallResult<> recover_target(ByteView cid, const std::stop_token& stop = {}) const;
 
   // Whole, in memory. kNotReady unless the pack's install has ended; kDigestMismatch if what is
   // stored is no longer the pack that the catalog describes.
@@ -40,9 +37,7 @@ class PackArtifactReader {
   InstallResult<CanonicalPack> parse(const File& file) const;
 
   const std::shared_ptr<const raft::ShardHost> host_;
-  const std::shared_ptr<const cluster::Coordinator> coordinator_;
-  const PackCatalog catalog_;
-  const PackLimits limits_;
+  const std::shared_ptr<PackInstaller> installer_;
 };
 
 }  // namespace kelbrant::pack

@@ -42,7 +42,9 @@ class PackPeersTest : public testing::Test {
   }
 
   PackArtifactReader reader(raft::NodeId node) {
-    return {cluster_[node].host, cluster_[node].coordinator, catalog_, PackLimits()};
+    return {cluster_[node].host,
+            std::make_shared<PackInstaller>(cluster_[node].coordinator, catalog_, staging_,
+                                            PackInstaller::Options())};
   }
 
   // Asks the leader, in the name of another node.
@@ -79,6 +81,8 @@ class PackPeersTest : public testing::Test {
   raft::NodeId leader_ = 0;
   meta::TestMetaGroup meta_;
   const PackCatalog catalog_{meta_.handle()};
+  const std::shared_ptr<const StagingStore> staging_ =
+      std::make_shared<StagingStore>(dir_ / "staging");
   TestPack pack_{40, 3, 20'000};
 };
 
@@ -98,6 +102,24 @@ TEST_F(PackPeersTest, EveryNodeReadsThePackBack) {
     EXPECT_EQ(error_text(reader(node).canonical_pack(missing.pack_cid)),
               "malformed data: Pack artifact is missing");
   }
+}
+
+TEST_F(PackPeersTest, ATargetIsReadyOrBecomesSo) {
+  const auto recover = [&](ByteView cid) {
+    return error_text(reader(cluster_.leader(kShard)).recover_target(cid));
+  };
+  EXPECT_EQ(recover(pack_.row.pack_cid), kNoError);
+  EXPECT_EQ(recover("none"), "pack is not ready");
+
+  TestPack stopped;
+  ++stopped.row.pack_scope_id;
+  put_in_catalog(catalog_, stopped.row, pb::PackState::kInstalling);
+  EXPECT_EQ(recover(stopped.row.pack_cid), "pack installation is temporarily unavailable");
+  StagingSink sink = must(staging_->receive({}));
+  must(sink.write(stopped.file));
+  must(staging_->persist(std::move(sink).finish(), stopped.row.pack_cid));
+  EXPECT_TRUE(eventually([&] { return recover(stopped.row.pack_cid) == kNoError; }));
+  EXPECT_EQ(must(catalog_.read_descriptor(stopped.row.pack_cid))->state, pb::PackState::kReady);
 }
 
 TEST_F(PackPeersTest, AForkFindsAllRecordsOfThePackWithTheirNames) {

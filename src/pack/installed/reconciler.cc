@@ -1,0 +1,96 @@
+#include "pack/installed/reconciler.h"
+
+#include <utility>
+
+#include "pack/install/content_shard.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using Code = pb::PackErrorCode;
+using State = pb::PackState;
+
+bool is_unfinished(State state) { return state == State::kStaging || state == State::kInstalling; }
+
+bool needs_work(State state) {
+  return is_unfinished(state) || state == State::kFailed || state == State::kDeleting;
+}
+
+// Whether the next attempt may end better: the node was too busy, or could not write or read.
+bool is_passing(Code code) {
+  return code == Code::kLimitExceeded || code == Code::kInstallIncomplete;
+}
+
+}  // namespace
+
+PackReconciler::PackReconciler(std::shared_ptr<PackInstaller> installer,
+                               std::shared_ptr<const PackRemover> remover, ReconcilerConfig config)
+    : installer_(std::move(installer)),
+      remover_(std::move(remover)),
+      config_(config),
+      walk_(installer_->catalog(), installer_->staging().dir(), installer_->staging().files()) {}
+
+InstallResult<> PackReconciler::run_once(const std::stop_token& stop) {
+  const auto packs = TRY(walk_.next_page(config_.page_size));
+  for (const pb::InstalledPack& pack : packs) {
+    if (stop.stop_requested()) return {};
+    const bool has_work = needs_work(pack.state);
+    // Packs that need nothing are passed over together, with one write.
+    if (has_work || &pack == &packs.back()) TRY(walk_.advance_before_action(pack.pack_cid));
+    if (has_work) TRY(act(pack, stop));
+  }
+  return remove_needless_files();
+}
+
+InstallResult<> PackReconciler::act(const pb::InstalledPack& pack, const std::stop_token& stop) {
+  if (!resolve_engine(installer_->coordinator(), pack.content_shard)) return {};
+  if (pack.state != State::kDeleting) return finish_install(pack, stop);
+  if (TRY(installer_->catalog().mount_count(pack.pack_cid)) > 0) return {};
+  return remover_->cleanup(pack);
+}
+
+InstallResult<> PackReconciler::finish_install(const pb::InstalledPack& pack,
+                                               const std::stop_token& stop) {
+  const auto resumed = installer_->resume(pack.pack_cid, stop);
+  // With a status, another node leads the shard by now.
+  if (resumed || resumed.error().status() || stop.stop_requested()) return {};
+  return settle(pack, resumed.error().code());
+}
+
+InstallResult<> PackReconciler::settle(const pb::InstalledPack& pack, Code why) {
+  // Nobody can take the install up meanwhile, and whoever has done so goes on undisturbed.
+  const auto lease = installer_->leases().acquire(pack.pack_cid);
+  if (!lease) return {};
+  const PackCatalog& catalog = installer_->catalog();
+  const auto row = TRY(catalog.read_descriptor(pack.pack_cid));
+  if (!row) return fail(Code::kInstallIncomplete);
+  const bool is_late = is_past_grace(row->installed_at_us);
+  if (is_unfinished(row->state)) {
+    // From then on it can be removed, and still be gone on with.
+    return is_passing(why) && !is_late ? InstallResult<>() : catalog.fail(*row, why);
+  }
+  const bool has_failed_twice = row->state == State::kFailed && pack.state == State::kFailed;
+  if (!has_failed_twice || is_passing(why) || !is_late) return {};
+  return remover_->cleanup(*row);
+}
+
+InstallResult<> PackReconciler::remove_needless_files() {
+  const StagingStore& staging = installer_->staging();
+  const auto files = staging.list_persisted();
+  if (!files) return fail(Code::kInstallIncomplete);
+  for (const StagingStore::Persisted& file : *files) {
+    const auto lease = installer_->leases().acquire(file.pack_cid);
+    if (!lease) continue;
+    const auto row = TRY(installer_->catalog().read_descriptor(file.pack_cid));
+    const bool is_needless = row ? row->state == State::kReady || row->state == State::kTombstoned
+                                 : is_past_grace(file.modified_ns / 1'000);
+    if (is_needless) staging.remove_persisted(file.pack_cid);
+  }
+  return {};
+}
+
+bool PackReconciler::is_past_grace(int64_t time_us) const {
+  return config_.clock->now_us() - time_us >= config_.cleanup_grace.count();
+}
+
+}  // namespace kelbrant::pack

@@ -8,9 +8,10 @@ namespace kelbrant::node {
 namespace {
 
 StartResult<> offer(Node& node) {
-  node.handles.add(std::make_shared<const service::PackService>(
-      service::PackServiceConfig::for_data_dir(node.config.data_dir),
-      node.handles.find<const service::PackCatalogFreshness>()));
+  const auto staging =
+      std::make_shared<const pack::StagingStore>(node.config.data_dir + "/packs/staging");
+  node.handles.add(staging).add(std::make_shared<const service::PackService>(
+      staging, node.handles.find<const service::PackCatalogFreshness>()));
   return {};
 }
 

@@ -46,7 +46,7 @@ class PackCatalogTest : public testing::Test {
         .add(guard.gate)
         .add(group.handle())
         .add(std::shared_ptr<const pack::ReadyMounts>(mounts))
-        .add(std::make_shared<const PackService>(PackServiceConfig(), freshness));
+        .add(std::make_shared<const PackService>(nullptr, freshness));
   }
 
   // Of an agent, for its group.
@@ -126,7 +126,7 @@ TEST(PackService, OnlyTightensItsLimits) {
   config.limits.max_artifact_bytes = 1 << 30;
   config.limits.max_records = 0;
   config.max_chunk_bytes = 1 << 20;
-  const PackService service(config);
+  const PackService service(nullptr, nullptr, config);
   EXPECT_EQ(service.config().limits.max_artifact_bytes, 512 << 20);
   EXPECT_EQ(service.config().limits.max_records, 0);
   EXPECT_EQ(service.config().max_chunk_bytes, 65'536);

@@ -16,13 +16,11 @@ PackServiceConfig tightened(PackServiceConfig config) {
 
 }  // namespace
 
-PackServiceConfig PackServiceConfig::for_data_dir(const std::string& data_dir) {
-  return {.staging_dir = data_dir + "/packs/staging"};
-}
-
-PackService::PackService(PackServiceConfig config,
-                         std::shared_ptr<const PackCatalogFreshness> freshness)
-    : config_(tightened(std::move(config))),
+PackService::PackService(std::shared_ptr<const pack::StagingStore> staging,
+                         std::shared_ptr<const PackCatalogFreshness> freshness,
+                         PackServiceConfig config)
+    : staging_(std::move(staging)),
+      config_(tightened(std::move(config))),
       freshness_(std::move(freshness)),
       verifications_(config_.max_verifications) {}
 

@@ -24,6 +24,7 @@
 #include "edge/status.h"
 #include "pack/fault.h"
 #include "pack/format/limits.h"
+#include "pack/install/staging.h"
 #include "pack/trust.h"
 #include "raft/error.h"
 #include "service/methods.h"
@@ -31,9 +32,6 @@
 namespace kelbrant::service {
 
 struct PackServiceConfig {
-  static PackServiceConfig for_data_dir(const std::string& data_dir);
-
-  std::string staging_dir;            // of files on their way in and out
   pack::PackLimits limits;            // can only tighten the built-in ones
   uint64_t max_chunk_bytes = 65'536;  // in a message of an upload; the same holds
   pack::PackTrustResolver trust;
@@ -51,10 +49,14 @@ class PackCatalogFreshness {
 class PackService {
  public:
   // Without `freshness` the node has no catalog.
-  explicit PackService(PackServiceConfig config,
-                       std::shared_ptr<const PackCatalogFreshness> freshness = nullptr);
+  explicit PackService(std::shared_ptr<const pack::StagingStore> staging,
+                       std::shared_ptr<const PackCatalogFreshness> freshness = nullptr,
+                       PackServiceConfig config = {});
 
   const PackServiceConfig& config() const { return config_; }
+
+  // Holds the files on their way in and out.
+  const pack::StagingStore& staging() const { return *staging_; }
 
   // To be called before the catalog is read. UNAVAILABLE if that could show old rows.
   edge::Result<> ensure_catalog_fresh() const;
@@ -68,6 +70,7 @@ class PackService {
   Slots& verifications() const { return verifications_; }
 
  private:
+  const std::shared_ptr<const pack::StagingStore> staging_;
   const PackServiceConfig config_;
   const std::shared_ptr<const PackCatalogFreshness> freshness_;
   mutable Slots verifications_;

@@ -1,0 +1,149 @@
+// ExportPack: a group's knowledge as a pack file. The file is made anew for each call, always with
+// the same bytes, so a download that broke off goes on from where it was.
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "base/cid.h"
+#include "base/text.h"
+#include "cluster/coordinator.h"
+#include "pack/export/logical_scope.h"
+#include "pack/format/writer.h"
+#include "pack/install/staging.h"
+#include "service/group_call.h"
+#include "service/packs/pack_service.h"
+
+namespace kelbrant::service {
+namespace {
+
+constexpr size_t kMaxOperationId = 256;
+constexpr size_t kChunkSize = 64 << 10;
+
+bool is_pack_cid(ByteView bytes) {
+  const auto cid = Cid::from_bytes(bytes);
+  return cid && cid->codec == Cid::Codec::kRaw && cid->hash == Cid::Hash::kBlake3;
+}
+
+// A file, and how far it goes.
+struct Spool {
+  pack::TemporaryFile file;
+  uint64_t size = 0;
+};
+
+class PackExporter {
+ public:
+  explicit PackExporter(const Collaborators& node)
+      : service_(node.require<const PackService>()), coordinator_(node.require<Coordinator>()) {}
+
+  edge::Result<> export_pack(const edge::Call& call, pb::ExportPackRequest request,
+                             const edge::Writer<pb::PackChunk>& chunks) const {
+    const std::string operation = request.operation_id;
+    const uint64_t offset = request.offset;
+    const Spool spool = TRY(make_file(call, std::move(request)));
+    return send(spool, offset, operation, chunks);
+  }
+
+ private:
+  edge::Result<Spool> make_file(const edge::Call& call, pb::ExportPackRequest request) const {
+    const auto* caller = call.attachment<authz::VisibilityFilter>();
+    if (!caller) return fail(edge::permission_denied("ExportPack requires a visibility filter"));
+    TRY(require(request.operation_id.size() <= kMaxOperationId, "operation_id exceeds 256 bytes"));
+    TRY(require(request.offset == 0 || is_pack_cid(request.pack_cid),
+                "offset resume requires a valid expected pack_cid"));
+    const std::string group = request.source_group_id;
+    TRY(require(!trim_white_space(group).empty(),
+                "source_group_id is required for a V1 single-workspace export"));
+    if (!caller->covers_group(group)) {
+      return fail(
+          edge::permission_denied("requested source group is outside the caller visibility"));
+    }
+    pb::PackManifestCore manifest = TRY(read_manifest(request));
+    const uint64_t offset = request.offset;
+    const Bytes expected_cid = request.pack_cid;
+    const auto selection = TRY(pack::PackSelection::from_request(std::move(request)));
+
+    const auto engine = TRY(coordinator_->route(group, Access::kRead));
+    rivize::Txn txn = TRY(begin_read(*engine));
+    pack::PackContent content = TRY(pack::export_logical_scope(
+        txn, engine->store(), engine->shard(), storage::AclTag::group_for(group), selection));
+    TRY(check_waiting(call));
+
+    pack::PackLimits limits = service_->config().limits;
+    limits.max_artifact_bytes = std::min(limits.max_artifact_bytes, selection.max_output_bytes);
+    const pack::CanonicalPack pack =
+        TRY(pack::build_pack(std::move(manifest), std::move(content), limits));
+    if (!expected_cid.empty() && pack.semantic_cid().to_bytes() != expected_cid) {
+      return fail(edge::failed_precondition("generated semantic CID does not match pack_cid"));
+    }
+    Spool spool = TRY(write(pack, limits));
+    TRY(require(offset <= spool.size, "offset is beyond the generated artifact"));
+    return spool;
+  }
+
+  edge::Result<pb::PackManifestCore> read_manifest(pb::ExportPackRequest& request) const {
+    TRY(require(request.manifest_metadata.has_value(), "manifest_metadata is required"));
+    pb::PackManifestCore& manifest = *request.manifest_metadata;
+    if (manifest.created_at_us == 0) {
+      TRY(require(request.allow_non_reproducible_time,
+                  "manifest_metadata.created_at_us is required unless "
+                  "allow_non_reproducible_time is true"));
+      manifest.created_at_us = service_->config().clock->now_us();
+    }
+    TRY(require(manifest.created_at_us >= 0,
+                "manifest_metadata.created_at_us must be non-negative"));
+    return std::move(manifest);
+  }
+
+  edge::Result<Spool> write(const pack::CanonicalPack& pack, const pack::PackLimits& limits) const {
+    const pack::StagingStore& staging = service_->staging();
+    auto file = staging.create_temporary();
+    if (!file) {
+      return fail(edge::internal("create export spool: " + file.error().message()));
+    }
+    const auto written = pack::PackWriter(staging.files(), limits).write_pack(file->path(), pack);
+    if (!written) return fail(pack::PackExportError(written.error()));
+    const auto size = (*written)->size();
+    if (!size) return fail(edge::internal("stat export spool: " + size.error().message()));
+    return Spool{std::move(*file), *size};
+  }
+
+  static edge::Result<> send(const Spool& spool, uint64_t offset, const std::string& operation,
+                             const edge::Writer<pb::PackChunk>& chunks) {
+    pb::PackChunk chunk{.offset = offset, .operation_id = operation};
+    do {
+      chunk.bytes.resize(std::min<uint64_t>(kChunkSize, spool.size - chunk.offset));
+      if (auto read = spool.file.file().read_exact_at(chunk.offset, chunk.bytes); !read) {
+        return fail(edge::internal("read export spool: " + read.error().message()));
+      }
+      chunk.eof = chunk.offset + chunk.bytes.size() == spool.size;
+      TRY(chunks.send(chunk));
+      chunk.offset += chunk.bytes.size();
+    } while (!chunk.eof);
+    return {};
+  }
+
+  // Nothing is made for a caller who has gone.
+  static edge::Result<> check_waiting(const edge::Call& call) {
+    if (call.cancelled()) return fail(edge::Status{edge::StatusCode::kCancelled, "cancelled"});
+    return {};
+  }
+
+  const std::shared_ptr<const PackService> service_;
+  const std::shared_ptr<const Coordinator> coordinator_;
+};
+
+}  // namespace
+
+void export_pack_methods(const Collaborators& node, edge::Routes& routes) {
+  if (!node.find<const PackService>()) return;
+  const auto exporter = std::make_shared<const PackExporter>(node);
+  routes.add(pb::PackService::kExportPack,
+             [exporter](edge::Call& call, pb::ExportPackRequest request,
+                        const edge::Writer<pb::PackChunk>& chunks) {
+               return exporter->export_pack(call, std::move(request), chunks);
+             },
+             {.queued_replies = 2});
+}
+
+}  // namespace kelbrant::service

@@ -50,6 +50,7 @@ class Agent(Client):
             self.key = Ed25519PrivateKey.from_private_bytes(bytes.fromhex(seed.read()))
             self.grant = json.load(grant)
         self.commands = commands
+        self.arguments = {}  # that the conditions of a grant judge, such as the CID of a pack
         self.proofs = [{name: b64decode(value) for name, value in proof.items()}
                        for proof in self.grant["delegations"]]
 
@@ -59,7 +60,7 @@ class Agent(Client):
             "iss": self.grant["audience"],
             "sub": self.grant["subject"],
             "cmd": command,
-            "arg": {},
+            "arg": self.arguments,
             "prf": [cbor2.CBORTag(42, b"\0" + proof["cid"]) for proof in self.proofs],
             "exp": int(time.time()) + 60,
             "nonce": os.urandom(12),

@@ -14,10 +14,10 @@ import grpc
 from google.protobuf.struct_pb2 import Struct
 from google.protobuf.symbol_database import Default as message_classes
 from kelbrant.v1 import (admin_inspect_pb2, admin_pb2, delegation_pb2, llm_config_pb2, memory_pb2,
-                         prompts_pb2, query_pb2, settings_pb2)
+                         pack_pb2, prompts_pb2, query_pb2, settings_pb2)
 
 SCHEMAS = [memory_pb2, query_pb2, llm_config_pb2, prompts_pb2, delegation_pb2, settings_pb2,
-           admin_pb2, admin_inspect_pb2]
+           admin_pb2, admin_inspect_pb2, pack_pb2]
 
 
 class Client:
@@ -35,12 +35,14 @@ class Client:
         request, reply = (message_classes().GetSymbol(message.full_name)
                           for message in (method.input_type, method.output_type))
         streams = method.client_streaming
-        kind = self.channel.stream_unary if streams else self.channel.unary_unary
+        kind = (self.channel.stream_unary if streams else
+                self.channel.unary_stream if method.server_streaming else self.channel.unary_unary)
         send = kind(f"/{service.full_name}/{method.name}", request.SerializeToString,
                     reply.FromString)
 
         def call(*requests, **fields):
-            """A method that takes a stream is given the fields of each request as a dictionary."""
+            """A method that takes a stream is given the fields of each request as a dictionary, and
+            one that answers with a stream returns the replies as they come."""
             given = (request(**each) for each in requests) if streams else request(**fields)
             return send(given, metadata=self.headers(method.name), wait_for_ready=True)
 

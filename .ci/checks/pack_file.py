@@ -10,20 +10,17 @@ differ. Whoever takes packs from strangers needs the limits too, which this leav
 
 import struct
 import subprocess
-from base64 import b32encode
 from dataclasses import dataclass, field
 
 import zstandard
 from cryptography.hazmat.primitives.serialization import Encoding, PublicFormat
 from kelbrant.v1 import pack_pb2
 
-from agent import seal
+from pack import ATTESTATIONS, FOOTER, FRAME, HEADER, cid_text
+from pack import sign as sign_as
 
 MAGIC = b"KELBAPK\0"
-HEADER = struct.Struct(">8sHHIQI")  # magic, major, minor, flags, manifest length, frame count
-FRAME = struct.Struct(">BQQQ32s")  # kind, ordinal, uncompressed length, compressed length, digest
-FOOTER = struct.Struct(">32s36sI")  # manifest digest, CID, number of content frames
-RECORDS, CITATIONS, EVIDENCE, ATTESTATIONS = 2, 3, 4, 5
+RECORDS, CITATIONS, EVIDENCE = 2, 3, 4
 BATCHES = {RECORDS: pack_pb2.PackRecordBatch, CITATIONS: pack_pb2.PackCitationBatch,
            EVIDENCE: pack_pb2.PackEvidenceBatch}
 BARE = {(RECORDS, 1): pack_pb2.PackNode, (RECORDS, 2): pack_pb2.PackEdge,
@@ -55,10 +52,6 @@ def cid_of(core):
     frames = b"".join(struct.pack(">BQ", frame.kind, frame.ordinal) + frame.digest
                       for frame in core.frames)
     return bytes.fromhex("01551e20") + blake3(b"radizezur-root-v1\0" + encode(core) + frames)
-
-
-def cid_text(cid):
-    return "b" + b32encode(cid).decode().lower().rstrip("=")
 
 
 @dataclass
@@ -166,25 +159,4 @@ def did_of(key):
 
 def sign(data, key, **changes):
     """The same file with the author's attestation behind its other frames."""
-    pack = read(data)
-    did = did_of(key)
-    envelope = seal(key, "ucan/inv@1.0.0-rc.1", {
-        "iss": did,
-        "sub": did,
-        "aud": did,
-        "cmd": "/radizezur/publish",
-        "arg": {
-            "created_at_us": pack.core.created_at_us,
-            "manifest_digest": pack.manifest.manifest_digest,
-            "pack_cid": cid_of(pack.core),
-            "semantic_version": pack.core.semantic_version,
-        },
-        "prf": [],
-        "nonce": b"",
-        **changes,
-    })
-    attestation = pack_pb2.PackAttestation(author_did=did, envelope=envelope)
-    frame_count = HEADER.unpack_from(data)[-1]
-    ordinal = len(pack.attestations) + (pack.core.frames[-1].ordinal + 1 if pack.core.frames else 0)
-    return b"".join([data[:24], struct.pack(">I", frame_count + 1), data[28:-FOOTER.size],
-                     frame(ATTESTATIONS, ordinal, encode(attestation)), data[-FOOTER.size:]])
+    return sign_as(data, key, did_of(key), **changes)

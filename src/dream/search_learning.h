@@ -1,13 +1,20 @@
-// What a node learns from its searches, beside how often each element is found (stats_buffer.h).
-// Nothing here is worth a failed search: recording neither fails nor waits.
+// What a node learns from its searches, beside how often each element is found (stats_buffer.h):
+// which elements belong together, and which follow on each other. Recording costs a few lookups
+// under one lock, and no I/O; learning_flush.h turns it into rows of this node. What was not
+// flushed is lost with the process.
 
 #pragma once
 
-#include <cstdint>
+#include <cstddef>
 #include <span>
-#include <string_view>
+#include <vector>
 
-#include "graph/learning/fusion.h"
+#include "base/mutex.h"
+#include "dream/counter_map.h"
+#include "dream/fusion_weight_buffer.h"
+#include "dream/uuid_pair.h"
+#include "graph/learning/coactivation.h"
+#include "graph/learning/transitions.h"
 #include "graph/types.h"
 
 namespace kelbrant::dream {
@@ -17,31 +24,42 @@ struct ScoredElement {
   float score = 0;
 };
 
-// Any thread may use it.
-class SearchLearning {
+// Of a longer list of results, only so many teach anything: their pairs grow with its square.
+inline constexpr size_t kMostPaired = 100;
+
+// Elements that are found together belong together, the more so the better they score. Any thread
+// may record and drain.
+class HebbianBuffer {
  public:
-  virtual ~SearchLearning() = default;
+  void record_result_set(std::span<const ScoredElement> results);
+  std::vector<graph::Coactivation> drain();
 
-  // Elements that were found together belong together.
-  virtual void record_result_set(std::span<const ScoredElement> results) = 0;
+ private:
+  struct Together {
+    double mass = 0;
+    uint32_t count = 0;
+  };
 
-  // What a session was given, and what it was given next.
-  virtual void record_transitions(std::span<const graph::Uuid16> earlier,
-                                  std::span<const graph::Uuid16> later) = 0;
+  Mutex mutex_;
+  CounterMap<UuidPair, Together, UuidPairHash> pairs_ GUARDED_BY(mutex_);
+};
 
-  // --- The weights of a group, which searches with the reranker LEARNED use ---
+// What a session was given, and what it was given next. Any thread may record and drain.
+class PasBuffer {
+ public:
+  void record_transitions(std::span<const graph::Uuid16> earlier,
+                          std::span<const graph::Uuid16> later);
+  std::vector<graph::TransitionDelta> drain();
 
-  // Remembers how a result came to its score, to learn from if it is rated.
-  virtual void record_retrieval(std::string_view group_id, const graph::Uuid16& element,
-                                const graph::fusion::Vector& components, int64_t now_ms) = 0;
+ private:
+  Mutex mutex_;
+  CounterMap<UuidPair, uint64_t, UuidPairHash> counts_ GUARDED_BY(mutex_);
+};
 
-  // An element that was used after it had been found was worth finding.
-  virtual void implicit_access(std::string_view group_id, const graph::Uuid16& element,
-                               int64_t last_access_ms, float learning_rate) = 0;
-
-  // False if the retrieval is not remembered.
-  virtual bool feedback(std::string_view group_id, const graph::Uuid16& element, bool useful,
-                        float learning_rate) = 0;
+struct SearchLearning {
+  HebbianBuffer pairs;
+  PasBuffer transitions;
+  FusionWeightBuffer weights;
 };
 
 }  // namespace kelbrant::dream

@@ -1,54 +1,47 @@
 #include "dream/stats_buffer.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 namespace kelbrant::dream {
-namespace {
 
-template <typename Record>
-using Records = std::unordered_map<graph::Uuid16, Record>;
-
-template <typename Record>
-std::vector<Record> list_of(const Records<Record>& records) {
-  std::vector<Record> list;
-  list.reserve(records.size());
-  for (const auto& [element, record] : records) list.push_back(record);
-  return list;
-}
-
-}  // namespace
-
-void StatsBuffer::record_access(const graph::Uuid16& element, int64_t now_ms) {
+void StatsBuffer::record_accesses(std::span<const graph::Uuid16> elements, int64_t now_ms) {
   const MutexLock lock(mutex_);
-  graph::ElementAccess& access = accesses_.try_emplace(element, element).first->second;
-  ++access.access_count;
-  access.last_access_ms = std::max(access.last_access_ms, now_ms);
+  for (const graph::Uuid16& element : elements) {
+    Use* const use = accesses_.find_or_add(element);
+    if (!use) continue;
+    ++use->count;
+    use->last_ms = std::max(use->last_ms, now_ms);
+  }
 }
 
 void StatsBuffer::record_promotion(const graph::Uuid16& element, float boost) {
   if (!(boost > 0)) return;  // NaN too
   const MutexLock lock(mutex_);
-  promotions_.try_emplace(element, element).first->second.delta += boost;
+  if (float* const sum = boosts_.find_or_add(element)) *sum += boost;
 }
 
-graph::Result<uint64_t> StatsBuffer::flush_accesses(const graph::Store& store, uint32_t shard) {
-  Records<graph::ElementAccess> taken;
+std::vector<graph::ElementAccess> StatsBuffer::drain_accesses() {
+  decltype(accesses_.take()) taken;
   {
     const MutexLock lock(mutex_);
-    taken.swap(accesses_);
+    taken = accesses_.take();
   }
-  return graph::flush_accesses(store, shard, list_of(taken));
+  std::vector<graph::ElementAccess> records;
+  records.reserve(taken.size());
+  for (const auto& [element, use] : taken) records.push_back({element, use.count, use.last_ms});
+  return records;
 }
 
 graph::Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32_t shard) {
-  Records<graph::ImportanceDelta> taken;
+  decltype(boosts_.take()) taken;
   {
     const MutexLock lock(mutex_);
-    taken.swap(promotions_);
+    taken = boosts_.take();
   }
-  return graph::flush_importance(store, shard, list_of(taken));
+  std::vector<graph::ImportanceDelta> records;
+  records.reserve(taken.size());
+  for (const auto& [element, boost] : taken) records.push_back({element, boost});
+  return graph::flush_importance(store, shard, records);
 }
 
 }  // namespace kelbrant::dream

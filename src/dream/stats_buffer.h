@@ -5,10 +5,11 @@
 #pragma once
 
 #include <cstdint>
-#include <unordered_map>
+#include <span>
+#include <vector>
 
 #include "base/mutex.h"
-#include "graph/error.h"
+#include "dream/counter_map.h"
 #include "graph/learning/access.h"
 #include "graph/types.h"
 
@@ -17,19 +18,26 @@ namespace kelbrant::dream {
 // Any thread may record and flush.
 class StatsBuffer {
  public:
-  void record_access(const graph::Uuid16& element, int64_t now_ms);
+  // An element that stands there twice was used twice.
+  void record_accesses(std::span<const graph::Uuid16> elements, int64_t now_ms);
 
   // Does nothing unless the boost is positive.
   void record_promotion(const graph::Uuid16& element, float boost);
 
-  // Each returns the number of rows written. A failure loses what it took.
-  graph::Result<uint64_t> flush_accesses(const graph::Store& store, uint32_t shard);
+  std::vector<graph::ElementAccess> drain_accesses();
+
+  // Returns the number of rows written. A failure loses what it took.
   graph::Result<uint64_t> flush_promotions(const graph::Store& store, uint32_t shard);
 
  private:
+  struct Use {
+    uint64_t count = 0;
+    int64_t last_ms = 0;
+  };
+
   Mutex mutex_;
-  std::unordered_map<graph::Uuid16, graph::ElementAccess> accesses_ GUARDED_BY(mutex_);
-  std::unordered_map<graph::Uuid16, graph::ImportanceDelta> promotions_ GUARDED_BY(mutex_);
+  CounterMap<graph::Uuid16, Use> accesses_ GUARDED_BY(mutex_);
+  CounterMap<graph::Uuid16, float> boosts_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::dream

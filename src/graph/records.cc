@@ -15,6 +15,16 @@ Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& st
   return get_record<pb::EdgeRecord>(txn, store[Cf::kGEdge], keys::edge_key(shard, edge));
 }
 
+Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node) {
+  return TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, node))).has_value();
+}
+
+Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
+                         const Uuid16& element) {
+  return TRY(has_node(txn, store, shard, element)) ||
+         TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, element))).has_value();
+}
+
 Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
                                        uint16_t label) {
   std::vector<Uuid16> nodes;

@@ -23,6 +23,11 @@ Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& st
 Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& store, uint32_t shard,
                                                const Uuid16& edge);
 
+// Without decoding them.
+Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node);
+Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
+                         const Uuid16& element);
+
 // All nodes that carry the label, in the order of their uuids.
 Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
                                        uint16_t label);

@@ -14,6 +14,7 @@
 #include "base/excerpt.h"
 #include "cluster/cypher_fanout.h"
 #include "cypher/parser.h"
+#include "dream/stats_buffer.h"
 #include "graph/identity.h"
 #include "service/call_report.h"
 #include "service/cypher_values.h"
@@ -151,16 +152,17 @@ class Cypher {
 
     pb::CypherResponse reply{.columns = std::move(outcome->columns)};
     reply.rows.reserve(outcome->rows.size());
-    const int64_t now_ms = stats_ ? Clock::system().now_ms() : 0;
+    std::vector<storage::Uuid16> elements;
     for (exec::Row& shown : outcome->rows) {
       const exec::Row row = std::move(shown);  // a long answer is not held twice
       pb::PRow& cells = reply.rows.emplace_back();
       cells.values.reserve(row.size());
       for (const exec::RuntimeValue& value : row) {
         cells.values.push_back(runtime_value_to_pvalue(value));
-        if (stats_) record_element_access(*stats_, value, now_ms);
+        if (stats_) add_elements(value, elements);
       }
     }
+    if (stats_) stats_->record_accesses(elements, Clock::system().now_ms());
     if (outcome->summary) reply.summary = summary_to_proto(*outcome->summary);
     return reply;
   }

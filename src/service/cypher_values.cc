@@ -219,16 +219,16 @@ pb::QuerySummary summary_to_proto(const exec::WriteSummaryInfo& summary) {
   return total;
 }
 
-void record_element_access(dream::StatsBuffer& stats, const RuntimeValue& value, int64_t now_ms) {
+void add_elements(const RuntimeValue& value, std::vector<storage::Uuid16>& elements) {
   if (const exec::NodeRef* node = value.node()) {
-    stats.record_access((*node)->uuid, now_ms);
+    elements.push_back((*node)->uuid);
   } else if (const exec::EdgeRef* edge = value.edge()) {
-    stats.record_access((*edge)->uuid, now_ms);
+    elements.push_back((*edge)->uuid);
   } else if (const exec::Path* path = value.path()) {
-    for (const exec::NodeRef& node : path->nodes()) stats.record_access(node->uuid, now_ms);
-    for (const exec::EdgeRef& edge : path->edges()) stats.record_access(edge->uuid, now_ms);
+    for (const exec::NodeRef& node : path->nodes()) elements.push_back(node->uuid);
+    for (const exec::EdgeRef& edge : path->edges()) elements.push_back(edge->uuid);
   } else if (const RuntimeValue::List* list = value.list()) {
-    for (const RuntimeValue& item : *list) record_element_access(stats, item, now_ms);
+    for (const RuntimeValue& item : *list) add_elements(item, elements);
   }
 }
 

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
-#include "dream/stats_buffer.h"
 #include "exec/context.h"
 #include "exec/outcome.h"
 #include "exec/value.h"
@@ -27,9 +27,8 @@ pb::PValue runtime_value_to_pvalue(const exec::RuntimeValue& value);
 // Sums up the statements.
 pb::QuerySummary summary_to_proto(const exec::WriteSummaryInfo& summary);
 
-// Counts one access to each node and edge inside the value.
-void record_element_access(dream::StatsBuffer& stats, const exec::RuntimeValue& value,
-                           int64_t now_ms);
+// Lists each node and edge inside the value.
+void add_elements(const exec::RuntimeValue& value, std::vector<storage::Uuid16>& elements);
 
 // Longest string shown, most list items, longest text; strings are measured in characters.
 struct RenderLimits {

@@ -102,14 +102,22 @@ std::optional<std::string> reranker_label(const pb::SearchRequest& request) {
   return std::string(kNames[kind]);
 }
 
-Results elements(const std::vector<pb::ScoredResult>& results) {
+Results elements(const std::vector<pb::ScoredResult>& results,
+                 std::optional<pb::ResultKind> kind = {}) {
   Results elements;
   for (const pb::ScoredResult& result : results) {
+    if (kind && result.kind != *kind) continue;
     if (const auto uuid = storage::parse_uuid(result.uuid)) {
       elements.push_back({*uuid, result.score});
     }
   }
   return elements;
+}
+
+std::vector<Uuid16> uuids(const Results& results) {
+  std::vector<Uuid16> uuids;
+  for (const auto& [uuid, score] : results) uuids.push_back(uuid);
+  return uuids;
 }
 
 class Searches {
@@ -149,8 +157,9 @@ class Searches {
       return fail(edge::invalid_argument(
           fmt::format("result_uuid '{}' is not a uuid", request.result_uuid)));
     }
-    return pb::FeedbackResponse{learning_ && learning_->feedback(request.group_ids.front(), *result,
-                                                                 request.useful, kLearningRate)};
+    return pb::FeedbackResponse{learning_ &&
+                                learning_->weights.feedback(request.group_ids.front(), *result,
+                                                            request.useful, kLearningRate)};
   }
 
  private:
@@ -177,16 +186,13 @@ class Searches {
         is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
     if (!outcome) return fail(search_error_to_status(outcome.error()));
 
-    const Results found = elements(outcome->results);
+    // One reading for all: an element's use is told from its retrieval by being later.
     const int64_t now_ms = Clock::system().now_ms();
-    if (learning_ && !group_id.empty()) {
-      learn_weights(*engine, group_id, found, outcome->fusion_components, now_ms);
-    }
-    if (stats_) {
-      for (const auto& [uuid, score] : found) stats_->record_access(uuid, now_ms);
-    }
+    const Results found = elements(outcome->results);
+    if (stats_) stats_->record_accesses(uuids(found), now_ms);
     if (learning_) {
-      learning_->record_result_set(found);
+      if (!group_id.empty()) learn_weights(shards, group_id, found, *outcome, now_ms);
+      learning_->pairs.record_result_set(elements(outcome->results, pb::ResultKind::kNode));
       if (!request.session_id.empty()) replace_manifest(group_id, request.session_id, found);
     }
     return pb::SearchResponse{.results = std::move(outcome->results),
@@ -218,23 +224,26 @@ class Searches {
   }
 
   // There are components only if the recipe asks for learned weights.
-  void learn_weights(exec::Engine& engine, std::string_view group_id, const Results& found,
-                     const std::vector<std::pair<Uuid16, graph::fusion::Vector>>& fusion_components,
-                     int64_t now_ms) const {
-    if (fusion_components.empty()) return;
-    const std::unordered_map components(fusion_components.begin(), fusion_components.end());
-    rivize::Txn txn = engine.store().begin();
+  void learn_weights(std::span<const std::shared_ptr<exec::Engine>> shards,
+                     std::string_view group_id, const Results& found,
+                     const exec::search::SearchOutcome& outcome, int64_t now_ms) const {
+    if (outcome.fusion_components.empty()) return;
+    const std::unordered_map components(outcome.fusion_components.begin(),
+                                        outcome.fusion_components.end());
+    std::vector<dream::FusionWeightBuffer::Retrieval> retrievals;
     for (const auto& [uuid, score] : found) {
-      const auto stats = graph::get_stats(txn, engine.store(), engine.shard(), uuid);
-      if (!stats) return;
-      if (*stats && (*stats)->last_access_ms > 0) {
-        learning_->implicit_access(group_id, uuid, (*stats)->last_access_ms, kLearningRate);
-      }
       const auto how = components.find(uuid);
-      if (how != components.end()) {
-        learning_->record_retrieval(group_id, uuid, how->second, now_ms);
+      retrievals.push_back({.element = uuid});
+      if (how != components.end()) retrievals.back().components = how->second;
+    }
+    for (const auto& engine : shards) {
+      rivize::Txn txn = engine->store().begin();
+      for (auto& [uuid, last_access_ms, how] : retrievals) {
+        const auto stats = graph::get_stats(txn, engine->store(), engine->shard(), uuid);
+        if (stats && *stats) last_access_ms = std::max(last_access_ms, (*stats)->last_access_ms);
       }
     }
+    learning_->weights.record_retrievals(group_id, retrievals, now_ms, kLearningRate);
   }
 
   // The next search of the session may go on from these results. The answer does not depend on it.
@@ -244,27 +253,25 @@ class Searches {
     if (!engine) return;
     const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
     pb::ContextManifest manifest;
-    std::vector<Uuid16> later;
-    for (const auto& [uuid, score] : found) {
-      manifest.entries.push_back({uuid.to_bytes(), score});
-      later.push_back(uuid);
-    }
-    (void)(*engine)->commit_built_batch(
-        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+    for (const auto& [uuid, score] : found) manifest.entries.push_back({uuid.to_bytes(), score});
+    const auto committed = (*engine)->commit_built_batch(
+        [&](const graph::Store& store,
+            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
+          std::vector<Uuid16> earlier;
           rivize::Txn txn = store.begin();
           const auto previous = graph::get_context_manifest(txn, store, shard, session);
           if (previous && *previous) {
-            std::vector<Uuid16> earlier;
             for (const auto& entry : (*previous)->entries) {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
             }
-            learning_->record_transitions(earlier, later);
           }
-          return pb::EffectsBatch{
+          pb::EffectsBatch batch{
               .shard_id = shard,
               .created_at_us = Clock::system().now_us(),
               .effects = {pb::Effect::put_context_manifest({session.to_bytes(), manifest})}};
+          return std::pair(std::move(batch), std::move(earlier));
         });
+    if (committed) learning_->transitions.record_transitions(committed->second, uuids(found));
   }
 
   static void describe(DebugRecord& record, const pb::SearchRequest& request) {

@@ -1,9 +1,9 @@
 #include <map>
-#include <mutex>
 
 #include "base/clock.h"
 #include "base/event_time.h"
 #include "dream/search_learning.h"
+#include "dream/stats_buffer.h"
 #include "graph/builtins.h"
 #include "service/mounted_packs.h"
 #include "service/testing/test_node.h"
@@ -31,38 +31,6 @@ pb::SearchRequest by_words(std::string query, std::string index = "node_name_and
               .retrievers = {{.kind = pb::RetrieverKind::kBm25, .index = std::move(index)}}}};
 }
 
-// Remembers what it is told, as the node's buffers do.
-class Memo final : public dream::SearchLearning {
- public:
-  void record_result_set(std::span<const dream::ScoredElement>) override {}
-  void record_transitions(std::span<const Uuid16> earlier, std::span<const Uuid16> later) override {
-    const std::lock_guard lock(mutex_);
-    for (const Uuid16& from : earlier) {
-      for (const Uuid16& to : later) transitions_.emplace_back(from, to);
-    }
-  }
-  void record_retrieval(std::string_view group_id, const Uuid16& element,
-                        const graph::fusion::Vector& components, int64_t) override {
-    const std::lock_guard lock(mutex_);
-    retrievals_[{std::string(group_id), element}] = components;
-  }
-  void implicit_access(std::string_view, const Uuid16&, int64_t, float) override {}
-  bool feedback(std::string_view group_id, const Uuid16& element, bool, float) override {
-    const std::lock_guard lock(mutex_);
-    return retrievals_.contains({std::string(group_id), element});
-  }
-
-  std::vector<std::pair<Uuid16, Uuid16>> transitions() {
-    const std::lock_guard lock(mutex_);
-    return transitions_;
-  }
-
- private:
-  std::mutex mutex_;
-  std::vector<std::pair<Uuid16, Uuid16>> transitions_;
-  std::map<std::pair<std::string, Uuid16>, graph::fusion::Vector> retrievals_;
-};
-
 class Search : public testing::Test {
  protected:
   void put_node(uint64_t number, std::string_view group, std::string_view name) {
@@ -80,8 +48,9 @@ class Search : public testing::Test {
   }
 
   TempDir dir;
-  const std::shared_ptr<Memo> memo = std::make_shared<Memo>();
-  TestNode node{dir.path(), Collaborators().add<dream::SearchLearning>(memo)};
+  const std::shared_ptr<dream::SearchLearning> learning = std::make_shared<dream::SearchLearning>();
+  const std::shared_ptr<dream::StatsBuffer> stats = std::make_shared<dream::StatsBuffer>();
+  TestNode node{dir.path(), Collaborators().add(learning).add(stats)};
 };
 
 TEST_F(Search, FindsOnlyInTheGroupsThatAreNamed) {
@@ -130,7 +99,9 @@ TEST_F(Search, ASessionGoesOnFromItsLastResults) {
     request.session_id = "s1";
     ASSERT_EQ(found(request).size(), 1);
   }
-  EXPECT_THAT(memo->transitions(), ElementsAre(std::pair(numbered_uuid(1), numbered_uuid(2))));
+  const auto steps = learning->transitions.drain();
+  ASSERT_EQ(steps.size(), 1);
+  EXPECT_EQ(std::pair(steps[0].from, steps[0].to), std::pair(numbered_uuid(1), numbered_uuid(2)));
 
   const pb::PutPTransM followed{numbered_uuid(2).to_bytes(), numbered_uuid(1).to_bytes(), 1};
   must(node.engine().commit_prebuilt_background(
@@ -140,6 +111,21 @@ TEST_F(Search, ASessionGoesOnFromItsLastResults) {
   EXPECT_THAT(found(more), IsEmpty());
   more.session_id = "s1";
   EXPECT_THAT(found(more), ElementsAre(text_of(1)));
+}
+
+TEST_F(Search, WhatIsFoundOrReadCountsAsUsed) {
+  put_node(1, "g1", "apple pie");
+  put_node(2, "g1", "apple");
+  stats->drain_accesses();
+  ASSERT_EQ(found(by_words("apple")).size(), 2);
+  const auto pairs = learning->pairs.drain();
+  ASSERT_EQ(pairs.size(), 1);
+  EXPECT_EQ(std::pair(pairs[0].a, pairs[0].b), std::pair(numbered_uuid(1), numbered_uuid(2)));
+
+  must(node.cypher("MATCH (n {uuid: $u}) RETURN [n]", {{"u", text_of(1)}}));
+  std::map<Uuid16, uint64_t> uses;
+  for (const auto& access : stats->drain_accesses()) uses[access.element] = access.access_count;
+  EXPECT_THAT(uses, ElementsAre(std::pair(numbered_uuid(1), 2), std::pair(numbered_uuid(2), 1)));
 }
 
 TEST_F(Search, OnlyResultsOfLearnedSearchesCanBeRated) {

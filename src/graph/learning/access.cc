@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "base/function_ref.h"
+#include "graph/retry.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 
@@ -29,16 +30,18 @@ Result<> visit_accesses(const Store& store, uint32_t shard,
 template <typename Record, typename Change>
 Result<uint64_t> update_stats(const Store& store, uint32_t shard, std::span<const Record> records,
                               Change change) {
-  rivize::Txn txn = store.begin();
-  uint64_t written = 0;
-  for (const Record& record : records) {
-    pb::Stats stats = TRY(get_stats(txn, store, shard, record.element)).value_or(pb::Stats());
-    if (!change(stats, record)) continue;
-    TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, record.element), wire::encode(stats)));
-    ++written;
-  }
-  if (written > 0) TRY(txn.commit());
-  return written;
+  return retry_conflicts([&]() -> Result<uint64_t> {
+    rivize::Txn txn = store.begin();
+    uint64_t written = 0;
+    for (const Record& record : records) {
+      pb::Stats stats = TRY(get_stats(txn, store, shard, record.element)).value_or(pb::Stats());
+      if (!change(stats, record)) continue;
+      TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, record.element), wire::encode(stats)));
+      ++written;
+    }
+    if (written > 0) TRY(txn.commit());
+    return written;
+  });
 }
 
 bool ranks_before(const ElementAccess& a, const ElementAccess& b) {

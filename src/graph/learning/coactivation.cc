@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "graph/retry.h"
 #include "graph/rows.h"
 
 namespace kelbrant::graph {
@@ -18,20 +19,9 @@ constexpr double kMicrosPerDay = 8.64e10;
 constexpr double kHalfLifeDays = 14;
 constexpr uint32_t kPotentiationCount = 5;
 
-float decayed_weight(const pb::CoactCounter& counter, int64_t now_us) {
-  float weight = counter.weight;
-  if (counter.last_update_us == 0) return weight;
-  if (now_us > counter.last_update_us) {
-    const auto elapsed = static_cast<double>(static_cast<uint64_t>(now_us) -
-                                             static_cast<uint64_t>(counter.last_update_us));
-    weight = static_cast<float>(weight * std::exp2(-elapsed / kMicrosPerDay / kHalfLifeDays));
-  }
-  return counter.potentiated ? std::fmax(weight, kPotentiatedFloor) : weight;
-}
-
 pb::CoactCounter reinforced(const pb::CoactCounter& before, const Coactivation& record,
                             int64_t now_us) {
-  const double grown = decayed_weight(before, now_us) * std::pow(kGrowthBase, record.exponent);
+  const double grown = coactivation_weight(before, now_us) * std::pow(kGrowthBase, record.exponent);
   const uint32_t room = std::numeric_limits<uint32_t>::max() - before.count;
   pb::CoactCounter after{.weight = static_cast<float>(std::fmin(grown, kCeiling)),
                          .count = before.count + std::min(record.count, room),
@@ -43,6 +33,17 @@ pb::CoactCounter reinforced(const pb::CoactCounter& before, const Coactivation& 
 
 }  // namespace
 
+float coactivation_weight(const pb::CoactCounter& counter, int64_t now_us) {
+  float weight = counter.weight;
+  if (counter.last_update_us == 0) return weight;
+  if (now_us > counter.last_update_us) {
+    const auto elapsed = static_cast<double>(static_cast<uint64_t>(now_us) -
+                                             static_cast<uint64_t>(counter.last_update_us));
+    weight = static_cast<float>(weight * std::exp2(-elapsed / kMicrosPerDay / kHalfLifeDays));
+  }
+  return counter.potentiated ? std::fmax(weight, kPotentiatedFloor) : weight;
+}
+
 Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& a,
                                                   const Uuid16& b) {
@@ -51,29 +52,33 @@ Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store&
 
 Result<uint64_t> flush_coact(const Store& store, uint32_t shard,
                              std::span<const Coactivation> records, int64_t now_us) {
-  rivize::Txn txn = store.begin();
-  uint64_t written = 0;
-  for (const Coactivation& record : records) {
-    if (record.count == 0 && record.exponent == 0) continue;
-    const pb::CoactCounter before = TRY(get_coact(txn, store, shard, record.a, record.b))
-                                        .value_or(pb::CoactCounter{.weight = kInitialWeight});
-    TRY(txn.put(store[Cf::kPCoact], keys::pcoact_key(shard, record.a, record.b),
-                wire::encode(reinforced(before, record, now_us))));
-    ++written;
-  }
-  if (written > 0) TRY(txn.commit());
-  return written;
+  return retry_conflicts([&]() -> Result<uint64_t> {
+    rivize::Txn txn = store.begin();
+    uint64_t written = 0;
+    for (const Coactivation& record : records) {
+      if (record.count == 0 && record.exponent == 0) continue;
+      const pb::CoactCounter before = TRY(get_coact(txn, store, shard, record.a, record.b))
+                                          .value_or(pb::CoactCounter{.weight = kInitialWeight});
+      TRY(txn.put(store[Cf::kPCoact], keys::pcoact_key(shard, record.a, record.b),
+                  wire::encode(reinforced(before, record, now_us))));
+      ++written;
+    }
+    if (written > 0) TRY(txn.commit());
+    return written;
+  });
 }
 
 Result<uint64_t> retire_coact(const Store& store, uint32_t shard,
                               std::span<const std::pair<Uuid16, Uuid16>> pairs) {
   if (pairs.empty()) return 0;
-  rivize::Txn txn = store.begin();
-  for (const auto& [a, b] : pairs) {
-    TRY(txn.remove(store[Cf::kPCoact], keys::pcoact_key(shard, a, b)));
-  }
-  TRY(txn.commit());
-  return pairs.size();
+  return retry_conflicts([&]() -> Result<uint64_t> {
+    rivize::Txn txn = store.begin();
+    for (const auto& [a, b] : pairs) {
+      TRY(txn.remove(store[Cf::kPCoact], keys::pcoact_key(shard, a, b)));
+    }
+    TRY(txn.commit());
+    return pairs.size();
+  });
 }
 
 }  // namespace kelbrant::graph

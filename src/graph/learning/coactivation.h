@@ -21,6 +21,9 @@ namespace kelbrant::graph {
 Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& a, const Uuid16& b);
 
+// What its weight has come to by now.
+float coactivation_weight(const pb::CoactCounter& counter, int64_t now_us);
+
 struct Coactivation {
   Uuid16 a;
   Uuid16 b;

@@ -36,19 +36,28 @@ TEST(TransitionCount, IsAVarintOrZero) {
     EXPECT_EQ(decode_count(hex_bytes(value)), count) << value;
 }
 
-TEST_F(Learning, TransitionsAddUpAndAreMaterializedAsTotals) {
+TEST_F(Learning, TransitionsAddUpUntilTheyAreReplicated) {
+  const auto changed = [&](std::optional<std::pair<Uuid16, Uuid16>> after = {}, size_t limit = 9) {
+    return must(changed_transitions(*store, kShard, after, limit));
+  };
   store.put(Cf::kPTrans, keys::p_trans_key(kShard, c, a), "\x80");
-  EXPECT_EQ(must(build_p_trans_materialization_batch(*store, kShard)), std::nullopt);
+  EXPECT_THAT(changed(), IsEmpty());
 
   const TransitionDelta deltas[] = {{b, a, kMax64 - 1}, {a, b, 2}, {a, c, 0}, {a, b, 3}};
   for (int flush = 0; flush < 2; ++flush) EXPECT_EQ(must(flush_p_trans(*store, kShard, deltas)), 3);
   EXPECT_EQ(must(in_txn(get_p_trans, a, b)), 10);
-  EXPECT_EQ(must(build_p_trans_materialization_batch(*store, kShard)),
-            (pb::EffectsBatch{
-                .shard_id = kShard,
-                .effects = {pb::Effect::put_p_trans_m({a.to_bytes(), b.to_bytes(), 10}),
-                            pb::Effect::put_p_trans_m({b.to_bytes(), a.to_bytes(), kMax64})}}));
+  EXPECT_EQ(must(in_txn(get_p_trans, b, a)), kMax64);
   EXPECT_THAT(must(in_txn(p_trans_m_targets, a)), IsEmpty());
+  EXPECT_THAT(changed(), ElementsAre(Pair(a, b), Pair(b, a)));
+  EXPECT_THAT(changed({}, 1), ElementsAre(Pair(a, b)));
+  EXPECT_THAT(changed(std::pair(a, b)), ElementsAre(Pair(b, a)));
+
+  store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, a, b), encode_count(9));
+  store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, b, a), encode_count(kMax64));
+  EXPECT_THAT(changed(), ElementsAre(Pair(a, b)));
+  const std::pair<Uuid16, Uuid16> forgotten[] = {{a, b}};
+  must(forget_p_trans(*store, kShard, forgotten));
+  EXPECT_THAT(changed(), IsEmpty());
 }
 
 TEST_F(Learning, SearchesReadTheReplicatedRows) {

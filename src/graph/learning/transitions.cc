@@ -4,6 +4,8 @@
 #include <limits>
 
 #include "base/varint.h"
+#include "graph/ascending_lookup.h"
+#include "graph/retry.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 #include "storage/values.h"
@@ -25,34 +27,55 @@ Result<uint64_t> get_p_trans(rivize::Txn& txn, const Store& store, uint32_t shar
 
 Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
                                std::span<const TransitionDelta> records) {
-  rivize::Txn txn = store.begin();
-  uint64_t written = 0;
-  for (const auto& [from, to, delta] : records) {
-    if (delta == 0) continue;
-    const uint64_t count = TRY(get_p_trans(txn, store, shard, from, to));
-    const uint64_t room = std::numeric_limits<uint64_t>::max() - count;
-    TRY(txn.put(store[Cf::kPTrans], keys::p_trans_key(shard, from, to),
-                encode_count(count + std::min(delta, room))));
-    ++written;
-  }
-  if (written > 0) TRY(txn.commit());
-  return written;
+  return retry_conflicts([&]() -> Result<uint64_t> {
+    rivize::Txn txn = store.begin();
+    uint64_t written = 0;
+    for (const auto& [from, to, delta] : records) {
+      if (delta == 0) continue;
+      const uint64_t count = TRY(get_p_trans(txn, store, shard, from, to));
+      const uint64_t room = std::numeric_limits<uint64_t>::max() - count;
+      TRY(txn.put(store[Cf::kPTrans], keys::p_trans_key(shard, from, to),
+                  encode_count(count + std::min(delta, room))));
+      ++written;
+    }
+    if (written > 0) TRY(txn.commit());
+    return written;
+  });
 }
 
-Result<std::optional<pb::EffectsBatch>> build_p_trans_materialization_batch(const Store& store,
-                                                                            uint32_t shard) {
-  pb::EffectsBatch batch{.shard_id = shard};
-  const auto add = [&](ByteView key, ByteView value) {
+Result<> forget_p_trans(const Store& store, uint32_t shard,
+                        std::span<const std::pair<Uuid16, Uuid16>> pairs) {
+  if (pairs.empty()) return {};
+  return retry_conflicts([&]() -> Result<> {
+    rivize::Txn txn = store.begin();
+    for (const auto& [from, to] : pairs) {
+      TRY(txn.remove(store[Cf::kPTrans], keys::p_trans_key(shard, from, to)));
+    }
+    TRY(txn.commit());
+    return {};
+  });
+}
+
+Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
+    const Store& store, uint32_t shard, const std::optional<std::pair<Uuid16, Uuid16>>& after,
+    size_t limit) {
+  std::vector<std::pair<Uuid16, Uuid16>> changed;
+  rivize::Txn txn = store.begin();
+  AscendingLookup replicated(txn, store[Cf::kPTransM], keys::p_trans_prefix(shard));
+  const auto compare = [&](ByteView key, ByteView value) -> Result<storage::Walk> {
     const auto pair = keys::p_trans_from_to_from_key(key);
     const uint64_t count = decode_count(value);
-    if (!pair || count == 0) return;
-    batch.effects.push_back(pb::Effect::put_p_trans_m(
-        {.from_uuid = pair->first.to_bytes(), .to_uuid = pair->second.to_bytes(), .count = count}));
+    if (!pair || count == 0) return storage::Walk::kContinue;
+    const auto copy = TRY(replicated.find(key));
+    if (copy && decode_count(*copy) == count) return storage::Walk::kContinue;
+    changed.push_back(*pair);
+    return changed.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  rivize::Txn txn = store.begin();
-  TRY(storage::scan_prefix(txn, store[Cf::kPTrans], keys::p_trans_prefix(shard), add));
-  if (batch.effects.empty()) return std::nullopt;
-  return batch;
+  const Key start =
+      after ? keys::p_trans_key(shard, after->first, after->second) : keys::p_trans_prefix(shard);
+  TRY(storage::scan_prefix_after(txn, store[Cf::kPTrans], keys::p_trans_prefix(shard), start,
+                                 compare));
+  return changed;
 }
 
 Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,

@@ -32,9 +32,15 @@ struct TransitionDelta {
 Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
                                std::span<const TransitionDelta> records);
 
-// The batch that sets the replicated counts to this node's; nothing if it has none.
-Result<std::optional<pb::EffectsBatch>> build_p_trans_materialization_batch(const Store& store,
-                                                                            uint32_t shard);
+// This node's counts of the pairs.
+Result<> forget_p_trans(const Store& store, uint32_t shard,
+                        std::span<const std::pair<Uuid16, Uuid16>> pairs);
+
+// The pairs of which this node has another count than the replicated one: the first `limit` of them
+// behind `after`, in the order of their keys.
+Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
+    const Store& store, uint32_t shard, const std::optional<std::pair<Uuid16, Uuid16>>& after,
+    size_t limit);
 
 // What followed `from` and how often, by the replicated counts, in the order of the uuids.
 Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,

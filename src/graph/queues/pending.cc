@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "graph/queues/checkpoints.h"
+#include "graph/retry.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -90,12 +91,7 @@ Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t 
 
 Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard) {
   // Whoever wins a conflict has put the row right, so each round has fewer left to write.
-  while (true) {
-    Result<uint64_t> waiting = try_rebuild(store, shard);
-    if (waiting || waiting.error().engine_kind() != rivize::VeskError::Kind::kConflict) {
-      return waiting;
-    }
-  }
+  return retry_conflicts([&] { return try_rebuild(store, shard); });
 }
 
 Result<std::vector<PendingFrontier>> PendingLanes::pending_frontier(std::string_view group_prefix) {

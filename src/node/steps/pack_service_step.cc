@@ -1,7 +1,9 @@
-// Offers what the methods for packs share. Without a cluster they refuse all that needs its
-// catalog.
+// Offers what the methods for packs share, and in a cluster what installs packs. Without a cluster
+// the methods refuse all that needs its catalog.
 
+#include "base/log.h"
 #include "node/bring_up.h"
+#include "pack/install/installer.h"
 #include "service/packs/pack_service.h"
 
 namespace kelbrant::node {
@@ -10,8 +12,18 @@ namespace {
 StartResult<> offer(Node& node) {
   const auto staging =
       std::make_shared<const pack::StagingStore>(node.config.data_dir + "/packs/staging");
-  node.handles.add(staging).add(std::make_shared<const service::PackService>(
-      staging, node.handles.find<const service::PackCatalogFreshness>()));
+  if (const auto cleared = staging->remove_leftovers(); !cleared) {
+    log_line("kelbrant: {} cannot be cleared: {}", staging->dir(), cleared.error().message());
+  }
+  const auto service = std::make_shared<const service::PackService>(
+      staging, node.handles.find<const service::PackCatalogFreshness>());
+  node.handles.add(staging).add(service);
+
+  if (const auto group = node.handles.find<meta::MetaGroup>()) {
+    node.handles.add(std::make_shared<pack::PackInstaller>(
+        node.handles.require<cluster::Coordinator>(), pack::PackCatalog(group), staging,
+        pack::PackInstaller::Options{.limits = service->config().limits}));
+  }
   return {};
 }
 

@@ -46,6 +46,18 @@ edge::Result<pack::PackTrustPolicy> PackService::recipient_trust(const edge::Cal
   return *policy;
 }
 
+edge::Result<pack::VerifiedStagedPack> PackService::verify(const pack::StagedArtifact& artifact,
+                                                           const pack::PackTrustPolicy& policy,
+                                                           bool require_attestation) const {
+  const Slots::Slot slot = verifications_.take();
+  if (!slot) {
+    const auto limit = static_cast<uint64_t>(verifications_.count());
+    return pack::refuse({pack::PackFault::Code::kLimitExceeded, limit + 1, limit});
+  }
+  const uint64_t now_s = std::max<int64_t>(config_.clock->now_ms() / 1000, 0);
+  return pack::verify_staged(artifact, require_attestation, policy, now_s);
+}
+
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
                                        std::string_view group_id) {
   if (group_id.empty()) return pack::refuse(pack::PackFault::Code::kMalformed);

@@ -25,6 +25,7 @@
 #include "pack/fault.h"
 #include "pack/format/limits.h"
 #include "pack/install/staging.h"
+#include "pack/install/verify.h"
 #include "pack/trust.h"
 #include "raft/error.h"
 #include "service/methods.h"
@@ -66,8 +67,10 @@ class PackService {
   edge::Result<pack::PackTrustPolicy> recipient_trust(const edge::Call& call,
                                                       std::string_view group_id) const;
 
-  // Each verification of a file holds one of these.
-  Slots& verifications() const { return verifications_; }
+  // Judges a received file (pack/install/verify.h). Refuses when too many are being judged.
+  edge::Result<pack::VerifiedStagedPack> verify(const pack::StagedArtifact& artifact,
+                                                const pack::PackTrustPolicy& policy,
+                                                bool require_attestation) const;
 
  private:
   const std::shared_ptr<const pack::StagingStore> staging_;
@@ -75,6 +78,23 @@ class PackService {
   const std::shared_ptr<const PackCatalogFreshness> freshness_;
   mutable Slots verifications_;
 };
+
+// The node's limits, further lowered by those that a request names. 0 names none.
+template <typename Request>
+pack::PackLimits requested_limits(pack::PackLimits limits, const Request& request) {
+  const auto lower = [](auto& limit, auto requested) {
+    if (requested != 0 && requested < limit) limit = requested;
+  };
+  lower(limits.max_artifact_bytes, request.max_bytes);
+  lower(limits.max_uncompressed_bytes, request.max_uncompressed_bytes);
+  lower(limits.max_total_uncompressed_bytes, request.max_uncompressed_bytes);
+  lower(limits.max_frames, request.max_frames);
+  lower(limits.max_properties, request.max_properties);
+  lower(limits.max_references, request.max_references);
+  lower(limits.max_text_bytes, request.max_text_bytes);
+  lower(limits.max_evidence_item_bytes, request.max_evidence_item_bytes);
+  return limits;
+}
 
 // Whether the caller may act for this group.
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,

@@ -1,0 +1,112 @@
+"""Packs that clients upload, on nodes that may die."""
+
+import os
+import random
+import threading
+import time
+
+import grpc
+from kelbrant.v1 import pack_pb2
+
+from authorization import granted, keygen, refusal
+from harness import Node, check, eventually, expect
+from pack import COMMANDS, upload
+from pack_file import Pack, did_of, sign
+
+from agent import Agent
+
+INSTALLED = "FAILED_PRECONDITION: pack is already installed"
+
+
+def id_of(number):
+    return number.to_bytes(16, "big")
+
+
+def signed_pack(author, nodes, edges):
+    """The file of a new pack: no two have the same texts."""
+    core = pack_pb2.PackManifestCore(
+        format_major=1, semantic_version="1.0.0", spdx_license="MIT", created_at_us=7,
+        content_policy_profile="refined-v1", author_dids=[did_of(author.key)])
+    records = [pack_pb2.PackNode(local_id=id_of(number), labels=["Person"], name=f"person {number}",
+                                 summary=os.urandom(100).hex()) for number in range(nodes)]
+    records += [pack_pb2.PackEdge(local_id=id_of(nodes + number), edge_type="KNOWS",
+                                  source_local_id=id_of(number),
+                                  target_local_id=id_of((number + 1) % nodes), fact="They met.")
+                for number in range(edges)]
+    return sign(Pack(core, records).write(), author.key)
+
+
+class GatedNode(Node):
+    """With an agent of the group `home`."""
+
+    def __init__(self):
+        super().__init__("--custodian-pubkey", keygen("keys"))
+        self.identity = granted("agent", "--command", "/memory", "--group", "home")
+
+    def wait(self):
+        super().wait()
+        self.agent = Agent(*self.identity, self.client.channel, COMMANDS)
+        eventually(self.knows_agent)
+
+    def knows_agent(self):
+        return refusal(self.agent.Put, delegations=self.agent.proofs) == "none"
+
+    def install(self, data, **limits):
+        return self.agent.InstallPack(*upload(data, "install", "home", **limits))
+
+    def staged(self):
+        """The files that wait; the walk through the catalog notes there where it is."""
+        directory = f"{self.data_dir}/packs/staging"
+        names = os.listdir(directory) if os.path.exists(directory) else []
+        return [name for name in names if not name.startswith(".reconcile")]
+
+
+@check
+def an_uploaded_pack_is_installed_once():
+    with GatedNode() as node:
+        data = signed_pack(node.agent, 600, 10)
+        found = node.agent.InspectPack(*upload(data, "inspect", "home"))
+        expect(found.verification, pack_pb2.PACK_VERIFICATION_STATUS_VERIFIED)
+        expect(found.total_bytes, len(data))
+
+        damaged = bytearray(data)
+        damaged[len(data) // 2] ^= 1
+        assert refusal(node.install, bytes(damaged)) != "none"
+        expect(refusal(node.install, data, max_bytes=100),
+               "RESOURCE_EXHAUSTED: pack resource limit exceeded")
+        expect(refusal(node.install, data, expected_pack_cid=bytes(36)),
+               "FAILED_PRECONDITION: Radizezur CID mismatch")
+        expect(node.staged(), [])
+
+        pack = node.install(data)
+        expect((pack.state, pack.installed_through_ordinal, pack.source_url, pack.pack_cid),
+               (pack_pb2.PACK_STATE_READY, 3, "local-stream", found.pack_cid))
+        expect(node.staged(), [])
+        expect(refusal(node.install, data), INSTALLED)
+
+
+@check
+def an_install_ends_however_often_its_node_dies():
+    with GatedNode() as node:
+        started = time.monotonic()
+        node.install(signed_pack(node.agent, 3000, 1000))
+        usual = time.monotonic() - started
+        for _ in range(6):
+            data = signed_pack(node.agent, 3000, 1000)
+            caller = threading.Thread(target=refusal, args=(node.install, data))
+            caller.start()
+            time.sleep(random.uniform(0, usual))
+            node.kill()
+            caller.join()
+            node.start()
+            # The node may be at it again by itself.
+            eventually(lambda: is_installed(node, data))
+        eventually(lambda: node.staged() == [], 200)
+
+
+def is_installed(node, data):
+    try:
+        return node.install(data).state == pack_pb2.PACK_STATE_READY
+    except grpc.RpcError as error:
+        assert error.code() in (grpc.StatusCode.UNAVAILABLE, grpc.StatusCode.FAILED_PRECONDITION), error
+        return error.details() == "pack is already installed"

@@ -1,0 +1,184 @@
+// pack_install_bench DIR [WORKLOAD...]
+//
+// What it costs a node, and the others who write to its shard, to install packs. The node is whole:
+// a cluster of one, with every commit on the disk. A line ends in what must hold of it, or what is
+// wanted (`aim`).
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <fmt/core.h>
+#include <malloc.h>
+
+#include "base/testing/test.h"
+#include "node/bring_up.h"
+#include "node/cluster_node.h"
+#include "pack/format/testing/packs.h"
+#include "pack/install/installer.h"
+#include "wire/client/channel.h"
+#include "wire/pb/memory.h"
+#include "workloads.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using namespace pack;
+using std::chrono::steady_clock;
+
+double seconds_since(steady_clock::time_point start) {
+  return std::chrono::duration<double>(steady_clock::now() - start).count();
+}
+
+uint64_t memory(std::string_view line) {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;) {
+    if (word == line && status >> word) return std::stoull(word) << 10;
+  }
+  return 0;
+}
+
+std::string text(Random& random, size_t size) {
+  std::string text;
+  while (text.size() < size) text += fmt::format("{:016x} ", random.next());
+  text.resize(size);
+  return text;
+}
+
+// Half of the records are edges.
+Bytes file_of(uint64_t records, size_t text_size) {
+  Random random(records + text_size);
+  PackContent content;
+  const uint64_t nodes = records / 2;
+  for (uint64_t i = 0; i < nodes; ++i) {
+    must(content.add(pb::PackNode{.local_id = id_of(i),
+                                  .labels = {"Entity", "Person"},
+                                  .name = fmt::format("Person {}", i),
+                                  .summary = text(random, text_size),
+                                  .created_at_us = 1}));
+    must(content.add(pb::PackEdge{.local_id = id_of(nodes + i),
+                                  .source_local_id = id_of(i),
+                                  .target_local_id = id_of((i + 1) % nodes),
+                                  .edge_type = "RELATES_TO",
+                                  .name = "knows",
+                                  .fact = text(random, text_size),
+                                  .created_at_us = 1}));
+  }
+  return must(
+      write_to_bytes(must(CanonicalPack::normalize(plain_manifest(), std::move(content), {}))));
+}
+
+class BenchNode {
+ public:
+  explicit BenchNode(const std::string& dir) : node_(config(dir)) {
+    must(node::open_cluster_node(node_));
+    server_ = must(node::bring_up(node_));
+  }
+
+  struct Cost {
+    double seconds = 0;
+    uint64_t checking_bytes = 0;  // how far memory grew while the file was verified
+  };
+  Cost install(ByteView file) {
+    const auto staging = node_.handles.require<const StagingStore>();
+    StagingSink sink = must(staging->receive({.recipient_group = "home"}));
+    must(sink.write(file));
+    StagedArtifact artifact = std::move(sink).finish();
+    Cost cost;
+    malloc_trim(0);
+    const uint64_t before = memory("VmRSS:");
+    std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
+    const auto start = steady_clock::now();
+    VerifiedStagedPack pack = must(verify_staged(artifact, false, {.allow_unsigned = true}, 0));
+    cost.checking_bytes = memory("VmHWM:") - std::min(memory("VmHWM:"), before);
+    must(node_.handles.require<PackInstaller>()->install(std::move(pack), std::move(artifact), ""));
+    cost.seconds = seconds_since(start);
+    return cost;
+  }
+
+  const std::string& address() const { return node_.config.listen; }
+
+ private:
+  static node::NodeConfig config(const std::string& dir) {
+    // Nobody else on the machine of a benchmark takes it meanwhile.
+    const std::string address = must(edge::Listener::bind("127.0.0.1:0")).address();
+    node::NodeConfig config{.data_dir = dir, .listen = address};
+    config.cluster.stand_alone(address);
+    config.cluster.owner_shards = 1;
+    return config;
+  }
+
+  node::Node node_;
+  std::unique_ptr<edge::Server> server_;
+};
+
+// Beside the small one, on the same node, so that both meet the same disk.
+void compare(const std::string& dir, uint64_t records, size_t text_size, std::string_view goal) {
+  constexpr uint64_t kSmall = 5'000;
+  const Bytes small = file_of(kSmall, 150), other = file_of(records, text_size);
+  BenchNode node(dir);
+  const auto few = node.install(small), many = node.install(other);
+  const bool is_large = text_size > 1000;
+  const double unit = is_large ? static_cast<double>(other.size()) / small.size()
+                               : static_cast<double>(records) / kSmall;
+  fmt::print(
+      "{:>8.0f} records/s, {:>5.1f} MB/s, {:.2f} of install-5k's cost per {}, {:>4} MB more "
+      "to verify   {}\n",
+      records / many.seconds, other.size() / 1e6 / many.seconds, many.seconds / few.seconds / unit,
+      is_large ? "byte" : "record",
+      (many.checking_bytes - std::min(many.checking_bytes, few.checking_bytes)) / 1'000'000, goal);
+}
+
+void install_5k(const std::string& dir) {
+  const Bytes file = file_of(5'000, 150);
+  BenchNode node(dir);
+  fmt::print("{:>8.0f} records/s   aim 20000\n", 5'000 / node.install(file).seconds);
+}
+
+void install_500k(const std::string& dir) {
+  compare(dir, 500'000, 150, "must cost at most 3, and 256 MB; aim 20000 records/s");
+}
+
+void install_large(const std::string& dir) { compare(dir, 256, 1'000'000, "must cost at most 5"); }
+
+void write_beside(const std::string& dir) {
+  const Bytes file = file_of(500'000, 150);
+  BenchNode node(dir);
+  std::vector<double> waits;
+  uint64_t failures = 0;
+  std::atomic<bool> has_ended = false;
+  std::thread client([&] {
+    const wire::Channel channel(node.address());
+    while (!has_ended) {
+      const auto start = steady_clock::now();
+      failures +=
+          !channel.call(pb::MemoryService::kAddEpisode,
+                        {.group_id = "home", .session_id = "s", .content = Bytes(256, 't')});
+      waits.push_back(seconds_since(start) * 1000);
+    }
+  });
+  node.install(file);
+  has_ended = true;
+  client.join();
+  std::ranges::sort(waits);
+  fmt::print("{:>8} calls, {} failed   must be 0; 99 % within {:.1f} ms   aim 50\n", waits.size(),
+             failures, waits[waits.size() * 99 / 100]);
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  using namespace kelbrant::bench;
+  return run_workloads("pack_install_bench",
+                       {{"install-5k", install_5k},
+                        {"install-500k", install_500k},
+                        {"install-large", install_large},
+                        {"write-beside", write_beside}},
+                       argc, argv);
+}

@@ -71,10 +71,10 @@ def an_uploaded_pack_is_installed_once():
 
         damaged = bytearray(data)
         damaged[len(data) // 2] ^= 1
-        assert refusal(node.install, bytes(damaged)) != "none"
-        expect(refusal(node.install, data, max_bytes=100),
+        assert refusal(node.install, data=bytes(damaged)) != "none"
+        expect(refusal(node.install, data=data, max_bytes=100),
                "RESOURCE_EXHAUSTED: pack resource limit exceeded")
-        expect(refusal(node.install, data, expected_pack_cid=bytes(36)),
+        expect(refusal(node.install, data=data, expected_pack_cid=bytes(36)),
                "FAILED_PRECONDITION: Radizezur CID mismatch")
         expect(node.staged(), [])
 
@@ -82,7 +82,7 @@ def an_uploaded_pack_is_installed_once():
         expect((pack.state, pack.installed_through_ordinal, pack.source_url, pack.pack_cid),
                (pack_pb2.PACK_STATE_READY, 3, "local-stream", found.pack_cid))
         expect(node.staged(), [])
-        expect(refusal(node.install, data), INSTALLED)
+        expect(refusal(node.install, data=data), INSTALLED)
 
 
 @check
@@ -93,7 +93,7 @@ def an_install_ends_however_often_its_node_dies():
         usual = time.monotonic() - started
         for _ in range(6):
             data = signed_pack(node.agent, 3000, 1000)
-            caller = threading.Thread(target=refusal, args=(node.install, data))
+            caller = threading.Thread(target=refusal, args=[node.install], kwargs={"data": data})
             caller.start()
             time.sleep(random.uniform(0, usual))
             node.kill()

@@ -15,6 +15,7 @@
 #include "base/thread.h"
 #include "edge/identity.h"
 #include "pack/fetch/fetcher.h"
+#include "pack/fetch/testing/internet.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -70,38 +71,6 @@ TEST(FetchUrl, LeadsToAPublicHostOverHttps) {
   EXPECT_FALSE(url->follow("//10.0.0.1/d"));
   EXPECT_FALSE(url->follow("//ada@packs.example/d"));
 }
-
-// An Internet of a few hosts. Each answers every request in the same way.
-struct Internet final : PackResolver, PackTransport {
-  struct Host {
-    std::vector<std::string> addresses = {"8.8.8.8"};
-    FetchResponse response = {.status = 200};
-    std::vector<std::string> body = {};
-  };
-
-  Checked<std::vector<IpAddress>> resolve(const std::string& host,
-                                          std::chrono::milliseconds) const override {
-    const auto found = hosts.find(host);
-    if (found == hosts.end()) return refuse(Code::kFetchDenied);
-    std::vector<IpAddress> addresses;
-    for (const std::string& text : found->second.addresses) addresses.push_back(ip(text));
-    return addresses;
-  }
-
-  Checked<FetchResponse> get(const FetchUrl& url, std::span<const IpAddress>, const FetchLimits&,
-                             std::stop_token, Receive receive) const override {
-    requests.push_back(url.host());
-    const Host& host = hosts.at(url.host());
-    if (host.response.is_success()) {
-      TRY(receive(host.response, {}));
-      for (const std::string& bytes : host.body) TRY(receive(host.response, bytes));
-    }
-    return host.response;
-  }
-
-  std::map<std::string, Host> hosts;
-  mutable std::vector<std::string> requests;
-};
 
 class HttpsFetcherTest : public testing::Test {
  protected:

@@ -1,10 +1,9 @@
 #include "pack/install/verify.h"
 
-#include "authz/publication.h"
-#include "authz/testing/tokens.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "pack/format/testing/packs.h"
+#include "pack/install/testing/attest.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -40,19 +39,9 @@ class VerifyTest : public testing::Test {
     pb::PackManifest manifest = plain_manifest();
     manifest.core->author_dids = {authz::did_of(kAda).to_text()};
     const CanonicalPack pack = must(sample.pack(std::move(manifest)));
-    authz::PublicationBinding binding{.pack_cid = pack.semantic_cid().to_bytes(),
-                                      .semantic_version = pack.core().semantic_version,
-                                      .created_at_us = pack.core().created_at_us};
-    std::ranges::copy(pack.manifest().manifest_digest, binding.manifest_digest.begin());
     std::vector<pb::PackAttestation> attestations;
     for (const uint8_t signer : signers) {
-      authz::Asking asking{.by = signer,
-                           .command = "/radizezur/publish",
-                           .subject = authz::did_of(signer),
-                           .arguments = canonical_arguments(binding)};
-      asking.expires_s = expires_s;
-      attestations.push_back(
-          {.author_did = authz::did_of(signer).to_text(), .envelope = asking.sign()});
+      attestations.push_back(attest(pack, signer, expires_s));
       expires_s = kNow;
     }
     return must(write_to_bytes(pack, attestations));

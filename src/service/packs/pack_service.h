@@ -23,6 +23,7 @@
 #include "edge/call.h"
 #include "edge/status.h"
 #include "pack/fault.h"
+#include "pack/fetch/fetcher.h"
 #include "pack/format/limits.h"
 #include "pack/install/staging.h"
 #include "pack/install/verify.h"
@@ -35,6 +36,7 @@ namespace kelbrant::service {
 struct PackServiceConfig {
   pack::PackLimits limits;            // can only tighten the built-in ones
   uint64_t max_chunk_bytes = 65'536;  // in a message of an upload; the same holds
+  pack::FetchLimits fetch;            // for downloads; the same holds
   pack::PackTrustResolver trust;
   ptrdiff_t max_verifications = 4;  // at once
   const Clock* clock = &Clock::system();
@@ -86,9 +88,11 @@ pack::PackLimits requested_limits(pack::PackLimits limits, const Request& reques
     if (requested != 0 && requested < limit) limit = requested;
   };
   lower(limits.max_artifact_bytes, request.max_bytes);
-  lower(limits.max_uncompressed_bytes, request.max_uncompressed_bytes);
-  lower(limits.max_total_uncompressed_bytes, request.max_uncompressed_bytes);
-  lower(limits.max_frames, request.max_frames);
+  if constexpr (requires { request.max_frames; }) {
+    lower(limits.max_uncompressed_bytes, request.max_uncompressed_bytes);
+    lower(limits.max_total_uncompressed_bytes, request.max_uncompressed_bytes);
+    lower(limits.max_frames, request.max_frames);
+  }
   lower(limits.max_properties, request.max_properties);
   lower(limits.max_references, request.max_references);
   lower(limits.max_text_bytes, request.max_text_bytes);

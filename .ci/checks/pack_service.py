@@ -1,0 +1,131 @@
+"""What clients can do with packs, from the export of a group to the removal elsewhere."""
+
+import os
+import re
+import socket
+from contextlib import closing
+
+from kelbrant.v1 import pack_pb2
+
+from authorization import granted, keygen, refusal
+from enrichment import STORY, TURNS, configure, is_enriched
+from harness import (KELBRANT, REPOSITORY, FreePort, ModelServer, Node, check, eventually, expect,
+                     read, run)
+from pack import COMMANDS, cid_of_file, cid_text, export, sign, upload
+from pack_file import read as read_pack
+
+from agent import Agent
+
+FACTS = {"content_categories": ["PACK_CONTENT_CATEGORY_FACT_EDGE"]}
+DENIED = "PERMISSION_DENIED: pack fetch denied"
+
+
+def manifest(*authors):
+    return {"title": "Ada", "semantic_version": "1.0.0", "spdx_license": "MIT", "created_at_us": 7,
+            "author_dids": authors}
+
+
+def agent_of(node, files):
+    agent = Agent(*files, node.client.channel, COMMANDS)
+    eventually(lambda: refusal(agent.Put, delegations=agent.proofs) == "none")
+    return agent
+
+
+@check
+def the_road_of_a_pack_works_as_printed():
+    port = FreePort()
+    page = read(f"{REPOSITORY}/docs/packs.md").decode()
+    steps = "\n".join(re.findall(r"```sh\n(.*?)```", page, re.DOTALL))
+    assert "pack.py sign" in steps and "pack.py remove" in steps
+    steps = re.sub(r"kelbrant serve((?:.*\\\n)*.*)", r"kelbrant serve --no-ui\1 >log 2>&1 & node=$!",
+                   steps).replace("127.0.0.1:50051", port.address)
+    steps = steps.replace("protoc ", "true ")  # its classes are there, and other checks read them
+    os.symlink(f"{REPOSITORY}/examples", "examples")
+    said = run("bash", "-ec", f"trap 'kill -9 $node' EXIT\n{steps}", env={
+        **os.environ, "KELBRANT_ADDRESS": port.address,
+        "PATH": f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"})
+    expect(said.decode().splitlines()[-2:], ["PACK_STATE_READY", "PACK_STATE_TOMBSTONED"])
+
+
+@check
+def what_was_learned_in_one_place_is_installed_in_another():
+    # Only the episodes of documents are sources that others could look up.
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = lambda method, **fields: getattr(node.client, method)(**fields)
+        header = {"group_id": "ada", "media_class": "DOC_MEDIA_CLASS_BINARY"}
+        document = os.urandom(8192)
+        eventually(lambda: refusal(lambda: node.client.AddDocument(
+            {"header": header}, {"data": document})) == "none")
+        id = node.client.AddDocument({"header": header}, {"data": document}).content_id
+        episode = call("AddEpisode", group_id="ada", session_id="chat", content_ref=id,
+                       content=list(TURNS)[0].encode()).episode_uuid
+        configure(node, models)
+        eventually(lambda: is_enriched(call, episode))
+
+    with Node("--custodian-pubkey", keygen("keys")) as node:
+        agent = agent_of(node, granted("agent", "--command", "/memory", "--group", "ada"))
+        agent.ExecuteCypher(
+            query="MATCH (e:Episodic {group_id: 'ada'}) SET e.`citation.title` = 'A talk', "
+                  "e.`citation.spdx_license` = 'MIT', e.`evidence.content` = 'I work at Acme.'")
+        wanted = {**FACTS, "manifest_metadata": manifest(agent.grant["audience"]),
+                  "evidence_ids": [episode]}
+        unsigned = export(agent, **wanted)
+        pack = read_pack(unsigned)
+        facts = {record.fact: list(record.citation_ids) for record in pack.records
+                 if isinstance(record, pack_pb2.PackEdge)}
+        expect(facts, {"Ada lives in Berlin.": [episode], "Ada works at Acme.": [episode]})
+        expect([(citation.local_id, citation.title) for citation in pack.citations],
+               [(episode, "A talk")])
+        expect([evidence.content for evidence in pack.evidence], [b"I work at Acme."])
+        cid = cid_of_file(unsigned)
+        expect(export(agent, **wanted, pack_cid=cid, offset=100), unsigned[100:])
+
+        inspect = lambda data: agent.InspectPack(*upload(data, "inspect", "ada"))
+        expect(refusal(inspect, unsigned), "FAILED_PRECONDITION: publication attestation missing")
+        signed = sign(unsigned, agent.key, agent.grant["audience"])
+        found = inspect(signed)
+        expect((found.verification, found.pack_cid),
+               (pack_pb2.PACK_VERIFICATION_STATUS_VERIFIED, cid))
+        installed = agent.InstallPack(*upload(signed, "install", "ada"))
+        expect((installed.state, installed.title), (pack_pb2.PACK_STATE_READY, "Ada"))
+
+        node.kill()
+        node.start()
+        keeper = agent_of(node, granted("keeper", "--command", "/memory/pack", "--group", "ada",
+                                        "--pack-cid", cid_text(cid)))
+        keeper.arguments = {"pack_cid": cid}
+        eventually(lambda: refusal(keeper.GetPack, pack_cid=cid) == "none")
+        expect(keeper.GetPack(pack_cid=cid), installed)
+        expect(keeper.RemovePack(pack_cid=cid, operation_id="op").state,
+               pack_pb2.PACK_STATE_TOMBSTONED)
+        expect(refusal(lambda: agent.InstallPack(*upload(signed, "install", "ada"))).split(":")[0],
+               "FAILED_PRECONDITION")
+
+
+@check
+def a_node_downloads_nothing_from_its_own_network():
+    with closing(socket.create_server(("127.0.0.1", 0))) as inside, \
+            Node("--custodian-pubkey", keygen("keys")) as node:
+        inside.setblocking(False)
+        agent = agent_of(node, granted("agent", "--command", "/memory", "--group", "home"))
+        port = inside.getsockname()[1]
+        for url in (f"http://localhost:{port}/p", f"https://ada@localhost:{port}/p",
+                    f"https://localhost:{port}/p", f"https://2130706433:{port}/p",
+                    f"https://127.0.0.1:{port}/p", f"https://[::ffff:127.0.0.1]:{port}/p"):
+            expect((url, refusal(agent.InstallPackFromUrl, url=url, operation_id="op",
+                                 recipient_group_id="home")), (url, DENIED))
+        try:
+            inside.accept()
+            raise AssertionError("the node has come by")
+        except BlockingIOError:
+            pass
+
+
+@check
+def packs_need_a_custodian():
+    with Node() as node:
+        expect(refusal(lambda: list(node.client.ExportPack(
+            source_group_id="home", manifest_metadata=manifest(), **FACTS))),
+            "PERMISSION_DENIED: ExportPack requires a visibility filter")
+        expect(refusal(lambda: node.client.InstallPack(*upload(b"pack", "install", "home"))),
+               "PERMISSION_DENIED: recipient pack policy is unavailable")

@@ -1,0 +1,70 @@
+// InstallPackFromUrl: a pack that the node downloads itself. Whoever runs the server at the other
+// end may send anything, so the pack must be signed, whatever the group's policy says.
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "pack/fetch/fetcher.h"
+#include "pack/install/installer.h"
+#include "service/packs/pack_service.h"
+
+namespace kelbrant::service {
+namespace {
+
+using Code = pack::PackFault::Code;
+
+constexpr size_t kMaxOperationId = 256;
+
+class PackDownloads {
+ public:
+  explicit PackDownloads(const Collaborators& node)
+      : service_(node.require<const PackService>()),
+        installer_(node.find<pack::PackInstaller>()),
+        fetcher_(node.find_or(std::make_shared<const pack::HttpsFetcher>())) {}
+
+  edge::Result<pb::InstalledPack> install(edge::Call& call,
+                                          const pb::InstallPackFromUrlRequest& request) const {
+    if (request.operation_id.empty() || request.operation_id.size() > kMaxOperationId) {
+      return pack::refuse(Code::kMalformed);
+    }
+    const auto policy = TRY(service_->recipient_trust(call, request.recipient_group_id));
+    pack::StagedArtifact artifact = TRY(download(call, request));
+    pack::VerifiedStagedPack pack = TRY(service_->verify(artifact, policy, true));
+    if (!installer_) return pack::refuse(Code::kNotReady);
+    // What is left to do when the caller goes is done later.
+    return TRY(
+        installer_->install(std::move(pack), std::move(artifact), request.url, call.stop_token()));
+  }
+
+ private:
+  edge::Result<pack::StagedArtifact> download(edge::Call& call,
+                                              const pb::InstallPackFromUrlRequest& request) const {
+    const PackServiceConfig& config = service_->config();
+    const pack::PackLimits limits = requested_limits(config.limits, request);
+    pack::FetchLimits fetch = config.fetch;
+    fetch.max_bytes = std::min(fetch.max_bytes, limits.max_artifact_bytes);
+    pack::StagingSink sink = TRY(service_->staging().receive(
+        {request.recipient_group_id, request.expected_pack_cid, limits}));
+    TRY(fetcher_->fetch(request.url, fetch, call.stop_token(),
+                        [&](ByteView bytes) { return sink.write(bytes); }));
+    return std::move(sink).finish();
+  }
+
+  const std::shared_ptr<const PackService> service_;
+  const std::shared_ptr<pack::PackInstaller> installer_;  // null without a cluster
+  const std::shared_ptr<const pack::HttpsFetcher> fetcher_;
+};
+
+}  // namespace
+
+void pack_download_methods(const Collaborators& node, edge::Routes& routes) {
+  if (!node.find<const PackService>()) return;
+  const auto downloads = std::make_shared<const PackDownloads>(node);
+  routes.add(pb::PackService::kInstallPackFromUrl,
+             [downloads](edge::Call& call, const pb::InstallPackFromUrlRequest& request) {
+               return downloads->install(call, request);
+             });
+}
+
+}  // namespace kelbrant::service

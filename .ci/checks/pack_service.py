@@ -4,6 +4,7 @@ import os
 import re
 import socket
 from contextlib import closing
+from uuid import UUID
 
 from kelbrant.v1 import pack_pb2
 
@@ -61,6 +62,7 @@ def what_was_learned_in_one_place_is_installed_in_another():
                        content=list(TURNS)[0].encode()).episode_uuid
         configure(node, models)
         eventually(lambda: is_enriched(call, episode))
+        episode = UUID(episode).bytes
 
     with Node("--custodian-pubkey", keygen("keys")) as node:
         agent = agent_of(node, granted("agent", "--command", "/memory", "--group", "ada"))
@@ -81,7 +83,7 @@ def what_was_learned_in_one_place_is_installed_in_another():
         expect(export(agent, **wanted, pack_cid=cid, offset=100), unsigned[100:])
 
         inspect = lambda data: agent.InspectPack(*upload(data, "inspect", "ada"))
-        expect(refusal(inspect, unsigned), "FAILED_PRECONDITION: publication attestation missing")
+        expect(refusal(lambda: inspect(unsigned)), "FAILED_PRECONDITION: publication attestation missing")
         signed = sign(unsigned, agent.key, agent.grant["audience"])
         found = inspect(signed)
         expect((found.verification, found.pack_cid),
@@ -98,8 +100,9 @@ def what_was_learned_in_one_place_is_installed_in_another():
         expect(keeper.GetPack(pack_cid=cid), installed)
         expect(keeper.RemovePack(pack_cid=cid, operation_id="op").state,
                pack_pb2.PACK_STATE_TOMBSTONED)
-        expect(refusal(lambda: agent.InstallPack(*upload(signed, "install", "ada"))).split(":")[0],
-               "FAILED_PRECONDITION")
+        agent.channel = node.client.channel
+        expect(refusal(lambda: agent.InstallPack(*upload(signed, "install", "ada"))),
+               "FAILED_PRECONDITION: pack is not ready")
 
 
 @check

@@ -13,11 +13,12 @@ import os
 import grpc
 from google.protobuf.struct_pb2 import Struct
 from google.protobuf.symbol_database import Default as message_classes
-from kelbrant.v1 import (admin_inspect_pb2, admin_pb2, delegation_pb2, llm_config_pb2, memory_pb2,
-                         pack_pb2, prompts_pb2, query_pb2, settings_pb2)
+from kelbrant.v1 import (admin_inspect_pb2, admin_pb2, debug_log_pb2, delegation_pb2,
+                         llm_config_pb2, memory_pb2, pack_pb2, prompts_pb2, query_pb2,
+                         settings_pb2)
 
 SCHEMAS = [memory_pb2, query_pb2, llm_config_pb2, prompts_pb2, delegation_pb2, settings_pb2,
-           admin_pb2, admin_inspect_pb2, pack_pb2]
+           admin_pb2, admin_inspect_pb2, debug_log_pb2, pack_pb2]
 
 
 class Client:

@@ -81,6 +81,12 @@ def a_node_tells_what_it_holds_and_has_done():
                 break
         expect(listed, sorted(episodes))
 
+        def trace():
+            return call("GetMemoryOpTrace", op_id=uuid.UUID(episodes[0]).bytes).events
+        eventually(lambda: trace()[-1:] and trace()[-1].to_label == "ENRICH_STATE_ENRICHED")
+        steps = [(event.from_state, event.to_state) for event in trace() if event.ok]
+        expect((steps[0][0], [to for _, to in steps[:-1]]), (0, [after for after, _ in steps[1:]]))
+
         performance = call("GetPerformanceMetrics")
         counts = {row.method: row.count for row in performance.methods}
         expect(counts["/kelbrant.v1.MemoryService/AddEpisode"], len(episodes))

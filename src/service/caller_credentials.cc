@@ -16,8 +16,9 @@ CallerCredentials::CallerCredentials(const edge::Call& call,
   }
 }
 
-void CallerCredentials::add_invocation(wire::CallOptions& options) const {
+wire::CallOptions CallerCredentials::with_invocation(wire::CallOptions options) const {
   if (invocation_) options.metadata.emplace_back(authz::kInvocationKey, *invocation_);
+  return options;
 }
 
 bool CallerCredentials::put_missing(const wire::Channel& peer, const wire::CallOptions& options,

@@ -31,16 +31,17 @@ class CallerCredentials {
   // refused at its first message, so `request` has to read that.
   template <typename Request>
   auto ask(const wire::Channel& peer, wire::CallOptions options, Request&& request) const {
-    add_invocation(options);
+    options = with_invocation(std::move(options));
     auto reply = request(std::as_const(options));
     if (!reply && put_missing(peer, options, reply.error()))
       reply = request(std::as_const(options));
     return reply;
   }
 
- private:
-  void add_invocation(wire::CallOptions& options) const;
+  // For a call to a peer that is known to have the delegations.
+  wire::CallOptions with_invocation(wire::CallOptions options) const;
 
+ private:
   // Whether the refusal was for missing delegations, and the peer has them now.
   bool put_missing(const wire::Channel& peer, const wire::CallOptions& options,
                    const wire::Status& refusal) const;

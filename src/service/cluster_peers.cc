@@ -1,25 +1,30 @@
 #include "service/cluster_peers.h"
 
-#include <vector>
-
 #include "base/thread.h"
 
 namespace kelbrant::service {
-void ClusterPeers::for_each(Visit visit) const {
-  const auto routing = routing_->current();
-  const auto ask = [&](const pb::NodeInfo& peer) {
-    auto channel = host_->channels()->channel(peer.node_id, peer.addr);
-    if (channel) return visit(peer.node_id, std::move(*channel));
-    visit(peer.node_id, fail(edge::unavailable(std::move(channel).error().text)));
-  };
+
+std::vector<pb::NodeInfo> ClusterPeers::others() const {
+  std::vector<pb::NodeInfo> nodes = routing_->current()->table().nodes;
+  std::erase_if(nodes, [this](const pb::NodeInfo& node) { return node.node_id == self(); });
+  return nodes;
+}
+
+wire::CallResult<wire::Channel> ClusterPeers::channel(const pb::NodeInfo& peer) const {
+  auto channel = host_->channels()->channel(peer.node_id, peer.addr);
+  if (!channel) return fail(edge::unavailable(std::move(channel).error().text));
+  return std::move(*channel);
+}
+
+void ClusterPeers::visit_all(FunctionRef<void(const pb::NodeInfo& peer)> visit) const {
+  const std::vector<pb::NodeInfo> peers = others();
   std::vector<Thread> threads;
-  for (const pb::NodeInfo& peer : routing->table().nodes) {
-    if (peer.node_id == self()) continue;
-    auto thread = Thread::try_start("kelbrant-peer-call", [&ask, &peer] { ask(peer); });
+  for (const pb::NodeInfo& peer : peers) {
+    auto thread = Thread::try_start("kelbrant-peer-call", [&visit, &peer] { visit(peer); });
     if (thread) {
       threads.push_back(std::move(*thread));
     } else {
-      ask(peer);
+      visit(peer);
     }
   }
 }

@@ -8,8 +8,10 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "base/function_ref.h"
 #include "base/mutex.h"
@@ -29,32 +31,55 @@ class ClusterPeers {
 
   raft::NodeId self() const { return host_->node_id(); }
 
+  // Those of the directory, but for this one.
+  std::vector<pb::NodeInfo> others() const;
+
+  wire::CallResult<wire::Channel> channel(const pb::NodeInfo& peer) const;
+
+  // Visits all at the same time, each on a thread of its own, and waits for the last.
+  void visit_all(FunctionRef<void(const pb::NodeInfo& peer)> visit) const;
+
+  template <typename Reply>
+  using Replies = std::map<raft::NodeId, wire::CallResult<Reply>>;
+
   // Puts one question to all of them at once and waits for the last answer. There is a reply or a
   // failure for each.
   template <typename Request, typename Reply>
-  std::map<raft::NodeId, wire::CallResult<Reply>> ask_all(
-      const CallerCredentials& caller, wire::Method<Request, Reply, wire::Streaming::kNone> method,
-      const std::type_identity_t<Request>& request, const wire::CallOptions& options) const {
+  Replies<Reply> ask_all(const CallerCredentials& caller,
+                         wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                         const std::type_identity_t<Request>& request,
+                         const wire::CallOptions& options) const {
+    return ask_each(caller, method, [&](raft::NodeId) { return std::optional(request); }, options);
+  }
+
+  // The same with a question of its own for each, or nothing for those that need not be asked.
+  template <typename Request, typename Reply, typename MakeRequest>
+  Replies<Reply> ask_each(const CallerCredentials& caller,
+                          wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                          const MakeRequest& make_request, const wire::CallOptions& options) const {
     Mutex mutex;
-    std::map<raft::NodeId, wire::CallResult<Reply>> replies;
-    for_each([&](raft::NodeId peer, wire::CallResult<wire::Channel> channel) {
-      const auto send = [&](const wire::CallOptions& with) {
-        return channel->call(method, request, with);
-      };
-      wire::CallResult<Reply> reply =
-          channel ? caller.ask(*channel, options, send) : fail(std::move(channel).error());
+    Replies<Reply> replies;
+    visit_all([&](const pb::NodeInfo& peer) {
+      const std::optional<Request> request = make_request(peer.node_id);
+      if (!request) return;
+      wire::CallResult<Reply> reply = ask(caller, peer, method, *request, options);
       const MutexLock lock(mutex);
-      replies.emplace(peer, std::move(reply));
+      replies.emplace(peer.node_id, std::move(reply));
     });
     return replies;
   }
 
+  template <typename Request, typename Reply>
+  wire::CallResult<Reply> ask(const CallerCredentials& caller, const pb::NodeInfo& peer,
+                              wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                              const std::type_identity_t<Request>& request,
+                              const wire::CallOptions& options) const {
+    const wire::Channel to = TRY(channel(peer));
+    return caller.ask(
+        to, options, [&](const wire::CallOptions& with) { return to.call(method, request, with); });
+  }
+
  private:
-  using Visit = FunctionRef<void(raft::NodeId, wire::CallResult<wire::Channel>)>;
-
-  // Visits all at the same time, each on a thread of its own.
-  void for_each(Visit visit) const;
-
   const std::shared_ptr<const raft::ShardHost> host_;
   const std::shared_ptr<const meta::RoutingCache> routing_;
 };

@@ -17,9 +17,13 @@ rivize::Result<std::shared_ptr<LogStore>> LogStore::open(const std::string& dir,
   return std::shared_ptr<LogStore>(new LogStore(std::move(opened)));
 }
 
-rivize::Result<> LogStore::append_at(uint64_t seq, int64_t ts_us, const Uuid16& id, ByteView event,
-                                     std::optional<ByteView> payload) {
-  return append({seq, ts_us, id, event}, payload);
+rivize::Result<> LogStore::append_at(const std::vector<LogEntry>& entries) {
+  Rows rows;
+  rows.reserve(entries.size());
+  for (const LogEntry& entry : entries) {
+    rows.emplace_back(IndexRow{entry.seq, entry.ts_us, entry.id, entry.event}, entry.payload);
+  }
+  return append(rows);
 }
 
 rivize::Result<std::vector<LogRecord>> LogStore::scan_desc(std::optional<uint64_t> before,

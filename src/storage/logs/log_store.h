@@ -25,13 +25,22 @@ struct LogRecord {
   bool operator==(const LogRecord&) const = default;
 };
 
+// To be stored.
+struct LogEntry {
+  uint64_t seq = 0;
+  int64_t ts_us = 0;
+  Uuid16 id;
+  Bytes event;
+  std::optional<Bytes> payload = {};
+};
+
 class LogStore : public NodeLog {
  public:
   static rivize::Result<std::shared_ptr<LogStore>> open(const std::string& dir,
                                                         const NodeLogOptions& options = {});
 
-  rivize::Result<> append_at(uint64_t seq, int64_t ts_us, const Uuid16& id, ByteView event,
-                             std::optional<ByteView> payload = std::nullopt);
+  // Each at its number; all or none.
+  rivize::Result<> append_at(const std::vector<LogEntry>& entries);
 
   // The newest events whose numbers are below `before`.
   rivize::Result<std::vector<LogRecord>> scan_desc(std::optional<uint64_t> before,

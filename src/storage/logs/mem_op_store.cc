@@ -19,9 +19,16 @@ rivize::Result<std::shared_ptr<MemOpStore>> MemOpStore::open(const std::string& 
   return std::shared_ptr<MemOpStore>(new MemOpStore(std::move(opened)));
 }
 
-rivize::Result<> MemOpStore::append_at(uint64_t seq, const Uuid16& element, int64_t ts_us,
-                                       ByteView record) {
-  return append({seq, ts_us, element, {}}, Key::of(static_cast<uint64_t>(ts_us), record));
+rivize::Result<> MemOpStore::append_at(const std::vector<MemOpEntry>& entries) {
+  std::vector<Key> details;
+  details.reserve(entries.size());
+  Rows rows;
+  rows.reserve(entries.size());
+  for (const auto& [seq, element, ts_us, record] : entries) {
+    details.push_back(Key::of(static_cast<uint64_t>(ts_us), record));
+    rows.emplace_back(IndexRow{seq, ts_us, element, {}}, details.back());
+  }
+  return append(rows);
 }
 
 rivize::Result<std::vector<MemOpRecord>> MemOpStore::trace(const Uuid16& element) const {

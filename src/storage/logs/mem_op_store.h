@@ -22,12 +22,21 @@ struct MemOpRecord {
   bool operator==(const MemOpRecord&) const = default;
 };
 
+// To be stored.
+struct MemOpEntry {
+  uint64_t seq = 0;
+  Uuid16 element;
+  int64_t ts_us = 0;
+  Bytes record;
+};
+
 class MemOpStore : public NodeLog {
  public:
   static rivize::Result<std::shared_ptr<MemOpStore>> open(const std::string& dir,
                                                           const NodeLogOptions& options = {});
 
-  rivize::Result<> append_at(uint64_t seq, const Uuid16& element, int64_t ts_us, ByteView record);
+  // Each at its number; all or none.
+  rivize::Result<> append_at(const std::vector<MemOpEntry>& entries);
 
   // Oldest first.
   rivize::Result<std::vector<MemOpRecord>> trace(const Uuid16& element) const;

@@ -70,24 +70,25 @@ NodeLog::NodeLog(Opened opened)
       details_(opened.details),
       meta_(opened.meta),
       next_seq_(opened.last_seq + 1),
+      stored_dropped_(opened.dropped),
       dropped_(opened.dropped) {}
 
-void NodeLog::dropped_add(uint64_t count) {
-  const MutexLock lock(dropped_mutex_);
-  const uint64_t total = dropped_.fetch_add(count, std::memory_order_relaxed) + count;
-  rivize::Txn txn = db_.begin();
-  if (txn.put(meta_, kDropped, Key::of(total))) std::ignore = txn.commit();
-}
-
-rivize::Result<> NodeLog::append(const IndexRow& row, std::optional<ByteView> detail) {
+rivize::Result<> NodeLog::append(const Rows& rows) {
+  if (rows.empty()) return {};
   const MutexLock lock(write_mutex_);
-  floor_seq_ = std::min(floor_seq_, row.seq);
   rivize::Txn txn = db_.begin();
-  TRY(txn.put(index_, Key::of(row.seq),
-              Key::of(static_cast<uint64_t>(row.ts_us), row.id, row.rest)));
-  if (detail) TRY(txn.put(details_, layout_.detail_key(row.id, row.seq), *detail));
-  TRY(txn.put(meta_, kSeqHighWater, Key::of(row.seq)));
-  return txn.commit();
+  for (const auto& [row, detail] : rows) {
+    floor_seq_ = std::min(floor_seq_, row.seq);
+    TRY(txn.put(index_, Key::of(row.seq),
+                Key::of(static_cast<uint64_t>(row.ts_us), row.id, row.rest)));
+    if (detail) TRY(txn.put(details_, layout_.detail_key(row.id, row.seq), *detail));
+  }
+  TRY(txn.put(meta_, kSeqHighWater, Key::of(rows.back().first.seq)));
+  const uint64_t dropped = dropped_total();
+  if (dropped != stored_dropped_) TRY(txn.put(meta_, kDropped, Key::of(dropped)));
+  TRY(txn.commit());
+  stored_dropped_ = dropped;
+  return {};
 }
 
 rivize::Result<uint64_t> NodeLog::trim(uint64_t max_count, int64_t max_age_us, int64_t now_us) {

@@ -10,6 +10,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/file.h"
@@ -32,9 +34,9 @@ class NodeLog {
   // their numbers, or never.
   uint64_t take_seq() { return next_seq_.fetch_add(1, std::memory_order_relaxed); }
 
-  // Counts records that were lost before they could be stored. The total is kept across restarts as
-  // far as the disk allows.
-  void dropped_add(uint64_t count) EXCLUDES(dropped_mutex_);
+  // Counts records that were lost before they could be stored. This never waits: the next append
+  // stores the total, so that it outlives a restart.
+  void dropped_add(uint64_t count) { dropped_.fetch_add(count, std::memory_order_relaxed); }
   uint64_t dropped_total() const { return dropped_.load(std::memory_order_relaxed); }
 
   // Removes the oldest record for as long as it is older than `max_age_us`, or its number is
@@ -77,9 +79,11 @@ class NodeLog {
   explicit NodeLog(Opened opened);
   ~NodeLog() = default;
 
-  // Both rows or neither.
-  rivize::Result<> append(const IndexRow& row, std::optional<ByteView> detail)
-      EXCLUDES(write_mutex_);
+  // A record's row in the index, and perhaps its detail.
+  using Rows = std::vector<std::pair<IndexRow, std::optional<ByteView>>>;
+
+  // All or none.
+  rivize::Result<> append(const Rows& rows) EXCLUDES(write_mutex_);
   rivize::Result<uint64_t> remove_all() EXCLUDES(write_mutex_);
 
   // How the logs report a read that failed.
@@ -98,9 +102,8 @@ class NodeLog {
   Mutex write_mutex_;
   // No record has a lower number. A trim starts here, instead of walking over its own deletions.
   uint64_t floor_seq_ GUARDED_BY(write_mutex_) = 0;
+  uint64_t stored_dropped_ GUARDED_BY(write_mutex_);
 
-  // Held while the total is raised and stored, so that an older total never overwrites a newer one.
-  Mutex dropped_mutex_;
   std::atomic<uint64_t> dropped_;
 };
 

@@ -50,7 +50,8 @@ class LogStoreTest : public NodeLogTest<LogStore> {
   // An event's time is ten times its number.
   void append(uint64_t first, uint64_t last) {
     for (uint64_t seq = first; seq <= last; ++seq) {
-      must(log_->append_at(seq, 10 * seq, numbered_uuid(seq), "event", "payload"));
+      must(log_->append_at(
+          {{seq, static_cast<int64_t>(10 * seq), numbered_uuid(seq), "event", "payload"}}));
     }
   }
 
@@ -64,9 +65,9 @@ class LogStoreTest : public NodeLogTest<LogStore> {
 using MemOpStoreTest = NodeLogTest<MemOpStore>;
 
 TEST_F(LogStoreTest, StoresEventsAndTheirPayloads) {
-  ASSERT_OK(log_->append_at(1, 258, filled_uuid(0xaa), "e", "p"));
-  ASSERT_OK(log_->append_at(2, -1, filled_uuid(0xbb), ""));
   log_->dropped_add(3);
+  ASSERT_OK(
+      log_->append_at({{1, 258, filled_uuid(0xaa), "e", "p"}, {2, -1, filled_uuid(0xbb), ""}}));
   EXPECT_THAT(must(log_->scan_desc({}, 5)), ElementsAre(LogRecord{2, -1, filled_uuid(0xbb), ""},
                                                         LogRecord{1, 258, filled_uuid(0xaa), "e"}));
   EXPECT_EQ(must(log_->payload(filled_uuid(0xaa))), "p");
@@ -105,7 +106,7 @@ TEST_F(LogStoreTest, TruncationKeepsTheNewestDespiteGaps) {
 
 TEST_F(LogStoreTest, TrimsByAgeUpToTheFirstYoungEvent) {
   append(1, 4);
-  ASSERT_OK(log_->append_at(5, 0, numbered_uuid(5), "old, but behind young ones"));
+  ASSERT_OK(log_->append_at({{5, 0, numbered_uuid(5), "old, but behind young ones"}}));
   EXPECT_EQ(must(log_->trim(0, 0, 100)), 0);
   EXPECT_EQ(must(log_->trim(0, std::numeric_limits<int64_t>::max(), -100)), 0);
   EXPECT_EQ(must(log_->trim(100, 70, 100)), 2);
@@ -136,8 +137,8 @@ TEST_F(LogStoreTest, ThreadsNeitherConflictNorLoseACount) {
       threads.emplace_back("log-writer", [&] {
         for (int i = 0; i < 200; ++i) {
           const uint64_t seq = log_->take_seq();
-          append(seq, seq);
           log_->dropped_add(1);
+          append(seq, seq);
           removed += must(log_->truncate(i % 7));
         }
       });
@@ -160,9 +161,9 @@ TEST_F(LogStoreTest, ReportsAFailedRead) {
 
 TEST_F(MemOpStoreTest, TracesOneElementAndTrimsAcrossAll) {
   const Uuid16 a = filled_uuid(0xaa), b = filled_uuid(0xbb);
-  ASSERT_OK(log_->append_at(256, a, 30, "third"));
-  ASSERT_OK(log_->append_at(1, a, 10, "first"));
-  ASSERT_OK(log_->append_at(2, b, 20, "second"));
+  ASSERT_OK(log_->append_at({{256, a, 30, "third"}}));
+  ASSERT_OK(log_->append_at({{1, a, 10, "first"}}));
+  ASSERT_OK(log_->append_at({{2, b, 20, "second"}}));
   EXPECT_THAT(must(log_->trace(a)),
               ElementsAre(MemOpRecord{1, 10, "first"}, MemOpRecord{256, 30, "third"}));
   EXPECT_THAT(must(log_->trace(filled_uuid(0xab))), ElementsAre());

@@ -1,0 +1,28 @@
+// Which debug events somebody wants to see. It is made once and asked for each of perhaps 100,000.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "wire/pb/debug_log.h"
+
+namespace kelbrant::logs {
+
+// Any thread may ask.
+class EventFilter {
+ public:
+  // Without one, everything matches.
+  explicit EventFilter(std::optional<pb::LogFilter> filter);
+
+  bool matches(const pb::DebugEvent& event) const;
+
+ private:
+  bool has_text(const pb::DebugEvent& event) const;
+
+  const pb::LogFilter filter_;
+  const std::string text_;  // in lower case
+  const bool text_is_ascii_;
+};
+
+}  // namespace kelbrant::logs

@@ -1,0 +1,112 @@
+// Brings what a node's log accepts to its store, on a thread of its own. Whoever reports something
+// never waits for the disk: what finds no room in the queue is dropped, and counted.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/mutex.h"
+#include "base/thread.h"
+#include "storage/logs/node_log.h"
+
+namespace kelbrant::logs {
+
+// What a store keeps: the newest records, as long as they are young enough. 0 is no limit.
+struct LogBounds {
+  uint64_t max_records = 0;
+  uint64_t max_age_secs = 0;
+};
+
+template <typename Item>
+class LogWriter {
+ public:
+  struct Options {
+    std::string thread;
+    std::string_view on_failure;  // to start it
+    size_t capacity = 0;          // in items
+    std::function<LogBounds()> bounds;
+  };
+
+  // Stores a run of items in one commit.
+  using Store = std::function<rivize::Result<>(std::vector<Item> items)>;
+
+  LogWriter(std::shared_ptr<storage::NodeLog> log, Options options, Store store)
+      : log_(std::move(log)), options_(std::move(options)), store_(std::move(store)) {
+    thread_ = Thread(options_.thread, [this] { run(); }, options_.on_failure);
+  }
+
+  // Stores what is still queued.
+  ~LogWriter() {
+    {
+      const MutexLock lock(mutex_);
+      stopping_ = true;
+    }
+    wake_.notify_one();
+    thread_.join();
+  }
+
+  // `bytes` is about what the item takes.
+  void offer(Item item, size_t bytes) EXCLUDES(mutex_) {
+    {
+      const MutexLock lock(mutex_);
+      if (queue_.size() < options_.capacity && queued_bytes_ + bytes <= kMaxBytes) {
+        queued_bytes_ += bytes;
+        queue_.push_back(std::move(item));
+        if (queue_.size() > 1) return;  // the writer knows
+      } else {
+        log_->dropped_add(1);
+        return;
+      }
+    }
+    wake_.notify_one();
+  }
+
+ private:
+  static constexpr size_t kMaxBytes = 32 << 20;
+  static constexpr size_t kAppendsBetweenTrims = 256;
+
+  // Empty once there will be no more.
+  std::vector<Item> take() EXCLUDES(mutex_) {
+    const MutexLock lock(mutex_);
+    while (queue_.empty() && !stopping_) wake_.wait(mutex_);
+    queued_bytes_ = 0;
+    return std::exchange(queue_, {});
+  }
+
+  void run() {
+    size_t appended = 0;
+    for (std::vector<Item> items = take(); !items.empty(); items = take()) {
+      const size_t count = items.size();
+      if (!store_(std::move(items))) log_->dropped_add(count);
+      appended += count;
+      if (appended < kAppendsBetweenTrims) continue;
+      appended = 0;
+      const LogBounds bounds = options_.bounds();
+      constexpr uint64_t kForever = INT64_MAX / 1'000'000;
+      const auto max_age_us =
+          static_cast<int64_t>(std::min(bounds.max_age_secs, kForever) * 1'000'000);
+      (void)log_->trim(bounds.max_records, max_age_us, Clock::system().now_us());
+    }
+  }
+
+  const std::shared_ptr<storage::NodeLog> log_;
+  const Options options_;
+  const Store store_;
+
+  Mutex mutex_;
+  CondVar wake_;
+  std::vector<Item> queue_ GUARDED_BY(mutex_);
+  size_t queued_bytes_ GUARDED_BY(mutex_) = 0;
+  bool stopping_ GUARDED_BY(mutex_) = false;
+  Thread thread_;
+};
+
+}  // namespace kelbrant::logs

@@ -1,0 +1,45 @@
+// What the node did, for those who want to know. People switch the capture on while it runs.
+
+#include <chrono>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "base/periodic_thread.h"
+#include "logs/debug_log.h"
+#include "node/bring_up.h"
+#include "settings/resolver.h"
+
+namespace kelbrant::node {
+namespace {
+
+void apply(const settings::Resolver& settings, logs::DebugLog& log) {
+  log.configure(settings.get_bool("debug_log.enabled", false),
+                {.max_records = settings.get_u64("debug_log.max_events", 100'000),
+                 .max_age_secs = settings.get_u64("debug_log.retention_secs", 86'400)});
+}
+
+StartResult<> offer(Node& node) {
+  auto store = storage::LogStore::open(node.config.data_dir + "/debug-log");
+  if (!store) {
+    log_line("kelbrant: debug-log store unavailable ({}); capture disabled",
+             store.error().message());
+  }
+  const auto log = std::make_shared<logs::DebugLog>(*node.config.cluster.node_id,
+                                                    std::move(store).value_or(nullptr));
+  node.handles.add(log).add<DebugSink>(log);
+  node.keep<PeriodicThread>(
+      "kelbrant-debug-log-settings",
+      [settings = node.handles.require<settings::Resolver>(), log] {
+        apply(*settings, *log);
+        return std::chrono::seconds(1);
+      },
+      "spawn debug-log settings watcher");
+  return {};
+}
+
+}  // namespace
+
+StepFile debug_log_step() { return {Step::kDebugLog, Runs::kInClusters, offer}; }
+
+}  // namespace kelbrant::node

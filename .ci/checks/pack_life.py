@@ -1,0 +1,115 @@
+"""Installs and removals of packs that are cut short."""
+
+import time
+from concurrent.futures import ThreadPoolExecutor
+
+import grpc
+from kelbrant.v1 import pack_pb2
+
+from authorization import granted, keygen, refusal
+from harness import Cluster, check, eventually, expect, leader_named_by
+from pack import COMMANDS, cid_of_file, cid_text, upload
+from pack_install import GatedNode, signed_pack
+
+from agent import Agent
+
+READY, TOMBSTONED = (pack_pb2.PackState.Value(f"PACK_STATE_{name}")
+                     for name in ("READY", "TOMBSTONED"))
+
+
+def pinned(cid, channel):
+    """An agent with all rights to this one pack."""
+    name = cid_text(cid)
+    agent = Agent(*granted(f"pack-{name}", "--command", "/memory/pack", "--group", "home",
+                           "--pack-cid", name), channel, COMMANDS)
+    agent.arguments = {"pack_cid": cid}
+    return agent
+
+
+@check
+def a_removed_pack_stays_removed():
+    with GatedNode() as node:
+        data = signed_pack(node.agent, 5000, 0)
+        cid = cid_of_file(data)
+        expect(node.install(data).state, READY)
+        removal = {"pack_cid": cid, "operation_id": "remove"}
+        expect(refusal(node.agent.RemovePack, **removal),
+               "PERMISSION_DENIED: Pack CID is outside caller authority")
+
+        # The node dies as soon as the removal has begun, and nobody asks for it again.
+        owner = pinned(cid, node.client.channel)
+        state = lambda: owner.GetPack(pack_cid=cid, operation_id="get").state
+        expect(state(), READY)
+        with ThreadPoolExecutor() as pool:
+            pool.submit(refusal, owner.RemovePack, **removal)
+            eventually(lambda: state() != READY)
+            node.kill()
+        node.start()
+        owner.channel = node.client.channel
+        eventually(lambda: state() == TOMBSTONED, seconds=180)
+        expect(owner.RemovePack(**removal).state, TOMBSTONED)
+        expect(refusal(node.install, data=data), "FAILED_PRECONDITION: pack is not ready")
+
+
+@check
+def an_install_goes_on_with_the_next_leader():
+    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+        files = granted("agent", "--command", "/memory", "--group", "home")
+        agents = [Agent(*files, node.client.channel, COMMANDS) for node in cluster.nodes]
+        asked = None  # the node that an upload waits for
+
+        def install(id, data):
+            """Returns the pack's row, or the leader that the node names instead."""
+            nonlocal asked
+            asked = id
+            try:
+                return agents[id].InstallPack(*upload(data, "install", "home")), None
+            except (grpc.RpcError, ValueError) as error:  # the latter on a closed channel
+                if not cluster.nodes[id].is_running():
+                    return None, None
+                assert error.code() in (grpc.StatusCode.UNAVAILABLE,
+                                        grpc.StatusCode.FAILED_PRECONDITION), error
+                time.sleep(1)  # a node takes only so many a minute
+                return None, leader_named_by(error)
+
+        def is_sent_on():
+            """Whether the first node names another one, which then takes the pack."""
+            data = signed_pack(agents[0], 1, 0)
+            _, leader = install(0, data)
+            if not leader or not leader.leader_addr:
+                return False
+            assert leader.leader_addr.endswith(cluster.ports[leader.leader_node].address), leader
+            row, _ = install(leader.leader_node, data)
+            return row and row.state == READY
+
+        eventually(is_sent_on)
+
+        data = signed_pack(agents[0], 20000, 0)
+        cid = cid_of_file(data)
+        owners = [pinned(cid, node.client.channel) for node in cluster.nodes]
+
+        def row(id):
+            try:
+                return owners[id].GetPack(pack_cid=cid, operation_id="get")
+            except (grpc.RpcError, ValueError):
+                return pack_pb2.InstalledPack()
+
+        def install_anywhere():
+            for id in range(3):
+                if cluster.nodes[id].is_running():
+                    install(id, data)
+                    if (found := row(id)).state == READY:
+                        return found
+
+        with ThreadPoolExecutor() as pool:
+            installed = pool.submit(eventually, install_anywhere, 180)
+            begun = eventually(lambda: next(
+                (found for found in map(row, range(3)) if found.installed_through_ordinal > 1), None))
+            leader = asked
+            cluster.nodes[leader].kill()
+            ready = installed.result()
+        expect((ready.state, ready.installed_at_us), (READY, begun.installed_at_us))
+        cluster.nodes[leader].start()
+        owners[leader].channel = cluster.nodes[leader].client.channel
+        for id in range(3):
+            eventually(lambda: row(id) == ready)

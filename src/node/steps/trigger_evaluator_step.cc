@@ -1,0 +1,20 @@
+// Where enrichment reports what it finds, and subscribers wait for it.
+
+#include "dream/trigger_evaluator.h"
+#include "node/bring_up.h"
+
+namespace kelbrant::node {
+namespace {
+
+StartResult<> offer(Node& node) {
+  const auto evaluator = std::make_shared<dream::TriggerEvaluator>();
+  node.handles.add(evaluator);
+  node.handles.add<enrich::TriggerCandidateSink>(evaluator);
+  return {};
+}
+
+}  // namespace
+
+StepFile trigger_evaluator_step() { return {Step::kTriggerEvaluator, Runs::kInClusters, offer}; }
+
+}  // namespace kelbrant::node

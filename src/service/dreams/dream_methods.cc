@@ -1,0 +1,90 @@
+// Starting dreams, and seeing how they fare. The pool of the group's shard works on them.
+
+#include <functional>
+#include <memory>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "dream/jobs.h"
+#include "dream/policy.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "storage/uuid.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::Uuid16;
+
+class Dreams {
+ public:
+  explicit Dreams(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        policies_(std::make_shared<const dream::DreamPolicies>(
+            node.find<meta::MetaGroup>(), node.find_or(std::make_shared<settings::Resolver>()))) {}
+
+  // Does not wait for the job.
+  edge::Result<pb::TriggerDreamResponse> trigger(const edge::Call& call,
+                                                 pb::TriggerDreamRequest request) const {
+    TRY(require_group("TriggerDream", request.group_id));
+    const auto op = std::to_underlying(request.op);
+    TRY(require(op >= 0 && op <= std::to_underlying(pb::DreamOp::kContradiction),
+                fmt::format("TriggerDream: unknown DreamOp discriminant {}", op)));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "TriggerDream", request.group_id, Access::kWrite));
+    const Uuid16 job = storage::random_uuid();
+    const auto queued = dream::enqueue(*engine, *policies_,
+                                       {.uuid = job,
+                                        .group_id = request.group_id,
+                                        .op = request.op,
+                                        .params = std::move(request.params)});
+    if (!queued) return fail(status_of(queued.error(), request.group_id));
+    return pb::TriggerDreamResponse{.job_uuid = job.to_bytes(), .state = pb::DreamState::kPending};
+  }
+
+  edge::Result<pb::GetDreamStatusResponse> status(const edge::Call& call,
+                                                  const pb::GetDreamStatusRequest& request) const {
+    const auto job = Uuid16::from_bytes(request.job_uuid);
+    TRY(require(job.has_value(), "GetDreamStatus: job_uuid must be 16 bytes"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "GetDreamStatus", request.group_id, Access::kRead));
+    const auto row = TRY(
+        in_context("dream job read", graph::get_dream_job(engine->store(), engine->shard(), *job)));
+    if (!row || !may_see(call, *row)) return pb::GetDreamStatusResponse{};
+    return pb::GetDreamStatusResponse{.found = true,
+                                      .state = row->state,
+                                      .tokens_spent = row->tokens_spent,
+                                      .attempt = row->attempt};
+  }
+
+ private:
+  // The group of the call only says where to look.
+  static bool may_see(const edge::Call& call, const pb::DreamJob& job) {
+    if (!call.attachment<authz::VisibilityFilter>()) return true;
+    const std::string* const group = job.scope ? job.scope->target.group_id() : nullptr;
+    return group && covers_group(call, *group);
+  }
+
+  static edge::Status status_of(const dream::DreamError& error, std::string_view group_id) {
+    if (error.kind() == dream::DreamError::Kind::kImmutable) {
+      return edge::failed_precondition(fmt::format("dream scope is immutable: group:{}", group_id));
+    }
+    return error.is_fault_of_job() ? edge::internal(error.message())
+                                   : edge::unavailable(error.message());
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<const dream::DreamPolicies> policies_;
+};
+
+}  // namespace
+
+void dream_methods(const Collaborators& node, edge::Routes& routes) {
+  const Dreams dreams(node);
+  routes.add(pb::MemoryService::kTriggerDream, std::bind_front(&Dreams::trigger, dreams));
+  routes.add(pb::MemoryService::kGetDreamStatus, std::bind_front(&Dreams::status, dreams));
+}
+
+}  // namespace kelbrant::service

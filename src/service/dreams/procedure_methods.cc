@@ -1,0 +1,133 @@
+// Procedures: how something is done, as the abstraction dream has learned it, and how well that has
+// worked. Each is an ordinary node.
+
+#include <functional>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "graph/acl.h"
+#include "graph/records.h"
+#include "graph/schema.h"
+#include "graph/text/unicode.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::Uuid16;
+
+constexpr std::string_view kLabel = "Procedure";
+constexpr uint32_t kMostCounted = std::numeric_limits<uint32_t>::max();
+
+std::string lowercase(std::string_view text) {
+  std::string lower;
+  graph::append_lowercase(lower, text);
+  return lower;
+}
+
+// Whatever is no such number counts from 0 again.
+uint32_t counter(const pb::NodeRecord& node, std::string_view name) {
+  const pb::PValue* const value = node.attributes.get(name);
+  const int64_t* const count = value ? value->kind.int_value() : nullptr;
+  return count && std::in_range<uint32_t>(*count) ? static_cast<uint32_t>(*count) : 0;
+}
+
+pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
+  pb::ProcedureInfo procedure{.procedure_uuid = node.uuid,
+                              .success_count = counter(node, "success_count"),
+                              .failure_count = counter(node, "failure_count")};
+  const pb::PValue* const title = node.attributes.get("title");
+  if (const auto* text = title ? title->kind.string_value() : nullptr) procedure.title = *text;
+  const pb::PValue* const facts = node.attributes.get("supporting_facts");
+  if (const auto* list = facts ? facts->kind.list_value() : nullptr) {
+    for (const pb::PValue& fact : list->items) {
+      if (const auto* uuid = fact.kind.string_value()) procedure.supporting_facts.push_back(*uuid);
+    }
+  }
+  return procedure;
+}
+
+graph::Result<pb::FindProceduresResponse> procedure_scan(
+    rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+    const pb::FindProceduresRequest& request,
+    const std::optional<std::vector<graph::AclTag>>& allowed) {
+  pb::FindProceduresResponse reply;
+  const auto label = TRY(graph::SchemaRegistry::load(txn, store, shard)).label_id(kLabel);
+  if (!label) return reply;
+  const std::string query = lowercase(request.query);
+  for (const Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *label))) {
+    if (request.limit > 0 && reply.procedures.size() == request.limit) break;
+    const auto node = TRY(graph::get_node(txn, store, shard, uuid));
+    if (!node || node->group_id != request.group_id) continue;
+    if (!graph::acl_admits_tag(allowed, node->acl_tag)) continue;
+    pb::ProcedureInfo procedure = node_to_procedure_info(*node);
+    if (!lowercase(procedure.title).contains(query)) continue;
+    reply.procedures.push_back(std::move(procedure));
+  }
+  return reply;
+}
+
+class Procedures {
+ public:
+  explicit Procedures(std::shared_ptr<Coordinator> coordinator)
+      : coordinator_(std::move(coordinator)) {}
+
+  // Whoever may not see the group finds nothing in it.
+  edge::Result<pb::FindProceduresResponse> find(const edge::Call& call,
+                                                const pb::FindProceduresRequest& request) const {
+    std::optional<std::vector<graph::AclTag>> allowed;
+    if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
+      allowed = filter->acl_tags();
+    }
+    const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
+    rivize::Txn txn = TRY(begin_read(*engine));
+    return in_context("find-procedures read",
+                      procedure_scan(txn, engine->store(), engine->shard(), request, allowed));
+  }
+
+  edge::Result<pb::ProcedureInfo> report_outcome(
+      const edge::Call& call, const pb::ReportProcedureOutcomeRequest& request) const {
+    TRY(require_group("ReportProcedureOutcome", request.group_id));
+    const auto uuid = Uuid16::from_bytes(request.procedure_uuid);
+    TRY(require(uuid.has_value(), "ReportProcedureOutcome: procedure_uuid must be 16 bytes"));
+    const auto engine = TRY(route_group(call, *coordinator_, "ReportProcedureOutcome",
+                                        request.group_id, Access::kWrite));
+    return commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::ProcedureInfo> {
+      const auto registry = TRY(graph::SchemaRegistry::load(write.txn, write.store, write.shard));
+      const auto label = registry.label_id(kLabel);
+      auto node = TRY(write.find_node(*uuid));
+      if (!node || !label || node->group_id != request.group_id ||
+          std::ranges::find(node->labels, *label) == node->labels.end()) {
+        return fail(
+            edge::not_found("ReportProcedureOutcome: no such procedure in the requested group"));
+      }
+      const std::string_view outcome = request.success ? "success_count" : "failure_count";
+      const uint32_t count = counter(*node, outcome);
+      node->attributes.insert_or_assign(
+          outcome, pb::PValue::int_value(count < kMostCounted ? int64_t{count} + 1 : count));
+      pb::ProcedureInfo procedure = node_to_procedure_info(*node);
+      write.add(pb::Effect::put_node(*std::move(node)));
+      return procedure;
+    });
+  }
+
+ private:
+  const std::shared_ptr<Coordinator> coordinator_;
+};
+
+}  // namespace
+
+void procedure_methods(const Collaborators& node, edge::Routes& routes) {
+  const Procedures procedures(node.require<Coordinator>());
+  routes.add(pb::MemoryService::kFindProcedures, std::bind_front(&Procedures::find, procedures));
+  routes.add(pb::MemoryService::kReportProcedureOutcome,
+             std::bind_front(&Procedures::report_outcome, procedures));
+}
+
+}  // namespace kelbrant::service

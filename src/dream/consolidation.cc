@@ -89,13 +89,10 @@ class DreamConsolidation::Batch {
   size_t bytes_ = 0;
 };
 
-DreamConsolidation::DreamConsolidation(std::shared_ptr<exec::Engine> engine,
+DreamConsolidation::DreamConsolidation(exec::Engine& engine,
                                        std::shared_ptr<SearchLearning> learning,
                                        HebbianThresholds thresholds, const Clock& clock)
-    : engine_(std::move(engine)),
-      learning_(std::move(learning)),
-      thresholds_(thresholds),
-      clock_(clock) {}
+    : engine_(engine), learning_(std::move(learning)), thresholds_(thresholds), clock_(clock) {}
 
 // `add`, an `exec::Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
 // its effects if it still stands.
@@ -107,7 +104,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
     uint64_t effects = 0;
     const auto build = [&]() -> std::optional<exec::Result<pb::EffectsBatch>> {
       if (checked > 0) return std::nullopt;
-      Batch batch(*engine_, clock_.now_us());
+      Batch batch(engine_, clock_.now_us());
       while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
         if (exec::Result<> added = add(batch, planned[checked++]); !added) {
           return fail(std::move(added).error());
@@ -117,7 +114,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
       if (built) effects = (*built)->effects.size();
       return built;
     };
-    for (const auto& answer : engine_->commit_run(build, exec::WriteGate::Mode::kBackground)) {
+    for (const auto& answer : engine_.commit_run(build, exec::WriteGate::Mode::kBackground)) {
       if (!answer) return fail(answer.error());
     }
     committed += effects;
@@ -129,8 +126,8 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
 // --- What follows on what ---
 
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
-  const Store& store = engine_->store();
-  const uint32_t shard = engine_->shard();
+  const Store& store = engine_.store();
+  const uint32_t shard = engine_.shard();
   const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> graph::Result<bool> {
     return TRY(graph::has_element(txn, store, shard, pair.first)) &&
            TRY(graph::has_element(txn, store, shard, pair.second));
@@ -294,8 +291,8 @@ class DreamConsolidation::Pairs {
 };
 
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
-  const Store& store = engine_->store();
-  const uint32_t shard = engine_->shard();
+  const Store& store = engine_.store();
+  const uint32_t shard = engine_.shard();
 
   struct Plan {
     std::vector<UuidPair> changes;

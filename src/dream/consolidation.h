@@ -2,7 +2,7 @@
 // what searches read on every replica: how often one element follows another, how strongly nodes
 // belong together, and each group's fusion weights.
 //
-//   DreamConsolidation learned(engine, learning);
+//   DreamConsolidation learned(*engine, learning);
 //   TRY(learned.materialize_pas());
 //
 // Only a shard's leader may do it, for its replicas do not agree on what they have learned. Each
@@ -30,8 +30,8 @@ struct HebbianThresholds {
 // One thread at a time.
 class DreamConsolidation {
  public:
-  // Without `learning` there are no fusion weights.
-  explicit DreamConsolidation(std::shared_ptr<exec::Engine> engine,
+  // The engine and the clock outlive it. Without `learning` there are no fusion weights.
+  explicit DreamConsolidation(exec::Engine& engine,
                               std::shared_ptr<SearchLearning> learning = nullptr,
                               HebbianThresholds thresholds = {},
                               const Clock& clock = Clock::system());
@@ -54,7 +54,7 @@ class DreamConsolidation {
   template <typename Planned, typename Add>
   exec::EngineResult<uint64_t> commit(std::span<const Planned> planned, Add add);
 
-  const std::shared_ptr<exec::Engine> engine_;
+  exec::Engine& engine_;
   const std::shared_ptr<SearchLearning> learning_;  // may be null
   const HebbianThresholds thresholds_;
   const Clock& clock_;

@@ -92,7 +92,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
     EXPECT_EQ(read(shard, graph::get_stats, one),
               (pb::Stats{.access_count = 5, .last_access_ms = 104}));
 
-    DreamConsolidation consolidation(shard.engine(), learning, {}, clock);
+    DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
     EXPECT_EQ(must(consolidation.materialize_pas()), 1);
     EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
     EXPECT_THAT(read(shard, graph::p_trans_m_targets, one),
@@ -117,7 +117,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
 // pass makes of it.
 TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   const exec::SearchedShard& shard = shards[0];
-  DreamConsolidation consolidation(shard.engine(), learning, {}, clock);
+  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
   const UuidPair strangers{numbered_uuid(1), numbered_uuid(2)};
   const UuidPair friends{numbered_uuid(3), numbered_uuid(4)};
   const Uuid16 known = numbered_uuid(5);
@@ -178,7 +178,7 @@ TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
     learning->pairs.record_result_set(found({1, 5}));  // a fact
   }
   flush.run_once();
-  DreamConsolidation consolidation(shard.engine(), learning, {}, clock);
+  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
 
   // What is gone is forgotten, however close it was.
@@ -201,7 +201,7 @@ TEST_F(Learning, MuchIsWrittenInManyBatches) {
   }
   shard.put(std::move(nodes));
   must(graph::flush_coact(shard.engine()->store(), 0, pairs, clock.now_us()));
-  DreamConsolidation consolidation(shard.engine(), learning, {}, clock);
+  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 1000);
   EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt), SizeIs(1000));
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
@@ -220,7 +220,7 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
               ElementsAre(testing::Pair("g1", graph::fusion::Vector{kRate})));
 
   for (const exec::SearchedShard& shard : shards) {
-    DreamConsolidation consolidation(shard.engine(), learning, {}, clock);
+    DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
     EXPECT_EQ(consolidation.fusion_groups(), 1);
     EXPECT_EQ(must(consolidation.materialize_fusion()), 1);
     EXPECT_EQ(consolidation.fusion_groups(), 0);

@@ -66,7 +66,7 @@ struct Learned {
   Learned(const Node& node, const std::shared_ptr<exec::Engine>& engine)
       : host(node.handles.require<raft::ShardHost>()),
         shard(engine->shard()),
-        consolidation(engine, node.handles.require<dream::SearchLearning>()) {}
+        consolidation(*engine, node.handles.require<dream::SearchLearning>()) {}
 
   bool is_leader() const { return host->is_leader(shard); }
 

@@ -18,7 +18,8 @@ def searches_find_the_same_after_a_kill():
     spread = {"kind": "PPR", "seed_uuids": [name(1)]}
     recipes = [words], [vector], [walk], [spread], [words, vector, walk, spread]
 
-    with Node() as node:
+    # A whole node learns from its searches, and ranks the next one by that.
+    with Node("--minimal") as node:
         node.client.ExecuteCypher(
             query="CREATE (:Entity {uuid: $a, group_id: 'g', name: 'Ada'})"
                   "-[:RELATES_TO {uuid: $ab, group_id: 'g', fact: 'x'}]->"

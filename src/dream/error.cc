@@ -5,12 +5,21 @@
 #include "enrich/error.h"
 
 namespace kelbrant::dream {
+namespace {
+
+// What enrichment would leave to others, dreams do, too.
+bool is_fault_of_work(const enrich::EnrichError& error) {
+  return error.remedy() != enrich::EnrichError::Remedy::kLeave;
+}
+
+}  // namespace
+
+DreamError::DreamError(const graph::GraphError& cause)
+    : DreamError(Kind::kGraph, cause.message(), is_fault_of_work(cause)) {}
 
 DreamError DreamError::commit(const exec::EngineError& cause) {
-  // What enrichment would leave to others, dreams do, too.
-  const bool can_go_on =
-      enrich::EnrichError::commit(cause).remedy() != enrich::EnrichError::Remedy::kLeave;
-  return {Kind::kCommit, "committing dream batch failed: " + cause.message(), can_go_on};
+  return {Kind::kCommit, "committing dream batch failed: " + cause.message(),
+          is_fault_of_work(enrich::EnrichError::commit(cause))};
 }
 
 DreamError DreamError::unknown_op(int32_t op) {

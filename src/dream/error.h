@@ -25,7 +25,7 @@ class DreamError {
     kStageFailed,
   };
 
-  DreamError(const graph::GraphError& cause) : DreamError(Kind::kGraph, cause.message()) {}
+  DreamError(const graph::GraphError& cause);
   DreamError(const rivize::VeskError& cause) : DreamError(graph::GraphError(cause)) {}
 
   // A batch that was not committed, be it that the builder refused or the state machine.

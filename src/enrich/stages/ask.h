@@ -55,7 +55,8 @@ struct Indexed : A {
  private:
   template <typename T>
   static constexpr auto inherited(const inference::AnswerField<A, T>& own) {
-    return inference::AnswerField<Indexed, T>{own.name, own.member};
+    return inference::AnswerField<Indexed, T>{own.name, own.member, own.description,
+                                              own.has_default};
   }
 };
 

@@ -12,7 +12,8 @@
 //
 //   Result<Person> person = structured<Person>(backend, request, options);
 //
-// Fields are texts, numbers, booleans, such types, and vectors or optionals of them.
+// Fields are texts, numbers, booleans, such types, and vectors or optionals of them. A type with a
+// `kDescription`, and a field with a third argument, tell the model what they are for.
 
 #pragma once
 
@@ -35,11 +36,21 @@ template <typename Owner, typename T>
 struct AnswerField {
   std::string_view name;
   T Owner::* member;
+  std::string_view description = {};
+  bool has_default = false;
 };
 
 template <typename Owner, typename T>
-constexpr AnswerField<Owner, T> field(std::string_view name, T Owner::* member) {
-  return {name, member};
+constexpr AnswerField<Owner, T> field(std::string_view name, T Owner::* member,
+                                      std::string_view description = {}) {
+  return {name, member, description};
+}
+
+// One that keeps its value if the answer leaves it out.
+template <typename Owner, typename T>
+constexpr AnswerField<Owner, T> field_with_default(std::string_view name, T Owner::* member,
+                                                   std::string_view description = {}) {
+  return {name, member, description, true};
 }
 
 template <typename T>
@@ -163,10 +174,12 @@ struct AnswerPart<T> {
     Json properties = Json::object();
     Json required = Json::array();
     std::apply([&](const auto&... field) { (add(properties, required, field), ...); }, T::fields());
-    return {{"type", "object"},
-            {"properties", std::move(properties)},
-            {"required", std::move(required)},
-            {"additionalProperties", false}};
+    Json schema = {{"type", "object"},
+                   {"properties", std::move(properties)},
+                   {"required", std::move(required)},
+                   {"additionalProperties", false}};
+    if constexpr (requires { T::kDescription; }) schema["description"] = T::kDescription;
+    return schema;
   }
 
   static Json encode(const T& value) {
@@ -194,8 +207,9 @@ struct AnswerPart<T> {
  private:
   template <typename M>
   static void add(Json& properties, Json& required, const AnswerField<T, M>& field) {
-    properties[std::string(field.name)] = schema_of<M>();
-    required.push_back(field.name);
+    Json& property = properties[std::string(field.name)] = schema_of<M>();
+    if (!field.description.empty()) property["description"] = field.description;
+    required.push_back(field.name);  // providers accept no others
   }
 
   // Models that are not held to the schema leave out what is null.
@@ -204,6 +218,7 @@ struct AnswerPart<T> {
                               const std::string& place) {
     static const Json kNull;
     const Json* member = find_member(value, field.name);
+    if (!member && field.has_default) return {};
     const std::string at =
         place.empty() ? std::string(field.name) : fmt::format("{}.{}", place, field.name);
     return detail::decode(member ? *member : kNull, out.*field.member, at);

@@ -1,0 +1,81 @@
+#include "dream/episodes.h"
+
+#include "graph/records.h"
+#include "graph/text/range_index.h"
+#include "storage/ordval.h"
+
+namespace kelbrant::dream {
+namespace {
+
+// The index of the nodes with a label by their groups.
+consteval uint16_t group_index(uint32_t label) {
+  for (const graph::RangeIndexDef& index : graph::kBuiltinRangeIndexes) {
+    if (index.kind == storage::ElementKind::kNode && index.applies_to == label &&
+        index.property == "group_id") {
+      return index.id;
+    }
+  }
+  throw "no such index";
+}
+constexpr uint16_t kIndex = group_index(graph::labels::kEpisodic);
+
+}  // namespace
+
+graph::Result<> each_unconsolidated_episode(
+    const graph::Store& store, uint32_t shard, std::string_view group_id,
+    const std::optional<Uuid16>& after,
+    FunctionRef<storage::Walk(const Uuid16& uuid, const pb::NodeRecord& episode)> visit) {
+  const Bytes group = storage::ordval::encode_string(group_id);
+  const Bytes tag = graph::AclTag::group_for(group_id).to_bytes();
+  const graph::Key prefix = graph::keys::range_prefix_value(shard, kIndex, group);
+  const graph::Key begin =
+      after ? graph::keys::range_key(shard, kIndex, group, storage::ElementKind::kNode, *after)
+            : prefix;
+  rivize::Txn txn = store.begin();
+  return storage::scan_prefix_after(
+      txn, store[graph::Cf::kXRange], prefix, begin,
+      [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
+        const Uuid16 uuid = *graph::keys::trailing_uuid(key);
+        const auto node = TRY(graph::get_node(txn, store, shard, uuid));
+        if (!node || node->acl_tag != tag || node->attributes.contains(kConsolidatedAt)) {
+          return storage::Walk::kContinue;
+        }
+        return visit(uuid, *node);
+      });
+}
+
+graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
+                                                      std::string_view group_id, uint64_t enough) {
+  uint64_t count = 0;
+  TRY(each_unconsolidated_episode(store, shard, group_id, {}, [&](const Uuid16&, const auto&) {
+    return ++count < enough ? storage::Walk::kContinue : storage::Walk::kStop;
+  }));
+  return count;
+}
+
+graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
+                                                                      uint32_t shard) {
+  std::set<std::string> groups;
+  rivize::Txn txn = store.begin();
+  for (const uint16_t index : {kIndex, group_index(graph::labels::kEntity)}) {
+    rivize::Iterator rows = storage::key_iterator(txn, store[graph::Cf::kXRange],
+                                                  graph::keys::range_prefix(shard, index));
+    rows.seek_to_first();
+    while (rows.valid()) {
+      const auto node =
+          TRY(graph::get_node(txn, store, shard, *graph::keys::trailing_uuid(rows.key())));
+      const graph::Key group = graph::keys::range_prefix_value(
+          shard, index, storage::ordval::encode_string(node ? node->group_id : ""));
+      if (!node || !rows.key().starts_with(group.view())) {
+        rows.next();
+        continue;
+      }
+      groups.insert(node->group_id);
+      rows.seek(*storage::prefix_end(group));  // over all the others of this group
+    }
+    TRY(rows.status());
+  }
+  return groups;
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,228 @@
+#include "dream/pool.h"
+
+#include <vector>
+
+#include "base/testing/manual_clock.h"
+#include "base/testing/test.h"
+#include "dream/scheduler.h"
+#include "exec/testing/searched_shard.h"
+#include "graph/records.h"
+#include "meta/rows.h"
+#include "storage/testing/samples.h"
+#include "storage/testing/test_store.h"
+
+namespace kelbrant::dream {
+namespace {
+
+using std::chrono::seconds;
+using storage::numbered_uuid;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class Records final : public DebugSink {
+ public:
+  void emit(DebugRecord record) override { titles.push_back(std::move(record.title)); }
+  bool enabled() const override { return true; }
+
+  std::vector<std::string> titles;
+};
+
+class DreamJobsTest : public testing::Test {
+ protected:
+  DreamPool pool(DreamStage stage) {
+    return DreamPool({.node_id = "n1",
+                      .engine = shard.engine(),
+                      .stages = {{pb::DreamOp::kDecay, std::move(stage)}},
+                      .policies = policies,
+                      .roles = std::make_shared<inference::SharedRoleRegistry>(),
+                      .prompts = std::make_shared<inference::PromptRegistry>(),
+                      .limits = limits,
+                      .debug_sink = records,
+                      .clock = &clock});
+  }
+
+  void queue(const Uuid16& job = numbered_uuid(1)) {
+    must(enqueue(*shard.engine(), *policies,
+                 {.uuid = job, .group_id = "g1", .op = pb::DreamOp::kDecay}, clock));
+  }
+
+  void set_policy(pb::DreamMutability mutability, uint64_t budget) const {
+    rivize::Txn txn = meta_store->begin();
+    must(meta::write_group_policy(txn, *meta_store,
+                                  {.group_id = "g1", .mutability = mutability, .budget = budget}));
+    must(txn.commit());
+  }
+
+  std::optional<pb::DreamJob> row(const Uuid16& job = numbered_uuid(1)) const {
+    return must(graph::get_dream_job(shard.engine()->store(), shard.engine()->shard(), job));
+  }
+
+  bool has_node(uint64_t number) const {
+    const exec::Engine& engine = *shard.engine();
+    rivize::Txn txn = engine.store().begin();
+    return must(graph::get_node(txn, engine.store(), engine.shard(), numbered_uuid(number)))
+        .has_value();
+  }
+
+  FaultFileSystem disk{1};
+  std::shared_ptr<storage::Store> meta_store =
+      must(storage::Store::open("/meta", storage::test_store_options(disk)));
+  exec::SearchedShard shard;
+  ManualClock clock;
+  std::shared_ptr<const DreamPolicies> policies = std::make_shared<const DreamPolicies>(
+      std::make_shared<const meta::MetaGroup>(meta::MetaGroup{nullptr, meta_store}),
+      std::make_shared<const settings::Resolver>());
+  std::shared_ptr<inference::InferenceLimits> limits =
+      std::make_shared<inference::InferenceLimits>();
+  std::shared_ptr<Records> records = std::make_shared<Records>();
+};
+
+// Adds one entity for each change.
+DreamPlan adds_nodes(size_t count, size_t size = 1) {
+  return {.changes = count, .write = [size](size_t i, enrich::GraphChanges& graph) {
+            return graph.put(exec::entity(100 + i, std::string(size, 'x')));
+          }};
+}
+
+TEST_F(DreamJobsTest, AStepWritesWhatItFoundAndTheJobMovesOnWithIt) {
+  std::vector<std::optional<Bytes>> checkpoints;
+  DreamPool pool = this->pool([&](const DreamStep& step) {
+    checkpoints.push_back(step.checkpoint);
+    DreamPlan plan = adds_nodes(checkpoints.size());
+    if (checkpoints.size() < 3) plan.checkpoint = "half";
+    return plan;
+  });
+  queue();
+  for (int i = 0; i < 5; ++i) must(pool.poll_once());
+
+  EXPECT_THAT(checkpoints, ElementsAre(std::nullopt, "half", "half"));
+  EXPECT_TRUE(has_node(102));
+  const pb::DreamJob job = *row();
+  EXPECT_EQ(job.state, pb::DreamState::kDone);
+  EXPECT_EQ(job.started_at_us, clock.now_us());
+  EXPECT_EQ(job.checkpoint, "");
+  EXPECT_THAT(records->titles,
+              ElementsAre("dream decay — 1 mutation(s)", "dream decay — 1 mutation(s)",
+                          "dream decay — 1 mutation(s)"));
+}
+
+TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
+  DreamPool pool = this->pool([](const DreamStep&) { return adds_nodes(9, 900'000); });
+  queue();
+  const uint64_t before = shard.engine()->applier().current_index();
+  must(pool.poll_once());
+  EXPECT_EQ(shard.engine()->applier().current_index() - before, 1 + 3);  // the first is the lease
+  EXPECT_TRUE(has_node(108));
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+}
+
+TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
+  DreamPool pool =
+      this->pool([](const DreamStep&) { return fail(DreamError::stage_failed("no luck")); });
+  queue();
+  std::vector<int64_t> attempts;
+  const auto start = clock.now_us();
+  while (row()->state != pb::DreamState::kFailed) {
+    if (must(pool.poll_once()) > 0) attempts.push_back((clock.now_us() - start) / 1'000'000);
+    clock.advance(seconds(1));
+  }
+  EXPECT_THAT(attempts, ElementsAre(0, 1, 3, 7, 15));
+  EXPECT_EQ(row()->attempt, 5);
+  EXPECT_EQ(row()->checkpoint, "dream op stage failed: no luck");
+  EXPECT_EQ(must(pool.poll_once()), 0);
+}
+
+// What the shard refuses would be refused again, after the same calls of the model.
+TEST_F(DreamJobsTest, ABatchThatIsRefusedCountsAsAFailure) {
+  DreamPool pool = this->pool([](const DreamStep&) {
+    return DreamPlan{.changes = 1, .write = [](size_t, enrich::GraphChanges&) {
+                       return fail(graph::GraphError::invalid_batch("as told"));
+                     }};
+  });
+  queue();
+  must(pool.poll_once());
+  EXPECT_EQ(row()->attempt, 1);
+}
+
+TEST_F(DreamJobsTest, NothingOutlivesAWipe) {
+  DreamPool pool = this->pool([&](const DreamStep&) {
+    shard.put({pb::Effect::wipe_group({.group_id = "g1"})});
+    return adds_nodes(1);
+  });
+  queue();
+  must(pool.poll_once());
+  EXPECT_EQ(row(), std::nullopt);
+  EXPECT_FALSE(has_node(100));
+}
+
+TEST_F(DreamJobsTest, AnotherWorkerMayTakeAJobOverOnceItsLeaseHasRunOut) {
+  int steps = 0;
+  DreamPool other = pool([&](const DreamStep&) { return adds_nodes(1); });
+  DreamPool pool = this->pool([&](const DreamStep&) {
+    ++steps;
+    must(other.poll_once());
+    EXPECT_FALSE(has_node(100));
+    clock.advance(seconds(30));
+    must(other.poll_once());
+    return adds_nodes(2);
+  });
+  queue();
+  must(pool.poll_once());
+  EXPECT_EQ(steps, 1);
+  EXPECT_TRUE(has_node(100));
+  EXPECT_FALSE(has_node(101));
+}
+
+TEST_F(DreamJobsTest, AnImmutableGroupIsLeftAlone) {
+  DreamPool pool = this->pool([](const DreamStep&) { return adds_nodes(1); });
+  queue();
+  set_policy(pb::DreamMutability::kImmutable, 10);
+  must(pool.poll_once());
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+  EXPECT_FALSE(has_node(100));
+
+  const auto refused =
+      enqueue(*shard.engine(), *policies, {.uuid = numbered_uuid(2), .group_id = "g1"}, clock);
+  EXPECT_EQ(error_text(refused), "dream scope group:g1 is immutable (dream_policy: immutable)");
+}
+
+TEST_F(DreamJobsTest, ASpentBudgetIsToldOnce) {
+  set_policy(pb::DreamMutability::kMutable, 0);
+  DreamPool pool = this->pool([](const DreamStep&) { return DreamPlan(); });
+  for (uint64_t i = 1; i <= 2; ++i) queue(numbered_uuid(i));
+  must(pool.poll_once());
+  EXPECT_THAT(records->titles,
+              ElementsAre("dream budget exhausted — 0/0 estimated tokens spent",
+                          "dream decay — 0 mutation(s)", "dream decay — 0 mutation(s)"));
+}
+
+TEST_F(DreamJobsTest, AreScheduledOnceAPeriodForThoseWhoNeedThem) {
+  DreamScheduler scheduler(shard.engine(), policies, limits, clock);
+  for (uint64_t i = 0; i < 19; ++i) shard.put(exec::episode(i, "", 1));
+  shard.put(exec::fact(50, 0, 1));  // most of them have no edge, but abstraction is not the point
+  set_policy(pb::DreamMutability::kMutable, 10);
+  const auto consolidations = [&] {
+    std::vector<Uuid16> jobs = scheduler.schedule_once();
+    std::erase_if(jobs,
+                  [&](const Uuid16& job) { return row(job)->op != pb::DreamOp::kConsolidation; });
+    return jobs;
+  };
+  EXPECT_THAT(consolidations(), IsEmpty());
+  shard.put(exec::episode(19, "", 1));
+  EXPECT_THAT(consolidations(),
+              ElementsAre(scheduler_job_uuid("g1", pb::DreamOp::kConsolidation, clock.now_us())));
+  EXPECT_THAT(consolidations(), IsEmpty());
+  clock.advance(std::chrono::hours(6));
+  EXPECT_THAT(consolidations(), SizeIs(1));
+
+  clock.advance(std::chrono::hours(6));
+  set_policy(pb::DreamMutability::kMutable, 0);
+  EXPECT_THAT(consolidations(), IsEmpty());
+
+  EXPECT_EQ(scheduler_job_uuid("alpha", pb::DreamOp::kConsolidation, 0).view(),
+            hex_bytes("0f47d3faeecbd2d5128e8a7304f0e83e"));
+}
+
+}  // namespace
+}  // namespace kelbrant::dream

@@ -1,0 +1,40 @@
+// Queues the dreams that the groups of a shard need: for each kind at most one job in a period, and
+// none for a group without a budget.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "dream/jobs.h"
+#include "inference/inference_limits.h"
+
+namespace kelbrant::dream {
+
+// For one thread.
+class DreamScheduler {
+ public:
+  DreamScheduler(std::shared_ptr<exec::Engine> engine,
+                 std::shared_ptr<const DreamPolicies> policies,
+                 std::shared_ptr<inference::InferenceLimits> limits,
+                 const Clock& clock = Clock::system());
+
+  // Returns the jobs that it has queued. What goes wrong with a group waits for the next time.
+  std::vector<Uuid16> schedule_once();
+
+ private:
+  bool needs_consolidation(std::string_view group_id) const;
+  bool needs_abstraction(std::string_view group_id) const;
+
+  const std::shared_ptr<exec::Engine> engine_;
+  const std::shared_ptr<const DreamPolicies> policies_;
+  const std::shared_ptr<inference::InferenceLimits> limits_;
+  const Clock& clock_;
+};
+
+// The same in each period of six hours, so that a job is queued only once in it, whoever leads.
+Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now_us);
+
+}  // namespace kelbrant::dream

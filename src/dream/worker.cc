@@ -1,0 +1,282 @@
+#include "dream/worker.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <string_view>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "enrich/transitions.h"
+#include "inference/debug_logged_backend.h"
+
+namespace kelbrant::dream {
+namespace {
+
+using std::chrono::steady_clock;
+
+// A group of three replicas refuses a batch that is much larger. One more record, of at most 1 MiB,
+// can come on top.
+constexpr size_t kBatchBytes = 3 << 20;
+
+bool is_terminal(pb::DreamState state) {
+  return state == pb::DreamState::kDone || state == pb::DreamState::kFailed;
+}
+
+std::string_view name_of(pb::DreamState state) {
+  switch (state) {
+    case pb::DreamState::kPending:
+      return "Pending";
+    case pb::DreamState::kRunning:
+      return "Running";
+    case pb::DreamState::kBudgetWait:
+      return "BudgetWait";
+    case pb::DreamState::kDone:
+      return "Done";
+    default:
+      return "Failed";
+  }
+}
+
+// What debug records call an operation.
+struct Label {
+  std::string_view name;
+  DebugStage stage;
+};
+
+Label label_of(pb::DreamOp op) {
+  switch (op) {
+    case pb::DreamOp::kReplay:
+      return {"replay", DebugStage::kReplay};
+    case pb::DreamOp::kConsolidation:
+      return {"consolidation", DebugStage::kDreamer};
+    case pb::DreamOp::kAbstraction:
+      return {"abstraction", DebugStage::kSummarizer};
+    case pb::DreamOp::kDecay:
+      return {"decay", DebugStage::kDecay};
+    case pb::DreamOp::kSimulation:
+      return {"simulation", DebugStage::kSimulation};
+    case pb::DreamOp::kReindexing:
+      return {"reindexing", DebugStage::kReindexing};
+    case pb::DreamOp::kDedup:
+      return {"dedup", DebugStage::kDedup};
+    case pb::DreamOp::kContradiction:
+      return {"contradiction", DebugStage::kContradiction};
+    default:
+      return {"reuse-scorer train", DebugStage::kDreamer};
+  }
+}
+
+// Null for a job that is about no group. Nothing of those is ever changed.
+const std::string* group_of(const pb::DreamJob& job) {
+  return job.scope ? job.scope->target.group_id() : nullptr;
+}
+
+DebugRecord record_of(const pb::DreamJob& job) {
+  const std::string* group_id = group_of(job);
+  const auto uuid = Uuid16::from_bytes(job.job_uuid);
+  return {.group_id = group_id ? *group_id : "",
+          .trace_id = uuid ? uuid->bytes : std::array<uint8_t, 16>{},
+          .category = DebugCategory::kDream,
+          .stage = label_of(job.op).stage};
+}
+
+int64_t us_since(steady_clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::microseconds>(steady_clock::now() - start).count();
+}
+
+// The same end of a job, committed twice within a day, happens once. Steps in between have no id of
+// their own: only one of them would happen at all.
+Bytes request_id(const pb::DreamJob& job) {
+  if (!is_terminal(job.state)) return {};
+  return "dr" + job.job_uuid + static_cast<char>(std::to_underlying(job.state));
+}
+
+}  // namespace
+
+DreamWorker::DreamWorker(DreamCollaborators collaborators)
+    : with_(std::move(collaborators)),
+      backend_(inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(with_.roles),
+                                                   with_.debug_sink)) {}
+
+Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid) {
+  const std::optional<pb::DreamJob> job = TRY(lease(uuid));
+  if (!job) return std::nullopt;
+
+  const steady_clock::time_point start = steady_clock::now();
+  uint64_t mutations = 0;
+  const Result<Moved> moved = [&]() -> Result<Moved> {
+    const DreamPlan plan = TRY(compute(*job));
+    return commit(*job, plan, mutations);
+  }();
+  const bool tells = with_.debug_sink->enabled();
+  const Label label = label_of(job->op);
+  if (moved) {
+    if (*moved && tells) {
+      DebugRecord record = record_of(*job);
+      record.title = fmt::format("dream {} — {} mutation(s)", label.name, mutations);
+      record.output_summary =
+          fmt::format("state → {} · {} derived mutation(s)", name_of(**moved), mutations);
+      record.duration_us = us_since(start);
+      with_.debug_sink->emit(std::move(record));
+    }
+    return *moved;
+  }
+
+  if (!moved.error().is_fault_of_job() || with_.stop.stop_requested()) return fail(moved.error());
+  if (tells) {
+    DebugRecord record = record_of(*job);
+    record.title = fmt::format("dream {} failed (retry/backoff applies)", label.name);
+    record.error = moved.error().message();
+    record.duration_us = us_since(start);
+    record.status = DebugStatus::kError;
+    with_.debug_sink->emit(std::move(record));
+  }
+  return record_failure(*job, moved.error());
+}
+
+Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const {
+  std::optional<pb::DreamJob> leased;
+  const auto claim = [&](std::optional<pb::DreamJob> row,
+                         int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+    if (!row || is_terminal(row->state)) return std::nullopt;
+    if (row->lease && row->lease->expires_at_us > now_us) return std::nullopt;
+    row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
+    leased = row;
+    return single_job_batch(with_.engine->shard(), *std::move(row), now_us);
+  };
+  if (!TRY(change_job(*with_.engine, uuid, *with_.clock, claim))) return std::nullopt;
+  return leased;
+}
+
+// --- Outside the write gate ---
+
+Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job) {
+  const std::string* group_id = group_of(job);
+  if (!group_id) return DreamPlan();
+  const DreamPolicy policy = TRY(with_.policies->find(*group_id));
+  with_.limits->ensure_budget(*group_id, policy.budget);
+  alert_if_over_budget(job, *group_id);
+  if (policy.is_immutable || job.op == pb::DreamOp::kReuseScorerTrain) return DreamPlan();
+
+  const auto stage = with_.stages.find(job.op);
+  if (stage == with_.stages.end()) {
+    return fail(DreamError::unknown_op(std::to_underlying(job.op)));
+  }
+  const std::optional<Dreamer> dreamer = TRY(dreamer_for(*group_id));
+  const bool goes_on = job.state == pb::DreamState::kRunning;
+  return stage->second({.engine = with_.engine,
+                        .group_id = *group_id,
+                        .now_us = with_.clock->now_us(),
+                        .dreamer = dreamer ? &*dreamer : nullptr,
+                        .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt});
+}
+
+// Nothing if no model has the role.
+Result<std::optional<Dreamer>> DreamWorker::dreamer_for(const std::string& group_id) const {
+  const inference::RoleRegistry roles = with_.roles->snapshot();
+  const inference::PipelineRole role = inference::PipelineRole::kDreamer;
+  if (const auto profile = roles.profile_for(role)) {
+    return Dreamer(backend_, profile->model, with_.prompts, {with_.limits, group_id}, with_.stop);
+  }
+  // To dream without a model that was meant to help would be for good.
+  for (const inference::UnprojectedAssignment& assignment : roles.unprojected()) {
+    if (assignment.role == role.canonical_name()) {
+      return fail(DreamError::stage_failed(
+          "this node cannot use the model with the role dreamer: " + assignment.reason));
+    }
+  }
+  return std::nullopt;
+}
+
+// Once for each time that a group runs out of it.
+void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id) {
+  const auto use = with_.limits->over_budget(group_id);
+  if (!use) {
+    budget_alerts_.erase(group_id);
+    return;
+  }
+  if (!budget_alerts_.insert(group_id).second || !with_.debug_sink->enabled()) return;
+  DebugRecord record = record_of(job);
+  record.title =
+      fmt::format("dream budget exhausted — {}/{} estimated tokens spent", use->used, use->budget);
+  record.error = fmt::format(
+      "group '{}' has spent an estimated {} of its {}-token dream budget on this node; dreamer LLM "
+      "legs are skipped until the budget is raised (SetGroupPolicy / dream.default_budget) or the "
+      "node restarts",
+      group_id, use->used, use->budget);
+  record.status = DebugStatus::kError;
+  record.category = DebugCategory::kError;
+  record.stage = DebugStage::kBudget;
+  with_.debug_sink->emit(std::move(record));
+}
+
+// --- Inside it ---
+
+Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const DreamPlan& plan,
+                                               uint64_t& mutations) const {
+  const std::string* group_id = group_of(job);
+  const std::string group = group_id ? *group_id : "";
+  const Bytes tag = graph::AclTag::group_for(group).to_bytes();
+  const Uuid16 uuid = Uuid16::load(job.job_uuid.data());
+
+  pb::DreamState state{};
+  size_t written = 0;
+  do {
+    size_t end = written;
+    uint64_t effects = 0;
+    const auto build = [&](std::optional<pb::DreamJob> row,
+                           int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+      if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+      enrich::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
+      for (; end < plan.changes && graph.size() < kBatchBytes; ++end) TRY(plan.write(end, graph));
+
+      pb::EffectsBatch batch{.shard_id = with_.engine->shard(), .created_at_us = now_us};
+      if (end == plan.changes) {
+        row->state = plan.checkpoint ? pb::DreamState::kRunning : pb::DreamState::kDone;
+        row->checkpoint = plan.checkpoint.value_or(Bytes());
+        row->attempt = 0;
+        row->lease.reset();
+        if (row->started_at_us == 0) row->started_at_us = now_us;
+        state = row->state;
+        Bytes id = request_id(*row);
+        batch = single_job_batch(with_.engine->shard(), *std::move(row), now_us);
+        batch.request_id = std::move(id);
+      }
+      enrich::StageEffects changes = std::move(graph).take({});
+      effects = changes.effects.size();
+      std::move(changes).append_to(batch);
+      return batch;
+    };
+    if (!TRY(change_job(*with_.engine, uuid, *with_.clock, build))) return std::nullopt;
+    written = end;
+    mutations += effects;
+  } while (written < plan.changes);
+  return state;
+}
+
+// Parks the job for a while, or gives it up.
+Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
+                                                       const DreamError& error) const {
+  pb::DreamState state{};
+  const auto park = [&](std::optional<pb::DreamJob> row,
+                        int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+    if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+    row->attempt = std::min(row->attempt + 1, enrich::kMaxAttempts);
+    if (row->attempt < enrich::kMaxAttempts) {
+      row->lease->expires_at_us = now_us + enrich::retry_backoff_us(row->attempt);
+    } else {
+      row->state = pb::DreamState::kFailed;
+      row->checkpoint = error.message();
+      row->lease.reset();
+    }
+    state = row->state;
+    return single_job_batch(with_.engine->shard(), *std::move(row), now_us);
+  };
+  const Uuid16 uuid = Uuid16::load(job.job_uuid.data());
+  if (!TRY(change_job(*with_.engine, uuid, *with_.clock, park))) return std::nullopt;
+  return state;
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,137 @@
+"""Dreams find what is there, once, and change nothing when models or nodes fail."""
+
+import json
+import os
+import sys
+import urllib.request
+import uuid
+
+from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, run, struct)
+
+CONSOLIDATION, ABSTRACTION, DECAY, DEDUP, CONTRADICTION = 2, 3, 4, 7, 8
+DONE, FAILED = 3, 4
+VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}],
+           "relations": [{"src_index": 0, "dst_index": 1, "fact": "came before",
+                          "episode_indices": [1]}]}
+
+
+def configure(node, models):
+    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url,
+        "stand-in-chat", "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
+
+
+def script(models, *rules):
+    request = urllib.request.Request(f"{models.url}/stand-in/script", json.dumps(rules).encode())
+    urllib.request.urlopen(request).close()
+
+
+def windows(models):
+    """The requests to consolidate episodes so far."""
+    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as reply:
+        return [asked for asked in json.load(reply) if "EPISODES:" in str(asked["body"])]
+
+
+def calls_of(node):
+    return lambda method, repeatable=False, **fields: getattr(node.client, method)(**fields)
+
+
+def rows(call, query, **params):
+    reply = call("ExecuteCypher", query=query, params=struct(group_id="g", **params))
+    return [[getattr(value, value.WhichOneof("kind")) for value in row.values]
+            for row in reply.rows]
+
+
+def remember(call, count):
+    """Episodes as enrichment leaves them."""
+    uuids = [str(uuid.UUID(int=number + 1)) for number in range(count)]
+    call("ExecuteCypher", params=struct(group_id="g", uuids=uuids),
+         query="UNWIND $uuids AS uuid "
+               "CREATE (:Episodic {uuid: uuid, group_id: $group_id, name: 'A short turn.'})")
+
+
+def consolidated(call):
+    return rows(call, "MATCH (e:Episodic {group_id: $group_id}) WHERE e.consolidated_at IS NOT NULL "
+                      "RETURN count(e)")[0][0]
+
+
+def status(call, job):
+    return call("GetDreamStatus", repeatable=True, group_id="g", job_uuid=job)
+
+
+def dream(call, operation, end=DONE):
+    """Runs a job to its end."""
+    job = call("TriggerDream", group_id="g", op=operation).job_uuid
+    eventually(lambda: status(call, job).state in (DONE, FAILED), seconds=180)
+    expect(status(call, job).state, end)
+    return status(call, job)
+
+
+@check
+def a_backlog_is_consolidated_in_windows():
+    with ModelServer() as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
+        remember(call, 450)
+        dream(call, CONSOLIDATION)
+        expect(len(windows(models)), 3)
+        expect(consolidated(call), 450)
+        expect(rows(call, "MATCH (p:Preference {group_id: $group_id}) RETURN p.statement"),
+               [["likes tea"]])
+        expect(rows(call, "MATCH ({group_id: $group_id})-[r:RELATES_TO]->() RETURN r.fact"),
+               [["came before"]])
+
+
+@check
+def a_model_that_does_not_answer_costs_no_episode():
+    with ModelServer() as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        script(models, {"schema": "ConsolidationVerdict", "status": 503})
+        remember(call, 20)
+        expect(dream(call, CONSOLIDATION, end=FAILED).attempt, 5)
+        expect(consolidated(call), 0)
+
+
+@check
+def another_node_finishes_a_dream():
+    with ModelServer() as models, Cluster(3, "--owner-shards", "1") as cluster:
+        configure(cluster.nodes[0], models)
+        call = cluster.call
+        remember(call, 20)
+        script(models, {"schema": "ConsolidationVerdict", "delay": 600, "times": 1},
+               {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT)})
+        job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
+        eventually(lambda: windows(models))
+        leader = next(node for node in cluster.nodes if answers(node))
+        leader.kill()
+        eventually(lambda: status(call, job).state == DONE, seconds=180)
+        expect(consolidated(call), 20)
+        expect(rows(call, "MATCH (p:Preference {group_id: $group_id}) RETURN count(p)"), [[1]])
+
+
+def answers(node):
+    """Whether the node leads the shard: the others refuse."""
+    try:
+        node.client.ExecuteCypher(query="UNWIND [] AS uuid CREATE (:Item {uuid: uuid})",
+                                  params=struct(group_id="g"))
+        return True
+    except Exception:
+        return False
+
+
+@check
+def facts_that_exclude_each_other_are_told():
+    with Node() as node:
+        call = calls_of(node)
+        people = [str(uuid.UUID(int=number)) for number in (1, 2)]
+        facts = [str(uuid.UUID(int=number)) for number in (3, 4)]
+        call("ExecuteCypher", params=struct(group_id="g", people=people, facts=facts),
+             query="CREATE (a:Entity {uuid: $people[0], group_id: $group_id, name: 'Ada'})"
+                   "-[:LOVES {uuid: $facts[0], group_id: $group_id, name: 'LOVES'}]->"
+                   "(b:Entity {uuid: $people[1], group_id: $group_id, name: 'Bob'})"
+                   "-[:HATES {uuid: $facts[1], group_id: $group_id, name: 'HATES'}]->(a)")
+        for _ in range(2):
+            dream(call, CONTRADICTION)
+            expect(rows(call, "MATCH (c:Conflict {group_id: $group_id}) RETURN c.disputed_facts"),
+                   [[facts]])

@@ -1,0 +1,118 @@
+// dream_bench DIR [WORKLOAD...]
+//
+// What dreams cost a node on which nothing happens.
+//
+//   tick          the scheduler's look at 200,000 episodes, all consolidated, in 10 groups and in
+//                 1,000
+//   poll          the pool's look at its queue, with 100 finished jobs and with 100,000
+//
+// A thousand groups may cost at most three times as much as ten, and 100,000 finished jobs at most
+// five times as much as 100. Otherwise the program ends with status 1.
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/testing/test.h"
+#include "dream/pool.h"
+#include "dream/scheduler.h"
+#include "exec/testing/searched_shard.h"
+#include "storage/testing/samples.h"
+#include "workloads.h"
+
+namespace kelbrant::bench {
+namespace {
+
+using std::chrono::steady_clock;
+using storage::numbered_uuid;
+
+bool all_musts_hold = true;
+
+// The fastest of several calls, in microseconds.
+template <typename Call>
+double best_of(int calls, Call call) {
+  double best = 1e18;
+  for (int i = 0; i < calls; ++i) {
+    const auto start = steady_clock::now();
+    call();
+    best = std::min(best,
+                    std::chrono::duration<double, std::micro>(steady_clock::now() - start).count());
+  }
+  return best;
+}
+
+// Prints how the second cost compares with the first, and whether that is allowed.
+void compare(double few_us, double many_us, double must) {
+  const double ratio = many_us / few_us;
+  const bool holds = ratio <= must;
+  all_musts_hold = all_musts_hold && holds;
+  fmt::print("{:.0f} us, and {:.0f} us with more: {:.2f} times{}\n", few_us, many_us, ratio,
+             holds ? "" : fmt::format(" (at most {} are allowed)", must));
+}
+
+void put_all(exec::SearchedShard& shard, uint64_t count, auto make) {
+  constexpr uint64_t kBatch = 1000;
+  for (uint64_t i = 0; i < count;) {
+    std::vector<pb::Effect> effects;
+    for (const uint64_t end = std::min(count, i + kBatch); i < end; ++i) effects.push_back(make(i));
+    shard.put(std::move(effects));
+  }
+}
+
+const std::shared_ptr<const dream::DreamPolicies>& policies() {
+  static const auto kPolicies = std::make_shared<const dream::DreamPolicies>(
+      nullptr, std::make_shared<const settings::Resolver>());
+  return kPolicies;
+}
+
+void tick(const std::string&) {
+  const auto cost_of = [](uint64_t groups) {
+    exec::SearchedShard shard;
+    put_all(shard, 200'000, [&](uint64_t i) {
+      const std::string group = fmt::format("group-{}", i % groups);
+      pb::NodeRecord episode = exec::episode(i, "what was said, in a few words", 1, group);
+      episode.name = "what was said, in a few words";
+      episode.attributes.insert_or_assign("consolidated_at", pb::PValue::int_value(1));
+      return pb::Effect::put_node(std::move(episode));
+    });
+    dream::DreamScheduler scheduler(shard.engine(), policies(),
+                                    std::make_shared<inference::InferenceLimits>());
+    scheduler.schedule_once();  // queues the abstractions
+    return best_of(5, [&] { scheduler.schedule_once(); });
+  };
+  compare(cost_of(10), cost_of(1000), 3);
+}
+
+void poll(const std::string&) {
+  const auto cost_of = [](uint64_t jobs) {
+    exec::SearchedShard shard;
+    put_all(shard, jobs, [](uint64_t i) {
+      const Bytes uuid = numbered_uuid(i).to_bytes();
+      return pb::Effect::put_dream_job({.job_uuid = uuid,
+                                        .job = pb::DreamJob{.job_uuid = uuid,
+                                                            .scope = pb::DreamScope::group_id("g1"),
+                                                            .state = pb::DreamState::kDone}});
+    });
+    dream::DreamPool pool({.node_id = "bench",
+                           .engine = shard.engine(),
+                           .policies = policies(),
+                           .roles = std::make_shared<inference::SharedRoleRegistry>(),
+                           .prompts = std::make_shared<inference::PromptRegistry>(),
+                           .limits = std::make_shared<inference::InferenceLimits>()});
+    must(pool.poll_once());
+    return best_of(1000, [&] { must(pool.poll_once()); });
+  };
+  compare(cost_of(100), cost_of(100'000), 5);
+}
+
+}  // namespace
+}  // namespace kelbrant::bench
+
+int main(int argc, char** argv) {
+  using namespace kelbrant::bench;
+  const int status = run_workloads("dream_bench", {{"tick", tick}, {"poll", poll}}, argc, argv);
+  return status != 0 ? status : all_musts_hold ? 0 : 1;
+}

@@ -1,0 +1,1 @@
+kelbrant_bench(dream_bench CALLS dream/operations exec_testing)

@@ -1,0 +1,118 @@
+// ABSTRACTION turns what was done again and again into procedures.
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "dream/episodes.h"
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "graph/schema.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "abstraction";
+constexpr uint64_t kMinCandidates = 5;
+constexpr size_t kMinSupport = 2;
+
+struct Procedure {
+  Uuid16 uuid;
+  std::string title;
+  std::set<std::string> facts;        // the uuids of those who did it
+  std::vector<Uuid16> narrower = {};  // stored ones that know only some of these facts
+};
+
+std::set<std::string> facts_of(const pb::NodeRecord& procedure) {
+  std::set<std::string> facts;
+  const pb::PValue* value = procedure.attributes.get("supporting_facts");
+  const pb::PList* list = value ? value->kind.list_value() : nullptr;
+  if (!list) return facts;
+  for (const pb::PValue& item : list->items) {
+    if (const std::string* text = item.kind.string_value()) facts.insert(*text);
+  }
+  return facts;
+}
+
+Procedure procedure_of(const std::string& action, const std::vector<Uuid16>& members) {
+  Bytes uuids;
+  std::set<std::string> facts;
+  for (const Uuid16& member : members) {
+    uuids += member.view();
+    facts.insert(storage::uuid_text(member));
+  }
+  return {derived_uuid({"kelbrant:dream:procedure:v1", uuids}), action, std::move(facts)};
+}
+
+// What was counted of a procedure that is stored already, and what it was found to be, stays.
+graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
+  auto node = TRY(graph.node(procedure.uuid));
+  if (!node) {
+    node = graph.new_node(procedure.uuid, TRY(graph.label("Procedure")));
+    node->attributes.insert_or_assign("success_count", pb::PValue::int_value(0));
+    node->attributes.insert_or_assign("failure_count", pb::PValue::int_value(0));
+    node->attributes.insert_or_assign("status", pb::PValue::string_value("candidate"));
+  } else if (!graph.owns(*node)) {
+    return {};
+  }
+  node->name = procedure.title;
+  node->attributes.insert_or_assign("title", pb::PValue::string_value(procedure.title));
+  node->attributes.insert_or_assign("supporting_facts", text_list(procedure.facts));
+  set_synthetic(node->attributes);
+  set_actor(node->attributes, kOperation);
+  TRY(graph.put(*std::move(node)));
+
+  for (const Uuid16& narrower : procedure.narrower) {
+    if (!TRY(graph.node(narrower))) continue;
+    const Uuid16 edge =
+        derived_uuid({"kelbrant:dream:supersedes:v1", procedure.uuid.view(), narrower.view()});
+    TRY(put_supersedes(graph, kOperation, edge, procedure.uuid, narrower));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<DreamPlan> abstract(const DreamStep& step) {
+  const graph::Store& store = step.engine->store();
+  rivize::Txn txn = store.begin();
+  const std::optional<uint32_t> label =
+      TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard())).label_id("Procedure");
+
+  uint64_t candidates = 0;
+  std::map<std::string, std::vector<Uuid16>> actions;
+  std::vector<std::pair<Uuid16, std::set<std::string>>> stored;
+  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    if (label && std::ranges::count(node.labels, *label) > 0) {
+      stored.emplace_back(uuid, facts_of(node));
+    }
+    const std::string* action = text_at(node.attributes, "action");
+    if (action && node.attributes.contains(kConsolidatedAt)) {
+      ++candidates;
+      actions[*action].push_back(uuid);
+    }
+    return {};
+  }));
+  if (candidates < kMinCandidates) return DreamPlan();
+
+  std::vector<Procedure> procedures;
+  for (const auto& [action, members] : actions) {
+    if (members.size() < kMinSupport) continue;
+    Procedure& procedure = procedures.emplace_back(procedure_of(action, members));
+    for (const auto& [uuid, facts] : stored) {
+      if (facts.size() < procedure.facts.size() && std::ranges::includes(procedure.facts, facts)) {
+        procedure.narrower.push_back(uuid);
+      }
+    }
+  }
+  std::ranges::sort(procedures, {}, &Procedure::uuid);
+  return DreamPlan{
+      .changes = procedures.size(),
+      .write = [procedures = std::move(procedures)](size_t i, enrich::GraphChanges& graph) {
+        return write(procedures[i], graph);
+      }};
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,264 @@
+// CONSOLIDATION condenses episodes into the preferences and relations that show in several of them.
+// Each step takes the next window of a group's backlog; a job that has found enough goes on until
+// nothing is left.
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "dream/episodes.h"
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "enrich/stages/turn.h"
+#include "graph/builtins.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "consolidation";
+constexpr uint64_t kMinEpisodes = 20;
+constexpr size_t kMaxWindow = 200;
+constexpr size_t kMaxWindowCharacters = 32'000;
+
+// --- What the model is asked ---
+
+struct PreferenceVerdict {
+  std::string statement;
+  std::vector<uint64_t> episode_indices;
+
+  static constexpr std::string_view kName = "PreferenceVerdict";
+  static constexpr std::string_view kDescription =
+      "One distilled preference in a [`ConsolidationVerdict`].";
+  static constexpr auto fields() {
+    using inference::field, inference::field_with_default;
+    return std::tuple(
+        field("statement", &PreferenceVerdict::statement, "The preference statement."),
+        field_with_default("episode_indices", &PreferenceVerdict::episode_indices,
+                           "The 0-based window indices of the episodes supporting it."));
+  }
+};
+
+struct RelationVerdict {
+  uint64_t src_index = 0;
+  uint64_t dst_index = 0;
+  std::string fact;
+  std::vector<uint64_t> episode_indices;
+
+  static constexpr std::string_view kName = "RelationVerdict";
+  static constexpr std::string_view kDescription =
+      "One distilled `RELATES_TO` fact in a [`ConsolidationVerdict`], between the episodes\nat "
+      "`src_index` and `dst_index` in the window.";
+  static constexpr auto fields() {
+    using inference::field, inference::field_with_default;
+    return std::tuple(
+        field("src_index", &RelationVerdict::src_index,
+              "The source episode's 0-based window index."),
+        field("dst_index", &RelationVerdict::dst_index,
+              "The target episode's 0-based window index."),
+        field("fact", &RelationVerdict::fact, "The fact text."),
+        field_with_default("episode_indices", &RelationVerdict::episode_indices,
+                           "The 0-based window indices of the episodes supporting it."));
+  }
+};
+
+struct ConsolidationVerdict {
+  std::vector<PreferenceVerdict> preferences;
+  std::vector<RelationVerdict> relations;
+
+  static constexpr std::string_view kName = "ConsolidationVerdict";
+  static constexpr std::string_view kDescription =
+      "The `Dreamer`-role structured verdict for one consolidation window: the "
+      "distilled\npreferences + relations, each referencing its supporting episodes BY INDEX into "
+      "the\nwindow (so the model can never hallucinate a uuid — the adapter maps indices back "
+      "to\nthe leader-known episode uuids).";
+  static constexpr auto fields() {
+    using inference::field_with_default;
+    return std::tuple(
+        field_with_default("preferences", &ConsolidationVerdict::preferences,
+                           "The distilled preferences."),
+        field_with_default("relations", &ConsolidationVerdict::relations,
+                           "The distilled `RELATES_TO` facts between two window episodes."));
+  }
+};
+
+struct Window {
+  std::vector<Uuid16> episodes;
+  std::vector<std::string> texts;
+  bool is_last = true;
+};
+
+Result<Window> next_window(const DreamStep& step) {
+  std::optional<Uuid16> after;
+  if (step.checkpoint) after = Uuid16::from_bytes(*step.checkpoint);
+  Window window;
+  size_t characters = 0;
+  TRY(each_unconsolidated_episode(step.engine->store(), step.engine->shard(), step.group_id, after,
+                                  [&](const Uuid16& uuid, const pb::NodeRecord& episode) {
+                                    std::string text = text_of(episode);
+                                    characters += enrich::characters(text);
+                                    const bool fits = window.episodes.size() < kMaxWindow &&
+                                                      characters <= kMaxWindowCharacters;
+                                    window.is_last = fits || window.episodes.empty();
+                                    if (!window.is_last) return storage::Walk::kStop;
+                                    window.episodes.push_back(uuid);
+                                    window.texts.push_back(std::move(text));
+                                    return storage::Walk::kContinue;
+                                  }));
+  return window;
+}
+
+// An answer that cannot be read says nothing; one that never came fails the step.
+Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& window) {
+  constexpr inference::PromptRole kPrompt("dream_consolidation");
+  inference::Json episodes = inference::Json::array();
+  for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
+  const std::vector<std::string> versions = dreamer.prompts().versions(kPrompt);
+  const auto prompt = dreamer.prompts().render(kPrompt, versions.empty() ? "v1" : versions.back(),
+                                               {{"episodes", std::move(episodes)}});
+  if (!prompt) return fail(DreamError::stage_failed(prompt.error().message()));
+
+  auto verdict = dreamer.ask<ConsolidationVerdict>(dreamer.request(prompt->version, prompt->text));
+  if (!verdict && verdict.error().kind() != inference::InferError::Kind::kFormat) {
+    return fail(DreamError::stage_failed(verdict.error().message()));
+  }
+  uint64_t tokens = 0;
+  for (const std::string& text : window.texts) tokens += estimated_tokens(text);
+  if (verdict) {
+    for (const auto& preference : verdict->preferences) {
+      tokens += estimated_tokens(preference.statement);
+    }
+    for (const auto& relation : verdict->relations) tokens += estimated_tokens(relation.fact);
+  }
+  dreamer.debit(tokens);
+  return std::move(verdict).value_or(ConsolidationVerdict());
+}
+
+// --- What comes of it ---
+
+struct Preference {
+  std::string statement;
+  std::set<std::string> episodes;
+};
+
+struct Relation {
+  std::string fact;
+  Uuid16 source;
+  Uuid16 target;
+  std::set<std::string> episodes;
+};
+
+struct Changes {
+  std::vector<Preference> preferences;
+  std::vector<Relation> relations;
+  std::vector<Uuid16> episodes;
+};
+
+// The numbers that the model gave, as the episodes they stand for. It may have made some up.
+std::set<std::string> supporting(const Window& window, const std::vector<uint64_t>& indices) {
+  std::set<std::string> episodes;
+  for (const uint64_t index : indices) {
+    if (index < window.episodes.size()) {
+      episodes.insert(storage::uuid_text(window.episodes[index]));
+    }
+  }
+  return episodes;
+}
+
+Changes changes_of(Window window, ConsolidationVerdict verdict) {
+  Changes changes;
+  for (PreferenceVerdict& preference : verdict.preferences) {
+    changes.preferences.push_back(
+        {std::move(preference.statement), supporting(window, preference.episode_indices)});
+  }
+  const size_t count = window.episodes.size();
+  for (RelationVerdict& relation : verdict.relations) {
+    if (relation.src_index >= count || relation.dst_index >= count) continue;
+    changes.relations.push_back({std::move(relation.fact), window.episodes[relation.src_index],
+                                 window.episodes[relation.dst_index],
+                                 supporting(window, relation.episode_indices)});
+  }
+  changes.episodes = std::move(window.episodes);
+  return changes;
+}
+
+std::string zero_ended(const std::set<std::string>& texts) {
+  std::string all;
+  for (const std::string& text : texts) all.append(text).push_back('\0');
+  return all;
+}
+
+void describe(Attributes& attributes, const std::set<std::string>& episodes, int64_t now_us) {
+  attributes.insert_or_assign("episodes", text_list(episodes));
+  attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(now_us));
+  set_synthetic(attributes);
+  set_actor(attributes, kOperation);
+}
+
+constexpr std::string_view kZero("\0", 1);
+
+graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
+  const Uuid16 uuid = derived_uuid({"kelbrant:dream:preference:v1", graph.group_id(), kZero,
+                                    preference.statement, kZero, zero_ended(preference.episodes)});
+  if (TRY(graph.node(uuid))) return {};
+  pb::NodeRecord node = graph.new_node(uuid, TRY(graph.label("Preference")));
+  node.name = preference.statement;
+  node.attributes.insert_or_assign("statement", pb::PValue::string_value(preference.statement));
+  describe(node.attributes, preference.episodes, graph.now_us());
+  return graph.put(std::move(node));
+}
+
+graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
+  const Uuid16 uuid =
+      derived_uuid({"kelbrant:dream:relates_to:v1", relation.source.view(), relation.target.view(),
+                    relation.fact, kZero, zero_ended(relation.episodes)});
+  if (TRY(graph.edge(uuid))) return {};
+  pb::EdgeRecord edge =
+      graph.new_edge(uuid, graph::etypes::kRelatesTo, relation.source, relation.target);
+  edge.name = "RELATES_TO";
+  edge.fact = relation.fact;
+  describe(edge.attributes, relation.episodes, graph.now_us());
+  return graph.put(std::move(edge));
+}
+
+graph::Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
+  auto node = TRY(graph.node(episode));
+  if (!node || !graph.owns(*node)) return {};
+  node->attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(graph.now_us()));
+  set_actor(node->attributes, kOperation);
+  return graph.put(*std::move(node));
+}
+
+}  // namespace
+
+Result<DreamPlan> consolidate(const DreamStep& step) {
+  if (!step.checkpoint) {
+    const uint64_t waiting = TRY(count_unconsolidated_episodes(
+        step.engine->store(), step.engine->shard(), step.group_id, kMinEpisodes));
+    if (waiting < kMinEpisodes) return DreamPlan();
+  }
+  // What is left waits for the next job.
+  if (step.dreamer && !step.dreamer->may_spend()) return DreamPlan();
+
+  Window window = TRY(next_window(step));
+  if (window.episodes.empty()) return DreamPlan();
+  DreamPlan plan;
+  if (!window.is_last) plan.checkpoint = window.episodes.back().to_bytes();
+  ConsolidationVerdict verdict;
+  if (step.dreamer) verdict = TRY(summarize(*step.dreamer, window));
+  Changes changes = changes_of(std::move(window), std::move(verdict));
+
+  // The stamps come last: what has one is never looked at again.
+  const size_t relations = changes.preferences.size();
+  const size_t episodes = relations + changes.relations.size();
+  plan.changes = episodes + changes.episodes.size();
+  plan.write = [=, changes = std::move(changes)](size_t i, enrich::GraphChanges& graph) {
+    if (i < relations) return write(changes.preferences[i], graph);
+    if (i < episodes) return write(changes.relations[i - relations], graph);
+    return stamp(changes.episodes[i - episodes], graph);
+  };
+  return plan;
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,193 @@
+// CONTRADICTION looks for facts between the same two nodes that cannot hold at once. Some exclude
+// each other by their names alone; about the others it asks the model. It settles nothing: each
+// pair gets a `Conflict` node that names the two.
+
+#include "enrich/stages/contradiction.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "enrich/stages/candidates.h"
+#include "enrich/stages/facts.h"
+#include "graph/records.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "contradiction";
+constexpr size_t kPairsPerCall = 32;
+constexpr uint64_t kTokensPerAnswer = 64;
+
+struct Fact {
+  Uuid16 smaller_end;
+  Uuid16 larger_end;
+  Uuid16 uuid;
+  std::string relation;
+  bool has_text = false;  // or there is nothing for a model to judge
+
+  auto ends() const { return std::tie(smaller_end, larger_end); }
+};
+
+using Pair = std::pair<Uuid16, Uuid16>;
+
+Result<std::vector<Fact>> live_facts(const DreamStep& step) {
+  std::vector<Fact> facts;
+  TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
+    if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};
+    const auto source = Uuid16::from_bytes(edge.src);
+    const auto target = Uuid16::from_bytes(edge.dst);
+    if (!source || !target) {
+      return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
+    }
+    const auto [smaller, larger] = std::minmax(*source, *target);
+    facts.push_back({smaller, larger, uuid, edge.name, !edge.fact.empty()});
+    return {};
+  }));
+  std::ranges::sort(facts, {}, [](const Fact& fact) {
+    return std::tie(fact.smaller_end, fact.larger_end, fact.uuid);
+  });
+  return facts;
+}
+
+// Puts pairs of facts to the model, for as long as the budget lasts.
+class Judge {
+ public:
+  Judge(const DreamStep& step, std::vector<Pair>& disputed) : step_(step), disputed_(disputed) {}
+
+  Result<> add(const Uuid16& fact, const Uuid16& other) {
+    if (has_given_up_) return {};
+    pairs_.emplace_back(fact, other);
+    return pairs_.size() < kPairsPerCall ? Result<>() : finish();
+  }
+
+  // Asks about those that still wait.
+  Result<> finish() {
+    const std::vector<Pair> pairs = std::exchange(pairs_, {});
+    has_given_up_ = has_given_up_ || !step_.dreamer || !step_.dreamer->may_spend();
+    if (has_given_up_ || pairs.empty()) return {};
+    std::vector<Pair> asked;
+    std::vector<enrich::InvalidationItem> items;
+    uint64_t tokens = 0;
+    for (const Pair& pair : pairs) {
+      auto item = TRY(item_for(pair));
+      if (!item) continue;
+      tokens += estimated_tokens(item->new_fact.fact) +
+                estimated_tokens(item->candidates.front().fact) + kTokensPerAnswer;
+      asked.push_back(pair);
+      items.push_back(*std::move(item));
+    }
+    if (items.empty()) return {};
+    const auto verdicts = judge(items);
+    step_.dreamer->debit(tokens);
+    for (size_t i = 0; i < items.size(); ++i) {
+      if (verdicts[i] && verdicts[i]->contradicts &&
+          verdicts[i]->contradicted_edge_uuid == items[i].candidates.front().uuid) {
+        disputed_.push_back(asked[i]);
+      }
+    }
+    return {};
+  }
+
+ private:
+  using Verdicts = std::vector<std::optional<enrich::InvalidationVerdict>>;
+
+  // Nothing if one of the facts has gone.
+  graph::Result<std::optional<enrich::InvalidationItem>> item_for(const Pair& pair) const {
+    const graph::Store& store = step_.engine->store();
+    const uint32_t shard = step_.engine->shard();
+    rivize::Txn txn = store.begin();
+    const auto fact = TRY(graph::get_edge(txn, store, shard, pair.first));
+    const auto other = TRY(graph::get_edge(txn, store, shard, pair.second));
+    if (!fact || !other) return std::nullopt;
+    const auto name_of = [&](const Bytes& end) -> graph::Result<std::string> {
+      const Uuid16 node = Uuid16::load(end.data());
+      return TRY(enrich::node_name(txn, store, shard, node)).value_or(storage::uuid_text(node));
+    };
+    enrich::InvalidationItem item;
+    item.new_fact.name = fact->name;
+    item.new_fact.fact = fact->fact;
+    item.new_fact.source_entity = TRY(name_of(fact->src));
+    item.new_fact.target_entity = TRY(name_of(fact->dst));
+    item.candidates.push_back({storage::uuid_text(pair.second), other->name, other->fact});
+    return item;
+  }
+
+  // All in one call; what that leaves open, one by one. A call that fails answers nothing.
+  Verdicts judge(const std::vector<enrich::InvalidationItem>& items) {
+    Verdicts verdicts(items.size());
+    const Dreamer& dreamer = *step_.dreamer;
+    const auto request = enrich::invalidation_batch_request(
+        dreamer.prompts(), inference::PipelineRole::kDreamer, "v1", items);
+    if (request) {
+      auto reply = dreamer.ask<enrich::BatchedInvalidations>(*request);
+      if (!reply && gives_up(reply.error())) return verdicts;
+      if (reply) {
+        for (enrich::IndexedInvalidation& answer : reply->verdicts) {
+          if (answer.index >= verdicts.size() || verdicts[answer.index]) continue;
+          verdicts[answer.index] = std::move(answer.verdict);
+        }
+      }
+    }
+    for (size_t i = 0; i < items.size(); ++i) {
+      if (verdicts[i]) continue;
+      constexpr inference::PromptRole kPrompt("invalidation");
+      const auto prompt = dreamer.prompts().render(kPrompt, "v1", items[i].context());
+      if (!prompt) continue;
+      auto reply =
+          dreamer.ask<enrich::InvalidationVerdict>(dreamer.request(prompt->version, prompt->text));
+      if (!reply && gives_up(reply.error())) break;
+      if (reply) verdicts[i] = *std::move(reply);
+    }
+    return verdicts;
+  }
+
+  // When nobody is there, the other pairs would only wait for the same.
+  bool gives_up(const inference::InferError& error) { return has_given_up_ = error.retryable(); }
+
+  const DreamStep& step_;
+  std::vector<Pair>& disputed_;
+  std::vector<Pair> pairs_;
+  bool has_given_up_ = false;
+};
+
+graph::Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
+  const std::set<std::string> facts = {storage::uuid_text(pair.first),
+                                       storage::uuid_text(pair.second)};
+  const Uuid16 uuid = enrich::conflict_uuid(facts);
+  if (TRY(graph.node(uuid))) return {};
+  pb::NodeRecord conflict = graph.new_node(uuid, TRY(graph.label("Conflict")));
+  conflict.attributes.insert_or_assign("disputed_facts", text_list(facts));
+  set_synthetic(conflict.attributes);
+  set_actor(conflict.attributes, kOperation);
+  return graph.put(std::move(conflict));
+}
+
+}  // namespace
+
+Result<DreamPlan> find_contradictions(const DreamStep& step) {
+  const std::vector<Fact> facts = TRY(live_facts(step));
+  std::vector<Pair> disputed;
+  Judge judge(step, disputed);
+  for (size_t i = 0; i < facts.size(); ++i) {
+    for (size_t j = i + 1; j < facts.size() && facts[j].ends() == facts[i].ends(); ++j) {
+      if (enrich::structural_contradiction(facts[i].relation, facts[j].relation)) {
+        disputed.emplace_back(facts[i].uuid, facts[j].uuid);
+      } else if (facts[i].has_text && facts[j].has_text) {
+        TRY(judge.add(facts[i].uuid, facts[j].uuid));
+      }
+    }
+  }
+  TRY(judge.finish());
+  return DreamPlan{
+      .changes = disputed.size(),
+      .write = [disputed = std::move(disputed)](size_t i, enrich::GraphChanges& graph) {
+        return write(disputed[i], graph);
+      }};
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,108 @@
+// DECAY lets fade what is old, unused, and not the source of anything that still holds.
+
+#include <memory>
+#include <vector>
+
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "graph/learning/access.h"
+#include "graph/records.h"
+#include "storage/scan.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "decay";
+constexpr int64_t kMinAgeUs = int64_t{7} * 24 * 3600 * 1'000'000;
+constexpr float kMinSalience = 0.15F;
+
+constexpr std::string_view kTier = "degradation_tier";
+constexpr int64_t kDecayedTier = 5;
+
+struct Element {
+  Uuid16 uuid;
+  bool is_edge = false;
+};
+
+bool may_decay(const Attributes& attributes) {
+  const pb::PValue* tier = attributes.get(kTier);
+  const int64_t* number = tier ? tier->kind.int_value() : nullptr;
+  return !is_true(attributes, "pinned") && !(number && *number >= kDecayedTier);
+}
+
+void mark_as_decayed(Attributes& attributes) {
+  attributes.insert_or_assign(kTier, pb::PValue::int_value(kDecayedTier));
+  set_synthetic(attributes, "decay_origin_source_class");
+  set_actor(attributes, kOperation);
+}
+
+class Decay {
+ public:
+  explicit Decay(const DreamStep& step)
+      : step_(step),
+        store_(step.engine->store()),
+        shard_(step.engine->shard()),
+        txn_(store_.begin()) {}
+
+  graph::Result<bool> is_due(const Uuid16& uuid, int64_t created_us, const Attributes& attributes) {
+    if (!may_decay(attributes) || step_.now_us - created_us <= kMinAgeUs) return false;
+    const auto stats = TRY(graph::get_stats(txn_, store_, shard_, uuid));
+    const int64_t now_ms = step_.now_us / 1000;
+    const float salience = graph::salience_terms(stats.value_or(pb::Stats{}), now_ms).total;
+    return salience < kMinSalience && !TRY(backs_a_live_fact(uuid));
+  }
+
+ private:
+  graph::Result<bool> backs_a_live_fact(const Uuid16& uuid) {
+    bool found = false;
+    TRY(storage::scan_prefix(
+        txn_, store_[graph::Cf::kRefIndex], graph::keys::ref_prefix(shard_, uuid),
+        [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
+          const auto fact =
+              TRY(graph::get_edge(txn_, store_, shard_, *graph::keys::trailing_uuid(key)));
+          found = fact && (!fact->t_expired_us || *fact->t_expired_us > step_.now_us);
+          return found ? storage::Walk::kStop : storage::Walk::kContinue;
+        }));
+    return found;
+  }
+
+  const DreamStep& step_;
+  const graph::Store& store_;
+  const uint32_t shard_;
+  rivize::Txn txn_;
+};
+
+graph::Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
+  if (element.is_edge) {
+    auto edge = TRY(graph.edge(element.uuid));
+    if (!edge || !graph.owns(*edge) || !may_decay(edge->attributes)) return {};
+    if (!edge->t_expired_us) edge->t_expired_us = graph.now_us();
+    mark_as_decayed(edge->attributes);
+    return graph.put(*std::move(edge));
+  }
+  auto node = TRY(graph.node(element.uuid));
+  if (!node || !graph.owns(*node) || !may_decay(node->attributes)) return {};
+  mark_as_decayed(node->attributes);
+  return graph.put(*std::move(node));
+}
+
+}  // namespace
+
+Result<DreamPlan> decay(const DreamStep& step) {
+  std::vector<Element> due;
+  Decay decay(step);
+  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    if (TRY(decay.is_due(uuid, node.created_at_us, node.attributes))) due.push_back({uuid});
+    return {};
+  }));
+  TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
+    if (TRY(decay.is_due(uuid, edge.t_created_us, edge.attributes))) due.push_back({uuid, true});
+    return {};
+  }));
+  return DreamPlan{.changes = due.size(),
+                   .write = [due = std::move(due)](size_t i, enrich::GraphChanges& graph) {
+                     return let_fade(due[i], graph);
+                   }};
+}
+
+}  // namespace kelbrant::dream

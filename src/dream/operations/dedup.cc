@@ -1,0 +1,97 @@
+// DEDUP finds nodes that say the same in the same words, and lets the first stand for the others.
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/blake3.h"
+#include "base/text.h"
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "graph/text/unicode.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "dedup";
+constexpr std::string_view kSupersededBy = "superseded_by";
+constexpr uint64_t kMinNodes = 5;
+
+// Without regard to case and white space. Empty if the node has no words.
+std::string normalized(std::string_view text) {
+  std::string words;
+  for (const std::string_view word : split_words(text)) {
+    if (!words.empty()) words += ' ';
+    graph::append_lowercase(words, word);
+  }
+  return words;
+}
+
+// Equal for nodes that say the same. Those of different kinds never do, nor do episodes that only
+// begin alike: their names are the beginnings of what was said.
+std::optional<Uuid16> fingerprint(const pb::NodeRecord& node) {
+  const std::string words = normalized(text_of(node));
+  if (words.empty()) return std::nullopt;
+  std::vector<uint32_t> labels = node.labels;
+  std::ranges::sort(labels);
+  const std::string* content = text_at(node.attributes, "content");
+  const std::string said = content ? normalized(*content) : "";
+  return derived_uuid({{reinterpret_cast<const char*>(labels.data()), labels.size() * 4},
+                       std::string_view("\0", 1),
+                       words,
+                       std::string_view("\0", 1),
+                       said});
+}
+
+struct Duplicate {
+  Uuid16 uuid;
+  Uuid16 survivor;
+};
+
+graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
+  const auto is_usable = [&](const std::optional<pb::NodeRecord>& node) {
+    return node && graph.owns(*node) && !node->attributes.contains(kSupersededBy);
+  };
+  auto node = TRY(graph.node(duplicate.uuid));
+  if (!is_usable(node) || !is_usable(TRY(graph.node(duplicate.survivor)))) return {};
+  node->attributes.insert_or_assign(
+      kSupersededBy, pb::PValue::string_value(storage::uuid_text(duplicate.survivor)));
+  set_synthetic(node->attributes);
+  set_actor(node->attributes, kOperation);
+  TRY(graph.put(*std::move(node)));
+  const Uuid16 edge = derived_uuid(
+      {"kelbrant:dream:dedup:supersedes:v1", duplicate.uuid.view(), duplicate.survivor.view()});
+  return put_supersedes(graph, kOperation, edge, duplicate.uuid, duplicate.survivor);
+}
+
+}  // namespace
+
+Result<DreamPlan> dedup(const DreamStep& step) {
+  uint64_t nodes = 0;
+  std::vector<std::pair<Uuid16, Uuid16>> fingerprints;
+  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    ++nodes;
+    if (node.attributes.contains(kSupersededBy)) return {};
+    if (const auto print = fingerprint(node)) fingerprints.emplace_back(*print, uuid);
+    return {};
+  }));
+  if (nodes < kMinNodes) return DreamPlan();
+
+  std::ranges::sort(fingerprints);
+  std::vector<Duplicate> duplicates;
+  for (size_t first = 0, i = 1; i < fingerprints.size(); ++i) {
+    if (fingerprints[i].first == fingerprints[first].first) {
+      duplicates.push_back({fingerprints[i].second, fingerprints[first].second});
+    } else {
+      first = i;
+    }
+  }
+  return DreamPlan{
+      .changes = duplicates.size(),
+      .write = [duplicates = std::move(duplicates)](size_t i, enrich::GraphChanges& graph) {
+        return merge(duplicates[i], graph);
+      }};
+}
+
+}  // namespace kelbrant::dream

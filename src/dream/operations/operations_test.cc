@@ -1,0 +1,347 @@
+#include "dream/operations/operations.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/testing/manual_clock.h"
+#include "base/testing/test.h"
+#include "exec/testing/searched_shard.h"
+#include "graph/builtins.h"
+#include "graph/learning/access.h"
+#include "graph/records.h"
+#include "graph/schema.h"
+#include "inference/model/testing/replay_inference.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+using inference::InferError;
+using storage::numbered_uuid;
+using storage::Uuid16;
+using storage::uuid_text;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+constexpr int64_t kDayUs = int64_t{24} * 3600 * 1'000'000;
+
+// Counts the calls, and can be out of order.
+class Model final : public inference::ReplayInference {
+ public:
+  inference::Result<inference::ChatReply> chat(const inference::ChatRequest& request,
+                                               const inference::CallOptions& options) override {
+    prompts.push_back(request.messages.back().content);
+    if (is_down) return fail(InferError::backend("503", true));
+    return ReplayInference::chat(request, options);
+  }
+
+  std::vector<std::string> prompts;
+  bool is_down = false;
+};
+
+class OperationsTest : public testing::Test {
+ protected:
+  OperationsTest() { limits->ensure_budget("g1", 1'000'000); }
+
+  // Runs the operation until it is done, and returns how many records it has written.
+  uint64_t run(DreamStage stage, bool with_model = true) {
+    uint64_t written = 0;
+    DreamStep step{.engine = shard.engine(),
+                   .group_id = "g1",
+                   .now_us = clock.now_us(),
+                   .dreamer = with_model ? &dreamer : nullptr};
+    do {
+      const DreamPlan plan = must(stage(step));
+      written += commit(plan);
+      step.checkpoint = plan.checkpoint;
+    } while (step.checkpoint);
+    return written;
+  }
+
+  uint64_t commit(const DreamPlan& plan) {
+    uint64_t written = 0;
+    must(shard.engine()->commit_built_batch(
+        [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+          enrich::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
+                                     clock.now_us());
+          for (size_t i = 0; i < plan.changes; ++i) TRY(plan.write(i, graph));
+          enrich::StageEffects changes = std::move(graph).take({});
+          written = changes.effects.size();
+          pb::EffectsBatch batch{.shard_id = id};
+          std::move(changes).append_to(batch);
+          return batch;
+        }));
+    return written;
+  }
+
+  uint32_t label(std::string_view name) {
+    const exec::Engine& engine = *shard.engine();
+    rivize::Txn txn = engine.store().begin();
+    auto schema = must(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
+    const auto interned = schema.intern_label(name);
+    if (interned.newly_assigned) {
+      must(shard.engine()->commit_built_batch(
+          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+            return pb::EffectsBatch{.shard_id = id, .interned = {{std::string(name), interned.id}}};
+          }));
+    }
+    return interned.id;
+  }
+
+  pb::NodeRecord node(const Uuid16& uuid) const {
+    const exec::Engine& engine = *shard.engine();
+    rivize::Txn txn = engine.store().begin();
+    return must(graph::get_node(txn, engine.store(), engine.shard(), uuid)).value();
+  }
+  pb::EdgeRecord edge(const Uuid16& uuid) const {
+    const exec::Engine& engine = *shard.engine();
+    rivize::Txn txn = engine.store().begin();
+    return must(graph::get_edge(txn, engine.store(), engine.shard(), uuid)).value();
+  }
+
+  std::vector<pb::NodeRecord> nodes(std::string_view name) {
+    const exec::Engine& engine = *shard.engine();
+    const uint32_t id = label(name);
+    rivize::Txn txn = engine.store().begin();
+    std::vector<pb::NodeRecord> found;
+    for (const Uuid16& uuid : must(graph::scan_label(txn, engine.store(), engine.shard(), id))) {
+      found.push_back(node(uuid));
+    }
+    return found;
+  }
+
+  void put_episodes(uint64_t count) {
+    for (uint64_t i = 0; i < count; ++i) {
+      pb::NodeRecord episode = exec::episode(i, "", 1);
+      episode.name = "turn " + std::to_string(i);
+      shard.put(std::move(episode));
+    }
+  }
+  size_t consolidated() {
+    return std::ranges::count_if(nodes("Episodic"), [](const pb::NodeRecord& episode) {
+      return episode.attributes.contains("consolidated_at");
+    });
+  }
+
+  exec::SearchedShard shard;
+  ManualClock clock;
+  std::shared_ptr<Model> model = std::make_shared<Model>();
+  std::shared_ptr<inference::InferenceLimits> limits =
+      std::make_shared<inference::InferenceLimits>();
+  Dreamer dreamer{model, "m", std::make_shared<inference::PromptRegistry>(), {limits, "g1"}, {}};
+};
+
+std::string text(const pb::NodeRecord& node, std::string_view name) {
+  return *node.attributes.get(name)->kind.string_value();
+}
+
+TEST_F(OperationsTest, ConsolidationTakesTheBacklogInWindows) {
+  model->answer("0. turn 0\n", R"({"preferences": [
+      {"statement": "likes tea", "episode_indices": [3, 3, 999]}], "relations": [
+      {"src_index": 1, "dst_index": 2, "fact": "follows", "episode_indices": []},
+      {"src_index": 1, "dst_index": 999, "fact": "made up"}]})");
+  model->answer("EPISODES", "no JSON at all");
+  put_episodes(19);
+  EXPECT_EQ(run(consolidate), 0);
+  put_episodes(410);
+  EXPECT_EQ(run(consolidate), 412);
+  EXPECT_THAT(model->prompts, SizeIs(3));
+  EXPECT_EQ(consolidated(), 410);
+
+  const std::vector<pb::NodeRecord> preferences = nodes("Preference");
+  ASSERT_THAT(preferences, SizeIs(1));
+  EXPECT_EQ(text(preferences[0], "statement"), "likes tea");
+  EXPECT_EQ(text(preferences[0], "consolidation_origin_actor_id"), "dream:consolidation");
+  EXPECT_EQ(
+      *preferences[0].attributes.get("episodes"),
+      pb::PValue::list_value({.items = {pb::PValue::string_value(uuid_text(numbered_uuid(3)))}}));
+  EXPECT_EQ(run(consolidate), 0);
+}
+
+TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {
+  put_episodes(20);
+  model->is_down = true;
+  const DreamStep step{
+      .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
+  EXPECT_THAT(error_text(consolidate(step)), testing::HasSubstr("503"));
+
+  model->is_down = false;
+  limits->ensure_budget("g1", 0);
+  EXPECT_EQ(run(consolidate), 0);
+  EXPECT_THAT(model->prompts, SizeIs(1));
+  EXPECT_EQ(consolidated(), 0);
+
+  EXPECT_EQ(run(consolidate, false), 20);  // nobody to ask
+}
+
+TEST_F(OperationsTest, AbstractionKeepsWhatWasCountedOfAProcedure) {
+  const auto put = [&](uint64_t number, std::string action) {
+    pb::NodeRecord node = exec::entity(number, "n");
+    node.attributes = {{"action", pb::PValue::string_value(std::move(action))},
+                       {"consolidated_at", pb::PValue::int_value(1)}};
+    shard.put(std::move(node));
+  };
+  for (uint64_t i = 1; const char* action : {"a", "a", "b", "c"}) put(i++, action);
+  EXPECT_EQ(run(abstract), 0);
+  put(5, "d");
+  EXPECT_EQ(run(abstract), 1);
+  std::vector<pb::NodeRecord> procedures = nodes("Procedure");
+  ASSERT_THAT(procedures, SizeIs(1));
+  EXPECT_EQ(procedures[0].name, "a");
+  EXPECT_EQ(text(procedures[0], "status"), "candidate");
+
+  procedures[0].attributes.insert_or_assign("success_count", pb::PValue::int_value(60));
+  shard.put(procedures[0]);
+  EXPECT_EQ(run(abstract), 0);
+  EXPECT_EQ(nodes("Procedure"), procedures);
+
+  put(6, "a");
+  EXPECT_EQ(run(abstract), 2);  // one that knows more, and that it takes the other's place
+  EXPECT_EQ(run(abstract), 0);
+}
+
+TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
+  clock.advance(std::chrono::hours(24 * 30));
+  const int64_t old = clock.now_us() - 30 * kDayUs;
+  const auto put_fact = [&](uint64_t number, std::optional<int64_t> expired_us = {}) {
+    pb::EdgeRecord fact = exec::fact(number, 1, 2, "f");
+    fact.t_created_us = old;
+    fact.t_expired_us = expired_us;
+    fact.episodes = {numbered_uuid(number + 100).to_bytes()};
+    shard.put(fact);
+  };
+  for (const uint64_t node : {1, 2, 3}) {
+    pb::NodeRecord record = exec::entity(node, "n");
+    record.created_at_us = node == 3 ? clock.now_us() - kDayUs : old;
+    record.attributes = {{"pinned", pb::PValue::bool_value(node == 1)}};
+    shard.put(std::move(record));
+  }
+  for (const uint64_t source : {110, 112}) {
+    pb::NodeRecord episode = exec::episode(source, "e", 1);
+    episode.created_at_us = old;
+    shard.put(std::move(episode));
+  }
+  put_fact(10);  // used
+  put_fact(11);
+  put_fact(12, old + 5);
+  const exec::Engine& engine = *shard.engine();
+  const graph::ElementAccess access{numbered_uuid(10), 1, clock.now_ms() - 1000};
+  must(graph::flush_accesses(engine.store(), engine.shard(), {&access, 1}));
+
+  EXPECT_EQ(run(decay), 4);
+  EXPECT_EQ(edge(numbered_uuid(10)).t_expired_us, std::nullopt);
+  EXPECT_EQ(edge(numbered_uuid(11)).t_expired_us, clock.now_us());
+  EXPECT_EQ(edge(numbered_uuid(12)).t_expired_us, old + 5);
+  const auto has_faded = [&](uint64_t number) {
+    return node(numbered_uuid(number)).attributes.contains("degradation_tier");
+  };
+  EXPECT_FALSE(has_faded(1));
+  EXPECT_TRUE(has_faded(2));
+  EXPECT_FALSE(has_faded(3));
+  EXPECT_FALSE(has_faded(110));  // the source of a fact that holds
+  EXPECT_TRUE(has_faded(112));
+
+  clock.advance(std::chrono::seconds(1));
+  EXPECT_EQ(run(decay), 0);
+}
+
+TEST_F(OperationsTest, DedupLetsOneNodeStandForItsTwins) {
+  for (uint64_t i = 1;
+       const char* name : {"Ada  Lovelace", "ada lovelace", "ADA LOVELACE", "Bob"}) {
+    shard.put(exec::entity(i++, name));
+  }
+  EXPECT_EQ(run(dedup), 0);
+  pb::NodeRecord said = exec::episode(5, "x", 1);
+  said.name = "Ada Lovelace";  // the same words, but no person
+  shard.put(said);
+
+  EXPECT_EQ(run(dedup), 4);
+  EXPECT_EQ(text(node(numbered_uuid(2)), "superseded_by"), uuid_text(numbered_uuid(1)));
+  EXPECT_EQ(text(node(numbered_uuid(3)), "superseded_by"), uuid_text(numbered_uuid(1)));
+  EXPECT_FALSE(node(numbered_uuid(5)).attributes.contains("superseded_by"));
+  EXPECT_EQ(run(dedup), 0);
+}
+
+TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
+  shard.put(exec::entity(1, "Ada"));
+  shard.put(exec::entity(2, "Bob"));
+  const auto put = [&](uint64_t number, uint64_t source, std::string name, std::string text) {
+    pb::EdgeRecord fact = exec::fact(number, source, 3 - source, std::move(text));
+    fact.name = std::move(name);
+    shard.put(std::move(fact));
+  };
+  put(10, 1, "LOVES", "");
+  put(11, 2, "HATES", "");
+  EXPECT_EQ(run(find_contradictions), 1);
+  EXPECT_THAT(model->prompts, IsEmpty());
+
+  put(12, 1, "MARRIED_TO", "Ada is married to Bob.");
+  put(13, 1, "NEVER_MET", "Ada has never met Bob.");
+  put(14, 1, "KNOWS", "Ada knows Bob.");
+  const std::string other = uuid_text(numbered_uuid(13));
+  const std::string verdict = R"("verdict": {"contradicts": true, "reasoning": "",)";
+  model->answer("Ada has never met Bob.", R"({"verdicts": [{"index": 0, )" + verdict +
+                                              R"( "contradicted_edge_uuid": ")" + other +
+                                              R"("}}, {"index": 40, )" + verdict +
+                                              R"( "contradicted_edge_uuid": null}}]})");
+  EXPECT_EQ(run(find_contradictions), 1);
+  EXPECT_THAT(nodes("Conflict"), SizeIs(2));
+  EXPECT_EQ(run(find_contradictions), 0);
+
+  model->prompts.clear();
+  limits->ensure_budget("g1", 1);
+  EXPECT_EQ(run(find_contradictions), 0);
+  EXPECT_THAT(model->prompts, IsEmpty());
+}
+
+TEST_F(OperationsTest, SimulationProjectsAPlanOnce) {
+  const auto put = [&](uint64_t number, std::string_view kind, std::string name) {
+    pb::NodeRecord node = exec::entity(number, std::move(name));
+    node.labels = {label(kind)};
+    node.attributes = {{"status", pb::PValue::string_value("active")}};
+    shard.put(std::move(node));
+  };
+  EXPECT_EQ(run(simulate), 0);
+  put(1, "Goal", "Ship the boat!");
+  put(2, "Plan", "Build it");
+  for (uint64_t i = 10; i < 20; ++i) shard.put(exec::entity(i, "memory"));
+  shard.put(exec::entity(20, "A BOAT."));
+
+  EXPECT_EQ(run(simulate), 1 + 8 + 1);
+  const std::vector<pb::NodeRecord> notes = nodes("RiskNote");
+  EXPECT_THAT(notes, SizeIs(8));
+  EXPECT_TRUE(std::ranges::any_of(notes, [](const pb::NodeRecord& note) {
+    return note.name == "unverified assumption: A BOAT.";
+  }));
+  EXPECT_THAT(nodes("Plan"), SizeIs(2));
+  EXPECT_EQ(run(simulate), 0);
+}
+
+TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
+  const exec::Engine& engine = *shard.engine();
+  for (uint64_t i = 1; i <= 11; ++i) {
+    pb::NodeRecord recent = exec::entity(i, "node " + std::to_string(i));
+    recent.created_at_us = clock.now_us();
+    shard.put(std::move(recent));
+  }
+  shard.put(exec::entity(12, "old, and never used"));
+  const graph::ElementAccess access{numbered_uuid(7), 5, clock.now_ms()};
+  must(graph::flush_accesses(engine.store(), engine.shard(), {&access, 1}));
+  model->answer("Element: node 7\n", R"({"importance": 1.7})");
+
+  EXPECT_EQ(run(replay), 11);
+  EXPECT_THAT(model->prompts, SizeIs(2));
+  const pb::NodeRecord used = node(numbered_uuid(7));
+  EXPECT_EQ(*used.attributes.get("importance_llm")->kind.float_value(), 1);
+  EXPECT_GT(*used.attributes.get("salience")->kind.float_value(), 0.3);
+  EXPECT_FALSE(used.attributes.contains("weakened"));
+  EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
+  EXPECT_EQ(run(replay), 0);
+}
+
+}  // namespace
+}  // namespace kelbrant::dream

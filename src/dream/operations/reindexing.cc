@@ -1,0 +1,19 @@
+// REINDEXING brings what this node has learned from its searches to all replicas at once, and does
+// not wait for the threads that do so now and then. That is not the group's alone: it is all that
+// the shard has.
+
+#include "dream/consolidation.h"
+#include "dream/operations/operations.h"
+
+namespace kelbrant::dream {
+
+Result<DreamPlan> reindex(const DreamStep& step) {
+  DreamConsolidation learned(step.engine);
+  const auto transitions = learned.materialize_pas();
+  if (!transitions) return fail(DreamError::commit(transitions.error()));
+  const auto pairs = learned.materialize_hebbian();
+  if (!pairs) return fail(DreamError::commit(pairs.error()));
+  return DreamPlan();
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,179 @@
+// SIMULATION projects a plan for the group's first active goal, from the first plan that it has,
+// and notes what that takes for granted. It asks no model: it only brings together what is known.
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "dream/operations/operations.h"
+#include "dream/operations/records.h"
+#include "graph/schema.h"
+#include "graph/text/unicode.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::dream {
+namespace {
+
+constexpr std::string_view kOperation = "simulation";
+constexpr size_t kMaxMemories = 8;
+
+struct Named {
+  Uuid16 uuid;
+  std::string name;
+};
+
+struct Memory {
+  size_t shared_words = 0;
+  Uuid16 uuid;
+  std::string text;
+};
+
+bool comes_before(const Memory& a, const Memory& b) {
+  return std::pair(b.shared_words, a.uuid) < std::pair(a.shared_words, b.uuid);
+}
+
+// Without what is neither letter nor digit around it.
+std::string_view trim_punctuation(std::string_view word) {
+  size_t begin = word.size();
+  size_t end = 0;
+  for (std::string_view rest = word; !rest.empty();) {
+    const size_t at = word.size() - rest.size();
+    const char32_t letter = take_code_point(rest);
+    if (!graph::CharProperties::of(letter).is_alphanumeric()) continue;
+    begin = std::min(begin, at);
+    end = word.size() - rest.size();
+  }
+  return begin < end ? word.substr(begin, end - begin) : std::string_view();
+}
+
+std::set<std::string> words_of(std::string_view text) {
+  std::set<std::string> words;
+  for (const std::string_view piece : split_words(text)) {
+    std::string word;
+    graph::append_lowercase(word, trim_punctuation(piece));
+    if (!word.empty()) words.insert(std::move(word));
+  }
+  return words;
+}
+
+struct Projection {
+  Uuid16 goal;
+  Uuid16 base_plan;
+  std::string title;
+  std::string summary;
+  std::vector<std::string> risks;
+
+  Uuid16 uuid() const {
+    return derived_uuid({"kelbrant:dream:simulation:plan:v1", base_plan.view(), goal.view(), title,
+                         std::string_view("\0", 1), summary});
+  }
+};
+
+Projection project(const Named& goal, const Named& plan, const std::vector<Memory>& memories) {
+  Projection projection{
+      .goal = goal.uuid,
+      .base_plan = plan.uuid,
+      .title = fmt::format("speculative: {}", plan.name),
+      .summary = fmt::format("speculative projection for goal '{}' seeded from {} memories",
+                             goal.name, memories.size())};
+  for (const Memory& memory : memories) {
+    projection.risks.push_back(fmt::format("unverified assumption: {}", memory.text));
+  }
+  if (memories.empty()) {
+    projection.risks.push_back(
+        fmt::format("no supporting memories retrieved for goal '{}'", goal.name));
+  }
+  return projection;
+}
+
+void describe(Attributes& attributes) {
+  attributes.insert_or_assign("speculative", pb::PValue::bool_value(true));
+  set_synthetic(attributes);
+  set_actor(attributes, kOperation);
+}
+
+graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
+  const Uuid16 uuid = projection.uuid();
+  const auto set_uuid = [](pb::NodeRecord& node, std::string_view name, const Uuid16& value) {
+    node.attributes.insert_or_assign(name, pb::PValue::string_value(storage::uuid_text(value)));
+  };
+  if (!TRY(graph.node(uuid))) {
+    pb::NodeRecord plan = graph.new_node(uuid, TRY(graph.label("Plan")));
+    plan.name = projection.title;
+    plan.summary = projection.summary;
+    set_uuid(plan, "base_plan_uuid", projection.base_plan);
+    set_uuid(plan, "goal_uuid", projection.goal);
+    describe(plan.attributes);
+    TRY(graph.put(std::move(plan)));
+  }
+  for (uint64_t i = 0; i < projection.risks.size(); ++i) {
+    Bytes number;
+    append_le(number, i);
+    const Uuid16 note_uuid = derived_uuid(
+        {"kelbrant:dream:simulation:risknote:v1", uuid.view(), number, projection.risks[i]});
+    if (TRY(graph.node(note_uuid))) continue;
+    pb::NodeRecord note = graph.new_node(note_uuid, TRY(graph.label("RiskNote")));
+    note.name = projection.risks[i];
+    set_uuid(note, "plan_uuid", uuid);
+    describe(note.attributes);
+    TRY(graph.put(std::move(note)));
+  }
+  const Uuid16 edge = derived_uuid(
+      {"kelbrant:dream:simulation:supersedes:v1", uuid.view(), projection.base_plan.view()});
+  return put_supersedes(graph, kOperation, edge, uuid, projection.base_plan);
+}
+
+}  // namespace
+
+Result<DreamPlan> simulate(const DreamStep& step) {
+  const graph::Store& store = step.engine->store();
+  rivize::Txn txn = store.begin();
+  const auto schema = TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard()));
+  const std::optional<uint32_t> goal_label = schema.label_id("Goal");
+  const std::optional<uint32_t> plan_label = schema.label_id("Plan");
+  if (!goal_label || !plan_label) return DreamPlan();
+  const auto is_goal = [&](const pb::NodeRecord& node) {
+    return std::ranges::count(node.labels, *goal_label) > 0;
+  };
+  const auto is_plan = [&](const pb::NodeRecord& node) {
+    return std::ranges::count(node.labels, *plan_label) > 0;
+  };
+
+  std::optional<Named> goal;
+  std::optional<Named> plan;
+  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    const std::string* status = text_at(node.attributes, "status");
+    if (!goal && is_goal(node) && status && *status == "active") goal = {uuid, node.name};
+    if (!plan && is_plan(node) && !is_true(node.attributes, "speculative")) {
+      plan = {uuid, node.name};
+    }
+    return {};
+  }));
+  if (!goal || !plan) return DreamPlan();
+
+  const std::set<std::string> goal_words = words_of(goal->name);
+  std::vector<Memory> memories;  // the best so far, in order
+  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    if (is_goal(node) || is_plan(node) || is_true(node.attributes, "speculative")) return {};
+    Memory memory{.uuid = uuid, .text = text_of(node)};
+    memory.shared_words = std::ranges::count_if(
+        words_of(memory.text), [&](const std::string& word) { return goal_words.contains(word); });
+    const auto place = std::ranges::lower_bound(memories, memory, comes_before);
+    memories.insert(place, std::move(memory));
+    if (memories.size() > kMaxMemories) memories.pop_back();
+    return {};
+  }));
+  return DreamPlan{
+      .changes = 1,
+      .write = [projection = project(*goal, *plan, memories)](size_t, enrich::GraphChanges& graph) {
+        return write(projection, graph);
+      }};
+}
+
+}  // namespace kelbrant::dream

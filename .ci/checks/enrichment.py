@@ -20,9 +20,9 @@ IN_2022 = ["Ada likes tea.", "Ada lives in Berlin.", "Ada works at Acme."]
 ENRICHED = 10
 
 
-def configure(node, models):
-    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url,
-        "stand-in-chat", "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
+def configure(node, models, chat="stand-in-chat"):
+    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url, chat,
+        "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
 
 
 def post(models, path, content=None):

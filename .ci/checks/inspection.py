@@ -1,9 +1,15 @@
 """Looking into a running node, as consoles and operators do."""
 
+import os
+import re
+import shutil
+import subprocess
 import uuid
 
-from enrichment import calls_of, check_story, configure, tell, STORY
-from harness import Cluster, ModelServer, Node, check, eventually, expect, group_on, struct
+from console import get
+from enrichment import STORY, calls_of, check_story, configure, tell
+from harness import (BUILD, Cluster, FreePort, ModelServer, Node, check, eventually, expect, group_on,
+                     struct)
 
 LEADER = 4
 
@@ -96,3 +102,38 @@ def a_node_tells_what_it_holds_and_has_done():
         expect((pipeline.shard_id, pipeline.gated), (stats.shard_id, False))
         propagation = call("GetConfigPropagation")
         expect((len(propagation.config_digest), propagation.shards[0].last_error), (64, ""))
+
+
+def metrics(node):
+    """The samples by their names and labels. Prometheus itself has to accept the page."""
+    status, headers, page = get(node, "/metrics")
+    expect((status, headers["content-type"]), (200, "text/plain; version=0.0.4; charset=utf-8"))
+    promtool = shutil.which("promtool") or f"{os.path.dirname(BUILD)}/prometheus/usr/bin/promtool"
+    judged = subprocess.run([promtool, "check", "metrics"], input=page, capture_output=True)
+    # It has remarks on the style of three names, which scrapers know by now.
+    remarks = [line for line in judged.stderr.decode().splitlines()
+               if not re.match(r"kelbrant_(llm_latency_ms|vector_search_ms|store_bytes_total) ", line)]
+    expect((judged.returncode in (0, 3), remarks), (True, []))
+    return dict(line.rsplit(" ", 1) for line in page.decode().splitlines() if line[0] != "#")
+
+
+@check
+def prometheus_reads_a_node():
+    model = 'a "model" \\ of ours'
+    with ModelServer() as models, Node(console=FreePort(), MEM_LIMIT="4000000000") as node:
+        configure(node, models, model)
+        node.client.AddEpisode(group_id="g", session_id="s", content=b"hello",
+                               enrich_mode="ENRICH_MODE_DISABLED")
+        samples = metrics(node)
+        escaped = model.replace("\\", "\\\\").replace('"', '\\"')
+        assert any(name.startswith("kelbrant_llm_latency_ms") and f'model="{escaped}"' in name
+                   for name in samples), samples
+        for name, value in {'kelbrant_raft_is_leader{group="1"}': "1",
+                            'kelbrant_enrichment_queue_depth{shard="1",state="pending"}': "1",
+                            'kelbrant_memory_ceiling_bytes{source="downward API MEM_LIMIT"}': "4000000000",
+                            'kelbrant_setting_info{key="resources.memory_limit_bytes",'
+                            'value="4000000000"}': "1"}.items():
+            expect((name, samples.get(name)), (name, value))
+
+    with Node("--minimal", console=FreePort()) as node:
+        assert 'kelbrant_store_column_families{shard="0"}' in metrics(node)

@@ -15,6 +15,7 @@
 #include "node/bare_node.h"
 #include "node/cluster_node.h"
 #include "node/console_server.h"
+#include "node/node_metrics.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -39,7 +40,11 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
 std::shared_ptr<node::ConsoleServer> start_console(const std::string& address) {
   progress_line("kelbrant serve: admin UI on http://{}", address);
   auto console = node::ConsoleServer::start(address, node::console_assets());
-  if (console) return *console;
+  if (console) {
+    const auto metrics = std::make_shared<node::NodeMetrics>();  // until there is more to tell
+    (*console)->serve_metrics([metrics] { return metrics->page(); });
+    return *console;
+  }
   log_line("kelbrant serve: admin UI failed: {}", console.error().message());
   return nullptr;
 }

@@ -150,6 +150,18 @@ Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
   return count_prefix(store, Cf::kEnrichPending, Key::of(shard, fnv1a64(group_id)));
 }
 
+Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,
+                                                                       uint32_t shard) {
+  std::map<pb::EnrichState, uint64_t> counts;
+  const auto count = [&](ByteView, ByteView row) -> Result<> {
+    ++counts[TRY(wire::decode<pb::EnrichCheckpointStateProjection>(row)).state];
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard), count));
+  return counts;
+}
+
 Result<Counts> list_group_element_counts(const Store& store, uint32_t shard) {
   return count_by_group<pb::NodeAccessProjection>(store, shard, Cf::kGNode);
 }

@@ -12,6 +12,7 @@
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
+#include "wire/pb/records.h"
 
 namespace kelbrant::graph {
 
@@ -29,6 +30,10 @@ Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard);
 // there are.
 Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
                                         std::string_view group_id);
+
+// The enrichment checkpoints in each state.
+Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,
+                                                                       uint32_t shard);
 
 // The nodes, or the edges, of each group. Those that have no group are not counted.
 Result<Counts> list_group_element_counts(const Store& store, uint32_t shard);

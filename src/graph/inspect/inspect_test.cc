@@ -66,6 +66,8 @@ TEST_F(Counting, GroupsAreComparedWhole) {
   EXPECT_EQ(must(list_group_element_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
   EXPECT_EQ(must(list_group_edge_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
   EXPECT_EQ(must(count_subscriptions(*store, kShard)), 4);
+  EXPECT_THAT(must(count_checkpoints_by_state(*store, kShard)),
+              ElementsAre(std::pair(pb::EnrichState::kPending, 4)));
 }
 
 TEST_F(Counting, AWipePreviewCoversItsCategoryAndGroup) {

@@ -1,0 +1,33 @@
+// What Prometheus reads of a node: the figures of its models, of the process, and of the shards and
+// groups that it hosts, each as it is at that moment.
+
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "base/shared_answer.h"
+#include "cluster/coordinator.h"
+
+namespace kelbrant::node {
+
+// Any thread may ask for a page.
+class NodeMetrics {
+ public:
+  // Without a coordinator there are no figures of shards and groups.
+  explicit NodeMetrics(std::shared_ptr<const cluster::Coordinator> coordinator = nullptr);
+
+  // In the text format of Prometheus, version 0.0.4.
+  std::string page();
+
+ private:
+  using StateCounts = std::map<std::string, uint64_t>;  // of checkpoints, by the state's label
+  StateCounts count_checkpoints(const exec::Engine& engine);
+
+  const std::shared_ptr<const cluster::Coordinator> coordinator_;
+  std::map<uint32_t, SharedAnswer<StateCounts>> checkpoints_;  // of each shard
+};
+
+}  // namespace kelbrant::node

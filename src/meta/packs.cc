@@ -32,23 +32,11 @@ bool same(const std::optional<T>& stored, const T& expected) {
   return stored && same(*stored, expected);
 }
 
-Key pack_key(ByteView cid) { return m_state_key(StateTag::kInstalledPack, cid); }
-
 Result<> write_installed_pack(Txn& txn, const Store& store, const pb::InstalledPack& pack) {
-  return put_record(txn, store, pack_key(pack.pack_cid), pack);
+  return put_record(txn, store, installed_pack_key(pack.pack_cid), pack);
 }
 
 bool can_mount(std::string_view group_id) { return group_id.size() <= kMaxMountGroupSize; }
-
-// With an empty CID, what the keys of all the group's mounts begin with.
-Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
-  if (!can_mount(group_id)) {
-    return fail(
-        VeskError(VeskError::Kind::kInvalidArgs, "pack mount group_id exceeds u16 key length"));
-  }
-  const auto length = static_cast<uint16_t>(group_id.size());
-  return m_state_key(StateTag::kPackMount, length, group_id, cid);
-}
 
 Result<> write_pack_mount(Txn& txn, const Store& store, const pb::PackMount& mount) {
   const Key key = TRY(pack_mount_key(mount.group_id, mount.pack_cid));
@@ -97,24 +85,36 @@ pb::InstalledPack without_progress(pb::InstalledPack pack) {
 
 }  // namespace
 
+Key installed_pack_key(ByteView cid) { return m_state_key(StateTag::kInstalledPack, cid); }
+
+Key pack_scope_key(uint64_t scope_id) { return m_state_key(StateTag::kPackScope, scope_id); }
+
+Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
+  if (!can_mount(group_id)) {
+    return fail(
+        VeskError(VeskError::Kind::kInvalidArgs, "pack mount group_id exceeds u16 key length"));
+  }
+  const auto length = static_cast<uint16_t>(group_id.size());
+  return m_state_key(StateTag::kPackMount, length, group_id, cid);
+}
+
 Result<std::optional<pb::InstalledPack>> read_installed_pack(Txn& txn, const Store& store,
                                                              ByteView cid) {
-  return graph::get_record<pb::InstalledPack>(txn, m_state(store), pack_key(cid));
+  return graph::get_record<pb::InstalledPack>(txn, m_state(store), installed_pack_key(cid));
 }
 
 Result<std::optional<pb::PackScopeBinding>> read_pack_scope(Txn& txn, const Store& store,
                                                             uint64_t scope_id) {
-  return graph::get_record<pb::PackScopeBinding>(txn, m_state(store),
-                                                 m_state_key(StateTag::kPackScope, scope_id));
+  return graph::get_record<pb::PackScopeBinding>(txn, m_state(store), pack_scope_key(scope_id));
 }
 
 Result<std::optional<Bytes>> read_installed_pack_bytes(Txn& txn, const Store& store, ByteView cid) {
-  return graph::get_optional(txn, m_state(store), pack_key(cid));
+  return graph::get_optional(txn, m_state(store), installed_pack_key(cid));
 }
 
 Result<std::optional<Bytes>> read_pack_scope_bytes(Txn& txn, const Store& store,
                                                    uint64_t scope_id) {
-  return graph::get_optional(txn, m_state(store), m_state_key(StateTag::kPackScope, scope_id));
+  return graph::get_optional(txn, m_state(store), pack_scope_key(scope_id));
 }
 
 Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView cid) {
@@ -136,11 +136,12 @@ Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Stor
                                                             ByteView through, size_t page_size) {
   InstalledPackPage page;
   if (after && *after >= through) return page;
-  const Key from = pack_key(after.value_or(""));
-  const Key to = pack_key(through);
+  const Key from = installed_pack_key(after.value_or(""));
+  const Key to = installed_pack_key(through);
   const auto read = [](ByteView key, ByteView row) -> Result<pb::InstalledPack> {
     auto pack = TRY(wire::decode<pb::InstalledPack>(row));
-    if (key != pack_key(pack.pack_cid)) return mismatch("installed-pack key/value CID mismatch");
+    if (key != installed_pack_key(pack.pack_cid))
+      return mismatch("installed-pack key/value CID mismatch");
     return pack;
   };
   TRY(storage::scan(
@@ -152,7 +153,7 @@ Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Stor
 }
 
 Result<std::optional<Bytes>> last_installed_pack_cid(Txn& txn, const Store& store) {
-  rivize::Iterator packs = storage::key_iterator(txn, m_state(store), pack_key(""));
+  rivize::Iterator packs = storage::key_iterator(txn, m_state(store), installed_pack_key(""));
   packs.seek_to_last();
   TRY(packs.status());
   if (!packs.valid()) return std::nullopt;
@@ -226,7 +227,7 @@ Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
     return pb::PackMetaConflict{scope_id, binding.pack_cid, bound->pack_cid};
   }
   TRY(write_installed_pack(txn, store, pack));
-  TRY(put_record(txn, store, m_state_key(StateTag::kPackScope, scope_id), binding));
+  TRY(put_record(txn, store, pack_scope_key(scope_id), binding));
   return std::nullopt;
 }
 

@@ -46,6 +46,12 @@ Result<std::optional<Bytes>> last_installed_pack_cid(Txn& txn, const Store& stor
 // The length of a mount's group id has two bytes in its key.
 inline constexpr size_t kMaxMountGroupSize = 0xffff;
 
+// The keys of the rows, for those who report a damaged one. With an empty CID, the last is what the
+// keys of all the group's mounts begin with.
+storage::Key installed_pack_key(ByteView cid);
+storage::Key pack_scope_key(uint64_t scope_id);
+Result<storage::Key> pack_mount_key(std::string_view group_id, ByteView cid);
+
 // All that concern the mounts of one group fail if its id is longer than that.
 
 Result<std::optional<pb::PackMount>> read_pack_mount(Txn& txn, const Store& store,

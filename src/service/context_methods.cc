@@ -21,6 +21,7 @@
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "service/mounted_packs.h"
+#include "service/packs/external_context.h"
 #include "service/working_memory_items.h"
 #include "wire/pb/memory.h"
 
@@ -102,7 +103,7 @@ graph::Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn,
 class Contexts {
  public:
   explicit Contexts(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()), packs_(node.find<MountedPacks>()) {}
+      : coordinator_(node.require<Coordinator>()), packs_(node.find<const MountedPacks>()) {}
 
   edge::Result<pb::MemoryContextResponse> get(const edge::Call& call,
                                               const pb::MemoryContextRequest& request) const {
@@ -156,13 +157,12 @@ class Contexts {
 
  private:
   // What the mounted packs say about the focus.
-  edge::Result<MountedPacks::Context> references(const edge::Call& call,
-                                                 const std::string& group_id,
-                                                 const std::string& focus) const {
+  edge::Result<ExternalContext> references(const edge::Call& call, const std::string& group_id,
+                                           const std::string& focus) const {
     const std::vector<AclTag> scope = {AclTag::group_for(group_id)};
     const auto* caller = call.attachment<authz::VisibilityFilter>();
     const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), scope));
-    if (mounts.shards.empty() || trim_white_space(focus).empty()) return MountedPacks::Context();
+    if (mounts.packs.empty() || trim_white_space(focus).empty()) return ExternalContext();
 
     using Kind = pb::RetrieverKind;
     const pb::SearchRequest request{
@@ -174,13 +174,14 @@ class Contexts {
         .limit = 8};
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
     auto found = fanout_->search_hydrated(plan.shards, request, {.scope = mounts.scope},
-                                          MountedPacks::candidates(mounts));
+                                          mounts.candidates());
     if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
-    return packs_->context(std::move(*found), mounts);
+    // The labels are read last, so that they are known of all that was found.
+    return render_external_context(*found, mounts.packs, procedure_labels(plan.shards));
   }
 
   const std::shared_ptr<Coordinator> coordinator_;
-  const std::shared_ptr<MountedPacks> packs_;  // null: the node has none
+  const std::shared_ptr<const MountedPacks> packs_;  // null: the node has none
   const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
 };
 

@@ -1,18 +1,22 @@
-// The packs that are mounted into groups, as searches meet them. A node that has none of them
-// searches its groups alone.
+// The packs that are mounted into groups, as searches meet them. A node without the cluster's
+// catalog has none, and searches its groups alone.
 
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "authz/visibility.h"
-#include "cluster/search_fanout.h"
 #include "edge/status.h"
-#include "wire/pb/memory.h"
+#include "exec/search/legs.h"
+#include "pack/mount/ready_mounts.h"
+#include "service/packs/pack_service.h"
+#include "storage/ids.h"
 
 namespace kelbrant::service {
 
@@ -20,37 +24,29 @@ namespace kelbrant::service {
 class MountedPacks {
  public:
   struct Mounts {
-    std::vector<uint32_t> shards;  // where the packs' records lie; none if nothing is mounted
-    size_t packs = 0;
+    // How many candidates to look for, so that no pack crowds out the others.
+    uint64_t candidates() const { return exec::search::kLegLimit * (packs.size() + 1); }
+
+    pack::MountedScopes packs;
+    std::vector<uint32_t> shards;  // where their records lie
     // All that the search may find: the records of the groups and those of the packs.
     std::vector<storage::AclTag> scope;
   };
 
-  struct Context {
-    std::string text;
-    std::vector<pb::PackContextItem> items;
-  };
+  MountedPacks(std::shared_ptr<const pack::ReadyMounts> mounts,
+               std::shared_ptr<const PackCatalogFreshness> freshness)
+      : mounts_(std::move(mounts)), freshness_(std::move(freshness)) {}
 
-  virtual ~MountedPacks() = default;
+  // What the groups have mounted, as far as the caller may read them. `scope` are the records that
+  // it finds without packs. UNAVAILABLE while the node cannot tell whether it knows the latest
+  // mounts.
+  edge::Result<Mounts> resolve(const authz::VisibilityFilter* caller,
+                               std::span<const std::string> group_ids,
+                               const std::vector<storage::AclTag>& scope) const;
 
-  // What the groups have mounted and the caller may see. `scope` are the records that it finds
-  // without packs. Fails while the node cannot tell whether it knows the latest mounts.
-  virtual edge::Result<Mounts> resolve(const authz::VisibilityFilter* caller,
-                                       std::span<const std::string> group_ids,
-                                       const std::vector<storage::AclTag>& scope) = 0;
-
-  // Merges what was found, and says of each result which pack it comes from. Limit 0 is none.
-  virtual std::vector<pb::ScoredResult> results(std::vector<cluster::HydratedResult> found,
-                                                const Mounts& mounts, bool explain,
-                                                uint32_t limit) = 0;
-
-  // The same as a text for an agent's prompt.
-  virtual Context context(std::vector<cluster::HydratedResult> found, const Mounts& mounts) = 0;
-
-  // How many candidates to look for, so that no pack crowds out the others.
-  static uint64_t candidates(const Mounts& mounts) {
-    return exec::search::kLegLimit * (std::min<size_t>(mounts.packs, 256) + 1);
-  }
+ private:
+  const std::shared_ptr<const pack::ReadyMounts> mounts_;
+  const std::shared_ptr<const PackCatalogFreshness> freshness_;
 };
 
 }  // namespace kelbrant::service

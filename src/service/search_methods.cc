@@ -28,6 +28,7 @@
 #include "graph/episode.h"
 #include "graph/learning/access.h"
 #include "graph/learning/transitions.h"
+#include "pack/mount/attribution.h"
 #include "service/call_report.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -127,7 +128,7 @@ class Searches {
         inference_(node.find<exec::search::SearchInference>()),
         stats_(node.find<dream::StatsBuffer>()),
         learning_(node.find<dream::SearchLearning>()),
-        packs_(node.find<MountedPacks>()),
+        packs_(node.find<const MountedPacks>()),
         debug_log_(node.find_or(noop_sink())) {}
 
   edge::Result<pb::SearchResponse> search(const edge::Call& call, pb::SearchRequest request) const {
@@ -172,7 +173,7 @@ class Searches {
     if (packs_ && scope) {
       const auto* caller = call.attachment<authz::VisibilityFilter>();
       const auto mounts = TRY(packs_->resolve(caller, request.group_ids, *scope));
-      if (!mounts.shards.empty()) return search_packs(call, request, mounts);
+      if (!mounts.packs.empty()) return search_packs(call, request, mounts);
     }
     const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();
     // A stored document may lie on any shard, as several groups may.
@@ -206,7 +207,7 @@ class Searches {
                                                 const MountedPacks::Mounts& mounts) const {
     constexpr uint64_t kMostAsked = 65'792;
     const uint64_t candidates =
-        std::max(std::min<uint64_t>(request.limit, kMostAsked), MountedPacks::candidates(mounts));
+        std::max(std::min<uint64_t>(request.limit, kMostAsked), mounts.candidates());
     pb::SearchRequest wide = request;
     wide.limit = static_cast<uint32_t>(candidates);
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
@@ -216,11 +217,11 @@ class Searches {
         candidates);
     if (!found) return fail(search_error_to_status(found.error()));
     const auto* profile = exec::search::resolve_profile(request.traversal_profile);
-    return pb::SearchResponse{
-        .results = packs_->results(std::move(*found), mounts,
-                                   request.recipe && request.recipe->explain, request.limit),
-        .intent = exec::search::plan_route(request).intent,
-        .profile_used = std::string(profile ? profile->name : "")};
+    return pb::SearchResponse{.results = pack::finalize_mounted_results(
+                                  std::move(*found), mounts.packs,
+                                  request.recipe && request.recipe->explain, request.limit),
+                              .intent = exec::search::plan_route(request).intent,
+                              .profile_used = std::string(profile ? profile->name : "")};
   }
 
   // There are components only if the recipe asks for learned weights.
@@ -320,7 +321,7 @@ class Searches {
   const std::shared_ptr<exec::search::SearchInference> inference_;
   const std::shared_ptr<dream::StatsBuffer> stats_;
   const std::shared_ptr<dream::SearchLearning> learning_;
-  const std::shared_ptr<MountedPacks> packs_;
+  const std::shared_ptr<const MountedPacks> packs_;
   const std::shared_ptr<DebugSink> debug_log_;
 };
 

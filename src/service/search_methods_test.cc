@@ -4,8 +4,6 @@
 #include "base/event_time.h"
 #include "dream/search_learning.h"
 #include "dream/stats_buffer.h"
-#include "graph/builtins.h"
-#include "service/mounted_packs.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -148,55 +146,6 @@ TEST_F(Search, OnlyResultsOfLearnedSearchesCanBeRated) {
 }
 
 // One pack, mounted into every group.
-class OnePack final : public MountedPacks {
- public:
-  static constexpr AclTag kTag{AclTag::Kind::kPackScope, 7};
-
-  edge::Result<Mounts> resolve(const authz::VisibilityFilter*, std::span<const std::string>,
-                               const std::vector<AclTag>& scope) override {
-    Mounts mounts{.shards = {0}, .packs = 1, .scope = scope};
-    mounts.scope.push_back(kTag);
-    return mounts;
-  }
-  std::vector<pb::ScoredResult> results(std::vector<cluster::HydratedResult> found, const Mounts&,
-                                        bool, uint32_t limit) override {
-    std::vector<pb::ScoredResult> results;
-    for (auto& hit : found) {
-      if (results.size() < limit) results.push_back(std::move(hit.result));
-    }
-    return results;
-  }
-  Context context(std::vector<cluster::HydratedResult> found, const Mounts&) override {
-    return {found.empty() ? "" : found[0].node->record.name, {}};
-  }
-};
-
-TEST(Packs, AreSearchedWithTheGroupsThatMountThem) {
-  TempDir dir;
-  const TestNode node(dir.path(), Collaborators().add<MountedPacks>(std::make_shared<OnePack>()));
-  const pb::NodeRecord pie{
-      .uuid = numbered_uuid(1).to_bytes(),
-      .labels = {graph::labels::kEntity},
-      .name = "apple pie",
-      .group_id = "pack:bafkr4iaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa",
-      .acl_tag = OnePack::kTag.to_bytes()};
-  must(node.engine().commit_built_pack_install_batch_background(
-      [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-        return pb::EffectsBatch{.shard_id = shard,
-                                .request_id = Bytes(16, 'r'),
-                                .effects = {pb::Effect::put_node(pie)},
-                                .write_origin = pb::WriteOrigin::kPackInstall};
-      }));
-  pb::SearchRequest request = by_words("apple");
-  request.limit = 10;
-  const auto reply = must(node.call(Query::kSearch, request));
-  ASSERT_EQ(reply.results.size(), 1);
-  EXPECT_EQ(reply.results[0].uuid, text_of(1));
-  EXPECT_EQ(reply.profile_used, "default");
-  const auto context =
-      must(node.call(Memory::kGetMemoryContext, {.group_id = "g1", .focus_query = "an apple"}));
-  EXPECT_EQ(context.context_block, "apple pie");
-}
 
 }  // namespace
 }  // namespace kelbrant::service

@@ -1,7 +1,11 @@
 // Lets services read this node's replica of the pack catalog without missing what was committed.
 
 #include <chrono>
+#include <memory>
+#include <optional>
+#include <utility>
 
+#include "base/mutex.h"
 #include "meta/rows.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"
@@ -12,17 +16,44 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// Every search asks, so all that wait share the next answer. None takes one that was asked for
+// before it came, as that may lack what it has to see.
 class ReadIndexFreshness final : public service::PackCatalogFreshness {
  public:
   explicit ReadIndexFreshness(std::shared_ptr<raft::RaftNode> meta) : meta_(std::move(meta)) {}
 
-  raft::Result<> ensure_fresh() const override {
-    TRY(meta_->read_index(5s));
-    return {};
+  raft::Result<> ensure_fresh() const override EXCLUDES(mutex_) {
+    MutexLock lock(mutex_);
+    const std::shared_ptr<Round> mine = next_;
+    while (!mine->outcome) {
+      if (is_asking_) {
+        answered_.wait(mutex_);
+        continue;
+      }
+      is_asking_ = true;
+      next_ = std::make_shared<Round>();
+      raft::Result<> outcome;
+      {
+        MutexUnlock unlock(mutex_);
+        if (const auto index = meta_->read_index(5s); !index) outcome = fail(index.error());
+      }
+      mine->outcome = std::move(outcome);
+      is_asking_ = false;
+      answered_.notify_all();
+    }
+    return *mine->outcome;
   }
 
  private:
+  struct Round {
+    std::optional<raft::Result<>> outcome;
+  };
+
   const std::shared_ptr<raft::RaftNode> meta_;
+  mutable Mutex mutex_;
+  mutable CondVar answered_;
+  mutable bool is_asking_ GUARDED_BY(mutex_) = false;
+  mutable std::shared_ptr<Round> next_ GUARDED_BY(mutex_) = std::make_shared<Round>();
 };
 
 StartResult<> offer(Node& node) {

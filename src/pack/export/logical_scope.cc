@@ -15,6 +15,7 @@
 #include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"
+#include "pack/stamps.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -172,7 +173,7 @@ class ScopeExport {
           if (node.standing == Standing::kUnknown && may_be_seed(node.id)) {
             note(PackExportError::unknown_schema("label", node.unknown_label));
           }
-          if (record.attributes.contains("radizezur.local_id")) {
+          if (record.attributes.contains(stamps::kLocalId)) {
             named_.emplace(node.id, local_id(record.uuid, record.attributes));
           }
           nodes_.push_back(node);

@@ -10,12 +10,12 @@
 #include "base/blake3.h"
 #include "base/hex.h"
 #include "base/text.h"
+#include "pack/stamps.h"
 
 namespace kelbrant::pack {
 namespace {
 
 constexpr uint64_t kMaxValueDepth = 64;
-constexpr std::string_view kLocalId = "radizezur.local_id";
 constexpr std::string_view kLicense = "citation.spdx_license";
 
 std::unexpected<PackExportError> invalid(std::string_view field) {
@@ -116,9 +116,9 @@ ExportResult<Bytes> source_digest(const pb::NodeRecord& node) {
 }  // namespace
 
 ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes) {
-  if (!attributes.contains(kLocalId)) return Bytes(uuid);
-  auto id = from_hex(text(attributes, kLocalId));
-  if (!id || id->size() != storage::Uuid16::kSize) return invalid(kLocalId);
+  if (!attributes.contains(stamps::kLocalId)) return Bytes(uuid);
+  auto id = from_hex(text(attributes, stamps::kLocalId));
+  if (!id || id->size() != storage::Uuid16::kSize) return invalid(stamps::kLocalId);
   return std::move(*id);
 }
 

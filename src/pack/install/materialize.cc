@@ -7,6 +7,7 @@
 #include "base/hex.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
+#include "pack/stamps.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -15,11 +16,6 @@ using Code = PackFault::Code;
 using Attributes = wire::Map<std::string, pb::PValue>;
 
 constexpr size_t kLocalIdSize = 16;
-
-constexpr std::string_view kPackCid = "radizezur.pack_cid";
-constexpr std::string_view kLocalId = "radizezur.local_id";
-constexpr std::string_view kCitationIds = "radizezur.citation_ids";
-constexpr std::string_view kCitations = "radizezur.citations";
 
 Checked<> check_id(ByteView id) {
   if (id.size() != kLocalIdSize) return refuse(Code::kMalformed);
@@ -172,12 +168,12 @@ Checked<MaterializedRecord> Materializer::materialize_edge(pb::PackEdge edge) co
 
 template <typename Record>
 Checked<> Materializer::stamp_common(Attributes& attributes, Record& record) const {
-  TRY(stamp(attributes, kPackCid, pb::PValue::string_value(hex_cid_)));
-  TRY(stamp(attributes, kLocalId, pb::PValue::string_value(to_hex(record.local_id))));
+  TRY(stamp(attributes, stamps::kPackCid, pb::PValue::string_value(hex_cid_)));
+  TRY(stamp(attributes, stamps::kLocalId, pb::PValue::string_value(to_hex(record.local_id))));
   if (record.citation_ids.empty()) {
     // Whatever stands there by the pack's own account would pass for checked citations.
-    attributes.erase(kCitationIds);
-    attributes.erase(kCitations);
+    attributes.erase(stamps::kCitationIds);
+    attributes.erase(stamps::kCitations);
   } else {
     pb::PList ids, summaries;
     for (const Bytes& id : record.citation_ids) {
@@ -192,8 +188,8 @@ Checked<> Materializer::stamp_common(Attributes& attributes, Record& record) con
       map.entries.emplace("title", pb::PValue::string_value(summary->title));
       summaries.items.push_back(pb::PValue::map_value(std::move(map)));
     }
-    TRY(stamp(attributes, kCitationIds, pb::PValue::list_value(std::move(ids))));
-    TRY(stamp(attributes, kCitations, pb::PValue::list_value(std::move(summaries))));
+    TRY(stamp(attributes, stamps::kCitationIds, pb::PValue::list_value(std::move(ids))));
+    TRY(stamp(attributes, stamps::kCitations, pb::PValue::list_value(std::move(summaries))));
   }
   if (!record.original_source_class.empty()) {
     TRY(stamp(attributes, "origin_source_class",

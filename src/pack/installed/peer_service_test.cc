@@ -132,8 +132,8 @@ TEST_F(PackPeersTest, AForkFindsAllRecordsOfThePackWithTheirNames) {
     const bool is_node = i < 40;
     EXPECT_EQ(records[i].record.node() != nullptr, is_node);
     EXPECT_EQ(records[i].edge_type, is_node ? "" : "KNOWS");
-    EXPECT_EQ(records[i].label_names,
-              is_node ? std::vector<std::string>{"Person"} : std::vector<std::string>());
+    EXPECT_EQ(records[i].label_names, is_node ? std::vector<std::string>({"Entity", "Person"})
+                                              : std::vector<std::string>());
     bytes += wire::encoded_size(records[i]);
   }
 

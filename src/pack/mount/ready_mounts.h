@@ -1,30 +1,62 @@
-// The packs that groups have mounted and can use. A node that has none of these has no mounts.
+// The packs that groups have mounted and can use, as searches and listings meet them.
+//
+// The rows of the catalog are checked against each other here, and nowhere else. One that does not
+// fit is left out and reported on standard error; it never fails a read.
 
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/mutex.h"
 #include "base/result.h"
+#include "meta/rows.h"
 #include "wire/pb/pack.h"
 #include "wire/status.h"
 
 namespace kelbrant::pack {
 
+inline constexpr size_t kMaxMounts = 256;  // of a group, and of all groups of a search together
+
 struct ReadyMount {
-  pb::PackMount mount;
-  pb::InstalledPack pack;  // in state READY
+  pb::PackMount mount;                            // enabled, with a weight in [0, 1]
+  std::shared_ptr<const pb::InstalledPack> pack;  // in state READY, with the mount's CID and scope
 };
 
-// Any thread may use it.
+// What several groups have mounted, each pack once, by its scope id.
+using MountedScopes = std::map<uint64_t, ReadyMount>;
+
+// Any thread may use it. The failures are those that a caller is answered: LIMIT_EXCEEDED for too
+// many mounts, or that the catalog could not be read.
 class ReadyMounts {
  public:
-  virtual ~ReadyMounts() = default;
+  // The replica of the meta group on this node, which may be behind.
+  explicit ReadyMounts(std::shared_ptr<const meta::Store> catalog) : catalog_(std::move(catalog)) {}
 
-  // In the order of their CIDs, as this node's replica of the catalog has them. Rows that
-  // contradict each other are left out. LIMIT_EXCEEDED for a group with too many mounts.
-  virtual Result<std::vector<ReadyMount>, wire::Status> of_group(
-      std::string_view group_id) const = 0;
+  template <typename T>
+  using Result = kelbrant::Result<T, wire::Status>;
+  using Mounts = std::shared_ptr<const std::vector<ReadyMount>>;
+
+  // In the order of their CIDs.
+  Result<Mounts> of_group(std::string_view group_id) const EXCLUDES(mutex_);
+
+  // A pack that several groups have mounted is trusted as the most careful of them does.
+  Result<MountedScopes> of_groups(std::span<const std::string> group_ids) const EXCLUDES(mutex_);
+
+ private:
+  Result<Mounts> resolve(std::string_view group_id) const;
+
+  const std::shared_ptr<const meta::Store> catalog_;
+
+  // What was found for as long as the catalog has not changed.
+  mutable Mutex mutex_;
+  mutable uint64_t applied_ GUARDED_BY(mutex_) = 0;
+  mutable std::map<std::string, Mounts, std::less<>> resolved_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::pack

@@ -47,8 +47,9 @@ class PackCatalog {
       TRY(check_readable());
       return read_unmounted(request.pack_cid);
     }
-    for (pack::ReadyMount& mount : TRY(mounted(call))) {
-      if (mount.pack.pack_cid == request.pack_cid) return std::move(mount.pack);
+    const auto mounts = TRY(mounted(call));
+    for (const pack::ReadyMount& mount : *mounts) {
+      if (mount.pack->pack_cid == request.pack_cid) return *mount.pack;
     }
     return pack::refuse(Code::kNotReady);
   }
@@ -57,16 +58,16 @@ class PackCatalog {
                                            const pb::ListPacksRequest& request) {
     constexpr size_t kMaxPage = 100;
     const size_t page = request.limit == 0 ? kMaxPage : std::min<size_t>(request.limit, kMaxPage);
-    std::vector<pack::ReadyMount> mounts = TRY(mounted(call));
+    const auto mounts = TRY(mounted(call));
     pb::ListPacksResponse reply;
     // The token is the last CID that the caller has; its pack need not exist any more.
-    for (pack::ReadyMount& mount : mounts) {
-      if (!request.page_token.empty() && mount.pack.pack_cid <= request.page_token) continue;
+    for (const pack::ReadyMount& mount : *mounts) {
+      if (!request.page_token.empty() && mount.pack->pack_cid <= request.page_token) continue;
       if (reply.packs.size() == page) {
         reply.next_page_token = reply.packs.back().pack_cid;
         break;
       }
-      reply.packs.push_back(std::move(mount.pack));
+      reply.packs.push_back(*mount.pack);
     }
     return reply;
   }
@@ -74,14 +75,13 @@ class PackCatalog {
  private:
   edge::Result<> check_readable() const {
     TRY(service_->ensure_catalog_fresh());
-    if (!meta_) return pack::refuse(Code::kNotReady);
+    if (!meta_ || !mounts_) return pack::refuse(Code::kNotReady);
     return {};
   }
 
-  edge::Result<std::vector<pack::ReadyMount>> mounted(const edge::Call& call) const {
+  edge::Result<pack::ReadyMounts::Mounts> mounted(const edge::Call& call) const {
     const std::string group = TRY(group_of(call));
     TRY(check_readable());
-    if (!mounts_) return {};
     return mounts_->of_group(group);
   }
 

@@ -1,5 +1,7 @@
 #include "authz/proof_chain.h"
 #include "meta/testing/test_meta_group.h"
+#include "pack/installed/testing/cataloged.h"
+#include "pack/mount/mount_manager.h"
 #include "pack/mount/ready_mounts.h"
 #include "service/packs/pack_service.h"
 #include "service/testing/guard.h"
@@ -25,19 +27,6 @@ struct Fresh final : PackCatalogFreshness {
   std::optional<std::string> failure;
 };
 
-struct Mounts final : pack::ReadyMounts {
-  Result<std::vector<pack::ReadyMount>, wire::Status> of_group(
-      std::string_view group_id) const override {
-    std::vector<pack::ReadyMount> mounts;
-    if (group_id != "alpha") return mounts;
-    for (char c = 'a'; c < 'a' + count; ++c) {
-      mounts.push_back({.pack = {.pack_cid = pack_cid(c), .state = pb::PackState::kReady}});
-    }
-    return mounts;
-  }
-  int count = 3;
-};
-
 class PackCatalogTest : public testing::Test {
  protected:
   PackCatalogTest() {
@@ -45,7 +34,7 @@ class PackCatalogTest : public testing::Test {
     collaborators.add(guard.delegations)
         .add(guard.gate)
         .add(group.handle())
-        .add(std::shared_ptr<const pack::ReadyMounts>(mounts))
+        .add(std::make_shared<const pack::ReadyMounts>(group.state.store.shared()))
         .add(std::make_shared<const PackService>(nullptr, freshness));
   }
 
@@ -62,7 +51,6 @@ class PackCatalogTest : public testing::Test {
   Guard guard;
   meta::TestMetaGroup group;
   const std::shared_ptr<Fresh> freshness = std::make_shared<Fresh>();
-  const std::shared_ptr<Mounts> mounts = std::make_shared<Mounts>();
   const Bytes open = Grant{.from = kCustodian, .to = kAgent}.sign();
   const Bytes pinned = Grant{.from = kCustodian,
                              .to = kAgent,
@@ -74,6 +62,12 @@ class PackCatalogTest : public testing::Test {
 };
 
 TEST_F(PackCatalogTest, ShowsAGroupWhatItHasMounted) {
+  for (const char c : {'b', 'a', 'c'}) {
+    pack::put_in_catalog(pack::PackCatalog(group.handle()),
+                         {.pack_cid = pack_cid(c), .pack_scope_id = static_cast<uint64_t>(c)});
+    must(pack::PackMountManager(group.handle())
+             .mount({.group_id = "alpha", .pack_cid = pack_cid(c)}, "did:key:z"));
+  }
   const TestNode node(dir.path(), collaborators);
   const auto list = [&](pb::ListPacksRequest request) {
     std::string found;

@@ -29,7 +29,7 @@ TestPack::TestPack(size_t nodes, size_t edges, size_t text_size) {
   for (size_t i = 0; i < nodes; ++i) {
     const Bytes id = id_of(i), citation = id_of(1'000'000 + i);
     sample.nodes.push_back({.local_id = id,
-                            .labels = {"Person"},
+                            .labels = {"Entity", "Person"},
                             .name = fmt::format("node {}", i),
                             .summary = random_text(random, text_size),
                             .created_at_us = 1,

@@ -1,0 +1,76 @@
+// MountPack, UnmountPack and ListMounts: which packs answer in a group's searches. Any member of a
+// group may change that.
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include <fmt/core.h>
+
+#include "authz/invocation.h"
+#include "pack/mount/mount_manager.h"
+#include "service/packs/pack_service.h"
+
+namespace kelbrant::service {
+namespace {
+
+using Mounts = std::shared_ptr<const pack::PackMountManager>;
+
+edge::Result<const authz::VisibilityFilter*> require_filter(const edge::Call& call,
+                                                            std::string_view method) {
+  if (const auto* filter = call.attachment<authz::VisibilityFilter>()) return filter;
+  return fail(edge::permission_denied(fmt::format("{} requires verified group authority", method)));
+}
+
+// What all three ask before they look at anything else.
+edge::Result<const pack::PackMountManager*> require_mounts(const Mounts& mounts,
+                                                           const authz::VisibilityFilter& filter,
+                                                           std::string_view group_id) {
+  TRY(require_group_authority(filter, group_id));
+  if (!mounts) return pack::refuse(pack::PackFault::Code::kNotReady);
+  return mounts.get();
+}
+
+// The gate has verified the invocation of a call that has a filter.
+edge::Result<std::string> principal_of(const edge::Call& call) {
+  const auto token = call.metadata().binary(authz::kInvocationKey);
+  if (!token) return fail(edge::unauthenticated("invalid UCAN invocation encoding"));
+  if (!*token) return fail(edge::unauthenticated("MountPack requires a UCAN invocation"));
+  const auto invocation = authz::Invocation::decode(**token);
+  if (!invocation) return fail(edge::unauthenticated("invalid UCAN invocation"));
+  return invocation->issuer.to_text();
+}
+
+edge::Result<pb::PackMount> mount(const Mounts& mounts, const edge::Call& call,
+                                  const pb::MountPackRequest& request) {
+  const auto* filter = TRY(require_filter(call, "MountPack"));
+  const std::string principal = TRY(principal_of(call));
+  return TRY(require_mounts(mounts, *filter, request.group_id))->mount(request, principal);
+}
+
+edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::Call& call,
+                                              const pb::UnmountPackRequest& request) {
+  const auto* filter = TRY(require_filter(call, "UnmountPack"));
+  TRY(TRY(require_mounts(mounts, *filter, request.group_id))
+          ->unmount(request.group_id, request.pack_cid));
+  return pb::UnmountPackResponse{request.pack_cid};
+}
+
+edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const edge::Call& call,
+                                          const pb::ListMountsRequest& request) {
+  const auto* filter = TRY(require_filter(call, "ListMounts"));
+  return TRY(require_mounts(mounts, *filter, request.group_id))->list_page(request);
+}
+
+}  // namespace
+
+void pack_mount_methods(const Collaborators& node, edge::Routes& routes) {
+  if (!node.find<const PackService>()) return;
+  const auto mounts = node.find<const pack::PackMountManager>();
+  routes.add(pb::PackService::kMountPack, std::bind_front(mount, mounts));
+  routes.add(pb::PackService::kUnmountPack, std::bind_front(unmount, mounts));
+  routes.add(pb::PackService::kListMounts, std::bind_front(list, mounts));
+}
+
+}  // namespace kelbrant::service

@@ -1,8 +1,8 @@
 // pack_install_bench DIR [WORKLOAD...]
 //
-// What it costs a node, and the others who write to its shard, to install packs. The node is whole:
-// a cluster of one, with every commit on the disk. A line ends in what must hold of it, or what is
-// wanted (`aim`).
+// What it costs a node, and the others who write to its shard, to install packs, and what an export
+// takes. The node that installs is whole: a cluster of one, with every commit on the disk. A line
+// ends in what must hold of it, or what is wanted (`aim`).
 
 #include <algorithm>
 #include <atomic>
@@ -17,10 +17,13 @@
 #include <malloc.h>
 
 #include "base/testing/test.h"
+#include "graph/builtins.h"
 #include "node/bring_up.h"
 #include "node/cluster_node.h"
 #include "pack/format/testing/packs.h"
 #include "pack/install/installer.h"
+#include "service/packs/pack_service.h"
+#include "service/testing/test_node.h"
 #include "wire/client/channel.h"
 #include "wire/pb/memory.h"
 #include "workloads.h"
@@ -170,6 +173,71 @@ void write_beside(const std::string& dir) {
              failures, waits[waits.size() * 99 / 100]);
 }
 
+// A group of so many records, half of them edges, of about 300 bytes each.
+void fill(exec::Engine& engine, uint64_t records) {
+  constexpr uint64_t kAtOnce = 500;
+  const Bytes tag = storage::AclTag::group_for("home").to_bytes();
+  const uint64_t nodes = records / 2;
+  Random random(records);
+  for (uint64_t from = 0; from < nodes; from += kAtOnce) {
+    pb::EffectsBatch batch{.shard_id = engine.shard()};
+    for (uint64_t i = from; i < from + kAtOnce; ++i) {
+      batch.effects.push_back(pb::Effect::put_node({.uuid = id_of(i),
+                                                    .labels = {graph::labels::kEntity},
+                                                    .name = fmt::format("Person {}", i),
+                                                    .group_id = "home",
+                                                    .acl_tag = tag,
+                                                    .created_at_us = 1,
+                                                    .summary = text(random, 200)}));
+      batch.effects.push_back(pb::Effect::put_edge({.edge_uuid = id_of(nodes + i),
+                                                    .etype = graph::etypes::kRelatesTo,
+                                                    .src = id_of(i),
+                                                    .dst = id_of(i - i % 2),
+                                                    .fact = text(random, 150),
+                                                    .group_id = "home",
+                                                    .acl_tag = tag,
+                                                    .t_created_us = 1}));
+    }
+    must(engine.commit_prebuilt_background(batch));
+  }
+}
+
+// The quickest of some exports, from the request to the last byte.
+double export_seconds(const std::string& dir, uint64_t records) {
+  const auto staging = std::make_shared<const StagingStore>(dir + "/packs");
+  const service::TestNode node(
+      dir, service::Collaborators().add(std::make_shared<const service::PackService>(staging)));
+  fill(node.engine(), records);
+  pb::ExportPackRequest request{.source_group_id = "home",
+                                .content_categories = {pb::PackContentCategory::kEntityTopic,
+                                                       pb::PackContentCategory::kFactEdge},
+                                .manifest_metadata = plain_manifest().core};
+  request.manifest_metadata->created_at_us = 1;
+  double quickest = 1e9;
+  for (int round = 0; round < 3; ++round) {
+    const auto start = steady_clock::now();
+    auto chunks = node.channel().read(pb::PackService::kExportPack, request,
+                                      {.metadata = {service::Caller::reader("home").header}});
+    while (must(chunks.next())) {
+    }
+    quickest = std::min(quickest, seconds_since(start));
+  }
+  return quickest;
+}
+
+void export_5k(const std::string& dir) {
+  fmt::print("{:>8.0f} records/s   aim 100000\n", 5'000 / export_seconds(dir, 5'000));
+}
+
+void export_500k(const std::string& dir) {
+  const double few = export_seconds(dir + "/few", 5'000);
+  const double many = export_seconds(dir + "/many", 500'000);
+  fmt::print(
+      "{:>8.0f} records/s, {:.2f} of export-5k's cost per record   must be at most 3; aim "
+      "100000 records/s\n",
+      500'000 / many, many / few / 100);
+}
+
 }  // namespace
 }  // namespace kelbrant::bench
 
@@ -179,6 +247,8 @@ int main(int argc, char** argv) {
                        {{"install-5k", install_5k},
                         {"install-500k", install_500k},
                         {"install-large", install_large},
-                        {"write-beside", write_beside}},
+                        {"write-beside", write_beside},
+                        {"export-5k", export_5k},
+                        {"export-500k", export_500k}},
                        argc, argv);
 }

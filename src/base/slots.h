@@ -1,4 +1,4 @@
-// For work of which only so much may go on at once, and more is refused rather than queued.
+// For work of which only so much may go on at once. More is refused, or waits.
 
 #pragma once
 
@@ -20,6 +20,11 @@ class Slots {
 
   // Null if all are taken.
   Slot take() { return Slot(free_.try_acquire() ? &free_ : nullptr); }
+
+  Slot wait() {
+    free_.acquire();
+    return Slot(&free_);
+  }
 
   ptrdiff_t count() const { return count_; }
 

@@ -63,6 +63,9 @@ class PackExporter {
     const Bytes expected_cid = request.pack_cid;
     const auto selection = TRY(pack::PackSelection::from_request(std::move(request)));
 
+    // Until it is written, a pack takes as much memory as its records.
+    const Slots::Slot turn = turns_.wait();
+    TRY(check_waiting(call));
     const auto engine = TRY(coordinator_->route(group, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
     pack::PackContent content = TRY(pack::export_logical_scope(
@@ -131,6 +134,7 @@ class PackExporter {
 
   const std::shared_ptr<const PackService> service_;
   const std::shared_ptr<const Coordinator> coordinator_;
+  mutable Slots turns_{2};
 };
 
 }  // namespace

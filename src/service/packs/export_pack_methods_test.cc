@@ -1,3 +1,4 @@
+#include "graph/builtins.h"
 #include "pack/format/reader.h"
 #include "pack/format/testing/packs.h"
 #include "service/packs/pack_service.h"
@@ -130,6 +131,40 @@ TEST_F(ExportPackTest, RefusesWhatItMayNotGive) {
             }),
             kNoError);
   EXPECT_TRUE(staging_is_empty());
+}
+
+// A record may cite no more than 16 sources, or nobody would install the pack.
+TEST_F(ExportPackTest, GivesOnlyWhatCanBeInstalled) {
+  const Bytes tag = storage::AclTag::group_for("home").to_bytes();
+  pb::EffectsBatch batch{.shard_id = node.engine().shard()};
+  const auto put = [&](uint64_t number, uint16_t label) {
+    batch.effects.push_back(pb::Effect::put_node({.uuid = pack::id_of(number),
+                                                  .labels = {label},
+                                                  .name = "n",
+                                                  .group_id = "home",
+                                                  .acl_tag = tag}));
+  };
+  put(1, graph::labels::kEntity);
+  pb::EdgeRecord fact{.edge_uuid = pack::id_of(2),
+                      .etype = graph::etypes::kRelatesTo,
+                      .src = pack::id_of(1),
+                      .dst = pack::id_of(1),
+                      .group_id = "home",
+                      .acl_tag = tag};
+  for (uint64_t number = 100; number < 120; ++number) {
+    put(number, graph::labels::kEpisodic);
+    fact.episodes.push_back(pack::id_of(number));
+  }
+  batch.effects.push_back(pb::Effect::put_edge(std::move(fact)));
+  must(node.engine().commit_prebuilt_background(batch));
+
+  const Received received = run(request());
+  ASSERT_EQ(received.error, kNoError);
+  pack::StagingSink sink = must(staging->receive({.recipient_group = "home"}));
+  must(sink.write(received.file));
+  const auto pack =
+      must(pack::verify_staged(std::move(sink).finish(), false, {.allow_unsigned = true}, 0));
+  EXPECT_EQ(pack.citations.size(), 16);
 }
 
 TEST_F(ExportPackTest, LeavesNothingBehindForCallersWhoGo) {

@@ -8,7 +8,7 @@
 namespace kelbrant::dream {
 
 Result<DreamPlan> reindex(const DreamStep& step) {
-  DreamConsolidation learned(step.engine);
+  DreamConsolidation learned(*step.engine);
   const auto transitions = learned.materialize_pas();
   if (!transitions) return fail(DreamError::commit(transitions.error()));
   const auto pairs = learned.materialize_hebbian();

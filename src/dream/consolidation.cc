@@ -28,7 +28,7 @@ namespace keys = graph::keys;
 
 // Clients wait while a batch is built and applied, so it is short. An edge is written whole, and
 // one alone may have a megabyte.
-constexpr size_t kMostChecked = 256;
+constexpr size_t kMostChecked = 128;
 constexpr size_t kMostBytes = 3 << 20;
 
 // A pass holds no more than this of its plan in memory.

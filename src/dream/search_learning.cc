@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+#include <utility>
 
 namespace kelbrant::dream {
 namespace {
@@ -19,29 +19,40 @@ std::span<const T> teaching(std::span<const T> results) {
 
 void HebbianBuffer::record_result_set(std::span<const ScoredElement> results) {
   results = teaching(results);
+  if (results.size() < 2) return;
   const MutexLock lock(mutex_);
-  for (size_t i = 0; i < results.size(); ++i) {
-    for (size_t j = i + 1; j < results.size(); ++j) {
-      const auto& [a, a_score] = results[i];
-      const auto& [b, b_score] = results[j];
-      if (a == b) continue;
-      Together* const pair = pairs_.find_or_add(std::minmax(a, b));
-      if (!pair) continue;
-      if (pair->count < std::numeric_limits<uint32_t>::max()) ++pair->count;
-      pair->mass += std::sqrt(positive(a_score) * positive(b_score));
-    }
-  }
+  if (lists_.results.size() + results.size() > kMostCounted) return;
+  lists_.results.insert(lists_.results.end(), results.begin(), results.end());
+  lists_.sizes.push_back(static_cast<uint8_t>(results.size()));
 }
 
 std::vector<graph::Coactivation> HebbianBuffer::drain() {
-  decltype(pairs_.take()) taken;
+  Lists lists;
   {
     const MutexLock lock(mutex_);
-    taken = pairs_.take();
+    lists = std::exchange(lists_, {});
+  }
+  struct Together {
+    double mass = 0;
+    uint32_t count = 0;
+  };
+  CounterMap<UuidPair, Together, UuidPairHash> pairs;
+  std::span<const ScoredElement> rest = lists.results;
+  for (const size_t size : lists.sizes) {
+    for (size_t i = 0; i < size; ++i) {
+      for (size_t j = i + 1; j < size; ++j) {
+        const auto& [a, a_score] = rest[i];
+        const auto& [b, b_score] = rest[j];
+        Together* const pair = a == b ? nullptr : pairs.find_or_add(std::minmax(a, b));
+        if (!pair) continue;
+        ++pair->count;
+        pair->mass += std::sqrt(positive(a_score) * positive(b_score));
+      }
+    }
+    rest = rest.subspan(size);
   }
   std::vector<graph::Coactivation> records;
-  records.reserve(taken.size());
-  for (const auto& [pair, together] : taken) {
+  for (const auto& [pair, together] : pairs.take()) {
     records.push_back({pair.first, pair.second, together.mass, together.count});
   }
   return records;

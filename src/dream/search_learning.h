@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -27,21 +28,23 @@ struct ScoredElement {
 // Of a longer list of results, only so many teach anything: their pairs grow with its square.
 inline constexpr size_t kMostPaired = 100;
 
-// Elements that are found together belong together, the more so the better they score. Any thread
-// may record and drain.
+// Elements that are found together belong together, the more so the better they score. A list of
+// results has many pairs, so they are only counted when the buffer is drained. Any thread may
+// record and drain.
 class HebbianBuffer {
  public:
   void record_result_set(std::span<const ScoredElement> results);
   std::vector<graph::Coactivation> drain();
 
  private:
-  struct Together {
-    double mass = 0;
-    uint32_t count = 0;
+  // The lists, one behind the other. What would exceed `kMostCounted` is not recorded.
+  struct Lists {
+    std::vector<ScoredElement> results;
+    std::vector<uint8_t> sizes;
   };
 
   Mutex mutex_;
-  CounterMap<UuidPair, Together, UuidPairHash> pairs_ GUARDED_BY(mutex_);
+  Lists lists_ GUARDED_BY(mutex_);
 };
 
 // What a session was given, and what it was given next. Any thread may record and drain.

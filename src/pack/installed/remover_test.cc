@@ -3,6 +3,7 @@
 #include "graph/apply/packs/records.h"
 #include "pack/install/artifact.h"
 #include "pack/installed/testing/cataloged.h"
+#include "storage/testing/test_store.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -47,11 +48,20 @@ class RemoverTest : public testing::Test {
 };
 
 TEST_F(RemoverTest, NothingOfThePackIsLeftAndItStaysRemoved) {
+  const auto rows = [&] { return storage::shard_rows(engine_->store(), engine_->shard()); };
+  const auto before = rows();
   const auto pack = install(TestPack());
   ASSERT_TRUE(is_stored(pack));
   EXPECT_EQ(must(remover_.remove(pack.pack_cid)).state, State::kTombstoned);
   EXPECT_EQ(state_of(pack), State::kTombstoned);
   EXPECT_FALSE(is_stored(pack));
+  // Only what makes each batch and each edge count once is there for good, and the shard's names.
+  using storage::Cf;
+  for (const auto& [key, value] : rows()) {
+    if (before.contains(key)) continue;
+    EXPECT_THAT(key.first,
+                testing::AnyOf(Cf::kSMeta, Cf::kSDedup, Cf::kCoherence, Cf::kGEdgeIncidence));
+  }
   EXPECT_EQ(must(engine_->execute("MATCH (n:Person) RETURN n")).rows.size(), 0);
   EXPECT_EQ(remove(pack), kNoError);
   EXPECT_EQ(error_text(catalog_.put(pack)), "pack installation is temporarily unavailable");

@@ -1,10 +1,17 @@
 """The console's address: the files of the console for curl, and the console itself in a browser."""
 
 import contextlib
+import json
+import os
 import re
 import socket
+import subprocess
+import sys
+import uuid
 
-from harness import FreePort, Node, accepts, check, eventually, expect, run
+from enrichment import STORY, configure
+from harness import (KELBRANT, REPOSITORY, FreePort, ModelServer, Node, accepts, check, eventually,
+                     expect, read, run, struct)
 
 
 def get(node, path, *flags):
@@ -68,3 +75,68 @@ def slow_requests_keep_nobody_out():
             peer = crowd.enter_context(socket.create_connection((host, int(port))))
             peer.sendall(b"GET / HTTP/1.1\r\n" + b"x: y\r\n" * 5000)
             assert peer.recv(20).startswith(b"HTTP/1.1 431 ")
+
+
+def drive(scenario, node, deeds=None, **given):
+    """Runs web/test/SCENARIO.mjs, which uses the console in a browser. It may ask for deeds outside of
+    it, by the names of functions."""
+    given = {"console": node.console.address, "grpc": node.address.split(":")[1], **given}
+    script = f"{REPOSITORY}/web/test/{scenario}.mjs"
+    with subprocess.Popen(["node", script, json.dumps(given)], stdin=subprocess.PIPE,
+                          stdout=subprocess.PIPE, text=True) as browser:
+        for line in browser.stdout:
+            deed, *details = json.loads(line)
+            browser.stdin.write(json.dumps((deeds or {})[deed](*details)) + "\n")
+            browser.stdin.flush()
+    expect(browser.returncode, 0)
+
+
+@check
+def every_view_opens_on_an_empty_node():
+    with Node(console=FreePort()) as node:
+        drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+
+
+@check
+def every_view_opens_on_a_filled_node():
+    with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
+        configure(node, models)
+        run(sys.executable, "-B", f"{REPOSITORY}/examples/ada.py",
+            env={**os.environ, "KELBRANT_ADDRESS": node.address})
+        drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+
+
+MARKUP = "<img src=x onerror=alert(1)>"
+
+
+@check
+def the_console_goes_on_where_its_node_does():
+    with Node(console=FreePort()) as node:
+        script = "CREATE (:Entity {uuid: $id, group_id: $text, name: $text})"
+        fields = struct(id=str(uuid.uuid4()), text=MARKUP)
+        eventually(lambda: accepts(node.client.ExecuteCypher, query=script, params=fields))
+        drive("access", node, {"kill": node.kill, "start": node.start}, markup=MARKUP)
+
+
+@check
+def an_operator_signs_in_as_the_console_says():
+    run(KELBRANT, "keygen", "--out", "keys")
+    custodian = read("keys/custodian.pub").decode().strip()
+    os.rename("keys/custodian.key", "custodian.key")
+    path = f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"
+
+    def run_shown(command):
+        run("sh", "-c", command, env={**os.environ, "PATH": path})
+        return read("admin.deleg.json").decode()
+
+    with Node("--custodian-pubkey", custodian, console=FreePort()) as node:
+
+        def forget():
+            """The node comes back without the proofs that it was given."""
+            node.kill()
+            node.data_dir = "new"
+            node.start()
+
+        drive("gated", node, {"run": run_shown, "forget": forget},
+              views={"cluster": "Cluster Status", "routing": "Routing", "usage": "Usage",
+                     "providers": "Providers", "prompts": "Prompts", "settings": "Settings"})

@@ -24,16 +24,13 @@ TIME_LIMIT = 900  # seconds, against hanging; no check comes near it
 def load_checks():
     """Each check by name, as (file, function, prefix)."""
     import harness
-    checks = {}
     for path in sorted(glob.glob(os.path.join(HERE, "*.py"))):
         file = os.path.basename(path)[:-len(".py")]
-        if file in NOT_CHECKS:
-            continue
-        harness.CHECKS.clear()
-        importlib.import_module(file)
-        for name, (function, prefix) in harness.CHECKS.items():
-            checks[name] = (file, function, prefix)
-    return checks
+        if file not in NOT_CHECKS:
+            importlib.import_module(file)
+    # A file may use what another has, and so import it early.
+    return {name: (function.__module__, function, prefix)
+            for name, (function, prefix) in harness.CHECKS.items()}
 
 
 def run_here(function):

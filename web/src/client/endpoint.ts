@@ -32,21 +32,18 @@ function defaultOrigin(page: URL): string {
 export function chooseEndpoint(page: URL, store: Storage): Choice {
   const asked = page.searchParams.get("grpc");
   if (asked === "") store.removeItem(KEY);
-  const value = asked ?? store.getItem(KEY) ?? "";
-  if (value === "") return { origin: defaultOrigin(page) };
+  const stored = store.getItem(KEY);
+  const kept = (stored && originOf(stored, page)) || defaultOrigin(page);
+  if (!asked || asked === stored) return { origin: kept };
 
-  const origin = originOf(value, page);
+  const origin = originOf(asked, page);
   if (origin === undefined) {
-    store.removeItem(KEY);
-    const notice = `“${value}” is neither a port number nor an origin such as https://node:50051, so it was ignored.`;
-    return { origin: defaultOrigin(page), notice };
+    const notice = `“${asked}” is neither a port number nor an origin such as https://node:50051, so it was ignored.`;
+    return { origin: kept, notice };
   }
-  // A link could send the operator's signed calls to a stranger. Only a stored origin was confirmed.
-  const isStored = value === store.getItem(KEY);
-  if (new URL(origin).hostname !== page.hostname && !isStored) {
-    return { origin: defaultOrigin(page), unconfirmed: origin };
-  }
-  store.setItem(KEY, value);
+  // A link could send the operator's signed calls to a stranger.
+  if (new URL(origin).hostname !== page.hostname) return { origin: kept, unconfirmed: origin };
+  store.setItem(KEY, asked);
   return { origin };
 }
 

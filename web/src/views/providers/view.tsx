@@ -58,9 +58,9 @@ function Propagation() {
                 value: (shard) => shard.lastError,
                 show: (shard) =>
                   shard.lastError ? (
-                    <span className="stack">
-                      <Badge tone="bad">not applied</Badge> {shard.lastError}
-                    </span>
+                    <>
+                      <Badge tone="warn">waiting</Badge> {shard.lastError}
+                    </>
                   ) : shard.appliedVersion < shard.latestReplicatedVersion ? (
                     <Badge tone="warn">following</Badge>
                   ) : (

@@ -1,0 +1,65 @@
+// A node that serves everybody, and links that would lead the console elsewhere.
+
+import { address, ask, equal, given, inBrowser } from "./browser.mjs";
+
+const page_at = (query) => `http://${given.console}/${query}#/overview`;
+
+await inBrowser(async (page) => {
+  const calls = [];
+  page.on("request", (request) => {
+    if (request.method() === "POST") calls.push([new URL(request.url()).host, request.headers()]);
+  });
+  const calledHosts = async () => {
+    calls.length = 0;
+    await page.waitForRequest((request) => request.method() === "POST");
+    return [...new Set(calls.map(([host]) => host))];
+  };
+  const hostname = given.console.split(":")[0];
+  const node = `${hostname}:${given.grpc}`;
+
+  // The choice of a port is kept.
+  await page.goto(address("overview"));
+  await page.getByText("All is well").waitFor();
+  await page.goto(page_at(""));
+  await page.getByText("All is well").waitFor();
+  equal(await calledHosts(), [node]);
+  equal(calls.filter(([, headers]) => "ucan-invocation-bin" in headers).length, 0);
+
+  // Another host is called only once the operator has agreed.
+  for (const link of ["?grpc=http://other.test", "?grpc=http://other.test:7000/"]) {
+    await page.goto(page_at(link));
+    await page.getByRole("dialog").getByText("other.test").waitFor();
+    equal((await calledHosts()).includes("other.test"), false);
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+  }
+  await page.goto(page_at("?grpc=1@other.test"));
+  await page.getByText("neither a port number nor an origin").waitFor();
+  equal((await calledHosts()).includes("other.test"), false);
+
+  // An empty value forgets the choice.
+  await page.goto(address("overview"));
+  await page.goto(page_at("?grpc="));
+  equal(await calledHosts(), [`${hostname}:50051`]);
+
+  // Text that looks like markup is text.
+  await page.goto(address(`cypher?group=${encodeURIComponent(given.markup)}`));
+  await page.getByRole("button", { name: "Run", exact: true }).click();
+  await page.getByRole("cell", { name: given.markup }).first().waitFor();
+
+  // The node ends under an open view, which goes on when it is back.
+  await page.goto(address("overview"));
+  await page.getByText("Up to date").waitFor();
+  await ask("kill");
+  await page.getByText("no answer from").waitFor();
+  await page.getByText("All is well").waitFor();
+  await ask("start");
+  await page.getByText("Up to date").waitFor();
+
+  // A pause ends all calls.
+  await page.getByRole("button", { name: "● Live" }).click();
+  await page.getByRole("button", { name: "❚❚ Paused" }).waitFor();
+  calls.length = 0;
+  await page.waitForTimeout(5000);
+  equal(calls.length, 0);
+});

@@ -1,0 +1,46 @@
+// A node with a custodian, under a name that makes the page no secure context: the operator signs in,
+// and keeps the rights when the node has lost the proofs.
+
+import { ask, equal, given, inBrowser } from "./browser.mjs";
+
+const HOST = "node.test";
+const page_at = (view) =>
+  `http://${HOST}:${given.console.split(":")[1]}/?grpc=${given.grpc}#/${view}`;
+
+await inBrowser(
+  async (page) => {
+    /** Runs the command that the page shows, and imports what it writes. */
+    const importGrant = async () => {
+      const command = await page.getByTestId("delegate").textContent();
+      await page.getByLabel("Delegation").fill(await ask("run", command));
+      await page.getByRole("button", { name: "Import" }).click();
+      await page.getByTestId("delegate").waitFor({ state: "hidden" });
+    };
+    await page.goto(page_at("overview"));
+    equal(await page.evaluate(() => isSecureContext), false);
+    await page.getByRole("heading", { name: "Operator access" }).waitFor();
+    await page.getByLabel("Delegation").fill('{"subject": "x"}');
+    await page.getByRole("button", { name: "Import" }).click();
+    await page.getByText("missing subject/command/delegations").waitFor();
+
+    await importGrant();
+    for (const [view, title] of Object.entries(given.views)) {
+      await page.goto(page_at(view));
+      await page.getByRole("heading", { name: title, level: 1, exact: true }).waitFor();
+      await page.getByText("Up to date").waitFor();
+    }
+
+    // The grant is over the cluster, and not over what a group remembers.
+    await page.goto(page_at("cypher?group=home"));
+    await page.getByRole("button", { name: "Run", exact: true }).click();
+    await page.getByText('no imported delegation grants /memory for group "home"').waitFor();
+
+    await ask("forget");
+    await page.goto(page_at("settings"));
+    await page.getByText("Up to date").waitFor();
+
+    await page.getByRole("button", { name: "Log out" }).click();
+    await page.getByRole("heading", { name: "Operator access" }).waitFor();
+  },
+  { flags: [`--host-resolver-rules=MAP ${HOST} 127.0.0.1`] },
+);

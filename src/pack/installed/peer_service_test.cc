@@ -5,6 +5,7 @@
 #include "pack/install/artifact.h"
 #include "pack/installed/artifact_reader.h"
 #include "pack/installed/testing/cataloged.h"
+#include "raft/net/testing/fixed_keyring.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -12,12 +13,6 @@ namespace {
 using namespace std::string_literals;
 
 constexpr uint32_t kShard = 1;
-
-// Holds one key for ever.
-struct FixedKeyring final : raft::InternalRpcKeyring {
-  std::optional<raft::KeyringKey> active_key() const override { return raft::KeyringKey{1, {7}}; }
-  std::optional<Blake3Key> key_by_id(uint32_t) const override { return Blake3Key{7}; }
-};
 
 // Three nodes with a replica of the shard each, which holds a pack.
 class PackPeersTest : public testing::Test {
@@ -37,7 +32,7 @@ class PackPeersTest : public testing::Test {
 
   void install_keyrings() {
     for (raft::NodeId node = 0; node < 3; ++node) {
-      cluster_[node].host->install_internal_rpc_keyring(std::make_shared<FixedKeyring>());
+      cluster_[node].host->install_internal_rpc_keyring(std::make_shared<raft::FixedKeyring>());
     }
   }
 

@@ -79,12 +79,15 @@ InstallResult<> PackReconciler::remove_needless_files() {
   const auto files = staging.list_persisted();
   if (!files) return fail(Code::kInstallIncomplete);
   for (const StagingStore::Persisted& file : *files) {
+    const auto is_needless = [&]() -> InstallResult<bool> {
+      const auto row = TRY(installer_->catalog().read_descriptor(file.pack_cid));
+      if (!row) return is_past_grace(file.modified_ns / 1'000);
+      return row->state == State::kReady || row->state == State::kTombstoned;
+    };
+    // Without the lease, so that no upload is refused because of a file that stays.
+    if (!TRY(is_needless())) continue;
     const auto lease = installer_->leases().acquire(file.pack_cid);
-    if (!lease) continue;
-    const auto row = TRY(installer_->catalog().read_descriptor(file.pack_cid));
-    const bool is_needless = row ? row->state == State::kReady || row->state == State::kTombstoned
-                                 : is_past_grace(file.modified_ns / 1'000);
-    if (is_needless) staging.remove_persisted(file.pack_cid);
+    if (lease && TRY(is_needless())) staging.remove_persisted(file.pack_cid);
   }
   return {};
 }

@@ -2,6 +2,7 @@
 
 #include "base/testing/test.h"
 #include "raft/codec.h"
+#include "raft/net/testing/fixed_keyring.h"
 #include "raft/net/testing/test_host.h"
 #include "wire/client/channel.h"
 
@@ -9,12 +10,6 @@ namespace kelbrant::raft {
 namespace {
 
 constexpr GroupId kGroup = 3;
-
-// Holds one key for ever.
-struct FixedKeyring final : InternalRpcKeyring {
-  std::optional<KeyringKey> active_key() const override { return KeyringKey{1, {7}}; }
-  std::optional<Blake3Key> key_by_id(uint32_t) const override { return Blake3Key{7}; }
-};
 
 // A node that leads its groups alone, and knows of a peer that is never there.
 class TransportServiceTest : public testing::Test {

@@ -1,25 +1,35 @@
 // dream_bench DIR [WORKLOAD...]
 //
-// What dreams cost a node on which nothing happens.
+// What dreams cost a node on which nothing happens, and what it costs to learn.
 //
 //   tick          the scheduler's look at 200,000 episodes, all consolidated, in 10 groups and in
 //                 1,000
 //   poll          the pool's look at its queue, with 100 finished jobs and with 100,000
+//   hebbian       writing what nodes have to do with each other: 20,000 new pairs and 200,000, half
+//                 of them with one busy node
+//   record        searches of 20 results by a node that learns from them, and by one that does not
 //
-// A thousand groups may cost at most three times as much as ten, and 100,000 finished jobs at most
-// five times as much as 100. Otherwise the program ends with status 1.
+// A thousand groups may cost at most three times as much as ten, 100,000 finished jobs at most five
+// times as much as 100, and ten times the pairs at most 30 times as much. Otherwise the program
+// ends with status 1.
 
 #include <algorithm>
 #include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
+#include "dream/consolidation.h"
 #include "dream/pool.h"
 #include "dream/scheduler.h"
+#include "dream/stats_buffer.h"
+#include "duel.h"
 #include "exec/testing/searched_shard.h"
+#include "graph/learning/coactivation.h"
+#include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "workloads.h"
 
@@ -108,11 +118,72 @@ void poll(const std::string&) {
   compare(cost_of(100), cost_of(100'000), 5);
 }
 
+// The pairs of a pass: half of them have one node in common.
+void hebbian(const std::string&) {
+  const auto cost_of = [](uint64_t pairs, double& longest_wait_us) {
+    exec::SearchedShard shard;
+    put_all(shard, 2 * pairs + 1,
+            [](uint64_t i) { return pb::Effect::put_node(exec::entity(i, "somebody")); });
+    std::vector<graph::Coactivation> together;
+    for (uint64_t i = 0; i < pairs; ++i) {
+      const uint64_t busy = i % 2 == 0 ? 0 : 2 * i + 1;
+      together.push_back({numbered_uuid(busy), numbered_uuid(2 * i + 2), 1, 5});
+    }
+    must(graph::flush_coact(shard.engine()->store(), 0, together, Clock::system().now_us()));
+
+    // Somebody who writes meanwhile.
+    std::jthread client([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        longest_wait_us = std::max(
+            longest_wait_us, best_of(1, [&] { shard.put(exec::entity(1, "somebody else")); }));
+      }
+    });
+    dream::DreamConsolidation learned(*shard.engine());
+    return best_of(1, [&] { must(learned.materialize_hebbian()); });
+  };
+  double longest_wait_us = 0;
+  const double few = cost_of(20'000, longest_wait_us);
+  compare(few, cost_of(200'000, longest_wait_us), 30);
+  fmt::print("{:<13}a client has waited {:.1f} ms at most\n", "", longest_wait_us / 1000);
+}
+
+// Searches as clients make them, of a node that learns from them and of one that does not.
+void record(const std::string& dir) {
+  const auto open = [&](const std::string& name, const service::Collaborators& with) {
+    auto node = std::make_unique<service::TestNode>(dir + "/" + name, with);
+    for (uint64_t i = 0; i < 20; ++i) {
+      must(node->engine().commit_prebuilt_background(
+          {.shard_id = node->engine().shard(),
+           .effects = {pb::Effect::put_node(exec::entity(i, "an apple"))}}));
+    }
+    return node;
+  };
+  const pb::SearchRequest apples{
+      .group_ids = {"g1"},
+      .query = "apple",
+      .recipe = pb::SearchRecipe{.retrievers = {{.kind = pb::RetrieverKind::kBm25,
+                                                 .index = "node_name_and_summary"}}},
+      .limit = 20};
+  const auto search = [&](const service::TestNode& node) {
+    return must(node.call(pb::QueryService::kSearch, apples)).results.size();
+  };
+  const auto learning = std::make_shared<dream::SearchLearning>();
+  const auto stats = std::make_shared<dream::StatsBuffer>();
+  const auto learns = open("learns", service::Collaborators().add(learning).add(stats));
+  const auto forgets = open("forgets", {});
+  INVARIANT(search(*learns) == 20 && search(*forgets) == 20, "every node is found");
+  const Duel time = duel(200, [&] { return search(*learns); }, [&] { return search(*forgets); });
+  fmt::print("{:.0f} us for a search, and {:.0f} us without the buffers: {:.0f} % of the rate\n",
+             time.ours / 1000, time.theirs / 1000, 100 * time.theirs / time.ours);
+}
+
 }  // namespace
 }  // namespace kelbrant::bench
 
 int main(int argc, char** argv) {
   using namespace kelbrant::bench;
-  const int status = run_workloads("dream_bench", {{"tick", tick}, {"poll", poll}}, argc, argv);
+  const int status = run_workloads(
+      "dream_bench", {{"tick", tick}, {"poll", poll}, {"hebbian", hebbian}, {"record", record}},
+      argc, argv);
   return status != 0 ? status : all_musts_hold ? 0 : 1;
 }

@@ -1,0 +1,81 @@
+"""A memory learns from how it is used, and tells who waits for something."""
+
+import json
+import uuid
+
+from dreams import ABSTRACTION, VERDICT, calls_of, configure, dream, rows, script
+from harness import REPOSITORY, ModelServer, Node, check, eventually, expect, struct
+
+STORY = f"{REPOSITORY}/examples/ada.json"
+REUSE_SCORER_TRAIN, REINDEXING, CONTRADICTION = 0, 6, 8
+
+
+def name(number):
+    return str(uuid.UUID(int=number))
+
+
+@check
+def a_subscriber_hears_what_comes_close_to_its_subject():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        told = call("Subscribe", group_id="ada", context_text="Acme")
+        others = call("Subscribe", group_id="eve", context_text="Acme")
+        subscription = next(told).sub_uuid
+        next(others)
+        call("AddEpisode", group_id="ada", session_id="chat",
+             content=b"I am Ada. I work at Acme and live in Berlin.")
+        notification = next(told)
+        expect(notification.sub_uuid, subscription)
+        found = call("ExecuteCypher", query="MATCH (n {uuid: $uuid}) RETURN n.name",
+                     params=struct(group_id="ada",
+                                   uuid=str(uuid.UUID(bytes=notification.element_uuid))))
+        expect(found.rows[0].values[0].string_value, "Acme")
+
+        call("Unsubscribe", group_id="ada", sub_uuid=subscription)
+        for rest in told:  # until the stream ends
+            expect(rest.sub_uuid, subscription)
+
+
+@check
+def a_memory_tidies_itself_and_learns_from_its_use():
+    with ModelServer() as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
+        call("ExecuteCypher",
+             params=struct(group_id="g", turns=[name(number) for number in range(100, 120)]),
+             query="UNWIND $turns AS uuid "
+                   "CREATE (:Episodic {uuid: uuid, group_id: $group_id, name: 'I like tea.'})")
+        call("ExecuteCypher",
+             params=struct(group_id="g", actions=[[name(10 + number), action] for number, action
+                                                  in enumerate(["a", "a", "b", "c", "d"])]),
+             query="UNWIND $actions AS done CREATE (:Episodic {uuid: done[0], group_id: $group_id, "
+                   "name: 'done', action: done[1], consolidated_at: 1})")
+        call("ExecuteCypher", params=struct(group_id="g", one=name(1), two=name(2)),
+             query="CREATE (:Entity {uuid: $one, group_id: $group_id, name: 'a red boat'}), "
+                   "(:Entity {uuid: $two, group_id: $group_id, name: 'a blue boat'})")
+        for _ in range(5):
+            found = call("Search", group_ids=["g"], query="boat", recipe={
+                "retrievers": [{"kind": "BM25", "index": "node_name_and_summary"}]}).results
+            expect(sorted(result.uuid for result in found), [name(1), name(2)])
+
+        for operation in range(REUSE_SCORER_TRAIN, CONTRADICTION + 1):
+            dream(call, operation)
+        expect(rows(call, "MATCH (p:Preference {group_id: $group_id}) RETURN p.statement"),
+               [["likes tea"]])
+
+        procedures = call("FindProcedures", group_id="g").procedures
+        expect([procedure.title for procedure in procedures], ["a"])
+        call("ReportProcedureOutcome", group_id="g", success=True,
+             procedure_uuid=procedures[0].procedure_uuid)
+        dream(call, ABSTRACTION)
+        expect([procedure.success_count for procedure in
+                call("FindProcedures", group_id="g").procedures], [1])
+
+        # What was found together five times belongs together.
+        def joined():
+            dream(call, REINDEXING)
+            return rows(call, "MATCH ({uuid: $one})-[r:SIMILAR_TO]->({uuid: $two}) RETURN r.uuid",
+                        one=name(1), two=name(2))
+        expect(eventually(joined), [["44212394-ee5a-1a9b-2802-1b59099050b9"]])

@@ -6,6 +6,8 @@ import threading
 
 import grpc
 
+from agent import Agent
+from authorization import granted, keygen
 from harness import Cluster, Node, accepts, check, eventually, expect, read
 
 
@@ -63,9 +65,9 @@ def a_node_logs_what_it_is_told_to():
 class Tail:
     """What a node streams, read in the background."""
 
-    def __init__(self, node):
+    def __init__(self, client):
         self.frames = []
-        self.stream = node.client.StreamLogs()
+        self.stream = client.StreamLogs()
         self.reader = threading.Thread(target=self.read)
         self.reader.start()
 
@@ -109,7 +111,7 @@ def every_node_lists_and_follows_the_events_of_all():
         expect(listed, sorted(set(listed), reverse=True))
 
         # The stream goes on while a node is away, and tells so once.
-        tail = Tail(cluster.nodes[0])
+        tail = Tail(cluster.nodes[0].client)
         eventually(lambda: poke() and tail.nodes() == {0, 1, 2})
         (event,) = cluster.nodes[0].client.GetLogs(limit=1, filter={"node_ids": [2]}).events
         cluster.nodes[2].kill()
@@ -125,6 +127,28 @@ def every_node_lists_and_follows_the_events_of_all():
         asked = {"event_id": event.event_id, "node_id": 2}
         eventually(lambda: accepts(cluster.nodes[1].client.GetLogEvent, **asked))
         expect(cluster.nodes[1].client.GetLogEvent(**asked).input_full, "a turn")
+
+
+@check
+def peers_are_asked_in_the_name_of_the_operator():
+    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+        channels = [node.client.channel for node in cluster.nodes]
+        commands = {"UpdateSetting": "/admin/settings", "GetLogs": "/admin", "StreamLogs": "/admin"}
+        admin = Agent(*granted("admin", "--command", "/admin"), channels[0], commands)
+        keys = granted("agent", "--command", "/memory", "--group", "home")
+        agents = [Agent(*keys, channel) for channel in channels]
+        eventually(lambda: accepts(admin.UpdateSetting, key="debug_log.enabled", value="true"))
+
+        # The others have not seen the operator's grant yet.
+        tail = Tail(admin)
+
+        def all_tell():
+            for agent in agents:
+                accepts(agent.AddEpisode, group_id="home", session_id="s", content=b"hello")
+            return tail.nodes() == {0, 1, 2}
+        eventually(all_tell)
+        tail.close()
+        eventually(lambda: not admin.GetLogs().unreachable_nodes)
 
 
 @check

@@ -38,7 +38,7 @@ class SharedAnswer {
  private:
   // What costs less is worked out anew each time. This is the processor's time: on a busy machine,
   // even a small question takes long.
-  static constexpr int64_t kCheapNs = 20'000'000;
+  static constexpr int64_t kCheapNs = 5'000'000;
 
   static int64_t thread_cpu_ns() {
     timespec time{};

@@ -59,7 +59,7 @@ void compare(double few_us, double many_us, double must) {
   const double ratio = many_us / few_us;
   const bool holds = ratio <= must;
   all_musts_hold = all_musts_hold && holds;
-  fmt::print("{:.0f} us, and {:.0f} us with more: {:.2f} times{}\n", few_us, many_us, ratio,
+  fmt::print("{:.2f} us, and {:.2f} us with more: {:.2f} times{}\n", few_us, many_us, ratio,
              holds ? "" : fmt::format(" (at most {} are allowed)", must));
 }
 

@@ -8,7 +8,7 @@ import uuid
 
 from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, run, struct)
 
-CONSOLIDATION, ABSTRACTION, DECAY, DEDUP, CONTRADICTION = 2, 3, 4, 7, 8
+CONSOLIDATION, CONTRADICTION = 2, 8
 DONE, FAILED = 3, 4
 VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}],
            "relations": [{"src_index": 0, "dst_index": 1, "fact": "came before",
@@ -124,14 +124,15 @@ def answers(node):
 def facts_that_exclude_each_other_are_told():
     with Node() as node:
         call = calls_of(node)
-        people = [str(uuid.UUID(int=number)) for number in (1, 2)]
-        facts = [str(uuid.UUID(int=number)) for number in (3, 4)]
-        call("ExecuteCypher", params=struct(group_id="g", people=people, facts=facts),
-             query="CREATE (a:Entity {uuid: $people[0], group_id: $group_id, name: 'Ada'})"
-                   "-[:LOVES {uuid: $facts[0], group_id: $group_id, name: 'LOVES'}]->"
-                   "(b:Entity {uuid: $people[1], group_id: $group_id, name: 'Bob'})"
-                   "-[:HATES {uuid: $facts[1], group_id: $group_id, name: 'HATES'}]->(a)")
+        a, b, loves, hates = (str(uuid.UUID(int=number)) for number in (1, 2, 3, 4))
+        call("ExecuteCypher", params=struct(group_id="g", a=a, b=b, loves=loves, hates=hates), query="""
+            CREATE (:Entity {uuid: $a, group_id: $group_id, name: 'Ada'})
+                   -[:LOVES {uuid: $loves, group_id: $group_id}]->
+                   (:Entity {uuid: $b, group_id: $group_id, name: 'Bob'});
+            MATCH (a {uuid: $a}), (b {uuid: $b})
+            MERGE (b)-[r:HATES {uuid: $hates, group_id: $group_id}]->(a)""")
         for _ in range(2):
             dream(call, CONTRADICTION)
-            expect(rows(call, "MATCH (c:Conflict {group_id: $group_id}) RETURN c.disputed_facts"),
-                   [[facts]])
+            expect(rows(call, "MATCH (c:Conflict {group_id: $group_id}) "
+                              "UNWIND c.disputed_facts AS fact RETURN fact ORDER BY fact"),
+                   [[loves], [hates]])

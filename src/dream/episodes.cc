@@ -1,5 +1,8 @@
 #include "dream/episodes.h"
 
+#include <utility>
+#include <vector>
+
 #include "graph/records.h"
 #include "graph/text/range_index.h"
 #include "storage/ordval.h"
@@ -32,16 +35,28 @@ graph::Result<> each_unconsolidated_episode(
       after ? graph::keys::range_key(shard, kIndex, group, storage::ElementKind::kNode, *after)
             : prefix;
   rivize::Txn txn = store.begin();
-  return storage::scan_prefix_after(
-      txn, store[graph::Cf::kXRange], prefix, begin,
-      [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
-        const Uuid16 uuid = *graph::keys::trailing_uuid(key);
-        const auto node = TRY(graph::get_node(txn, store, shard, uuid));
-        if (!node || node->acl_tag != tag || node->attributes.contains(kConsolidatedAt)) {
-          return storage::Walk::kContinue;
-        }
-        return visit(uuid, *node);
-      });
+  std::vector<Uuid16> batch;
+  const auto visit_batch = [&]() -> graph::Result<storage::Walk> {
+    std::vector<graph::Key> keys;
+    for (const Uuid16& uuid : batch) keys.push_back(graph::keys::node_key(shard, uuid));
+    // A group's episodes lie all over the shard.
+    txn.prefetch(store[graph::Cf::kGNode], std::vector<ByteView>(keys.begin(), keys.end()));
+    for (const Uuid16& uuid : std::exchange(batch, {})) {
+      const auto node = TRY(graph::get_node(txn, store, shard, uuid));
+      if (!node || node->acl_tag != tag || node->attributes.contains(kConsolidatedAt)) continue;
+      if (visit(uuid, *node) == storage::Walk::kStop) return storage::Walk::kStop;
+    }
+    return storage::Walk::kContinue;
+  };
+  TRY(storage::scan_prefix_after(txn, store[graph::Cf::kXRange], prefix, begin,
+                                 [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
+                                   batch.push_back(*graph::keys::trailing_uuid(key));
+                                   return batch.size() < rivize::Txn::kPrefetchedKeys
+                                              ? storage::Walk::kContinue
+                                              : visit_batch();
+                                 }));
+  TRY(visit_batch());
+  return {};
 }
 
 graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,

@@ -14,6 +14,7 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"
 #include "graph/records.h"
+#include "graph/schema.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::dream {
@@ -36,6 +37,9 @@ struct Fact {
 using Pair = std::pair<Uuid16, Uuid16>;
 
 Result<std::vector<Fact>> live_facts(const DreamStep& step) {
+  const graph::Store& store = step.engine->store();
+  rivize::Txn txn = store.begin();
+  const auto schema = TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard()));
   std::vector<Fact> facts;
   TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
     if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};
@@ -45,7 +49,10 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
       return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
     }
     const auto [smaller, larger] = std::minmax(*source, *target);
-    facts.push_back({smaller, larger, uuid, edge.name, !edge.fact.empty()});
+    // Clients need not name what its type says already.
+    const std::string_view type = schema.etype_name(edge.etype).value_or("");
+    facts.push_back({smaller, larger, uuid, edge.name.empty() ? std::string(type) : edge.name,
+                     !edge.fact.empty()});
     return {};
   }));
   std::ranges::sort(facts, {}, [](const Fact& fact) {

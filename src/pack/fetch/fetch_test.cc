@@ -11,6 +11,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "base/thread.h"
 #include "edge/identity.h"
@@ -201,6 +202,7 @@ class TlsServer {
 };
 
 TEST(HttpsTransport, TalksToTheGivenAddressesAlone) {
+  const ScopedEnv proxy("https_proxy", "http://127.0.0.1:1");  // not for downloads
   const std::string names[] = {"packs.test"};
   const edge::MintedIdentity identity = *edge::mint_identity("test", "packs", names);
   const TlsServer server(identity, {{"/pack",

@@ -1,5 +1,6 @@
 #include <future>
 #include <memory>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -35,7 +36,11 @@ class SystemResolver final : public PackResolver {
     // The system can't be told to stop. Its own limits end what nobody waits for any more.
     std::packaged_task<Addresses()> task([host] { return look_up(host); });
     std::future<Addresses> answer = task.get_future();
-    std::thread(std::move(task)).detach();
+    try {
+      std::thread(std::move(task)).detach();
+    } catch (const std::system_error&) {  // there are no more threads
+      return refuse(PackFault::Code::kFetchDenied);
+    }
     if (answer.wait_for(timeout) != std::future_status::ready) {
       return refuse(PackFault::Code::kFetchTimeout);
     }

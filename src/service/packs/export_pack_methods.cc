@@ -17,7 +17,6 @@
 namespace kelbrant::service {
 namespace {
 
-constexpr size_t kMaxOperationId = 256;
 constexpr size_t kChunkSize = 64 << 10;
 
 bool is_pack_cid(ByteView bytes) {
@@ -66,10 +65,7 @@ class PackExporter {
     // Until it is written, a pack takes as much memory as its records.
     const Slots::Slot turn = turns_.wait();
     TRY(check_waiting(call));
-    const auto engine = TRY(coordinator_->route(group, Access::kRead));
-    rivize::Txn txn = TRY(begin_read(*engine));
-    pack::PackContent content = TRY(pack::export_logical_scope(
-        txn, engine->store(), engine->shard(), storage::AclTag::group_for(group), selection));
+    pack::PackContent content = TRY(find_content(group, selection));
     TRY(check_waiting(call));
 
     pack::PackLimits limits = service_->config().limits;
@@ -82,6 +78,14 @@ class PackExporter {
     Spool spool = TRY(write(pack, limits));
     TRY(require(offset <= spool.size, "offset is beyond the generated artifact"));
     return spool;
+  }
+
+  edge::Result<pack::PackContent> find_content(const std::string& group,
+                                               const pack::PackSelection& selection) const {
+    const auto engine = TRY(coordinator_->route(group, Access::kRead));
+    rivize::Txn txn = TRY(begin_read(*engine));
+    return TRY(pack::export_logical_scope(txn, engine->store(), engine->shard(),
+                                          storage::AclTag::group_for(group), selection));
   }
 
   edge::Result<pb::PackManifestCore> read_manifest(pb::ExportPackRequest& request) const {

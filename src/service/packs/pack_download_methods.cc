@@ -14,8 +14,6 @@ namespace {
 
 using Code = pack::PackFault::Code;
 
-constexpr size_t kMaxOperationId = 256;
-
 class PackDownloads {
  public:
   explicit PackDownloads(const Collaborators& node)

@@ -11,8 +11,6 @@ namespace {
 
 using Code = pack::PackFault::Code;
 
-constexpr size_t kMaxOperationId = 256;
-
 edge::Result<pb::RemovePackResponse> remove(const PackService& packs,
                                             const pack::PackRemover* remover,
                                             const edge::Call& call,

@@ -33,6 +33,9 @@
 
 namespace kelbrant::service {
 
+// Of the name that a caller gives to an operation.
+inline constexpr size_t kMaxOperationId = 256;
+
 struct PackServiceConfig {
   pack::PackLimits limits;            // can only tighten the built-in ones
   uint64_t max_chunk_bytes = 65'536;  // in a message of an upload; the same holds

@@ -15,8 +15,6 @@ namespace {
 using Code = pack::PackFault::Code;
 using Chunks = edge::Reader<pb::PackChunk>;
 
-constexpr size_t kMaxOperationId = 256;
-
 edge::Result<> require(bool condition) {
   if (!condition) return pack::refuse(Code::kMalformed);
   return {};

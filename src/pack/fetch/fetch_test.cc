@@ -216,13 +216,14 @@ TEST(HttpsTransport, TalksToTheGivenAddressesAlone) {
                        bool trusted = true) -> Checked<std::pair<FetchResponse, std::string>> {
     std::string body;
     const IpAddress addresses[] = {ip(address)};
+    FetchLimits limits;
+    if (path == "/silent") limits.request = 1s;
     const auto transport = https_transport(trusted ? identity.ca_cert_pem : "");
-    const auto response =
-        TRY(transport->get(*FetchUrl::parse(server.url(path)), addresses, {.request = 1s}, {},
-                           [&](const auto&, ByteView bytes) -> Checked<> {
-                             body += bytes;
-                             return {};
-                           }));
+    const auto response = TRY(transport->get(*FetchUrl::parse(server.url(path)), addresses, limits,
+                                             {}, [&](const auto&, ByteView bytes) -> Checked<> {
+                                               body += bytes;
+                                               return {};
+                                             }));
     return std::pair(response, body);
   };
   const auto [response, body] = must(get("/pack"));

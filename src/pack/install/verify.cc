@@ -205,7 +205,7 @@ class Attestations {
     const auto claims =
         authz::verify_publication_attestation(attestation.envelope, binding_, now_s_);
     if (!claims || claims->issuer != attestation.author_did ||
-        std::ranges::find(declared_authors_, claims->issuer) == declared_authors_.end()) {
+        !std::ranges::binary_search(declared_authors_, claims->issuer)) {
       return refuse(Code::kAttestationInvalid);
     }
     if (!policy_.allowed_authors.empty() && !policy_.allowed_authors.contains(claims->issuer)) {
@@ -217,7 +217,7 @@ class Attestations {
   }
 
   authz::PublicationBinding binding_;
-  const std::vector<std::string> declared_authors_;
+  const std::vector<std::string> declared_authors_;  // sorted, or the manifest is refused
   const PackTrustPolicy& policy_;
   const uint64_t now_s_;
 

@@ -176,15 +176,6 @@ void detach(const std::string& dir) {
                "per edge, with 1,000 and 100,000");
 }
 
-// In bytes, from /proc/self/status.
-uint64_t memory(std::string_view field) {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with(field)) return std::stoull(line.substr(field.size() + 1)) * 1024;
-  }
-  fatal("no such memory figure");
-}
-
 void group_wipe(const std::string& dir) {
   Shard shard(dir);
   Random random(1);

@@ -33,14 +33,6 @@ double seconds(FunctionRef<void()> work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-uint64_t memory(std::string_view line) {
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;) {
-    if (word == line && status >> word) return std::stoull(word) << 10;
-  }
-  return 0;
-}
-
 // How far memory grows during the work, and by how much it has grown after it, in bytes.
 struct Growth {
   uint64_t peak = 0;

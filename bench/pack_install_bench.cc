@@ -22,6 +22,7 @@
 #include "node/cluster_node.h"
 #include "pack/format/testing/packs.h"
 #include "pack/install/installer.h"
+#include "samples.h"
 #include "service/packs/pack_service.h"
 #include "service/testing/test_node.h"
 #include "wire/client/channel.h"
@@ -38,17 +39,9 @@ double seconds_since(steady_clock::time_point start) {
   return std::chrono::duration<double>(steady_clock::now() - start).count();
 }
 
-uint64_t memory(std::string_view line) {
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;) {
-    if (word == line && status >> word) return std::stoull(word) << 10;
-  }
-  return 0;
-}
-
 std::string text(Random& random, size_t size) {
   std::string text;
-  while (text.size() < size) text += fmt::format("{:016x} ", random.next());
+  while (text.size() < size) text += word(random) + ' ';
   text.resize(size);
   return text;
 }

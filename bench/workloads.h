@@ -4,8 +4,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -22,6 +24,15 @@ namespace kelbrant::bench {
 
 // A workload prints its results behind its name, which stands there already.
 using Workloads = std::vector<std::pair<std::string, std::function<void(const std::string& dir)>>>;
+
+// A figure of this process in bytes, such as "VmRSS:" or "VmHWM:".
+inline uint64_t memory(std::string_view line) {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;) {
+    if (word == line && status >> word) return std::stoull(word) << 10;
+  }
+  return 0;
+}
 
 // Returns the status of the process.
 inline int run_workloads(std::string_view program, const Workloads& workloads, int argc,

@@ -41,12 +41,10 @@ def refusal(call, **fields):
     return "none"
 
 
-@check
-def the_road_from_a_key_to_an_agent_works_as_printed():
-    port = FreePort()
-    page = read(f"{REPOSITORY}/docs/authorization.md").decode()
-    steps = "\n".join(re.findall(r"```sh\n(.*?)```", page, re.DOTALL))
-    assert "keygen --out keys" in steps and "examples/agent.py" in steps
+def follow(page, port):
+    """Does what a page of the documentation tells people to type. Returns the lines it prints."""
+    steps = "\n".join(re.findall(r"```sh\n(.*?)```", read(f"{REPOSITORY}/docs/{page}").decode(),
+                                 re.DOTALL))
     steps = re.sub(r"kelbrant serve((?:.*\\\n)*.*)", r"kelbrant serve --no-ui\1 >log 2>&1 & node=$!",
                    steps).replace("127.0.0.1:50051", port.address)
     steps = steps.replace("protoc ", "true ")  # its classes are there, and other checks read them
@@ -54,7 +52,13 @@ def the_road_from_a_key_to_an_agent_works_as_printed():
     said = run("bash", "-ec", f"trap 'kill -9 $node' EXIT\n{steps}", env={
         **os.environ, "KELBRANT_ADDRESS": port.address,
         "PATH": f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"})
-    expect(said.decode().splitlines()[-1], "Said last: Ada moves to London.")
+    return said.decode().splitlines()
+
+
+@check
+def the_road_from_a_key_to_an_agent_works_as_printed():
+    port = FreePort()
+    expect(follow("authorization.md", port)[-1], "Said last: Ada moves to London.")
 
     custodian = read("keys/custodian.pub").decode().strip()
     with Node("--custodian-pubkey", custodian, port=port) as node:

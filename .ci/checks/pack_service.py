@@ -1,17 +1,15 @@
 """What clients can do with packs, from the export of a group to the removal elsewhere."""
 
 import os
-import re
 import socket
 from contextlib import closing
 from uuid import UUID
 
 from kelbrant.v1 import pack_pb2
 
-from authorization import granted, keygen, refusal
+from authorization import follow, granted, keygen, refusal
 from enrichment import STORY, TURNS, configure, is_enriched
-from harness import (KELBRANT, REPOSITORY, FreePort, ModelServer, Node, check, eventually, expect,
-                     read, run)
+from harness import FreePort, ModelServer, Node, check, eventually, expect
 from pack import COMMANDS, cid_of_file, cid_text, export, sign, upload
 from pack_file import read as read_pack
 
@@ -34,18 +32,7 @@ def agent_of(node, files):
 
 @check
 def the_road_of_a_pack_works_as_printed():
-    port = FreePort()
-    page = read(f"{REPOSITORY}/docs/packs.md").decode()
-    steps = "\n".join(re.findall(r"```sh\n(.*?)```", page, re.DOTALL))
-    assert "pack.py sign" in steps and "pack.py remove" in steps
-    steps = re.sub(r"kelbrant serve((?:.*\\\n)*.*)", r"kelbrant serve --no-ui\1 >log 2>&1 & node=$!",
-                   steps).replace("127.0.0.1:50051", port.address)
-    steps = steps.replace("protoc ", "true ")  # its classes are there, and other checks read them
-    os.symlink(f"{REPOSITORY}/examples", "examples")
-    said = run("bash", "-ec", f"trap 'kill -9 $node' EXIT\n{steps}", env={
-        **os.environ, "KELBRANT_ADDRESS": port.address,
-        "PATH": f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"})
-    expect(said.decode().splitlines()[-2:], ["PACK_STATE_READY", "PACK_STATE_TOMBSTONED"])
+    expect(follow("packs.md", FreePort())[-2:], ["PACK_STATE_READY", "PACK_STATE_TOMBSTONED"])
 
 
 @check

@@ -8,7 +8,7 @@ import uuid
 
 from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, run, struct)
 
-CONSOLIDATION, CONTRADICTION = 2, 8
+CONSOLIDATION, ABSTRACTION, CONTRADICTION = 2, 3, 8
 DONE, FAILED = 3, 4
 VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}],
            "relations": [{"src_index": 0, "dst_index": 1, "fact": "came before",

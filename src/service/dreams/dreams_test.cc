@@ -5,7 +5,8 @@
 #include "exec/search/inference.h"
 #include "graph/inspect/counts.h"
 #include "graph/queues/dream_jobs.h"
-#include "service/testing/test_node.h"
+#include "graph/rows.h"
+#include "service/testing/guard.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
 
@@ -228,6 +229,32 @@ TEST_F(Triggers, AThousandSubscribersThatHangUpLeaveNothingLive) {
   const int calls = model->calls;
   must(open({.group_id = "g1", .context_text = "boats"}).next());
   EXPECT_EQ(model->calls, calls);
+}
+
+TEST(GatedTriggers, EndWhenTheRightBehindThemIsTakenBack) {
+  const Guard guard;
+  const Bytes grant = authz::Grant{.from = kCustodian, .to = kAgent}.sign();
+  must(guard.delegations->put({{stored(grant)}}));
+  const auto evaluator = std::make_shared<dream::TriggerEvaluator>();
+  const TempDir dir;
+  const TestNode node(dir.path(),
+                      Collaborators().add(guard.delegations).add(guard.gate).add(evaluator));
+  const Caller agent = caller(authz::Asking{.by = kAgent, .proofs = {grant}}.sign());
+  auto stream =
+      node.channel().read(Memory::kSubscribe, {.group_id = "alpha"}, {.metadata = {agent.header}});
+  const Bytes subscription = must(stream.next())->sub_uuid;
+
+  rivize::Txn txn = node.engine().store().begin();
+  const auto row = must(graph::get_record<pb::TriggerSub>(
+      txn, node.engine().store()[graph::Cf::kTrigSubs],
+      graph::keys::trig_sub_key(node.engine().shard(), *graph::Uuid16::from_bytes(subscription))));
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->principal_did, authz::did_of(kAgent).to_text());
+  EXPECT_EQ(row->filter_snapshot, AclTag::group_for("alpha").to_bytes());
+
+  const Bytes cid = authz::delegation_cid(grant).to_bytes();
+  evaluator->deliver({}, [&](ByteView proof) { return std::optional(proof == cid); }, 0);
+  EXPECT_EQ(must(stream.next()), std::nullopt);
 }
 
 TEST_F(Triggers, NothingIsStoredForASubjectThatCannotBeUnderstood) {

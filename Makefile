@@ -6,6 +6,7 @@ JOBS ?= $(shell tools/job-count.sh)
 # Where `make run` keeps its data, and where it listens.
 DATA_DIR ?= ./data
 LISTEN ?= 127.0.0.1:50051
+CONSOLE ?= 127.0.0.1:8080
 
 # What `make lint` and `make format` look at, if not everything: `make lint PATHS=src/base`.
 PATHS ?=
@@ -40,8 +41,8 @@ run: ## Build the program and start a node
 	$(call configure,release)
 	ninja -C build/release -j$(JOBS) kelbrant
 	@echo "Starting a node on $(LISTEN) with its data in $(DATA_DIR). README.md says what to try first."
-	build/release/bin/kelbrant serve --data-dir $(DATA_DIR) --listen $(LISTEN) \
-	  --ui-listen 127.0.0.1:8080
+	@echo "Its console: http://$(CONSOLE)/?grpc=$(lastword $(subst :, ,$(LISTEN)))"
+	build/release/bin/kelbrant serve --data-dir $(DATA_DIR) --listen $(LISTEN) --ui-listen $(CONSOLE)
 
 test: ## Build everything and run the tests
 	$(call build_and_test,release)

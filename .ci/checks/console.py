@@ -1,5 +1,6 @@
 """The console's address: the files of the console for curl, and the console itself in a browser."""
 
+import base64
 import contextlib
 import json
 import os
@@ -9,7 +10,7 @@ import subprocess
 import sys
 import uuid
 
-from enrichment import STORY, configure
+from enrichment import STORY, configure, search, tell
 from harness import (KELBRANT, REPOSITORY, FreePort, ModelServer, Node, accepts, check, eventually,
                      expect, read, run, struct)
 
@@ -80,7 +81,9 @@ def slow_requests_keep_nobody_out():
 def drive(scenario, node, deeds=None, **given):
     """Runs web/test/SCENARIO.mjs, which uses the console in a browser. It may ask for deeds outside of
     it, by the names of functions."""
-    given = {"console": node.console.address, "grpc": node.address.split(":")[1], **given}
+    given["grpc"] = node.address.split(":")[1]
+    if node.console:
+        given["console"] = node.console.address
     script = f"{REPOSITORY}/web/test/{scenario}.mjs"
     with subprocess.Popen(["node", script, json.dumps(given)], stdin=subprocess.PIPE,
                           stdout=subprocess.PIPE, text=True) as browser:
@@ -97,12 +100,19 @@ def every_view_opens_on_an_empty_node():
         drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
 
 
-@check
-def every_view_opens_on_a_filled_node():
+@contextlib.contextmanager
+def filled_node():
+    """A node that has learned Ada's story."""
     with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
         configure(node, models)
         run(sys.executable, "-B", f"{REPOSITORY}/examples/ada.py",
             env={**os.environ, "KELBRANT_ADDRESS": node.address})
+        yield node
+
+
+@check
+def every_view_opens_on_a_filled_node():
+    with filled_node() as node:
         drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
 
 
@@ -140,3 +150,41 @@ def an_operator_signs_in_as_the_console_says():
         drive("gated", node, {"run": run_shown, "forget": forget},
               views={"cluster": "Cluster Status", "routing": "Routing", "usage": "Usage",
                      "providers": "Providers", "prompts": "Prompts", "settings": "Settings"})
+
+
+@check
+def an_operator_needs_only_the_keyboard():
+    with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
+
+        def ask_node(method, **fields):
+            return getattr(node.client, method)(**fields)
+
+        def learned():
+            tell(ask_node)
+            eventually(lambda: "Ada works at Globex." in search(ask_node))
+
+        drive("operator", node, {"tell": learned, "remembers": lambda: bool(search(ask_node))},
+              models=models.url)
+
+
+@check
+def the_console_signs_as_the_library_does():
+    run("node", f"{REPOSITORY}/web/test/signer.mjs", "{}")
+
+
+@check
+def the_gate_accepts_what_the_console_signs():
+    run(KELBRANT, "keygen", "--out", "keys")
+    custodian = read("keys/custodian.pub").decode().strip()
+    with Node("--custodian-pubkey", custodian) as node:
+
+        def grant(did, command, group):
+            subject = [] if command == "/admin" else ["--group", group]
+            document = run(KELBRANT, "delegate", "--to", did, "--command", command, *subject,
+                           "--custodian-key", "keys/custodian.key").decode()
+            proofs = [{name: base64.b64decode(value) for name, value in proof.items()}
+                      for proof in json.loads(document)["delegations"]]
+            eventually(lambda: accepts(node.client.Put, delegations=proofs))
+            return document
+
+        drive("commands", node, {"grant": grant})

@@ -74,7 +74,7 @@ constexpr ExampleSpec kKeygenExamples[] = {
 };
 
 constexpr OptionSpec kDelegateOptions[] = {
-    {"--to <did:key>", "", "Operator's did:key (from the console's WASM keygen).", kRequired},
+    {"--to <did:key>", "", "Operator's did:key (from the console's sign-in screen).", kRequired},
     {"--custodian-key <file>", "", "The cluster custodian seed file (keygen's custodian.key).",
      kRequired},
     {"--command <path>", "/admin", "The command to grant."},

@@ -11,26 +11,24 @@ export function Legs({ legs, onChange }: { legs: Leg[]; onChange: (legs: Leg[]) 
   const replace = (at: number, ...by: Leg[]) => onChange(legs.toSpliced(at, 1, ...by));
   return (
     <div className="stack">
-      <div className="legs">
-        {legs.map((leg, at) => (
-          <div key={at} className="leg">
-            <Select
-              label={`Retriever ${at + 1}`}
-              options={asOptions(RETRIEVERS)}
-              value={String(leg.kind)}
-              onChange={(kind) => replace(at, firstOf(Number(kind)))}
-            />
-            <LegFields leg={leg} onChange={(changed) => replace(at, changed)} />
-            <Button
-              look="plain"
-              onClick={() => replace(at)}
-              aria-label={`Remove retriever ${at + 1}`}
-            >
-              Remove
-            </Button>
-          </div>
-        ))}
-      </div>
+      {legs.map((leg, at) => (
+        <div key={at} className="leg">
+          <Select
+            label={`Retriever ${at + 1}`}
+            options={asOptions(RETRIEVERS)}
+            value={String(leg.kind)}
+            onChange={(kind) => replace(at, firstOf(Number(kind)))}
+          />
+          <LegFields leg={leg} onChange={(changed) => replace(at, changed)} />
+          <Button
+            look="plain"
+            onClick={() => replace(at)}
+            aria-label={`Remove retriever ${at + 1}`}
+          >
+            Remove
+          </Button>
+        </div>
+      ))}
       <div>
         <Button onClick={() => onChange([...legs, firstOf(RetrieverKind.BM25)])}>
           Add a retriever
@@ -115,7 +113,7 @@ export function OrderFields({
   onChange: (order: Order) => void;
 }) {
   return (
-    <div className="leg order">
+    <div className="leg">
       <Select
         label="Put first"
         options={asOptions(ORDERS)}

@@ -85,7 +85,7 @@ export default function Search() {
         <GroupChooser />
       </ViewHead>
       <form
-        className="stack"
+        className="search"
         onSubmit={(event) => {
           event.preventDefault();
           run();
@@ -94,28 +94,34 @@ export default function Search() {
           if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) run();
         }}
       >
-        <Card>
-          <div className="search-line">
-            <TextField
-              label="Question"
-              value={wish.text}
-              placeholder="Where does Ada work?"
-              onChange={(text) => change({ text })}
-            />
-            <Button look="primary" type="submit" disabled={running.isRunning || !wish.legs.length}>
-              {running.isRunning ? "Searching…" : "Search"}
-            </Button>
+        <div className="search-question">
+          <Card>
+            <div className="search-line">
+              <TextField
+                label="Question"
+                value={wish.text}
+                placeholder="Where does Ada work?"
+                onChange={(text) => change({ text })}
+              />
+              <Button
+                look="primary"
+                type="submit"
+                disabled={running.isRunning || !wish.legs.length}
+              >
+                {running.isRunning ? "Searching…" : "Search"}
+              </Button>
+            </div>
+            <Problem error={running.error} />
+          </Card>
+        </div>
+        <Card title="Recipe">
+          <div className="presets">
+            {PRESETS.map(({ label, legs, order }) => (
+              <Button key={label} look="plain" onClick={() => change({ legs, order })}>
+                {label}
+              </Button>
+            ))}
           </div>
-          <Problem error={running.error} />
-        </Card>
-        <Card
-          title="Recipe"
-          actions={PRESETS.map(({ label, legs, order }) => (
-            <Button key={label} look="plain" onClick={() => change({ legs, order })}>
-              {label}
-            </Button>
-          ))}
-        >
           <Legs legs={wish.legs} onChange={(legs) => change({ legs })} />
           <OrderFields order={wish.order} onChange={(order) => change({ order })} />
           <details>
@@ -173,8 +179,8 @@ export default function Search() {
             </div>
           </details>
         </Card>
+        <div className="search-results">{answer && <Results answer={answer} />}</div>
       </form>
-      {answer && <Results answer={answer} />}
     </>
   );
 }

@@ -162,7 +162,7 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
   );
 }
 
-const VECTOR_KINDS = ["names", "facts", "episodes"];
+const VECTOR_KINDS = ["names", "facts", "reviews"];
 
 function Group({ stats }: { stats: GroupStats }) {
   const most = stats.hotList.reduce(

@@ -1,0 +1,88 @@
+// By keyboard alone: an operator adds a provider, gives it all roles, and finds what was said then.
+
+import { address, ask, equal, given, inBrowser } from "./browser.mjs";
+
+await inBrowser(async (page) => {
+  const keys = page.keyboard;
+
+  /** Goes on with Tab until the element has the focus, as somebody without a mouse does. */
+  const reach = async (element) => {
+    await element.first().waitFor();
+    for (let step = 0; step < 300; ++step) {
+      if (await element.first().evaluate((one) => one === document.activeElement)) return;
+      await keys.press("Tab");
+    }
+    throw new Error(`${element} cannot be reached`);
+  };
+  const press = async (name, role = "button") => {
+    await reach(page.getByRole(role, { name, exact: true }));
+    await keys.press("Enter");
+  };
+  const type = async (label, text) => {
+    await reach(page.getByLabel(label, { exact: true }));
+    await keys.press("Control+A");
+    await keys.type(text);
+  };
+  const open = async (view) => {
+    await press(view, "link");
+    await page.getByRole("heading", { name: view, level: 1, exact: true }).waitFor();
+  };
+
+  await page.goto(address("overview"));
+  await open("Providers");
+  await press("Add a provider");
+  await type("Name", "stand-in");
+  await type("Address", given.models);
+  await press("Save");
+  await press("Sync models");
+  await reach(page.getByRole("checkbox", { name: "stand-in-chat" }));
+  await keys.press("Space");
+  await press("Assign");
+  await page.getByText("none: this is off").nth(1).waitFor({ state: "hidden" });
+  await press("Choose the embedder");
+  await type("Model", "stand-in-embed");
+  await type("Length of its vectors", "256");
+  await press("Use it");
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
+  await page.getByText("in effect").waitFor();
+
+  await ask("tell");
+  await open("Search");
+  await type("Question", "Where does Ada work?");
+  await keys.press("Enter");
+  await page.getByText("Ada works at Globex.").first().waitFor();
+  await open("Usage");
+  await page.getByRole("cell", { name: "extractor" }).waitFor();
+
+  // A prompt is edited, tried and reset.
+  await open("Prompts");
+  await press("entity extraction v1");
+  const template = page.getByLabel("Template", { exact: true });
+  const original = await template.inputValue();
+  await reach(template);
+  await keys.press("Control+End");
+  await keys.type("\nBe brief.");
+  await press("Try");
+  await page.getByText("answered in").waitFor();
+  await press("Save for the cluster");
+  await page.getByText("changed for the cluster").waitFor();
+  await press("Reset");
+  await page.getByText("as built in").waitFor();
+  equal(await template.inputValue(), original);
+
+  // What the server refuses is said beside the field, and what cannot be undone needs the words.
+  await open("Settings");
+  await press("Edit debug_log.max_events");
+  await type("debug_log.max_events", "99");
+  await keys.press("Enter");
+  await page.getByText("must be >= 100, got 99").waitFor();
+  await press("Delete all groups");
+  for (const words of ["", "wipe all", "WIPE ALL "]) {
+    await page.getByLabel("Type WIPE ALL to confirm").fill(words);
+    await keys.press("Enter");
+    equal(await page.getByRole("button", { name: "Delete", exact: true }).isDisabled(), true);
+  }
+  await keys.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
+  equal(await ask("remembers"), true);
+});

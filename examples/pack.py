@@ -4,6 +4,11 @@
     python3 examples/pack.py export home.radizezur
     python3 examples/pack.py sign home.radizezur
     python3 examples/pack.py install home.radizezur
+    python3 examples/pack.py mount CID
+    python3 examples/pack.py find London
+    python3 examples/pack.py update CID NEW_CID
+    python3 examples/pack.py fork CID
+    python3 examples/pack.py unmount CID
     python3 examples/pack.py remove CID
 
 `docs/packs.md` explains the steps. It needs `b3sum` and `python3-zstandard` besides what the agent
@@ -36,6 +41,15 @@ COMMANDS = {
     "GetPack": "/memory/pack/read",
     "ListPacks": "/memory/pack/read",
     "RemovePack": "/memory/pack/delete",
+    "MountPack": "/memory/pack/mount",
+    "UnmountPack": "/memory/pack/mount",
+    "ListMounts": "/memory/pack/read",
+    "PrepareMountUpdate": "/memory/pack/mount",
+    "ConfirmMountUpdate": "/memory/pack/mount",
+    "ForkPack": "/memory/pack/fork",
+    "DiffPacks": "/memory/pack/read",
+    "GetMemoryContext": "/memory/read/context",
+    "Search": "/memory/search",
     "ExecuteCypher": "/memory",
 }
 
@@ -103,6 +117,22 @@ def teach(agent, subject, relation, object):
                          fact=f"{subject} {relation} {object}"))
 
 
+def words(text, group):
+    """A search by words; for those with a meaning the node needs a model."""
+    return {"group_ids": [group], "query": text, "limit": 10, "recipe": {"retrievers": [
+        {"kind": "BM25", "index": index}
+        for index in ("node_name_and_summary", "edge_name_and_fact")]}}
+
+
+def update(agent, old, new):
+    """Shows what the new version of a mounted pack changes, and mounts it in place of the old."""
+    packs = {"group_id": agent.grant["group"], "current_pack_cid": old, "target_pack_cid": new}
+    preview = agent.PrepareMountUpdate(**packs, operation_id="look")
+    agent.ConfirmMountUpdate(**packs, operation_id="move", preview_digest=preview.preview_digest,
+                             confirmation_token=preview.confirmation_token)
+    return preview.diff
+
+
 def main(command, *arguments):
     grant = os.environ.get("KELBRANT_GRANT", "agent/grant.json")
     agent = Agent("agent/identity.key", grant, commands=COMMANDS)
@@ -111,8 +141,21 @@ def main(command, *arguments):
     if command == "teach":
         teach(agent, *arguments)
         return
+    if command == "update":
+        print(update(agent, *map(cid_bytes, arguments)))
+        return
     what, = arguments
-    if command == "export":
+    if command == "mount":
+        agent.MountPack(group_id=group, pack_cid=cid_bytes(what))
+    elif command == "unmount":
+        agent.UnmountPack(group_id=group, pack_cid=cid_bytes(what))
+    elif command == "fork":
+        print(agent.ForkPack(group_id=group, pack_cid=cid_bytes(what), all=True,
+                             operation_id=what).records_forked, "records")
+    elif command == "find":
+        for result in agent.Search(**words(what, group)).results:
+            print(result.uuid, result.pack.title if result.HasField("pack") else "our own")
+    elif command == "export":
         data = export(agent, content_categories=["PACK_CONTENT_CATEGORY_ENTITY_TOPIC",
                                                  "PACK_CONTENT_CATEGORY_FACT_EDGE"],
                       manifest_metadata={"title": f"What {group} knows", "semantic_version": "1.0.0",

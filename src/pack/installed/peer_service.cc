@@ -1,26 +1,16 @@
 #include "pack/installed/peer_service.h"
 
 #include <chrono>
-#include <optional>
 #include <string_view>
-#include <vector>
 
 #include <fmt/core.h>
 
 #include "graph/apply/packs/artifact.h"
-#include "graph/records.h"
-#include "graph/schema.h"
+#include "pack/installed/source_scan.h"
 #include "raft/net/peer_channels.h"
-#include "storage/scan.h"
-#include "wire/codec.h"
 
 namespace kelbrant::pack {
 namespace {
-
-using storage::Cf;
-using storage::ElementKind;
-using storage::Uuid16;
-namespace keys = storage::keys;
 
 constexpr std::chrono::seconds kBarrierTimeout(5);
 
@@ -41,91 +31,6 @@ edge::Result<std::shared_ptr<exec::Engine>> caught_up_replica(
   }
   return engine;
 }
-
-// Reads all records of one pack at one moment.
-class SourceScan {
- public:
-  SourceScan(const exec::Engine& engine, const pb::PackSourceReadReq& request)
-      : store_(engine.store()), shard_(engine.shard()), request_(request), txn_(store_.begin()) {}
-
-  edge::Result<> run(const edge::Writer<pb::PackSourceRecord>& records) {
-    auto schema = graph::SchemaRegistry::load(txn_, store_, shard_);
-    if (!schema) return fail(edge::internal("reading Pack source schema failed"));
-    schema_.emplace(std::move(*schema));
-    TRY(list());
-    uint64_t bytes = 0;
-    for (const auto& [kind, uuid] : listed_) {
-      const pb::PackSourceRecord record =
-          kind == ElementKind::kNode ? TRY(read_node(uuid)) : TRY(read_edge(uuid));
-      TRY(charge_pack_source_record(bytes, record, request_.max_bytes));
-      TRY(records.send(record));
-    }
-    return {};
-  }
-
- private:
-  edge::Result<> list() {
-    const uint64_t scope = request_.pack_scope_id;
-    std::optional<edge::Status> fault;
-    const auto refuse = [&](edge::Status status) {
-      fault = std::move(status);
-      return storage::Walk::kStop;
-    };
-    const auto scanned = storage::scan_prefix(
-        txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
-        [&](ByteView key, ByteView value) {
-          if (!value.empty()) {
-            return refuse(edge::internal("Pack source index value is malformed"));
-          }
-          const auto place = keys::parse_pack_record_key(key);
-          if (!place) return refuse(edge::internal("Pack source index key is malformed"));
-          if (listed_.size() == request_.expected_records) {
-            return refuse(
-                edge::resource_exhausted("Pack source exceeds descriptor record ceiling"));
-          }
-          listed_.emplace_back(place->kind, place->element);
-          return storage::Walk::kContinue;
-        });
-    if (fault) return fail(*std::move(fault));
-    if (!scanned) return fail(edge::internal("Pack source index scan failed"));
-    if (listed_.size() < request_.expected_records) {
-      return fail(edge::unavailable("Pack source index is not caught up to its descriptor"));
-    }
-    return {};
-  }
-
-  edge::Result<pb::PackSourceRecord> read_node(const Uuid16& uuid) {
-    auto node = graph::get_node(txn_, store_, shard_, uuid);
-    if (!node) return fail(edge::internal("reading Pack source node failed"));
-    if (!*node) return fail(edge::unavailable("Pack source index points at no node"));
-    pb::PackSourceRecord record;
-    for (const uint32_t label : (*node)->labels) {
-      const auto name = schema_->label_name(label);
-      if (!name) return fail(edge::internal("Pack source node label is unknown"));
-      record.label_names.emplace_back(*name);
-    }
-    record.record.set_node(std::move(**node));
-    return record;
-  }
-
-  edge::Result<pb::PackSourceRecord> read_edge(const Uuid16& uuid) {
-    auto edge = graph::get_edge(txn_, store_, shard_, uuid);
-    if (!edge) return fail(edge::internal("reading Pack source edge failed"));
-    if (!*edge) return fail(edge::unavailable("Pack source index points at no edge"));
-    const auto type = schema_->etype_name((*edge)->etype);
-    if (!type) return fail(edge::internal("Pack source edge type is unknown"));
-    pb::PackSourceRecord record{.edge_type = std::string(*type)};
-    record.record.set_edge(std::move(**edge));
-    return record;
-  }
-
-  const storage::Store& store_;
-  const uint32_t shard_;
-  const pb::PackSourceReadReq& request_;
-  rivize::Txn txn_;
-  std::optional<graph::SchemaRegistry> schema_;
-  std::vector<std::pair<ElementKind, Uuid16>> listed_;
-};
 
 }  // namespace
 
@@ -149,9 +54,9 @@ edge::Result<> PackPeerService::read_source(
   if (request.expected_records == 0 || request.max_bytes == 0) {
     return fail(edge::invalid_argument("Pack source limits must be non-zero"));
   }
-  const auto engine =
-      TRY(caught_up_replica(*host_, *coordinator_, request.group, "Pack source", "Pack source"));
-  return SourceScan(*engine, request).run(records);
+  const auto engine = TRY(source_replica(*host_, *coordinator_, request.group));
+  return scan_pack_source(*engine, request,
+                          [&](const pb::PackSourceRecord& record) { return records.send(record); });
 }
 
 edge::Result<> PackPeerService::read_artifact(
@@ -169,20 +74,6 @@ edge::Result<> PackPeerService::read_artifact(
   return {};
 }
 
-edge::Result<> charge_pack_source_record(uint64_t& bytes, const pb::PackSourceRecord& record,
-                                         uint64_t max_bytes) {
-  const uint64_t size = wire::encoded_size(record);
-  if (size > raft::kMaxReplyBytes) {
-    return fail(
-        edge::resource_exhausted("Pack source record exceeds the internal wire-message ceiling"));
-  }
-  bytes += size;
-  if (bytes > max_bytes) {
-    return fail(edge::resource_exhausted("Pack source exceeds descriptor byte ceiling"));
-  }
-  return {};
-}
-
 edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_t max_bytes) {
   if (scope == 0 || cid.empty() || max_bytes == 0) {
     return fail(edge::invalid_argument("Pack artifact identity and byte limit must be non-zero"));
@@ -192,6 +83,12 @@ edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_
         edge::invalid_argument("Pack artifact byte limit exceeds the hard artifact ceiling"));
   }
   return {};
+}
+
+edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost& host,
+                                                           const cluster::Coordinator& coordinator,
+                                                           uint32_t shard) {
+  return caught_up_replica(host, coordinator, shard, "Pack source", "Pack source");
 }
 
 edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(

@@ -40,9 +40,10 @@ class PackPeerService : public std::enable_shared_from_this<PackPeerService> {
   const std::shared_ptr<const cluster::Coordinator> coordinator_;
 };
 
-// Adds a record to the bytes of a stream so far, unless that is more than the reader wants.
-edge::Result<> charge_pack_source_record(uint64_t& bytes, const pb::PackSourceRecord& record,
-                                         uint64_t max_bytes);
+// This node's replica of a shard with packs, once it shows all that was committed before the call.
+edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost& host,
+                                                           const cluster::Coordinator& coordinator,
+                                                           uint32_t shard);
 
 // Whoever reads a pack's file, here or from a peer, starts with these.
 edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_t max_bytes);

@@ -91,17 +91,11 @@ std::optional<uint64_t> pack_scope_of(const HydratedResult& hit) {
 }
 
 bool is_of_pack(const HydratedResult& hit, const ReadyMount& mount) {
-  const pb::InstalledPack& pack = *mount.pack;
-  const Attributes& attributes = attributes_of(hit);
-  const std::string* cid = text_at(attributes, stamps::kPackCid);
-  const auto local_id = id_of(text_at(attributes, stamps::kLocalId));
-  if (hit.shard != pack.content_shard || !cid || from_hex(*cid) != pack.pack_cid || !local_id) {
-    return false;
-  }
-  const Uuid16 installed{.bytes = installed_uuid(pack.pack_cid, local_id->view())};
-  const Bytes& stored = hit.node ? hit.node->record.uuid : hit.edge->record.edge_uuid;
-  return stored == installed.view() && storage::parse_uuid(hit.result.uuid) == installed &&
-         read_citations(attributes, [](auto&&...) {});
+  const Bytes& uuid = hit.node ? hit.node->record.uuid : hit.edge->record.edge_uuid;
+  const auto shown = storage::parse_uuid(hit.result.uuid);
+  return hit.shard == mount.pack->content_shard && shown && shown->view() == uuid &&
+         installed_local_id(attributes_of(hit), uuid, mount.pack->pack_cid) &&
+         read_citations(attributes_of(hit), [](auto&&...) {});
 }
 
 pb::PackProvenance provenance_of(const HydratedResult& hit, const ReadyMount& mount) {

@@ -1,0 +1,37 @@
+// Lets groups move to another version of a pack, and copy what is in one.
+
+#include "node/bring_up.h"
+#include "pack/fork/forker.h"
+#include "pack/installed/artifact_reader.h"
+#include "service/packs/pack_updates.h"
+
+namespace kelbrant::node {
+namespace {
+
+StartResult<> offer(Node& node) {
+  const auto meta = node.handles.require<meta::MetaGroup>();
+  const auto host = node.handles.require<raft::ShardHost>();
+  const auto installer = node.handles.require<pack::PackInstaller>();
+  node.handles.add(std::make_shared<const pack::PackForker>(
+      pack::PackForker::Parts{.coordinator = node.handles.require<cluster::Coordinator>(),
+                              .meta = meta,
+                              .mounts = node.handles.require<const pack::ReadyMounts>(),
+                              .host = host,
+                              .limits = installer->limits()}));
+
+  const auto freshness = node.handles.find<const service::PackCatalogFreshness>();
+  if (!freshness) return {};
+  const auto reader = std::make_shared<const pack::PackArtifactReader>(host, installer);
+  node.handles.add(std::make_shared<service::PackUpdates>(
+      meta, freshness,
+      service::PackReading{
+          .recover = [reader](ByteView cid) { return reader->recover_target(cid); },
+          .read = [reader](ByteView cid) { return reader->canonical_pack(cid); }}));
+  return {};
+}
+
+}  // namespace
+
+StepFile pack_updates_step() { return {Step::kPackService, Runs::kInClusters, offer}; }
+
+}  // namespace kelbrant::node

@@ -1,0 +1,220 @@
+#include "pack/fork/copies.h"
+
+#include <string_view>
+
+#include "base/hex.h"
+#include "graph/apply/packs/receipts.h"
+#include "graph/builtins.h"
+#include "graph/records.h"
+#include "pack/install/install_page.h"
+#include "pack/stamps.h"
+
+namespace kelbrant::pack {
+namespace {
+
+using Code = PackFault::Code;
+using exec::ExecError;
+using graph::SchemaRegistry;
+using storage::AclTag;
+using storage::Uuid16;
+using Attributes = wire::Map<std::string, pb::PValue>;
+
+constexpr std::string_view kSourceClass = "origin_source_class";
+constexpr std::string_view kActor = "origin_actor_id";
+
+std::unexpected<ExecError> stop(Refusal& refusal, PackFault why) {
+  refusal = std::move(why);
+  return fail(ExecError::type(refusal->message()));
+}
+
+Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
+  return {.bytes = forked_uuid(fork.group_id, fork.pack_cid, local_id.view())};
+}
+
+// Moves an attribute elsewhere, if there is one.
+void move_attribute(Attributes& from, std::string_view key, Attributes& to,
+                    std::string_view new_key) {
+  const auto found = from.find(key);
+  if (found == from.end()) return;
+  to.insert_or_assign(new_key, std::move(found->second));
+  from.erase(found);
+}
+
+// What the record was before it became the group's own is kept apart.
+exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16& local_id,
+                          int64_t created_us, std::optional<int64_t> expired_us) {
+  for (const std::string_view key :
+       {stamps::kSourceCid, stamps::kSourceVersion, stamps::kForkedAt, stamps::kOriginalOrigin}) {
+    if (attributes.contains(key)) {
+      return fail(ExecError::type("mounted Pack content collides with fork provenance"));
+    }
+  }
+  pb::PMap origin;
+  Attributes& before = origin.entries;
+  before.emplace("transaction_created_at_us", pb::PValue::timestamp_us(created_us));
+  if (expired_us) {
+    before.emplace("transaction_expired_at_us", pb::PValue::timestamp_us(*expired_us));
+  }
+  move_attribute(attributes, kSourceClass, before, "source_class");
+  move_attribute(attributes, kActor, before, "actor_id");
+  for (const std::string_view key :
+       {"authored_tx_at_us", "authored_tx_start_us", "authored_tx_end_us"}) {
+    move_attribute(attributes, key, before, key);
+  }
+
+  const auto set = [&](std::string_view key, pb::PValue value) {
+    attributes.insert_or_assign(key, std::move(value));
+  };
+  attributes.erase(stamps::kPackCid);
+  set(stamps::kSourceCid, pb::PValue::string_value(to_hex(fork.pack_cid)));
+  set(stamps::kSourceVersion, pb::PValue::string_value(fork.version));
+  set(stamps::kLocalId, pb::PValue::string_value(to_hex(local_id.view())));
+  set(stamps::kForkedAt, pb::PValue::timestamp_us(fork.forked_at_us));
+  set(stamps::kOriginalOrigin, pb::PValue::map_value(std::move(origin)));
+  attributes.try_emplace(stamps::kCitationIds, pb::PValue::list_value({}));
+  set(kSourceClass, pb::PValue::int_value(std::to_underlying(pb::SourceClass::kExternal)));
+  set(kActor, pb::PValue::string_value(fork.origin));
+  return {};
+}
+
+// A copy made by another fork differs only in its times.
+template <typename Record>
+bool is_same_copy(Record a, Record b, int64_t Record::* created) {
+  for (Record* each : {&a, &b}) {
+    each->*created = 0;
+    each->attributes.erase(stamps::kForkedAt);
+  }
+  return a == b;
+}
+
+}  // namespace
+
+Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, int64_t at_us)
+    : group_id(request.group_id),
+      operation_id(request.operation_id),
+      pack_cid(pack.pack_cid),
+      version(pack.semantic_version),
+      origin("radizezur:" + (pack.author_dids.empty() ? "unknown" : pack.author_dids.front())),
+      forked_at_us(at_us) {}
+
+RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork)
+    : store_(store), shard_(shard), fork_(fork), txn_(store.begin()) {}
+
+exec::Result<> RecordCopier::load_names() {
+  if (!names_) names_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
+  return {};
+}
+
+exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected,
+                                                  Refusal& refusal) {
+  TRY(load_names());
+  const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
+  const auto node = TRY(graph::get_node(txn_, store_, shard_, uuid));
+  const auto edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
+  const Id16 request_id =
+      fork_request_id(fork_.group_id, fork_.pack_cid, fork_.operation_id, selected.ordinal);
+  pb::EffectsBatch batch{.shard_id = shard_,
+                         .request_id = Bytes(as_view(request_id)),
+                         .created_at_us = fork_.forked_at_us,
+                         .write_origin = pb::WriteOrigin::kNormal};
+  const auto mention = [](auto& names, const std::string& name,
+                          SchemaRegistry::Interned interned) -> std::optional<uint32_t> {
+    if (interned.newly_assigned && interned.id > kMaxPackSchemaId) return std::nullopt;
+    const bool is_built_in = interned.id <= graph::labels::kReview;
+    if (!is_built_in) names.insert_or_assign(name, interned.id);
+    return interned.id;
+  };
+
+  pb::PackSourceRecord source = selected.decode();
+  if (pb::NodeRecord* original = source.record.node()) {
+    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
+    for (const std::string& name : source.label_names) {
+      const auto id = mention(batch.interned, name, names_->intern_label(name));
+      if (!id) return stop(refusal, Code::kLimitExceeded);
+      copy.labels.push_back(*id);
+    }
+    if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
+      return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+    }
+    if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
+  } else {
+    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
+    const auto type =
+        mention(batch.interned_etypes, source.edge_type, names_->intern_etype(source.edge_type));
+    if (!type) return stop(refusal, Code::kLimitExceeded);
+    copy.etype = *type;
+    if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
+      return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+    }
+    if (!edge) batch.effects.push_back(pb::Effect::put_edge(std::move(copy)));
+  }
+  return batch;
+}
+
+exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
+                                                     const SelectedRecord& selected) const {
+  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt));
+  return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
+                        .name = std::move(node.name),
+                        .group_id = fork_.group_id,
+                        .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
+                        .created_at_us = fork_.forked_at_us,
+                        .summary = std::move(node.summary),
+                        .attributes = std::move(node.attributes)};
+}
+
+exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
+                                                     const SelectedRecord& selected) const {
+  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us));
+  return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
+                        .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
+                        .dst = copy_uuid(fork_, selected.ends->second).to_bytes(),
+                        .name = std::move(edge.name),
+                        .fact = std::move(edge.fact),
+                        .group_id = fork_.group_id,
+                        .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
+                        .t_created_us = fork_.forked_at_us,
+                        .t_valid_us = edge.t_valid_us,
+                        .t_invalid_us = edge.t_invalid_us,
+                        .attributes = std::move(edge.attributes)};
+}
+
+exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
+    const storage::Store& store, uint32_t shard, const Fork& fork,
+    std::span<const SelectedRecord> records, Refusal& refusal) {
+  const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
+  const auto mark = [&](pb::PutPackForkMarker marker) {
+    const int64_t time = marker.forked_at_us;
+    return std::pair(pb::EffectsBatch{.shard_id = shard,
+                                      .request_id = id.to_bytes(),
+                                      .created_at_us = time,
+                                      .effects = {pb::Effect::put_pack_fork_marker(marker)},
+                                      .write_origin = pb::WriteOrigin::kNormal},
+                     time);
+  };
+  const pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
+                                     .group_id = fork.group_id,
+                                     .pack_cid = fork.pack_cid,
+                                     .operation_id = fork.operation_id,
+                                     .forked_at_us = fork.forked_at_us};
+  if (const auto stored = TRY(graph::read_pack_fork_marker(store, shard, id))) {
+    pb::PutPackForkMarker same = marker;
+    same.forked_at_us = stored->forked_at_us;
+    if (*stored != same) return stop(refusal, Code::kForkConflict);
+    return mark(same);
+  }
+
+  bool has_work = false;
+  RecordCopier copier(store, shard, fork);
+  for (const SelectedRecord& record : records) {
+    const pb::EffectsBatch batch = TRY(copier.copy(record, refusal));
+    has_work = has_work || !batch.effects.empty();
+  }
+  if (has_work) return mark(marker);
+  return std::pair(pb::EffectsBatch{.shard_id = shard,
+                                    .created_at_us = fork.forked_at_us,
+                                    .write_origin = pb::WriteOrigin::kNormal},
+                   fork.forked_at_us);
+}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,26 @@
+#include "pack/stamps.h"
+
+#include <algorithm>
+
+#include "base/hex.h"
+
+namespace kelbrant::pack {
+
+std::optional<Id16> installed_local_id(const wire::Map<std::string, pb::PValue>& attributes,
+                                       ByteView uuid, ByteView pack_cid) {
+  const auto bytes_at = [&](std::string_view key) -> std::optional<Bytes> {
+    const pb::PValue* value = attributes.get(key);
+    const std::string* text = value ? value->kind.string_value() : nullptr;
+    return text ? from_hex(*text) : std::nullopt;
+  };
+  const auto local_id = bytes_at(stamps::kLocalId);
+  if (bytes_at(stamps::kPackCid) != pack_cid || !local_id || local_id->size() != sizeof(Id16) ||
+      uuid != as_view(installed_uuid(pack_cid, *local_id))) {
+    return std::nullopt;
+  }
+  Id16 id;
+  std::ranges::copy(*local_id, id.begin());
+  return id;
+}
+
+}  // namespace kelbrant::pack

@@ -1,0 +1,32 @@
+// ForkPack: copies records of a pack into a group, which may then change them like its own.
+
+#include <memory>
+
+#include "authz/verified_invocation.h"
+#include "pack/fork/forker.h"
+#include "service/packs/pack_service.h"
+
+namespace kelbrant::service {
+
+void pack_fork_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto service = node.find<const PackService>();
+  if (!service) return;
+  routes.add(pb::PackService::kForkPack,
+             [service, forker = node.find<const pack::PackForker>()](
+                 edge::Call& call,
+                 const pb::ForkPackRequest& request) -> edge::Result<pb::ForkPackResponse> {
+               const auto* filter = call.attachment<authz::VisibilityFilter>();
+               if (!filter) {
+                 return fail(edge::permission_denied("ForkPack requires verified group authority"));
+               }
+               TRY(require_group_authority(*filter, request.group_id));
+               TRY(service->ensure_catalog_fresh());
+               if (!forker) return pack::refuse(pack::PackFault::Code::kNotReady);
+               const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+               const bool allows_unmounted =
+                   invocation && invocation->allows_unmounted_pack_cid(request.pack_cid);
+               return forker->fork(request, allows_unmounted, call.stop_token());
+             });
+}
+
+}  // namespace kelbrant::service

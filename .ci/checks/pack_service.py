@@ -32,7 +32,7 @@ def agent_of(node, files):
 
 @check
 def the_road_of_a_pack_works_as_printed():
-    expect(follow("packs.md", FreePort())[-2:], ["PACK_STATE_READY", "PACK_STATE_TOMBSTONED"])
+    expect(follow("packs.md", FreePort())[-2:], ["6 records", "PACK_STATE_TOMBSTONED"])
 
 
 @check

@@ -6,7 +6,8 @@ import sys
 import urllib.request
 import uuid
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, run, struct)
+from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect, run,
+                     struct)
 
 CONSOLIDATION, ABSTRACTION, CONTRADICTION = 2, 3, 8
 DONE, FAILED = 3, 4
@@ -93,31 +94,30 @@ def a_model_that_does_not_answer_costs_no_episode():
         expect(consolidated(call), 0)
 
 
+def leads(node):
+    """Whether it takes writes of the group. The others refuse."""
+    return accepts(node.client.ExecuteCypher, params=struct(group_id="g"),
+                   query="UNWIND [] AS uuid CREATE (:Item {uuid: uuid})")
+
+
 @check
 def another_node_finishes_a_dream():
     with ModelServer() as models, Cluster(3, "--owner-shards", "1") as cluster:
         configure(cluster.nodes[0], models)
         call = cluster.call
+        # Whoever leads the shard has to know of the model.
+        version = cluster.nodes[0].client.GetLlmConfig().version
+        eventually(lambda: all(node.client.GetLlmConfig().version >= version
+                               for node in cluster.nodes))
         remember(call, 20)
         script(models, {"schema": "ConsolidationVerdict", "delay": 600, "times": 1},
                {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT)})
         job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
         eventually(lambda: windows(models))
-        leader = next(node for node in cluster.nodes if answers(node))
-        leader.kill()
+        eventually(lambda: next((node for node in cluster.nodes if leads(node)), None)).kill()
         eventually(lambda: status(call, job).state == DONE, seconds=180)
         expect(consolidated(call), 20)
         expect(rows(call, "MATCH (p:Preference {group_id: $group_id}) RETURN count(p)"), [[1]])
-
-
-def answers(node):
-    """Whether the node leads the shard: the others refuse."""
-    try:
-        node.client.ExecuteCypher(query="UNWIND [] AS uuid CREATE (:Item {uuid: uuid})",
-                                  params=struct(group_id="g"))
-        return True
-    except Exception:
-        return False
 
 
 @check

@@ -120,31 +120,40 @@ void poll(const std::string&) {
 
 // The pairs of a pass: half of them have one node in common.
 void hebbian(const std::string&) {
-  const auto cost_of = [](uint64_t pairs, double& longest_wait_us) {
+  double longest_wait_us = 0;
+  double idle_us = 0;
+  const auto cost_of = [&](uint64_t pairs) {
     exec::SearchedShard shard;
     put_all(shard, 2 * pairs + 1,
             [](uint64_t i) { return pb::Effect::put_node(exec::entity(i, "somebody")); });
     std::vector<graph::Coactivation> together;
     for (uint64_t i = 0; i < pairs; ++i) {
-      const uint64_t busy = i % 2 == 0 ? 0 : 2 * i + 1;
-      together.push_back({numbered_uuid(busy), numbered_uuid(2 * i + 2), 1, 5});
+      const uint64_t first = i % 2 == 0 ? 0 : 2 * i + 1;
+      together.push_back({numbered_uuid(first), numbered_uuid(2 * i + 2), 1, 5});
     }
     must(graph::flush_coact(shard.engine()->store(), 0, together, Clock::system().now_us()));
 
-    // Somebody who writes meanwhile.
-    std::jthread client([&](const std::stop_token& stop) {
-      while (!stop.stop_requested()) {
-        longest_wait_us = std::max(
-            longest_wait_us, best_of(1, [&] { shard.put(exec::entity(1, "somebody else")); }));
-      }
-    });
     dream::DreamConsolidation learned(*shard.engine());
-    return best_of(1, [&] { must(learned.materialize_hebbian()); });
+    const auto pass = [&] { return best_of(1, [&] { must(learned.materialize_hebbian()); }); };
+    double cost = 0;
+    {
+      const std::jthread client([&](const std::stop_token& stop) {
+        const auto write = [&] { shard.put(exec::entity(1, "somebody else")); };
+        while (!stop.stop_requested()) {
+          longest_wait_us = std::max(longest_wait_us, best_of(1, write));
+        }
+      });
+      cost = pass();
+    }
+    idle_us = pass();
+    return cost;
   };
-  double longest_wait_us = 0;
-  const double few = cost_of(20'000, longest_wait_us);
-  compare(few, cost_of(200'000, longest_wait_us), 30);
-  fmt::print("{:<13}a client has waited {:.1f} ms at most\n", "", longest_wait_us / 1000);
+  const double few_us = cost_of(20'000);
+  compare(few_us, cost_of(200'000), 30);
+  fmt::print(
+      "{:<13}the next pass takes {:.0f} us; a client that wrote meanwhile has waited {:.0f} us at "
+      "most\n",
+      "", idle_us, longest_wait_us);
 }
 
 // Searches as clients make them, of a node that learns from them and of one that does not.

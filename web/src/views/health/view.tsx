@@ -1,0 +1,149 @@
+import type { GroupStats, PipelineStatusList } from "@schema/admin_inspect_pb";
+import { GroupChooser, useGroup } from "../../app/GroupChooser";
+import { linkTo } from "../../app/route";
+import { inspect } from "../../client/clients";
+import { usePoll } from "../../client/live";
+import { ago, count, microseconds, percent, ratio } from "../../ui/format";
+import { Badge, Bar, Card, Empty, Facts, Loaded, Stat, Stats, ViewHead } from "../../ui/parts";
+import { Table } from "../../ui/table";
+import { Operations } from "./Operations";
+
+const INTERVAL = 3000;
+
+export default function Health() {
+  const [group] = useGroup();
+  const stats = usePoll(
+    INTERVAL,
+    (options) => inspect.getGroupStats({ groupId: group }, options),
+    group || null,
+  );
+  const pipelines = usePoll(INTERVAL, (options) =>
+    inspect.getPipelineStatus({ allShards: true }, options),
+  );
+  return (
+    <>
+      <ViewHead title="Health" polls={group ? [stats, pipelines] : [pipelines]}>
+        <GroupChooser />
+      </ViewHead>
+      {group ? (
+        <Loaded poll={stats}>{(stats) => <Coherence stats={stats} />}</Loaded>
+      ) : (
+        <Card title="Coherence">
+          <Empty title="Choose a group">
+            To see how well its memory holds together. A group appears in the list once a model has
+            learned from its turns.
+          </Empty>
+        </Card>
+      )}
+      <Loaded poll={pipelines}>{(list) => <Pipelines list={list} />}</Loaded>
+      <Operations group={group} />
+    </>
+  );
+}
+
+function Coherence({ stats }: { stats: GroupStats }) {
+  const { coherence, counters } = stats.coherence ?? { coherence: 1 };
+  return (
+    <Card
+      title={`Coherence of ${stats.groupId}`}
+      actions={<span className="weak small">On shard {stats.shardId}</span>}
+    >
+      <Stats>
+        <Stat
+          label="Coherence"
+          value={percent(coherence)}
+          note={<Bar share={coherence}>{coherence > 0.8 ? "holds together" : "worth a look"}</Bar>}
+        />
+        <Stat
+          label="Orphans"
+          value={count(counters?.orphanCount ?? 0)}
+          note="nodes without a relationship"
+        />
+        <Stat
+          label="Contradictions"
+          value={count(counters?.contradictionCount ?? 0)}
+          note="facts that exclude each other"
+        />
+        <Stat
+          label="Duplicates"
+          value={count(counters?.duplicationCount ?? 0)}
+          note="the same thing twice"
+        />
+        <Stat
+          label="Confidence"
+          value={ratio(counters?.confN ? counters.confM2 / Number(counters.confN) : 0)}
+          note="variance: 0 is even"
+        />
+      </Stats>
+      <Facts
+        of={[
+          ["Apply lag of the shard", `${count(stats.applyLag)} log entries`],
+          [
+            "Turns being learned",
+            stats.enrichQueueDepth > 0n
+              ? `${count(stats.enrichQueueDepth)}, the oldest for ${microseconds(stats.oldestPendingUs)}`
+              : "none",
+          ],
+        ]}
+      />
+    </Card>
+  );
+}
+
+/** Why nothing is learned, if that is so. */
+function Pipelines({ list }: { list: PipelineStatusList }) {
+  return (
+    <Card title="Learning from turns">
+      <Table
+        name="health.pipelines"
+        label="Learning from turns, by shard"
+        rows={list.shards}
+        rowKey={(shard) => shard.shardId}
+        sort="Shard"
+        empty={
+          <Empty title="No shard of this node learns">
+            Plain “kelbrant serve” does; --minimal does not.
+          </Empty>
+        }
+        columns={[
+          { label: "Shard", value: (shard) => shard.shardId },
+          {
+            label: "State",
+            value: (shard) => shard.gated,
+            show: (shard) =>
+              shard.gated ? (
+                <>
+                  <Badge tone="warn">waiting</Badge> {shard.reason}.{" "}
+                  <a href={linkTo("providers")}>See Providers</a>
+                </>
+              ) : (
+                <Badge tone="good">working</Badge>
+              ),
+          },
+          {
+            label: "Models",
+            value: (shard) => shard.members.filter((member) => member.ok).length,
+            show: (shard) => {
+              const failed = shard.members.filter((member) => !member.ok);
+              return (
+                <>
+                  {shard.members.length - failed.length} of {shard.members.length} ready
+                  {failed.map((member) => (
+                    <div key={`${member.role} ${member.profileId}`}>
+                      {member.role}, {member.profileId}: {member.error}
+                    </div>
+                  ))}
+                </>
+              );
+            },
+          },
+          {
+            label: "Looked at",
+            value: (shard) => shard.updatedUs,
+            show: (shard) => <span className="nowrap">{ago(shard.updatedUs)}</span>,
+          },
+        ]}
+      />
+    </Card>
+  );
+}

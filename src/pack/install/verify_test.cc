@@ -9,7 +9,7 @@ namespace kelbrant::pack {
 namespace {
 
 using Code = PackFault::Code;
-using Status = pb::PackVerificationStatus;
+using testing::AnyOf;
 
 constexpr uint64_t kNow = 1'750'000'000;
 constexpr uint8_t kAda = 1, kBob = 2;
@@ -128,6 +128,24 @@ TEST_F(VerifyTest, RecordsMustFitTheShard) {
   for (const auto& [sample, detail] : cases) EXPECT_EQ(refusal(sample), detail);
   EXPECT_EQ(refusal(with([](auto& node, auto&) { node.summary = std::string(1 << 20, 'x'); })).code,
             Code::kLimitExceeded);
+}
+
+TEST_F(VerifyTest, TakesAllThatTheFormatAllowsAndNothingElseUnderItsName) {
+  Random random(test_seed());
+  for (int i = 0; i < 50; ++i) {
+    Bytes file = file_of(Sample::random(random, 1 + random.below(30)));
+    const auto sound = verify(file, {.allow_unsigned = true});
+    // Some have more, or other values, than a shard can hold.
+    if (!sound) {
+      EXPECT_THAT(sound.error().code(), AnyOf(Code::kUnsupportedVersion, Code::kLimitExceeded));
+    }
+    file[random.below(file.size())] ^= 1 << random.below(8);
+    const auto damaged = verify(file, {.allow_unsigned = true});
+    // What is packed in another way is still the same.
+    if (damaged) {
+      EXPECT_EQ(damaged->pack_cid, must(sound).pack_cid);
+    }
+  }
 }
 
 TEST_F(VerifyTest, KeepsOnlyTheCitationsThatRecordsName) {

@@ -115,6 +115,11 @@ TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
   EXPECT_EQ(shard.engine()->applier().current_index() - before, 1 + 3);  // the first is the lease
   EXPECT_TRUE(has_node(108));
   EXPECT_EQ(row()->state, pb::DreamState::kDone);
+
+  DreamPool small = this->pool([](const DreamStep&) { return adds_nodes(2500); });
+  queue(numbered_uuid(2));
+  must(small.poll_once());
+  EXPECT_TRUE(has_node(2599));
 }
 
 TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {

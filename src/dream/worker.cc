@@ -19,6 +19,8 @@ using std::chrono::steady_clock;
 // A group of three replicas refuses a batch that is much larger. One more record, of at most 1 MiB,
 // can come on top.
 constexpr size_t kBatchBytes = 3 << 20;
+// Clients that write wait for a batch; this many records take some 30 ms.
+constexpr size_t kBatchChanges = 1000;
 
 bool is_terminal(pb::DreamState state) {
   return state == pb::DreamState::kDone || state == pb::DreamState::kFailed;
@@ -230,7 +232,10 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
                            int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
       if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
       enrich::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
-      for (; end < plan.changes && graph.size() < kBatchBytes; ++end) TRY(plan.write(end, graph));
+      const auto is_full = [&] {
+        return graph.size() >= kBatchBytes || (graph.size() > 0 && end - written >= kBatchChanges);
+      };
+      for (; end < plan.changes && !is_full(); ++end) TRY(plan.write(end, graph));
 
       pb::EffectsBatch batch{.shard_id = with_.engine->shard(), .created_at_us = now_us};
       if (end == plan.changes) {

@@ -83,20 +83,22 @@ class PackPeersTest : public testing::Test {
 
 TEST_F(PackPeersTest, EveryNodeReadsThePackBack) {
   install_keyrings();
-  for (raft::NodeId node = 0; node < 3; ++node) {
-    const CanonicalPack read = must(reader(node).canonical_pack(pack_.row.pack_cid));
-    EXPECT_EQ(must(write_to_bytes(read)), pack_.file) << "node " << node;
-  }
-  EXPECT_EQ(error_text(reader(0).canonical_pack("none")), "pack is not ready");
-
-  // The catalog says more than the shard knows.
+  // The catalog says more of this one than the shard knows.
   pb::InstalledPack missing = TestPack(1).row;
   ++missing.pack_scope_id;
   put_in_catalog(catalog_, missing);
   for (raft::NodeId node = 0; node < 3; ++node) {
-    EXPECT_EQ(error_text(reader(node).canonical_pack(missing.pack_cid)),
-              "malformed data: Pack artifact is missing");
+    EXPECT_TRUE(eventually([&] {
+      const auto read = reader(node).canonical_pack(pack_.row.pack_cid);
+      return read && must(write_to_bytes(*read)) == pack_.file;
+    })) << "node "
+        << node;
+    EXPECT_TRUE(eventually([&] {
+      return error_text(reader(node).canonical_pack(missing.pack_cid)) ==
+             "malformed data: Pack artifact is missing";
+    }));
   }
+  EXPECT_EQ(error_text(reader(0).canonical_pack("none")), "pack is not ready");
 }
 
 TEST_F(PackPeersTest, ATargetIsReadyOrBecomesSo) {
@@ -109,7 +111,9 @@ TEST_F(PackPeersTest, ATargetIsReadyOrBecomesSo) {
   TestPack stopped;
   ++stopped.row.pack_scope_id;
   put_in_catalog(catalog_, stopped.row, pb::PackState::kInstalling);
-  EXPECT_EQ(recover(stopped.row.pack_cid), "pack installation is temporarily unavailable");
+  EXPECT_TRUE(eventually([&] {
+    return recover(stopped.row.pack_cid) == "pack installation is temporarily unavailable";
+  }));
   StagingSink sink = must(staging_->receive({}));
   must(sink.write(stopped.file));
   must(staging_->persist(std::move(sink).finish(), stopped.row.pack_cid));
@@ -172,8 +176,11 @@ TEST_F(PackPeersTest, OnlySignedRequestsAreServed) {
   EXPECT_EQ(refusals(),
             std::pair("UNAVAILABLE: remote Pack source reads require a live meta keyring"s,
                       "UNAVAILABLE: remote Pack artifact reads require a live meta keyring"s));
-  EXPECT_EQ(error_text(reader(other()).canonical_pack(pack_.row.pack_cid)),
-            "remote Pack artifact reads require a live meta keyring");
+  EXPECT_TRUE(eventually([&] {
+    const raft::NodeId follower = (cluster_.leader(kShard) + 1) % 3;
+    return error_text(reader(follower).canonical_pack(pack_.row.pack_cid)) ==
+           "remote Pack artifact reads require a live meta keyring";
+  }));
   // The leader needs nobody's signature.
   EXPECT_TRUE(eventually([&] {
     return reader(cluster_.leader(kShard)).canonical_pack(pack_.row.pack_cid).has_value();

@@ -11,8 +11,9 @@ import sys
 import uuid
 
 from enrichment import STORY, configure, search, tell
-from harness import (KELBRANT, REPOSITORY, FreePort, ModelServer, Node, accepts, check, eventually,
-                     expect, read, run, struct)
+from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
+                     eventually, expect, read, run, struct)
+from kelbrant.v1.admin_inspect_pb2 import RAFT_STATE_LEADER
 
 
 def get(node, path, *flags):
@@ -71,7 +72,7 @@ def slow_requests_keep_nobody_out():
             with contextlib.suppress(ConnectionError):
                 peer.sendall(given)
             if len(given) % 2 == 0:
-                expect(get(node, "/")[0], 200)
+                expect([get(node, path)[0] for path in ("/", "/metrics")], [200, 200])
         with contextlib.suppress(ConnectionError):
             peer = crowd.enter_context(socket.create_connection((host, int(port))))
             peer.sendall(b"GET / HTTP/1.1\r\n" + b"x: y\r\n" * 5000)
@@ -188,3 +189,20 @@ def the_gate_accepts_what_the_console_signs():
             return document
 
         drive("commands", node, {"grant": grant})
+
+
+@check
+def a_change_of_leader_shows():
+    cluster = Cluster(3)
+    for node in cluster.nodes:
+        node.console = FreePort()
+    with cluster:
+
+        def leaders():
+            """Of the first shard, as they see themselves."""
+            return [id for id, node in enumerate(cluster.nodes)
+                    if node.client.GetClusterStatus().shards[1].state == RAFT_STATE_LEADER]
+
+        (lost,) = eventually(leaders)
+        drive("leaders", cluster.nodes[(lost + 1) % 3], {"kill": cluster.nodes[lost].kill},
+              lost=lost)

@@ -1,0 +1,25 @@
+// In a cluster, the leader of a shard ends, and the view shows the next one.
+
+import { address, ask, given, inBrowser } from "./browser.mjs";
+
+const deadline = Date.now() + 120_000;
+
+await inBrowser(async (page) => {
+  await page.goto(address("cluster"));
+  const leaders = async () => {
+    const rows = page.getByRole("region", { name: "Shards" }).getByRole("row");
+    const cells = await rows
+      .getByRole("cell", { name: /^(node \d+|.*none known)/ })
+      .allTextContents();
+    return cells.map((cell) => Number(/^node (\d+)/.exec(cell)?.[1] ?? -1));
+  };
+  const until = async (condition) => {
+    for (let shown; !condition((shown = await leaders())); await page.waitForTimeout(200)) {
+      if (Date.now() > deadline) throw new Error(`the leaders are still ${shown}`);
+    }
+  };
+  // Of the three shards, and of the group that keeps the cluster's metadata.
+  await until((shown) => shown.length === 4 && shown.includes(given.lost));
+  await ask("kill");
+  await until((shown) => shown.every((leader) => leader >= 0 && leader !== given.lost));
+});

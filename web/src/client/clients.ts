@@ -173,8 +173,9 @@ export function pushProofs(proofs: Proof[]): Promise<void> {
   return push;
 }
 
-/** Finds out whether the node asks for signed calls, and goes on until it does not. */
 let isProbing = false;
+
+/** Finds out whether the node asks for signed calls, and goes on until it does not. */
 export async function probe(): Promise<void> {
   if (isProbing) return;
   isProbing = true;

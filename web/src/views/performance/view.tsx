@@ -140,7 +140,9 @@ function Shards({ status }: { status: ClusterStatus }) {
             value: (shard) => leaderOf(status, shard) ?? -1n,
             show: (shard) => {
               const leader = leaderOf(status, shard);
-              return leader === undefined ? "none known" : `node ${leader}`;
+              return (
+                <span className="nowrap">{leader === undefined ? "none" : `node ${leader}`}</span>
+              );
             },
           },
           { label: "Term", value: (shard) => shard.term, isNumber: true },

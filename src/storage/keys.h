@@ -152,7 +152,7 @@ inline Key label_key(uint32_t shard, uint16_t label, const Uuid16& node) {
   return Key::of(shard, label, node);
 }
 
-// `ordval` is what `ordval::encode` gives; `index` is below `kUniqueEntityIndex`.
+// `ordval` is what `ordval::encode` gives; `index` is below `kDetachedSessionIndex`.
 inline Key range_prefix(uint32_t shard, uint16_t index) { return Key::of(shard, index); }
 inline Key range_prefix_value(uint32_t shard, uint16_t index, ByteView ordval) {
   return Key::of(shard, index, ordval);
@@ -162,6 +162,7 @@ inline Key range_key(uint32_t shard, uint16_t index, ByteView ordval, ElementKin
   return Key::of(shard, index, ordval, kind, element);
 }
 
+inline constexpr uint16_t kDetachedSessionIndex = 0xfffe;
 inline constexpr uint16_t kUniqueEntityIndex = 0xffff;
 
 inline Key unique_entity_key(uint32_t shard, std::string_view group_id,
@@ -171,6 +172,15 @@ inline Key unique_entity_key(uint32_t shard, std::string_view group_id,
 }
 inline Key unique_entity_prefix(uint32_t shard, std::string_view group_id) {
   return unique_entity_key(shard, group_id, {});
+}
+
+// Lists a session whose checkpoints are gone. They alone said to which group its turns belong.
+inline Key detached_session_prefix(uint32_t shard, std::string_view group_id) {
+  return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()), group_id);
+}
+inline Key detached_session_key(uint32_t shard, std::string_view group_id, const Uuid16& session) {
+  return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()), group_id,
+                 session);
 }
 
 // v_vec, v_log, v_hnsw

@@ -54,6 +54,8 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {range_key(kShard, 2, "\1\1", ElementKind::kEdge, kEdge), "S 0002 0101 01 E"},
       {unique_entity_prefix(kShard, "g1"), "S ffff 00000002 6731"},
       {unique_entity_key(kShard, "g1", "ada"), "S ffff 00000002 6731 616461"},
+      {detached_session_prefix(kShard, "g1"), "S fffe 00000002 6731"},
+      {detached_session_key(kShard, "g1", kA), "S fffe 00000002 6731 A"},
       {vec_prefix(kShard, 3), "S 03"},
       {vec_key(kShard, 3, kA), "S 03 A"},
       {vlog_key(kShard, 256, 2), "S 0000000000000100 0002"},

@@ -12,6 +12,7 @@
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -67,12 +68,24 @@ Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
   return forget_replies(ctx, "rp", episode);  // replays
 }
 
-constexpr auto kNothingMore = [](const pb::EnrichCheckpoint&) -> Result<> { return {}; };
+// Only through its checkpoints is a session's group known. Where they go and the turns stay, a row
+// remembers it, so that a later wipe of the group still finds them.
+Result<> detach_session(ApplyContext& ctx, std::string_view group_id, ByteView session_uuid) {
+  const std::optional<Uuid16> session = Uuid16::from_bytes(session_uuid);
+  if (!session) return {};
+  return ctx.txn.put(ctx.store[Cf::kXRange],
+                     keys::detached_session_key(ctx.shard, group_id, *session), {});
+}
+
+Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
+  TRY(delete_prefix_streaming(ctx, Cf::kSessionBuffer, keys::session_prefix(ctx.shard, session)));
+  return ctx.txn.remove(ctx.store[Cf::kContextManifest],
+                        keys::context_manifest_key(ctx.shard, session));
+}
 
 // The checkpoints of one group, each shown to `visit`.
-Result<> wipe_checkpoints_of(
-    ApplyContext& ctx, std::string_view group_id,
-    FunctionRef<Result<>(const pb::EnrichCheckpoint&)> visit = kNothingMore) {
+Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
+                             FunctionRef<Result<>(const pb::EnrichCheckpoint&)> visit) {
   const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
     const auto checkpoint = TRY(wire::decode<pb::EnrichCheckpoint>(value));
     if (checkpoint.group_id != group_id) return Row::kKeep;
@@ -87,9 +100,15 @@ Result<> wipe_checkpoints_of(
   return wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe);
 }
 
-Result<> wipe_all_checkpoints(ApplyContext& ctx) {
-  const auto wipe = [&](ByteView key, ByteView) -> Result<Row> {
+enum class Turns : bool { kWipedToo, kStay };
+
+// Also those that do not decode.
+Result<> wipe_all_checkpoints(ApplyContext& ctx, Turns turns) {
+  const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
     TRY(forget_enrichment(ctx, TRY(checkpoint_episode(key))));
+    if (turns == Turns::kWipedToo) return Row::kDelete;
+    const auto checkpoint = wire::decode<pb::EnrichCheckpointHeaderProjection>(value);
+    if (checkpoint) TRY(detach_session(ctx, checkpoint->group_id, checkpoint->session_uuid));
     return Row::kDelete;
   };
   TRY(wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe));
@@ -142,12 +161,13 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
 
   TRY(wipe_checkpoints_of(ctx, group_id, [&](const pb::EnrichCheckpoint& checkpoint) -> Result<> {
     const std::optional<Uuid16> session = Uuid16::from_bytes(checkpoint.session_uuid);
-    if (!session) return {};
-    TRY(delete_prefix_streaming(ctx, Cf::kSessionBuffer,
-                                keys::session_prefix(ctx.shard, *session)));
-    return ctx.txn.remove(ctx.store[Cf::kContextManifest],
-                          keys::context_manifest_key(ctx.shard, *session));
+    return session ? wipe_session(ctx, *session) : Result<>();
   }));
+  TRY(wipe_rows(ctx, Cf::kXRange, keys::detached_session_prefix(ctx.shard, group_id),
+                [&](ByteView key, ByteView) -> Result<Row> {
+                  TRY(wipe_session(ctx, *keys::trailing_uuid(key)));
+                  return Row::kDelete;
+                }));
 
   const storage::GroupDigest digest = storage::group_digest(group_id);
   TRY(ctx.txn.remove(ctx.store[Cf::kCoherence], keys::coherence_key(ctx.shard, digest)));
@@ -192,7 +212,7 @@ Result<> wipe_every_group(ApplyContext& ctx) {
   for (const Key& prefix : keys::active_edge_incidence_prefixes(ctx.shard)) {
     TRY(delete_prefix_streaming(ctx, Cf::kGEdgeIncidence, prefix));
   }
-  TRY(wipe_all_checkpoints(ctx));
+  TRY(wipe_all_checkpoints(ctx, Turns::kWipedToo));
   TRY(wipe_dreams(ctx, {}));
   TRY(delete_shard_rows(
       ctx, {Cf::kGNode,           Cf::kGEdge,   Cf::kGOut,     Cf::kGIn,           Cf::kXLabel,
@@ -290,8 +310,10 @@ Result<> wipe_data(ApplyContext& ctx, const pb::WipeData& effect) {
     case pb::WipeCategory::kGraph:
       return wipe_group(ctx, effect.group_id);
     case pb::WipeCategory::kEnrichment:
-      return effect.group_id.empty() ? wipe_all_checkpoints(ctx)
-                                     : wipe_checkpoints_of(ctx, effect.group_id);
+      if (effect.group_id.empty()) return wipe_all_checkpoints(ctx, Turns::kStay);
+      return wipe_checkpoints_of(ctx, effect.group_id, [&](const pb::EnrichCheckpoint& checkpoint) {
+        return detach_session(ctx, effect.group_id, checkpoint.session_uuid);
+      });
     case pb::WipeCategory::kDreams:
       return wipe_dreams(ctx, effect.group_id);
     case pb::WipeCategory::kVectors:

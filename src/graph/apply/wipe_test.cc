@@ -30,6 +30,13 @@ class Wiping : public ApplyTest {
              .state = state, .session_uuid = session.to_bytes(), .group_id = std::move(group)}});
   }
 
+  // Of `data_of("kept", 0x10)`.
+  static Bytes detached_session(std::string_view group) {
+    Uuid16 session = filled_uuid(0x10);
+    session.bytes[15] = 7;
+    return keys::detached_session_key(kShard, group, session).to_bytes();
+  }
+
   // Something of every kind that belongs to a group, under uuids of its own.
   static std::vector<pb::Effect> data_of(const std::string& group, uint8_t id) {
     const auto uuid = [&](uint8_t number) {
@@ -135,7 +142,13 @@ TEST_F(Wiping, ACategoryLeavesTheRest) {
   };
   const auto counts = [&] {
     std::map<Cf, size_t> counts;
-    for (const auto& [place, value] : live_rows(*store)) ++counts[place.first];
+    for (const auto& [place, value] : live_rows(*store)) {
+      const auto& [family, key] = place;
+      const bool is_detached =
+          family == Cf::kXRange &&
+          key.starts_with(keys::range_prefix(kShard, keys::kDetachedSessionIndex).view());
+      if (!is_detached) ++counts[family];
+    }
     return counts;
   };
   for (const Case& wiped : cases) {
@@ -150,6 +163,22 @@ TEST_F(Wiping, ACategoryLeavesTheRest) {
   }
   EXPECT_EQ(error_text(apply({pb::Effect::wipe_data({.pack_scope_id = 1})})),
             "invalid effects batch: ordinary WipeData cannot carry Pack scope authority");
+}
+
+TEST_F(Wiping, AGroupTakesItsTurnsAlsoAfterItsCheckpoints) {
+  for (const std::string checkpoints_of : {"gone", ""}) {
+    ASSERT_OK(apply(data_of("kept", 0x10)));
+    const storage::ShardRows before = live_rows(*store);
+    ASSERT_OK(apply(data_of("gone", 0x20)));
+    ASSERT_OK(apply({wipe(pb::WipeCategory::kEnrichment, checkpoints_of), wipe("gone")}));
+    // All of these are back as they were.
+    ASSERT_OK(apply(data_of("kept", 0x10)));
+    storage::ShardRows after = live_rows(*store);
+    EXPECT_EQ(after.erase({Cf::kXRange, detached_session("kept")}), checkpoints_of.empty());
+    EXPECT_EQ(after, before);
+    ASSERT_OK(apply({wipe("kept")}));
+    EXPECT_THAT(live_rows(*store), IsEmpty());
+  }
 }
 
 // Episodes have their uuids from their content, and stages their request ids from those. What a

@@ -45,12 +45,12 @@ class Derivation {
   }
 
  private:
-  // Among the derived rows stand the names that entities hold, what is left of deleted edges, and
-  // the markers of forks.
+  // Among the derived rows stand the names that entities hold, the sessions without checkpoints,
+  // what is left of deleted edges, and the markers of forks.
   bool is_primary(Cf family, ByteView key, ByteView value) const {
     if (family == Cf::kPackIndex) return !keys::parse_pack_record_key(key);
     if (family == Cf::kXRange) {
-      return key.starts_with(keys::range_prefix(shard_, keys::kUniqueEntityIndex).view());
+      return key >= keys::range_prefix(shard_, keys::kDetachedSessionIndex).view();
     }
     const auto history = keys::parse_edge_history_key(key);
     return family == Cf::kGEdgeIncidence && history &&

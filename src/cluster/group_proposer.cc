@@ -5,11 +5,33 @@
 #include <fmt/core.h>
 
 #include "exec/replica/raft_effects_applier.h"
+#include "exec/wipe.h"
+#include "wire/codec.h"
 
 namespace kelbrant::cluster {
 
 using graph::ApplyError;
 using graph::ApplyOutcome;
+using raft::DodError;
+
+namespace {
+
+raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::EffectsBatch& wipe) {
+  if (!engine.applier().is_leader()) return fail(DodError(DodError::Kind::kNotLeader));
+  const auto reply = exec::commit_wipe(engine, wipe);
+  if (reply) {
+    return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{reply->applied_index,
+                                                                 reply->effects_applied}),
+                         .index = reply->applied_index};
+  }
+  const exec::ExecError* const why = reply.error().exec_error();
+  if (why && why->apply_kind() == ApplyError::Kind::kLostLeadership) {
+    return fail(DodError(DodError::Kind::kSteppedDown));
+  }
+  return fail(DodError::rejected(reply.error().message()));
+}
+
+}  // namespace
 
 ApplyOutcome RaftGroupProposer::propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) {
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
@@ -17,7 +39,7 @@ ApplyOutcome RaftGroupProposer::propose_to_group(uint32_t shard, const pb::Effec
         ApplyError::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
   }
   const auto applied = host_->propose(shard, pb::RaftCommand::effects(batch));
-  using Kind = raft::DodError::Kind;
+  using Kind = DodError::Kind;
   const bool is_elsewhere = !applied && (applied.error().kind() == Kind::kNotLeader ||
                                          applied.error().kind() == Kind::kGroupNotHosted);
   return is_elsewhere ? forward(shard, batch) : exec::to_apply_outcome(applied);
@@ -39,6 +61,16 @@ ApplyOutcome RaftGroupProposer::forward(uint32_t shard, const pb::EffectsBatch& 
   const pb::ApplyReplyMsg* const reply = answer->reply.apply();
   if (!reply) return fail(ApplyError::consensus("a batch was answered like a meta command"));
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
+}
+
+void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine,
+                          const raft::ShardHost& host) {
+  host.commit_through(engine->shard(),
+                      [engine](const pb::EffectsBatch& batch)
+                          -> std::optional<raft::Result<raft::Applied>> {
+                        if (!exec::is_wipe(batch)) return std::nullopt;
+                        return commit_in_engine(*engine, batch);
+                      });
 }
 
 }  // namespace kelbrant::cluster

@@ -39,4 +39,8 @@ class RaftGroupProposer final : public GroupProposer {
   const std::shared_ptr<const Coordinator> coordinator_;
 };
 
+// Has wipes of the engine's shard committed through the engine (exec/wipe.h) while this node leads
+// it, also those that come from other nodes.
+void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine, const raft::ShardHost& host);
+
 }  // namespace kelbrant::cluster

@@ -10,6 +10,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "cluster/coordinator.h"
+#include "cluster/group_proposer.h"
 #include "cluster/routing_cache_router.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/raft_effects_applier.h"
@@ -102,6 +103,7 @@ struct ShardOpener {
     const auto engine = std::make_shared<exec::Engine>(
         exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
         exec::EngineCollaborators{router});
+    cluster::commit_wipes_through(engine, host);
     engine->enable_hnsw_persistence();
     // Or else the first search would wait for it. What cannot be read concerns only searches.
     (void)engine->text_index().load();

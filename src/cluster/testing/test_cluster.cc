@@ -35,9 +35,11 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
   };
   const auto group = must(host.create_group(
       shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters), preflight));
-  return std::make_shared<exec::Engine>(
+  const auto engine = std::make_shared<exec::Engine>(
       exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
       exec::EngineCollaborators{std::move(router)});
+  commit_wipes_through(engine, host);
+  return engine;
 }
 
 }  // namespace

@@ -67,6 +67,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
   TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));
+  TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, node)));
   return ctx.txn.remove(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, node));
 }
 

@@ -140,8 +140,7 @@ enum class Edges : bool { kNone, kDelete };
 // Also what a mere deletion leaves.
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node, Edges edges) {
   TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = edges == Edges::kDelete}));
-  TRY(delete_docid_row(ctx, node));
-  return ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, node));
+  return delete_docid_row(ctx, node);
 }
 
 Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {

@@ -21,9 +21,14 @@ namespace kelbrant::raft {
 // disk.
 using Preflight = std::function<Outcome<>(const pb::EffectsBatch& batch)>;
 
+// How the leader of a data group commits a batch that may not overtake the writes under way, and
+// waits for it. Nothing for one that may be proposed as it is.
+using CommitInTurn = std::function<std::optional<Result<Applied>>(const pb::EffectsBatch& batch)>;
+
 struct HostedGroup {
   std::shared_ptr<RaftNode> node;
   Preflight preflight;  // of a data group
+  CommitInTurn commit_in_turn = nullptr;
 
   // Fails for a command of the wrong kind.
   Outcome<> takes(const pb::RaftCommand& command) const;

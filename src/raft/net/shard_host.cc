@@ -103,12 +103,22 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   return node;
 }
 
+void ShardHost::commit_through(GroupId group, CommitInTurn commit) const {
+  std::optional<HostedGroup> hosted = groups_->find(group);
+  INVARIANT(hosted, "the writes of a group that runs are given another way");
+  hosted->commit_in_turn = std::move(commit);
+  groups_->insert(group, *std::move(hosted));
+}
+
 Result<Applied> ShardHost::propose(GroupId group, const pb::RaftCommand& command) const {
   const std::optional<HostedGroup> hosted = groups_->find(group);
   if (!hosted) return fail(DodError::group_not_hosted(group));
   const auto rejected = [](std::string text) { return fail(DodError::rejected(std::move(text))); };
   if (const auto taken = hosted->takes(command); !taken) return rejected(taken.error().text);
   if (const pb::EffectsBatch* batch = command.cmd.effects()) {
+    if (hosted->commit_in_turn) {
+      if (auto applied = hosted->commit_in_turn(*batch)) return *std::move(applied);
+    }
     if (!hosted->preflight) return rejected("data group has no authoritative graph store");
     if (const auto passed = hosted->preflight(*batch); !passed) {
       return rejected(passed.error().text);

@@ -53,6 +53,9 @@ class ShardHost final : public GroupLeadership, public WriteForwarder {
                                                  std::vector<NodeId> voters,
                                                  Preflight preflight = nullptr);
 
+  // From now on such batches go this way, also those that other nodes send. The group exists.
+  void commit_through(GroupId group, CommitInTurn commit) const;
+
   // Waits for the state machine's reply.
   Result<Applied> propose(GroupId group, const pb::RaftCommand& command) const;
 

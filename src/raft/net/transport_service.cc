@@ -136,6 +136,12 @@ edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& requ
     return fail(edge::failed_precondition(taken.error().text));
   }
   if (batch != nullptr) {
+    if (group->commit_in_turn) {
+      if (const auto applied = group->commit_in_turn(*batch)) {
+        (void)reply.send(TRY(reply_to(*applied, false)));
+        return {};
+      }
+    }
     if (!group->preflight) {
       return fail(edge::failed_precondition(
           fmt::format("group {} has no authoritative graph store", request.group)));

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "cli/admin/command.h"
 #include "cli/commands.h"
 #include "cli/config/command.h"
 #include "cli/delegate/command.h"
@@ -47,14 +48,12 @@ ExitStatus dispatch(Words words) {
     return print(fmt::format("kelbrant {}\n", build_info::version()));
   }
   if (command == "config") return run_config(rest);
+  if (command == "admin") return run_admin(rest);
   if (command == "manual") return print(manual());
   if (command == "serve") return wants_help(rest) ? print_help(command) : run_serve(rest);
-  if (find_command(command) == nullptr) return unknown_command(command);
-  if (wants_help(rest)) return print_help(command);
-  if (command == "keygen") return run_keygen(rest);
-  if (command == "delegate") return run_delegate(rest);
-  log_line("kelbrant {}: this version cannot do that yet.", command);
-  return kUsageError;
+  if (command == "keygen") return wants_help(rest) ? print_help(command) : run_keygen(rest);
+  if (command == "delegate") return wants_help(rest) ? print_help(command) : run_delegate(rest);
+  return unknown_command(command);
 }
 
 }  // namespace

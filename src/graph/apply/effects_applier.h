@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -38,8 +39,10 @@ class ApplyError {
   static ApplyError stale_routing() {
     return {Kind::kStaleRouting, "raft proposal used stale routing"};
   }
+  // What stands in front of the reason in the message.
+  static constexpr std::string_view kRejection = "committed effects batch rejected: ";
   static ApplyError rejected(const std::string& reason) {
-    return {Kind::kRejected, "committed effects batch rejected: " + reason};
+    return {Kind::kRejected, std::string(kRejection) + reason};
   }
 
   Kind kind() const { return kind_; }

@@ -284,6 +284,16 @@ Channel::Channel(const std::string& address, const ChannelOptions& options)
   completions();
 }
 
+bool Channel::connect(milliseconds timeout) const {
+  const auto deadline = std::chrono::system_clock::now() + timeout;
+  while (true) {
+    const grpc_connectivity_state state = channel_->GetState(true);
+    if (state == GRPC_CHANNEL_READY) return true;
+    if (state == GRPC_CHANNEL_TRANSIENT_FAILURE || state == GRPC_CHANNEL_SHUTDOWN) return false;
+    if (!channel_->WaitForStateChange(state, deadline)) return false;
+  }
+}
+
 CallResult<> Channel::unary(std::string_view path, untyped::Outgoing request,
                             untyped::Incoming reply, const CallOptions& options) const {
   Call call(path, RpcMethod::NORMAL_RPC, options);

@@ -138,6 +138,9 @@ class Channel {
   // of each call.
   explicit Channel(const std::string& address, const ChannelOptions& options = {});
 
+  // Connects before the first call. False if the attempt has failed, or takes longer.
+  bool connect(std::chrono::milliseconds timeout) const;
+
   template <typename Request, typename Reply>
   CallResult<Reply> call(Method<Request, Reply, Streaming::kNone> method,
                          const std::type_identity_t<Request>& request,

@@ -1,0 +1,149 @@
+"""What operators remove is gone for good, and nothing else is."""
+
+import subprocess
+
+from enrichment import STORY, calls_of, chats, configure, is_enriched, post, rows, tell
+from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, eventually, expect,
+                     run)
+
+FAMILIES = ["g_node", "g_edge", "v_vec", "enrichment", "trig_subs", "dream_jobs"]
+
+
+def admin(node, *words, status=0):
+    return run(KELBRANT, "admin", *words, "--addr", f"http://{node.address}", status=status).decode()
+
+
+def remember(call, group):
+    call("AddEpisode", group_id=group, session_id="s", content=b"I am Ada.")
+    call("ExecuteCypher", query=f"CREATE (:Entity {{group_id: '{group}', name: 'Ada'}})"
+                                f"-[:KNOWS {{group_id: '{group}'}}]->"
+                                f"(:Entity {{group_id: '{group}', name: 'Bob'}})")
+
+
+def memories(node, group):
+    """What the node's own replicas hold of the group, whoever leads them."""
+    names = rows(calls_of(node), f"MATCH (n) WHERE n.group_id = '{group}' RETURN n.name")
+    words = {"kind": "BM25", "index": "node_name_and_summary"}
+    hits = node.client.Search(query="Ada", recipe={"retrievers": [words]}).results
+    return sorted(name for name, in names), len(hits)
+
+
+@check
+def a_wiped_group_is_gone_from_every_replica():
+    with Cluster(3, "--owner-shards", "1") as cluster:
+        def call(method, **fields):
+            return cluster.call(method, repeatable=True, **fields)
+
+        remember(cluster.call, "b")
+        for after_enrichment in (False, True):
+            remember(cluster.call, "a")
+            if after_enrichment:
+                call("WipeData", category="WIPE_CATEGORY_ENRICHMENT", group_id="a", confirm=True)
+            for node in cluster.nodes:
+                eventually(lambda: memories(node, "a") == (["Ada", "Bob"], 2))
+            # All but one of the nodes do not lead the shard.
+            node = cluster.nodes[1 + after_enrichment]
+            lines = admin(node, "wipe", "--group", "a", "--confirm").splitlines()
+            expect(lines[0], 'wiped group "a" across 1 shard.')
+            counts = dict(line.split() for line in lines[1:])
+            expect(sorted(counts), sorted([*FAMILIES, "total"]))
+            expect((counts["g_node"], counts["g_edge"]), ("2", "1"))
+            expect(int(counts["total"]), sum(int(counts[family]) for family in FAMILIES))
+            for node in cluster.nodes:
+                eventually(lambda: memories(node, "a") == ([], 1))
+                expect(memories(node, "b"), (["Ada", "Bob"], 1))
+            expect(len(call("GetSessionBuffer", group_id="a", session_id="s").items), 0)
+            expect(len(call("GetSessionBuffer", group_id="b", session_id="s").items), 1)
+
+
+@check
+def a_group_stays_wiped_when_its_model_answers():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        post(models, "forget")
+        # Another group needs several answers, one after another. Once it has them, that for the
+        # first one has long come.
+        post(models, "script", [{"route": "chat", "delay": 1}])
+        tell(call)
+        eventually(lambda: chats(models))
+        expect(node.client.WipeNamespace(group_id="ada", confirm=True).shards_wiped, 1)
+        other = call("AddEpisode", group_id="other", session_id="s", content=b"I like tea.")
+        seen = {"group_id": "other", "episode_uuid": other.episode_uuid, "dry_run": True}
+        eventually(lambda: node.client.ReplayEnrichment(**seen).rewound_to == 10)
+        expect(rows(call, "MATCH (n {group_id: $group_id}) RETURN n"), [])
+        expect(len(node.client.GetSessionBuffer(group_id="ada", session_id="chat").items), 0)
+
+        post(models, "script", [])
+        episodes = tell(call)
+        eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
+        expect(len(rows(call, "MATCH (n:Entity {group_id: $group_id, name: 'Ada'}) RETURN n")), 1)
+
+
+@check
+def a_wipe_that_is_cut_off_is_finished_by_the_next():
+    first = "00000000-0000-0000-0000-000000000001"
+    with Node() as node:
+        call = calls_of(node)
+        eventually(lambda: rows(call, "RETURN 1"))
+        remember(call, "kept")
+        call("ExecuteCypher", query=f"CREATE (:Entity {{group_id: 'gone', uuid: '{first}'}})")
+        for _ in range(20):
+            call("ExecuteCypher", query="UNWIND range(1, 5000) AS i "
+                                        "CREATE (:Entity {group_id: 'gone', name: 'Ada'})")
+        wipe = [KELBRANT, "admin", "wipe", "--group", "gone", "--confirm", "--addr",
+                f"http://{node.address}"]
+        with subprocess.Popen(wipe, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as cut_off:
+            # The nodes go in the order of their uuids.
+            eventually(lambda: not rows(call, f"MATCH (n {{uuid: '{first}'}}) RETURN n"))
+            node.kill()
+            cut_off.wait()
+        node.start()
+        eventually(lambda: rows(calls_of(node), "RETURN 1"))
+        expect(memories(node, "kept")[0], ["Ada", "Bob"])
+        admin(node, "wipe", "--group", "gone", "--confirm")
+        expect(memories(node, "gone"), ([], 1))
+        expect(memories(node, "kept"), (["Ada", "Bob"], 1))
+
+
+@check
+def the_commands_do_no_more_than_they_are_told():
+    with Node("--minimal") as node:
+        call = calls_of(node)
+        for group in ("a", "b"):
+            remember(call, group)
+        before = memories(node, "a"), memories(node, "b")
+
+        assert "DRY RUN — would wipe group \"a\" on" in admin(node, "wipe", "--group", "a")
+        refused = subprocess.run([KELBRANT, "admin", "wipe", "--group", "", "--confirm"],
+                                 capture_output=True, text=True)
+        expect((refused.returncode, refused.stderr.splitlines()[0]),
+               (2, "kelbrant admin wipe: one of --all or --group <id> is required"))
+        names = "MATCH (n {group_id: 'a'}) RETURN n.name, n.uuid"
+        uuids = dict(rows(call, names))
+        merge = ["merge-entities", "--group", "a", "--winner", uuids["Ada"], "--loser",
+                 uuids["Bob"], "--loser", uuids["Bob"].upper()]
+        plan = admin(node, *merge)
+        assert plan.startswith(f"would merge 1 entity into {uuids['Ada']} (\"Ada\") in group a.\n"
+                               f"  {uuids['Bob']} \"Bob\" — 1 incident edge\n"), plan
+        assert "\nDRY RUN — nothing was written." in plan, plan
+        expect((memories(node, "a"), memories(node, "b")), before)
+
+        merged = admin(node, *merge, "--confirm")
+        expect(merged.splitlines()[0].split()[0], "merged")
+        assert "aliases folded: Bob" in merged, merged
+        again = admin(node, *merge, "--confirm")
+        assert "Nothing to do — every named entity was already merged" in again, again
+
+        expect(admin(node, "wipe", "--all", "--confirm").splitlines()[0],
+               "wiped ALL groups on every owner shard across 1 shard.")
+        expect((memories(node, "a"), memories(node, "b")), (([], 0), ([], 0)))
+
+
+@check
+def a_wipe_without_a_node_says_so():
+    nobody = f"http://{FreePort().address}"
+    wiped = subprocess.run([KELBRANT, "admin", "wipe", "--all", "--confirm", "--addr", nobody],
+                           capture_output=True, text=True)
+    expect((wiped.returncode, wiped.stdout, wiped.stderr),
+           (1, "", f"kelbrant admin wipe: cannot connect to {nobody}: transport error\n"))

@@ -1,0 +1,1 @@
+kelbrant_bench(admin_bench CALLS exec base_testing)

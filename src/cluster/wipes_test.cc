@@ -1,0 +1,64 @@
+// Wipes in a cluster: they reach all replicas from any node, and nobody undoes them.
+
+#include <future>
+#include <thread>
+
+#include <fmt/core.h>
+
+#include "cluster/testing/test_cluster.h"
+#include "graph/inspect/counts.h"
+#include "graph/records.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+
+namespace kelbrant::cluster {
+namespace {
+
+using storage::numbered_uuid;
+
+TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
+  const TestCluster cluster(3, 1);
+  const std::string group = cluster.group_on(1);
+  const std::string script = fmt::format("MERGE (:Entity {{uuid: '{}', group_id: '{}'}})",
+                                         storage::uuid_text(numbered_uuid(1)), group);
+  for (const raft::NodeId distance : {0, 1}) {
+    ASSERT_TRUE(eventually([&] {
+      return cluster.engine(cluster.leader(1), 1)->execute(script).has_value();
+    }));
+    const raft::NodeId leader = cluster.leader(1);
+    std::promise<void> has_read;
+    std::jthread writer([&, engine = cluster.engine(leader, 1)] {
+      bool is_first = true;
+      // If it cannot be committed, it does not put anything back either.
+      (void)engine->commit_built_batch(
+          [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+            rivize::Txn txn = store.begin();
+            pb::EffectsBatch batch{.shard_id = shard};
+            if (auto node = TRY(graph::get_node(txn, store, shard, numbered_uuid(1)))) {
+              batch.effects.push_back(pb::Effect::put_node(*std::move(node)));
+            }
+            if (std::exchange(is_first, false)) has_read.set_value();
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            return batch;
+          });
+    });
+    const bool is_building = has_read.get_future().wait_for(std::chrono::seconds(30)) ==
+                             std::future_status::ready;
+    ASSERT_TRUE(is_building);
+    const pb::EffectsBatch wipe{.shard_id = 1,
+                                .effects = {pb::Effect::wipe_group({.group_id = group})}};
+    EXPECT_TRUE(eventually([&] {
+      return cluster[(leader + distance) % 3].proposer->propose_to_group(1, wipe).has_value();
+    }));
+    writer.join();
+    for (raft::NodeId node = 0; node < 3; ++node) {
+      EXPECT_TRUE(eventually([&] {
+        const auto& store = cluster.engine(node, 1)->store();
+        return must(graph::wipe_group_counts(store, 1, group)).at("g_node") == 0;
+      }));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::cluster

@@ -1,0 +1,108 @@
+#include "base/hex.h"
+#include "service/testing/test_node.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+using storage::numbered_uuid;
+using storage::uuid_text;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class MergeMethodsTest : public NodeTest {
+ protected:
+  MergeMethodsTest() {
+    must(node.cypher(
+        "CREATE (ada:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
+        "(lovelace:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'}), "
+        "(bob:Entity {group_id: 'g', name: 'Bob'}), "
+        "(other:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
+        "(lovelace)-[:KNOWS {group_id: 'g'}]->(bob), "
+        "(lovelace)-[:TRUSTS {group_id: 'g'}]->(lovelace)",
+        {{"ada", ada}, {"lovelace", lovelace}, {"other", other}}));
+  }
+
+  auto merge(const pb::MergeEntitiesRequest& request) const {
+    return node.call(pb::AdminService::kMergeEntities, request);
+  }
+
+  const std::string ada = uuid_text(numbered_uuid(1));
+  const std::string lovelace = uuid_text(numbered_uuid(0xabc));
+  const std::string other = uuid_text(numbered_uuid(3));
+};
+
+TEST_F(MergeMethodsTest, APlanIsCarriedOutOnceConfirmed) {
+  // Three spellings of one entity.
+  pb::MergeEntitiesRequest request{
+      .group_id = "g",
+      .winner_uuid = ada,
+      .loser_uuids = {lovelace, "{" + lovelace + "}", to_hex(numbered_uuid(0xabc).view())}};
+  EXPECT_THAT(error_text(merge(request)), HasSubstr("it would fold 1 entities into " + ada));
+
+  pb::MergeEntitiesResponse expected{
+      .group_id = "g",
+      .winner_uuid = ada,
+      .winner_name = "Ada",
+      .losers = {{.uuid = lovelace, .name = "Lovelace", .incident_edges = 2}},
+      .edges_to_repoint = 2,
+      .aliases_to_fold = {"Lovelace"},
+      .dry_run = true};
+  request.dry_run = true;
+  EXPECT_EQ(must(merge(request)), expected);
+  EXPECT_EQ(must(merge(request)), expected) << "a dry run changes nothing";
+
+  request.dry_run = expected.dry_run = false;
+  request.confirm = expected.applied = true;
+  EXPECT_EQ(must(merge(request)), expected);
+  EXPECT_THAT(must(node.cypher("MATCH (n {uuid: $ada})-[r]->(m) RETURN m.name ORDER BY m.name",
+                               {{"ada", ada}})),
+              ElementsAre(HasSubstr("Ada"), HasSubstr("Bob")));
+
+  expected = {.group_id = "g",
+              .winner_uuid = ada,
+              .winner_name = "Ada",
+              .losers = {{.uuid = lovelace,
+                          .name = "Lovelace",
+                          .already_superseded = true,
+                          .superseded_by = ada}}};
+  EXPECT_EQ(must(merge(request)), expected);
+  EXPECT_THAT(error_text(merge({.group_id = "g",
+                                .winner_uuid = lovelace,
+                                .loser_uuids = {ada},
+                                .confirm = true})),
+              HasSubstr("Merge onto " + ada + " instead"));
+}
+
+TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {
+  const std::string nobody = uuid_text(numbered_uuid(99));
+  const std::pair<pb::MergeEntitiesRequest, std::string> cases[] = {
+      {{}, "INVALID_ARGUMENT: group_id is required: a merge is scoped to exactly one group"},
+      {{.group_id = "g", .winner_uuid = "a\""},
+       "INVALID_ARGUMENT: winner_uuid \"a\\\"\" is not a valid uuid"},
+      {{.group_id = "g", .winner_uuid = ada},
+       "INVALID_ARGUMENT: loser_uuids is required: name at least one entity to fold into the "
+       "winner"},
+      {{.group_id = "g", .winner_uuid = ada, .loser_uuids = {"x", ada}},
+       "INVALID_ARGUMENT: loser uuid \"x\" is not a valid uuid"},
+      {{.group_id = "g", .winner_uuid = ada, .loser_uuids = {ada, "x"}},
+       "INVALID_ARGUMENT: the winner " + ada +
+           " also appears in loser_uuids; a merge cannot fold an entity into itself"},
+      {{.group_id = "g", .winner_uuid = nobody, .loser_uuids = {ada}, .dry_run = true},
+       "NOT_FOUND: winner " + nobody + " names no node on the shard that owns group g"},
+      {{.group_id = "g", .winner_uuid = ada, .loser_uuids = {nobody}, .dry_run = true},
+       "NOT_FOUND: loser " + nobody + " names no node on the shard that owns group g"},
+      {{.group_id = "g", .winner_uuid = other, .loser_uuids = {ada}, .dry_run = true},
+       "INVALID_ARGUMENT: winner " + other +
+           " is not in group g; a merge never crosses a group boundary"},
+      {{.group_id = "g", .winner_uuid = ada, .loser_uuids = {other}, .dry_run = true},
+       "INVALID_ARGUMENT: loser " + other +
+           " is not in group g; a merge never pulls facts across groups"},
+  };
+  for (const auto& [request, refusal] : cases) EXPECT_EQ(error_text(merge(request)), refusal);
+}
+
+}  // namespace
+}  // namespace kelbrant::service

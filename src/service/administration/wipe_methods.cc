@@ -1,0 +1,191 @@
+// Deletes data for good: all that a group owns, or one category of it; of one group or of all. Each
+// shard's leader does it (exec/wipe.h). A call that has failed may have deleted a part, and is
+// simply repeated.
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/clock.h"
+#include "cluster/group_proposer.h"
+#include "exec/wipe.h"
+#include "graph/inspect/counts.h"
+#include "meta/routing.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "wire/pb/admin.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::Counts;
+using pb::AdminService;
+using pb::WipeCategory;
+
+struct Wipe {
+  std::string_view name;  // in messages
+  std::string_view group_id;
+  pb::Effect effect;
+  std::function<graph::Result<Counts>(const graph::Store& store, uint32_t shard)> count;
+
+  pb::EffectsBatch batch(uint32_t shard) const {
+    return {.shard_id = shard, .created_at_us = Clock::system().now_us(), .effects = {effect}};
+  }
+};
+
+// What the reply to a wipe tells: what was there before, on the shards that this node hosts.
+template <typename Response>
+void add_counts(const Counts& counts, Response& reply) {
+  for (const auto& [family, count] : counts) reply.deleted_counts[family] += count;
+}
+
+class Wipes {
+ public:
+  explicit Wipes(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        routing_(node.find<meta::RoutingCache>()),
+        proposer_(node.find<cluster::GroupProposer>()) {}
+
+  edge::Result<pb::WipeNamespaceResponse> wipe_namespace(
+      edge::Call& call, const pb::WipeNamespaceRequest& request) const {
+    TRY(require(request.confirm,
+                "WipeNamespace is destructive and irreversible; set confirm = true to proceed"));
+    pb::WipeNamespaceResponse reply;
+    TRY(run(call,
+            {.name = "wipe",
+             .group_id = request.group_id,
+             .effect = pb::Effect::wipe_group({.group_id = request.group_id}),
+             .count =
+                 [&](const graph::Store& store, uint32_t shard) {
+                   return graph::wipe_group_counts(store, shard, request.group_id);
+                 }},
+            reply));
+    return reply;
+  }
+
+  edge::Result<pb::WipeDataResponse> wipe_data(edge::Call& call,
+                                               const pb::WipeDataRequest& request) const {
+    TRY(require(request.confirm,
+                "WipeData is destructive and irreversible; set confirm = true to proceed"));
+    TRY(require(wire::is_known(request.category) && request.category != WipeCategory::kUnspecified,
+                "WipeData requires a known category (graph, enrichment, dreams, vectors, or "
+                "postings)"));
+    TRY(require(request.category != WipeCategory::kPostings || request.group_id.empty(),
+                "the postings category is whole-store only; leave group_id empty (its df/corpus "
+                "aggregates are not per-group separable)"));
+    pb::WipeDataResponse reply{.category = request.category};
+    TRY(run(
+        call,
+        {.name = "wipe-data",
+         .group_id = request.group_id,
+         .effect =
+             pb::Effect::wipe_data({.category = request.category, .group_id = request.group_id}),
+         .count =
+             [&](const graph::Store& store, uint32_t shard) {
+               return graph::wipe_data_counts(store, shard, request.category, request.group_id);
+             }},
+        reply));
+    return reply;
+  }
+
+ private:
+  template <typename Response>
+  edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
+    if (!proposer_) return run_here(wipe, reply);
+    for (const uint32_t shard : TRY(targets(wipe.group_id))) {
+      add_counts(TRY(count_here(shard, wipe)), reply);
+      TRY(propose(call, shard, wipe));
+      ++reply.shards_wiped;
+    }
+    return {};
+  }
+
+  // On a node without a cluster.
+  template <typename Response>
+  edge::Result<> run_here(const Wipe& wipe, Response& reply) const {
+    std::vector<std::shared_ptr<exec::Engine>> engines = coordinator_->owner_shard_engines();
+    if (!wipe.group_id.empty()) {
+      engines = {TRY(coordinator_->route(wipe.group_id, Access::kWrite))};
+    }
+    for (const auto& engine : engines) {
+      auto counts = commit(*engine, wipe);
+      if (!counts) {
+        return fail(edge::internal(
+            fmt::format("{} commit failed: {}", wipe.name, counts.error().message())));
+      }
+      add_counts(*counts, reply);
+      ++reply.shards_wiped;
+    }
+    return {};
+  }
+
+  static exec::EngineResult<Counts> commit(exec::Engine& engine, const Wipe& wipe) {
+    auto before = TRY(exec::wipe_bulk(engine, wipe.effect));
+    auto [applied, counts] = TRY(engine.commit_built_batch(
+        [&](const graph::Store& store,
+            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, Counts>> {
+          Counts counts;
+          if (!before) counts = TRY(wipe.count(store, shard));
+          return std::pair(wipe.batch(shard), std::move(counts));
+        }));
+    return before ? *std::move(before) : std::move(counts);
+  }
+
+  edge::Result<std::vector<uint32_t>> targets(std::string_view group_id) const {
+    if (!routing_) {
+      return fail(edge::failed_precondition(
+          "no routing table on this node; cannot resolve shard leaders for the wipe"));
+    }
+    const auto routing = routing_->current();
+    if (!group_id.empty()) return std::vector{routing->owner_shard(meta::slot_of(group_id))};
+    std::vector<uint32_t> shards;
+    for (const pb::ShardInfo& shard : routing->table().shards) {
+      if (shard.kind == pb::ShardKind::kOwner) shards.push_back(shard.shard_id);
+    }
+    return shards;
+  }
+
+  // Nothing if this node has no replica.
+  edge::Result<Counts> count_here(uint32_t shard, const Wipe& wipe) const {
+    const auto replica = coordinator_->replica_of(shard);
+    if (!replica) return Counts();
+    // So that a follower does not report less than there was. It is only a report.
+    (void)replica->begin_read(exec::ReadConsistency::stale(0));
+    return in_context(fmt::format("wipe pre-count failed on shard {}", shard),
+                      wipe.count(replica->store(), shard));
+  }
+
+  // Outlasts an election.
+  edge::Result<> propose(edge::Call& call, uint32_t shard, const Wipe& wipe) const {
+    constexpr int kAttempts = 8;
+    for (int attempt = 1;; ++attempt) {
+      const auto applied = proposer_->propose_to_group(shard, wipe.batch(shard));
+      if (applied) return {};
+      if (attempt == kAttempts || !call.sleep_for(attempt * std::chrono::milliseconds(500))) {
+        return fail(edge::unavailable(
+            fmt::format("{} propose to shard {} leader failed after {} attempts: {}", wipe.name,
+                        shard, attempt, applied.error().message())));
+      }
+    }
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<const meta::RoutingCache> routing_;
+  const std::shared_ptr<cluster::GroupProposer> proposer_;  // null without a cluster
+};
+
+}  // namespace
+
+void wipe_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto wipes = std::make_shared<Wipes>(node);
+  routes.add(pb::AdminService::kWipeNamespace, std::bind_front(&Wipes::wipe_namespace, wipes));
+  routes.add(pb::AdminService::kWipeData, std::bind_front(&Wipes::wipe_data, wipes));
+}
+
+}  // namespace kelbrant::service

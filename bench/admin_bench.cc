@@ -70,8 +70,7 @@ WipeCost wipe_group(const std::string& dir, uint64_t nodes) {
   for (const storage::Family& family : storage::kFamilies) families.push_back(family.id);
   engine->feed().follow(families, largest);
   const double rate = per_second(1, [&] {
-    must(exec::commit_wipe(*engine,
-                           {.effects = {pb::Effect::wipe_group({.group_id = "group"})}}));
+    must(exec::commit_wipe(*engine, {.effects = {pb::Effect::wipe_group({.group_id = "group"})}}));
   });
   return {1 / rate, largest->rows};
 }

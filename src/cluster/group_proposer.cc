@@ -20,9 +20,9 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
   if (!engine.applier().is_leader()) return fail(DodError(DodError::Kind::kNotLeader));
   const auto reply = exec::commit_wipe(engine, wipe);
   if (reply) {
-    return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{reply->applied_index,
-                                                                 reply->effects_applied}),
-                         .index = reply->applied_index};
+    return raft::Applied{
+        .reply = wire::encode(pb::ApplyReplyMsg{reply->applied_index, reply->effects_applied}),
+        .index = reply->applied_index};
   }
   const exec::ExecError* const why = reply.error().exec_error();
   if (why && why->apply_kind() == ApplyError::Kind::kLostLeadership) {
@@ -65,12 +65,12 @@ ApplyOutcome RaftGroupProposer::forward(uint32_t shard, const pb::EffectsBatch& 
 
 void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine,
                           const raft::ShardHost& host) {
-  host.commit_through(engine->shard(),
-                      [engine](const pb::EffectsBatch& batch)
-                          -> std::optional<raft::Result<raft::Applied>> {
-                        if (!exec::is_wipe(batch)) return std::nullopt;
-                        return commit_in_engine(*engine, batch);
-                      });
+  host.commit_through(
+      engine->shard(),
+      [engine](const pb::EffectsBatch& batch) -> std::optional<raft::Result<raft::Applied>> {
+        if (!exec::is_wipe(batch)) return std::nullopt;
+        return commit_in_engine(*engine, batch);
+      });
 }
 
 }  // namespace kelbrant::cluster

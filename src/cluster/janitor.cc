@@ -22,7 +22,8 @@ struct Replies {
   using Record = pb::DedupEntry;
   static constexpr Cf kFamily = Cf::kSDedup;
 
-  // The replies to mirrored edges stay: a new leader sends some of them again, however old they are.
+  // The replies to mirrored edges stay: a new leader sends some of them again, however old they
+  // are.
   static bool is_lasting(ByteView request_id) {
     return request_id.size() == 14 && request_id.starts_with("mo");
   }
@@ -82,15 +83,15 @@ exec::EngineResult<> Janitor::sweep_rows() {
   do {
     found.clear();
     rivize::Txn txn = store.begin();
-    TRY(storage::scan_prefix_after(
-        txn, store[Rows::kFamily], all, last,
-        [&](ByteView key, ByteView row) -> exec::Result<Walk> {
-          const ByteView id = key.substr(keys::kShardSize);
-          if (TRY(is_over<Rows>(id, row, now_us))) found.emplace_back(id);
-          if (found.size() < kBatchSize) return Walk::kContinue;
-          last = key;
-          return Walk::kStop;
-        }));
+    TRY(storage::scan_prefix_after(txn, store[Rows::kFamily], all, last,
+                                   [&](ByteView key, ByteView row) -> exec::Result<Walk> {
+                                     const ByteView id = key.substr(keys::kShardSize);
+                                     if (TRY(is_over<Rows>(id, row, now_us)))
+                                       found.emplace_back(id);
+                                     if (found.size() < kBatchSize) return Walk::kContinue;
+                                     last = key;
+                                     return Walk::kStop;
+                                   }));
     if (found.empty()) return {};
 
     // A request id may have been used again meanwhile.
@@ -101,9 +102,8 @@ exec::EngineResult<> Janitor::sweep_rows() {
         const auto row = TRY(now.find(store[Rows::kFamily], graph::Key::of(shard, ByteView(id))));
         if (row && TRY(is_over<Rows>(id, *row, now_us))) ids.push_back(id);
       }
-      return pb::EffectsBatch{.shard_id = shard,
-                              .created_at_us = now_us,
-                              .effects = {Rows::removal(std::move(ids))}};
+      return pb::EffectsBatch{
+          .shard_id = shard, .created_at_us = now_us, .effects = {Rows::removal(std::move(ids))}};
     };
     TRY(engine_->commit_built_batch_background(build));
   } while (found.size() == kBatchSize);

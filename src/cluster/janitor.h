@@ -26,8 +26,8 @@ class Janitor {
   explicit Janitor(std::shared_ptr<exec::Engine> engine, const Clock& clock = Clock::system())
       : engine_(std::move(engine)), clock_(clock) {}
 
-  // To be called every few seconds. Sweeps when this node has come to lead, and then hourly. Says on
-  // standard error what keeps it from going on.
+  // To be called every few seconds. Sweeps when this node has come to lead, and then hourly. Says
+  // on standard error what keeps it from going on.
   void run_once();
 
   // On a node that does not lead the shard it does nothing.

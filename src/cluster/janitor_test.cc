@@ -23,7 +23,8 @@ class JanitorTest : public testing::Test {
                                  .effects = std::move(effects)};
     std::optional<graph::ApplyReply> reply;
     EXPECT_TRUE(eventually([&] {
-      const auto applied = cluster_.engine(cluster_.leader(1), 1)->commit_prebuilt_background(batch);
+      const auto applied =
+          cluster_.engine(cluster_.leader(1), 1)->commit_prebuilt_background(batch);
       if (applied) reply = *applied;
       return applied.has_value();
     }));
@@ -40,9 +41,8 @@ class JanitorTest : public testing::Test {
   // What follows the shard in the keys of a replica that has applied everything.
   std::set<Bytes> ids(raft::NodeId node, Cf family) {
     const auto engine = cluster_.engine(node, 1);
-    EXPECT_TRUE(eventually([&] {
-      return engine->begin_read(exec::ReadConsistency::stale(0)).has_value();
-    }));
+    EXPECT_TRUE(eventually(
+        [&] { return engine->begin_read(exec::ReadConsistency::stale(0)).has_value(); }));
     std::set<Bytes> ids;
     rivize::Txn txn = engine->store().begin();
     must(storage::scan_prefix(
@@ -59,8 +59,7 @@ TEST_F(JanitorTest, RemovesWhatIsLongExpiredFromAllReplicas) {
   const Bytes mirror = "mo" + Bytes(12, '\0');
   const Bytes nonce(32, 'n');
   const pb::Effect challenge = pb::Effect::put_challenge(
-      {.challenge = pb::Challenge{.nonce = nonce,
-                                  .expires_at_us = clock_.now_us() + 60'000'000}});
+      {.challenge = pb::Challenge{.nonce = nonce, .expires_at_us = clock_.now_us() + 60'000'000}});
   write("old", {challenge});
   write("reused");
   write(mirror);

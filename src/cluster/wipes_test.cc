@@ -19,12 +19,11 @@ using storage::numbered_uuid;
 TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
   const TestCluster cluster(3, 1);
   const std::string group = cluster.group_on(1);
-  const std::string script = fmt::format("MERGE (:Entity {{uuid: '{}', group_id: '{}'}})",
+  const std::string script = fmt::format("CREATE (:Entity {{uuid: '{}', group_id: '{}'}})",
                                          storage::uuid_text(numbered_uuid(1)), group);
   for (const raft::NodeId distance : {0, 1}) {
-    ASSERT_TRUE(eventually([&] {
-      return cluster.engine(cluster.leader(1), 1)->execute(script).has_value();
-    }));
+    ASSERT_TRUE(eventually(
+        [&] { return cluster.engine(cluster.leader(1), 1)->execute(script).has_value(); }));
     const raft::NodeId leader = cluster.leader(1);
     std::promise<void> has_read;
     std::jthread writer([&, engine = cluster.engine(leader, 1)] {
@@ -42,8 +41,8 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
             return batch;
           });
     });
-    const bool is_building = has_read.get_future().wait_for(std::chrono::seconds(30)) ==
-                             std::future_status::ready;
+    const bool is_building =
+        has_read.get_future().wait_for(std::chrono::seconds(30)) == std::future_status::ready;
     ASSERT_TRUE(is_building);
     const pb::EffectsBatch wipe{.shard_id = 1,
                                 .effects = {pb::Effect::wipe_group({.group_id = group})}};

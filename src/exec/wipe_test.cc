@@ -64,10 +64,11 @@ TEST_F(WipeTest, TakesALargeGraphInPartsOrLeavesItWhole) {
   const pb::Effect wipe = pb::Effect::wipe_group({.group_id = "gone"});
 
   const graph::Key installed = storage::keys::node_key(0, numbered_uuid(20'000));
-  write_row(Cf::kGNode, installed,
-            wire::encode(pb::NodeRecord{.uuid = numbered_uuid(20'000).to_bytes(),
-                                        .group_id = "gone",
-                                        .acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes()}));
+  write_row(
+      Cf::kGNode, installed,
+      wire::encode(pb::NodeRecord{.uuid = numbered_uuid(20'000).to_bytes(),
+                                  .group_id = "gone",
+                                  .acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes()}));
   EXPECT_FALSE(commit_wipe(*engine, {.effects = {wipe}}));
   write_row(Cf::kGNode, installed, std::nullopt);
   EXPECT_EQ(counts("gone"), gone);

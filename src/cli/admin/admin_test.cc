@@ -32,30 +32,33 @@ TEST(AdminOptions, RefuseWhatIsUnclear) {
 }
 
 TEST(AdminOptions, TakeTheirValuesAsTheyStand) {
-  EXPECT_FALSE(must(parse_wipe_args(WordList{"--all", "--help", "nonsense"})));
+  EXPECT_EQ(parse_wipe_args(WordList{"--all", "--help", "nonsense"}).value().has_value(), false);
 
-  const WipeArgs one = *must(parse_wipe_args(WordList{"--group", "a", "--group", "--all"}));
+  const WipeArgs one =
+      parse_wipe_args(WordList{"--group", "a", "--group", "--all"}).value().value();
   EXPECT_EQ(one.group, "--all");
   EXPECT_FALSE(one.confirm);
   EXPECT_EQ(one.node.address, "http://127.0.0.1:50051");
-  const WipeArgs all = *must(parse_wipe_args(WordList{"--all", "--confirm", "--token", ""}));
+  const WipeArgs all =
+      parse_wipe_args(WordList{"--all", "--confirm", "--token", ""}).value().value();
   EXPECT_EQ(all.group, std::nullopt);
   EXPECT_TRUE(all.confirm);
   EXPECT_EQ(all.node.token, "");
 
-  const MergeArgs merge = *must(parse_merge_args(WordList{
-      "--loser", "a", "--loser", "b", "--loser", "a", "--group", "g", "--winner", "w"}));
+  const WordList words = {"--loser", "a",       "--loser", "b",        "--loser",
+                          "a",       "--group", "g",       "--winner", "w"};
+  const MergeArgs merge = parse_merge_args(words).value().value();
   EXPECT_THAT(merge.losers, testing::ElementsAre("a", "b", "a"));
 }
 
 TEST(AdminReports, CountWhatWasWiped) {
-  EXPECT_EQ(wipe_report("group \"a\"",
-                        {.deleted_counts = {{"v_vec", 2}, {"a_family_of_a_long_name", 3}},
-                         .shards_wiped = 1}),
-            "wiped group \"a\" across 1 shard.\n"
-            "  a_family_of_a_long_name 3\n"
-            "  v_vec            2\n"
-            "  total            5\n");
+  EXPECT_EQ(
+      wipe_report("group \"a\"", {.deleted_counts = {{"v_vec", 2}, {"a_family_of_a_long_name", 3}},
+                                  .shards_wiped = 1}),
+      "wiped group \"a\" across 1 shard.\n"
+      "  a_family_of_a_long_name 3\n"
+      "  v_vec            2\n"
+      "  total            5\n");
   EXPECT_EQ(wipe_report("ALL groups on every owner shard", {}),
             "wiped ALL groups on every owner shard across 0 shards.\n"
             "  (no rows removed — the namespace was already empty)\n");

@@ -81,8 +81,8 @@ Outcome<std::string> wipe(const WipeArgs& args) {
         target, args.node.address);
   }
   const pb::WipeNamespaceRequest request{.group_id = args.group.value_or(""), .confirm = true};
-  return wipe_report(
-      target, TRY(call(args.node, "wipe", pb::AdminService::kWipeNamespace, request)));
+  return wipe_report(target,
+                     TRY(call(args.node, "wipe", pb::AdminService::kWipeNamespace, request)));
 }
 
 Outcome<std::string> merge(const MergeArgs& args) {

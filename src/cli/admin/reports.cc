@@ -23,11 +23,10 @@ std::string wipe_report(std::string_view target, const pb::WipeNamespaceResponse
 }
 
 std::string merge_report(const pb::MergeEntitiesResponse& reply) {
-  std::string report =
-      fmt::format("{} {} entit{} into {} ({}) in group {}.\n",
-                  reply.applied ? "merged" : "would merge", reply.losers.size(),
-                  reply.losers.size() == 1 ? "y" : "ies", reply.winner_uuid,
-                  quoted_text(reply.winner_name), reply.group_id);
+  std::string report = fmt::format("{} {} entit{} into {} ({}) in group {}.\n",
+                                   reply.applied ? "merged" : "would merge", reply.losers.size(),
+                                   reply.losers.size() == 1 ? "y" : "ies", reply.winner_uuid,
+                                   quoted_text(reply.winner_name), reply.group_id);
   for (const pb::MergedEntity& loser : reply.losers) {
     const std::string name = quoted_text(loser.name);
     report += loser.already_superseded

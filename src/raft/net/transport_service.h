@@ -2,8 +2,8 @@
 // lets in.
 //
 // Nothing here can hold up `Deliver`, which commits everything else: it runs on the I/O thread, and
-// a forwarded write takes no thread while it waits to be committed, unless it has to be committed in
-// turn, as wipes do.
+// a forwarded write takes no thread while it waits to be committed, unless it has to be committed
+// in turn, as wipes do.
 
 #pragma once
 

@@ -78,9 +78,10 @@ class Planner {
     const std::string winner_text = uuid_text(merge_.winner);
     const auto winner = TRY(in_context("reading the winner entity failed", find(merge_.winner)));
     if (!winner) {
-      return fail(edge::not_found(fmt::format("winner {} names no node on the shard that owns "
-                                              "group {}",
-                                              winner_text, merge_.group_id)));
+      return fail(
+          edge::not_found(fmt::format("winner {} names no node on the shard that owns "
+                                      "group {}",
+                                      winner_text, merge_.group_id)));
     }
     TRY(require(winner->group_id == merge_.group_id,
                 fmt::format("winner {} is not in group {}; a merge never crosses a group boundary",
@@ -207,17 +208,15 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
                   merge.losers.size(), request.winner_uuid, request.group_id)));
   const auto engine = TRY(coordinator.route(request.group_id, Access::kWrite));
 
-  pb::MergeEntitiesResponse reply{.group_id = request.group_id,
-                                  .winner_uuid = request.winner_uuid,
-                                  .dry_run = request.dry_run};
+  pb::MergeEntitiesResponse reply{
+      .group_id = request.group_id, .winner_uuid = request.winner_uuid, .dry_run = request.dry_run};
   TRY(Planner(*engine, TRY(begin_read(*engine)), merge).plan(reply));
   const bool is_done =
       std::ranges::all_of(reply.losers, [](const auto& loser) { return loser.already_superseded; });
   if (request.dry_run || is_done) return reply;
 
-  pb::MergeEntities effect{.group_id = merge.group_id,
-                           .winner_uuid = merge.winner.to_bytes(),
-                           .reason = request.reason};
+  pb::MergeEntities effect{
+      .group_id = merge.group_id, .winner_uuid = merge.winner.to_bytes(), .reason = request.reason};
   for (const Uuid16& loser : merge.losers) effect.loser_uuids.push_back(loser.to_bytes());
   const auto committed = engine->commit_built_batch(
       [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {

@@ -15,14 +15,14 @@ using testing::HasSubstr;
 class MergeMethodsTest : public NodeTest {
  protected:
   MergeMethodsTest() {
-    must(node.cypher(
-        "CREATE (ada:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
-        "(lovelace:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'}), "
-        "(bob:Entity {group_id: 'g', name: 'Bob'}), "
-        "(other:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
-        "(lovelace)-[:KNOWS {group_id: 'g'}]->(bob), "
-        "(lovelace)-[:TRUSTS {group_id: 'g'}]->(lovelace)",
-        {{"ada", ada}, {"lovelace", lovelace}, {"other", other}}));
+    must(
+        node.cypher("CREATE (ada:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
+                    "(lovelace:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'}), "
+                    "(bob:Entity {group_id: 'g', name: 'Bob'}), "
+                    "(other:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
+                    "(lovelace)-[:KNOWS {group_id: 'g'}]->(bob), "
+                    "(lovelace)-[:TRUSTS {group_id: 'g'}]->(lovelace)",
+                    {{"ada", ada}, {"lovelace", lovelace}, {"other", other}}));
   }
 
   auto merge(const pb::MergeEntitiesRequest& request) const {
@@ -69,11 +69,10 @@ TEST_F(MergeMethodsTest, APlanIsCarriedOutOnceConfirmed) {
                           .already_superseded = true,
                           .superseded_by = ada}}};
   EXPECT_EQ(must(merge(request)), expected);
-  EXPECT_THAT(error_text(merge({.group_id = "g",
-                                .winner_uuid = lovelace,
-                                .loser_uuids = {ada},
-                                .confirm = true})),
-              HasSubstr("Merge onto " + ada + " instead"));
+  EXPECT_THAT(
+      error_text(
+          merge({.group_id = "g", .winner_uuid = lovelace, .loser_uuids = {ada}, .confirm = true})),
+      HasSubstr("Merge onto " + ada + " instead"));
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

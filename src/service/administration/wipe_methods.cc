@@ -80,17 +80,16 @@ class Wipes {
                 "the postings category is whole-store only; leave group_id empty (its df/corpus "
                 "aggregates are not per-group separable)"));
     pb::WipeDataResponse reply{.category = request.category};
-    TRY(run(
-        call,
-        {.name = "wipe-data",
-         .group_id = request.group_id,
-         .effect =
-             pb::Effect::wipe_data({.category = request.category, .group_id = request.group_id}),
-         .count =
-             [&](const graph::Store& store, uint32_t shard) {
-               return graph::wipe_data_counts(store, shard, request.category, request.group_id);
-             }},
-        reply));
+    TRY(run(call,
+            {.name = "wipe-data",
+             .group_id = request.group_id,
+             .effect = pb::Effect::wipe_data(
+                 {.category = request.category, .group_id = request.group_id}),
+             .count =
+                 [&](const graph::Store& store, uint32_t shard) {
+                   return graph::wipe_data_counts(store, shard, request.category, request.group_id);
+                 }},
+            reply));
     return reply;
   }
 

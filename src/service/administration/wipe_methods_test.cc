@@ -17,22 +17,23 @@ class WipeMethodsTest : public NodeTest {
   void add(const std::string& group) {
     must(node.call(pb::MemoryService::kAddEpisode,
                    {.group_id = group, .session_id = "s", .content = "I am Ada."}));
-    must(node.cypher("CREATE (a:Entity {group_id: $g, name: 'Ada'})-[:KNOWS {group_id: $g}]->"
-                     "(b:Entity {group_id: $g, name: 'Bob'})",
-                     {{"g", group}}));
+    must(
+        node.cypher("CREATE (a:Entity {group_id: $g, name: 'Ada'})-[:KNOWS {group_id: $g}]->"
+                    "(b:Entity {group_id: $g, name: 'Bob'})",
+                    {{"g", group}}));
   }
 
   // Turns, names and search hits.
   std::vector<size_t> traces(const std::string& group) {
     const pb::SearchRecipe words{
         .retrievers = {{.kind = pb::RetrieverKind::kBm25, .index = "node_name_and_summary"}}};
-    return {
-        must(node.call(pb::MemoryService::kGetSessionBuffer, {.group_id = group, .session_id = "s"}))
-            .items.size(),
-        must(node.cypher("MATCH (n {group_id: $g}) RETURN n.name", {{"g", group}})).size(),
-        must(node.call(pb::QueryService::kSearch,
-                       {.group_ids = {group}, .query = "Ada", .recipe = words}))
-            .results.size()};
+    return {must(node.call(pb::MemoryService::kGetSessionBuffer,
+                           {.group_id = group, .session_id = "s"}))
+                .items.size(),
+            must(node.cypher("MATCH (n {group_id: $g}) RETURN n.name", {{"g", group}})).size(),
+            must(node.call(pb::QueryService::kSearch,
+                           {.group_ids = {group}, .query = "Ada", .recipe = words}))
+                .results.size()};
   }
 };
 
@@ -44,9 +45,10 @@ TEST_F(WipeMethodsTest, NothingGoesWithoutAClearOrder) {
                                             .confirm = confirm}));
   };
   add("a");
-  EXPECT_EQ(error_text(node.call(AdminService::kWipeNamespace, {.group_id = "a"})),
-            "INVALID_ARGUMENT: WipeNamespace is destructive and irreversible; set confirm = true to "
-            "proceed");
+  EXPECT_EQ(
+      error_text(node.call(AdminService::kWipeNamespace, {.group_id = "a"})),
+      "INVALID_ARGUMENT: WipeNamespace is destructive and irreversible; set confirm = true to "
+      "proceed");
   EXPECT_EQ(wipe(9, "a", false),
             "INVALID_ARGUMENT: WipeData is destructive and irreversible; set confirm = true to "
             "proceed");
@@ -64,9 +66,9 @@ TEST_F(WipeMethodsTest, AGroupGoesWithItsTurnsAndTheOthersStay) {
     add("a");
     if (!after_enrichment) add("b");
     if (after_enrichment) {
-      const auto reply = must(node.call(
-          AdminService::kWipeData,
-          {.category = WipeCategory::kEnrichment, .group_id = "a", .confirm = true}));
+      const auto reply = must(
+          node.call(AdminService::kWipeData,
+                    {.category = WipeCategory::kEnrichment, .group_id = "a", .confirm = true}));
       EXPECT_EQ(reply.deleted_counts, Counts({{"enrichment", 1}}));
       EXPECT_EQ(reply.category, WipeCategory::kEnrichment);
       EXPECT_EQ(traces("a"), (std::vector<size_t>{1, 2, 1}));

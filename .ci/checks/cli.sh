@@ -63,6 +63,17 @@ run 2 keygen --out
 run 1 keygen --out "$scratch/grant.json/keys"
 expect "$err" "kelbrant keygen: cannot create key dir $scratch/grant.json/keys: Not a directory"
 
+for words in admin 'admin --help' 'admin wipe --all -h nonsense'; do
+  run 0 $words
+  expect "$out" 'kelbrant admin*usage: *'
+done
+run 2 admin --all
+expect "$err" "kelbrant admin: unknown subcommand '--all'"$'\n\nkelbrant admin — *'
+run 0 admin wipe --all --addr http://nowhere:1
+expect "$out" 'DRY RUN — would wipe ALL groups on every owner shard on http://nowhere:1.*'
+run 2 'admin wipe'
+expect "$err" "kelbrant: unknown command 'admin wipe'. *"
+
 run 2 config
 expect "$out$err" 'kelbrant config — *'
 run 2 config show it

@@ -233,14 +233,18 @@ class Cluster:
                 node = random.choice(self.running())
 
 
-def group_on(shard, shards):
-    """A group in the run of slots that a new cluster gives to the shard."""
+def groups_on(shard, shards):
+    """Groups in the run of slots that a new cluster gives to the shard."""
     for name in map("group-{}".format, itertools.count()):
         hashed = 0xcbf29ce484222325
         for byte in name.encode():
             hashed = (hashed ^ byte) * 0x100000001b3 % 2**64
         if hashed % 4096 * shards // 4096 == shard - 1:
-            return name
+            yield name
+
+
+def group_on(shard, shards):
+    return next(groups_on(shard, shards))
 
 
 def leader_named_by(error):

@@ -1,10 +1,12 @@
 """What operators remove is gone for good, and nothing else is."""
 
+import itertools
 import subprocess
+from uuid import uuid4
 
 from enrichment import STORY, calls_of, chats, configure, is_enriched, post, rows, tell
 from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, eventually, expect,
-                     run)
+                     groups_on, run, struct)
 
 FAMILIES = ["g_node", "g_edge", "v_vec", "enrichment", "trig_subs", "dream_jobs"]
 
@@ -15,45 +17,50 @@ def admin(node, *words, status=0):
 
 def remember(call, group):
     call("AddEpisode", group_id=group, session_id="s", content=b"I am Ada.")
-    call("ExecuteCypher", query=f"CREATE (:Entity {{group_id: '{group}', name: 'Ada'}})"
-                                f"-[:KNOWS {{group_id: '{group}'}}]->"
-                                f"(:Entity {{group_id: '{group}', name: 'Bob'}})")
+    create = ("CREATE (:Entity {uuid: $ada, group_id: $group_id, name: 'Ada'})"
+              "-[:KNOWS {uuid: $knows, group_id: $group_id}]->"
+              "(:Entity {uuid: $bob, group_id: $group_id, name: 'Bob'})")
+    uuids = {name: str(uuid4()) for name in ("ada", "knows", "bob")}
+    call("ExecuteCypher", query=create, params=struct(group_id=group, **uuids))
 
 
 def memories(node, group):
     """What the node's own replicas hold of the group, whoever leads them."""
-    names = rows(calls_of(node), f"MATCH (n) WHERE n.group_id = '{group}' RETURN n.name")
+    found = node.client.ExecuteCypher(query=f"MATCH (n {{group_id: '{group}'}}) RETURN n.name")
     words = {"kind": "BM25", "index": "node_name_and_summary"}
     hits = node.client.Search(query="Ada", recipe={"retrievers": [words]}).results
-    return sorted(name for name, in names), len(hits)
+    return sorted(row.values[0].string_value for row in found.rows), len(hits)
 
 
 @check
 def a_wiped_group_is_gone_from_every_replica():
-    with Cluster(3, "--owner-shards", "1") as cluster:
-        def call(method, **fields):
-            return cluster.call(method, repeatable=True, **fields)
+    # A node answers questions about all groups from its own replicas, if there are several shards.
+    with Cluster(3, "--owner-shards", "2") as cluster:
+        gone, kept = itertools.islice(groups_on(1, 2), 2)
 
-        remember(cluster.call, "b")
+        def turns(group):
+            return len(cluster.call("GetSessionBuffer", group_id=group, session_id="s").items)
+
+        remember(cluster.call, kept)
         for after_enrichment in (False, True):
-            remember(cluster.call, "a")
+            remember(cluster.call, gone)
             if after_enrichment:
-                call("WipeData", category="WIPE_CATEGORY_ENRICHMENT", group_id="a", confirm=True)
+                cluster.nodes[0].client.WipeData(category="WIPE_CATEGORY_ENRICHMENT",
+                                                 group_id=gone, confirm=True)
             for node in cluster.nodes:
-                eventually(lambda: memories(node, "a") == (["Ada", "Bob"], 2))
-            # All but one of the nodes do not lead the shard.
+                eventually(lambda: memories(node, gone) == (["Ada", "Bob"], 2))
+            # At least one of the two does not lead the shard.
             node = cluster.nodes[1 + after_enrichment]
-            lines = admin(node, "wipe", "--group", "a", "--confirm").splitlines()
-            expect(lines[0], 'wiped group "a" across 1 shard.')
+            lines = admin(node, "wipe", "--group", gone, "--confirm").splitlines()
+            expect(lines[0], f'wiped group "{gone}" across 1 shard.')
             counts = dict(line.split() for line in lines[1:])
             expect(sorted(counts), sorted([*FAMILIES, "total"]))
             expect((counts["g_node"], counts["g_edge"]), ("2", "1"))
             expect(int(counts["total"]), sum(int(counts[family]) for family in FAMILIES))
             for node in cluster.nodes:
-                eventually(lambda: memories(node, "a") == ([], 1))
-                expect(memories(node, "b"), (["Ada", "Bob"], 1))
-            expect(len(call("GetSessionBuffer", group_id="a", session_id="s").items), 0)
-            expect(len(call("GetSessionBuffer", group_id="b", session_id="s").items), 1)
+                eventually(lambda: memories(node, gone) == ([], 1))
+                expect(memories(node, kept), (["Ada", "Bob"], 1))
+            expect((turns(gone), turns(kept)), (0, 1))
 
 
 @check
@@ -85,12 +92,13 @@ def a_wipe_that_is_cut_off_is_finished_by_the_next():
     first = "00000000-0000-0000-0000-000000000001"
     with Node() as node:
         call = calls_of(node)
-        eventually(lambda: rows(call, "RETURN 1"))
         remember(call, "kept")
-        call("ExecuteCypher", query=f"CREATE (:Entity {{group_id: 'gone', uuid: '{first}'}})")
-        for _ in range(20):
-            call("ExecuteCypher", query="UNWIND range(1, 5000) AS i "
-                                        "CREATE (:Entity {group_id: 'gone', name: 'Ada'})")
+        for batch in range(20):
+            uuids = [first] if batch == 0 else []
+            uuids += [str(uuid4()) for _ in range(5000)]
+            call("ExecuteCypher", params=struct(uuids=uuids, group_id="gone"),
+                 query="UNWIND $uuids AS uuid "
+                       "CREATE (:Entity {uuid: uuid, group_id: $group_id, name: 'Bob'})")
         wipe = [KELBRANT, "admin", "wipe", "--group", "gone", "--confirm", "--addr",
                 f"http://{node.address}"]
         with subprocess.Popen(wipe, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as cut_off:
@@ -99,8 +107,7 @@ def a_wipe_that_is_cut_off_is_finished_by_the_next():
             node.kill()
             cut_off.wait()
         node.start()
-        eventually(lambda: rows(calls_of(node), "RETURN 1"))
-        expect(memories(node, "kept")[0], ["Ada", "Bob"])
+        expect(memories(node, "kept"), (["Ada", "Bob"], 1))
         admin(node, "wipe", "--group", "gone", "--confirm")
         expect(memories(node, "gone"), ([], 1))
         expect(memories(node, "kept"), (["Ada", "Bob"], 1))

@@ -18,11 +18,16 @@ class MergeMethodsTest : public NodeTest {
     must(
         node.cypher("CREATE (ada:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
                     "(lovelace:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'}), "
-                    "(bob:Entity {group_id: 'g', name: 'Bob'}), "
+                    "(bob:Entity {uuid: $bob, group_id: 'g', name: 'Bob'}), "
                     "(other:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
-                    "(lovelace)-[:KNOWS {group_id: 'g'}]->(bob), "
-                    "(lovelace)-[:TRUSTS {group_id: 'g'}]->(lovelace)",
-                    {{"ada", ada}, {"lovelace", lovelace}, {"other", other}}));
+                    "(lovelace)-[:KNOWS {uuid: $knows, group_id: 'g'}]->(bob), "
+                    "(lovelace)-[:TRUSTS {uuid: $trusts, group_id: 'g'}]->(lovelace)",
+                    {{"ada", ada},
+                     {"lovelace", lovelace},
+                     {"other", other},
+                     {"bob", uuid_text(numbered_uuid(4))},
+                     {"knows", uuid_text(numbered_uuid(5))},
+                     {"trusts", uuid_text(numbered_uuid(6))}}));
   }
 
   auto merge(const pb::MergeEntitiesRequest& request) const {

@@ -1,6 +1,7 @@
 #include "cluster/group_proposer.h"
 #include "meta/routing.h"
 #include "service/testing/test_node.h"
+#include "storage/uuid.h"
 #include "wire/pb/admin.h"
 
 namespace kelbrant::service {
@@ -17,10 +18,12 @@ class WipeMethodsTest : public NodeTest {
   void add(const std::string& group) {
     must(node.call(pb::MemoryService::kAddEpisode,
                    {.group_id = group, .session_id = "s", .content = "I am Ada."}));
+    const auto uuid = [] { return storage::uuid_text(storage::random_uuid()); };
     must(
-        node.cypher("CREATE (a:Entity {group_id: $g, name: 'Ada'})-[:KNOWS {group_id: $g}]->"
-                    "(b:Entity {group_id: $g, name: 'Bob'})",
-                    {{"g", group}}));
+        node.cypher("CREATE (:Entity {uuid: $a, group_id: $g, name: 'Ada'})"
+                    "-[:KNOWS {uuid: $e, group_id: $g}]->"
+                    "(:Entity {uuid: $b, group_id: $g, name: 'Bob'})",
+                    {{"g", group}, {"a", uuid()}, {"b", uuid()}, {"e", uuid()}}));
   }
 
   // Turns, names and search hits.
@@ -108,11 +111,11 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
   const TempDir dir;
   const auto leaders = std::make_shared<LateLeader>();
   const auto routing = std::make_shared<meta::RoutingCache>(
-      pb::RoutingTable{.shards = {{.shard_id = 3, .kind = Kind::kOwner},
+      pb::RoutingTable{.owner_slots = pb::SlotMap(),
+                       .content_slots = pb::SlotMap(),
+                       .shards = {{.shard_id = 3, .kind = Kind::kOwner},
                                   {.shard_id = 4, .kind = Kind::kContent},
-                                  {.shard_id = 1, .kind = Kind::kOwner}},
-                       .owner_slots = pb::SlotMap(),
-                       .content_slots = pb::SlotMap()});
+                                  {.shard_id = 1, .kind = Kind::kOwner}}});
   const TestNode node(dir.path(),
                       Collaborators().add(routing).add<cluster::GroupProposer>(leaders));
   const auto reply = must(node.call(AdminService::kWipeNamespace, {.confirm = true}));

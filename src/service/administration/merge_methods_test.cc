@@ -1,4 +1,5 @@
 #include "base/hex.h"
+#include "graph/builtins.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -16,18 +17,26 @@ class MergeMethodsTest : public NodeTest {
  protected:
   MergeMethodsTest() {
     must(
-        node.cypher("CREATE (ada:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
-                    "(lovelace:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'}), "
-                    "(bob:Entity {uuid: $bob, group_id: 'g', name: 'Bob'}), "
-                    "(other:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
-                    "(lovelace)-[:KNOWS {uuid: $knows, group_id: 'g'}]->(bob), "
-                    "(lovelace)-[:TRUSTS {uuid: $trusts, group_id: 'g'}]->(lovelace)",
+        node.cypher("CREATE (:Entity {uuid: $ada, group_id: 'g', name: 'Ada'}), "
+                    "(:Entity {uuid: $other, group_id: 'h', name: 'Ada'}), "
+                    "(:Entity {uuid: $lovelace, group_id: 'g', name: 'Lovelace'})"
+                    "-[:KNOWS {uuid: $knows, group_id: 'g'}]->(:Entity {uuid: $bob, group_id: 'g', "
+                    "name: 'Bob'})",
                     {{"ada", ada},
-                     {"lovelace", lovelace},
                      {"other", other},
-                     {"bob", uuid_text(numbered_uuid(4))},
-                     {"knows", uuid_text(numbered_uuid(5))},
-                     {"trusts", uuid_text(numbered_uuid(6))}}));
+                     {"lovelace", lovelace},
+                     {"knows", uuid_text(numbered_uuid(4))},
+                     {"bob", uuid_text(numbered_uuid(5))}}));
+    // She trusts herself.
+    const Bytes uuid = numbered_uuid(0xabc).to_bytes();
+    must(node.engine().commit_prebuilt_background(
+        {.effects = {
+             pb::Effect::put_edge({.edge_uuid = numbered_uuid(6).to_bytes(),
+                                   .etype = graph::etypes::kRelatesTo,
+                                   .src = uuid,
+                                   .dst = uuid,
+                                   .group_id = "g",
+                                   .acl_tag = graph::AclTag::group_for("g").to_bytes()})}}));
   }
 
   auto merge(const pb::MergeEntitiesRequest& request) const {

@@ -27,6 +27,7 @@ export function App() {
       <ForeignEndpoint />
       {reached.kind !== "open" && held.length === 0 ? (
         <main className="alone">
+          {endpoint.notice && <Notice tone="warn">{endpoint.notice}</Notice>}
           <SignIn wish={wish ?? { command: "/admin" }} />
         </main>
       ) : (

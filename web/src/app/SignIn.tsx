@@ -44,8 +44,10 @@ export function SignIn({ wish }: { wish: SignInWish }) {
         wish.reason && <Notice tone="warn">The node refused a call: {wish.reason}</Notice>
       )}
       <p>
-        This node serves only callers with a grant from its custodian. This browser has a key of its
-        own: <Id length={28}>{did}</Id>
+        {reached.kind === "unreachable"
+          ? "If the node has a custodian, it will serve only callers with a grant."
+          : "This node serves only callers with a grant from its custodian."}{" "}
+        This browser has a key of its own: <Id length={28}>{did}</Id>
       </p>
       <Card title="1. Ask the custodian to run this" actions={<CopyButton text={command} />}>
         <pre className="code" data-testid="delegate">

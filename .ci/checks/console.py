@@ -5,15 +5,19 @@ import contextlib
 import json
 import os
 import re
+import shlex
 import socket
 import subprocess
 import sys
 import uuid
 
+from authorization import keygen
 from enrichment import STORY, configure, search, tell
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
                      eventually, expect, read, run, struct)
 from kelbrant.v1.admin_inspect_pb2 import RAFT_STATE_LEADER
+from pack import cid_text, sign, teach
+from pack_install import GatedNode
 
 
 def get(node, path, *flags):
@@ -129,17 +133,17 @@ def the_console_goes_on_where_its_node_does():
         drive("access", node, {"kill": node.kill, "start": node.start}, markup=MARKUP)
 
 
+def run_shown(command):
+    """Does what the console tells a custodian to do, and returns the file that comes of it."""
+    path = f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"
+    run("sh", "-c", command, env={**os.environ, "PATH": path})
+    return read(shlex.split(command)[-1]).decode()
+
+
 @check
 def an_operator_signs_in_as_the_console_says():
-    run(KELBRANT, "keygen", "--out", "keys")
-    custodian = read("keys/custodian.pub").decode().strip()
+    custodian = keygen("keys")
     os.rename("keys/custodian.key", "custodian.key")
-    path = f"{os.path.dirname(KELBRANT)}:/usr/bin:/bin"
-
-    def run_shown(command):
-        run("sh", "-c", command, env={**os.environ, "PATH": path})
-        return read("admin.deleg.json").decode()
-
     with Node("--custodian-pubkey", custodian, console=FreePort()) as node:
 
         def forget():
@@ -151,6 +155,27 @@ def an_operator_signs_in_as_the_console_says():
         drive("gated", node, {"run": run_shown, "forget": forget},
               views={"cluster": "Cluster Status", "routing": "Routing", "usage": "Usage",
                      "providers": "Providers", "prompts": "Prompts", "settings": "Settings"})
+
+
+@check
+def a_pack_goes_all_its_way_in_the_console():
+    with GatedNode(console=FreePort()) as node:
+        os.rename("keys/custodian.key", "custodian.key")
+        agent = node.agent
+
+        def publish(file):
+            """Signs and installs it, as a download would."""
+            signed = sign(read(file), agent.key, agent.grant["audience"])
+            return cid_text(node.install(signed).pack_cid)
+
+        def learn():
+            teach(agent, "Ada", "works at", "Acme")
+            agent.ExecuteCypher(query="MATCH (n:Entity {group_id: 'home', name: 'London'}) "
+                                      "SET n.summary = 'Where Ada lives'")
+
+        teach(agent, "Ada", "lives in", "London")
+        drive("packs", node, {"run": run_shown, "publish": publish, "learn": learn},
+              author=agent.grant["audience"], screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
 
 
 @check

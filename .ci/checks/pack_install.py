@@ -39,8 +39,8 @@ def signed_pack(author, nodes, edges):
 class GatedNode(Node):
     """With an agent of the group `home`."""
 
-    def __init__(self):
-        super().__init__("--custodian-pubkey", keygen("keys"))
+    def __init__(self, **options):
+        super().__init__("--custodian-pubkey", keygen("keys"), **options)
         self.identity = granted("agent", "--command", "/memory", "--group", "home")
 
     def wait(self):

@@ -23,7 +23,7 @@ export function SignIn({ wish }: { wish: SignInWish }) {
   const held = useStore(grants);
   const [pasted, setPasted] = useState("");
   const { did } = deviceIdentity();
-  const command = delegateCommand(did, wish.command, wish.group);
+  const command = delegateCommand(did, wish);
   const importing = useAction(async () => {
     const grant = readGrant(pasted);
     await pushProofs(grant.proofs ?? []);

@@ -16,16 +16,16 @@ import { AdminService } from "@schema/admin_pb";
 import { LogService } from "@schema/debug_log_pb";
 import { DelegationService } from "@schema/delegation_pb";
 import { LlmConfigService } from "@schema/llm_config_pb";
-import { PackService } from "@schema/pack_pb";
+import { PackErrorDetailSchema, PackService } from "@schema/pack_pb";
 import { PromptService } from "@schema/prompts_pb";
 import { QueryService } from "@schema/query_pb";
 import { SettingsService } from "@schema/settings_pb";
 import { fromBase64, toBase64 } from "./base64";
 import { isForGroup, needOf, requiredCommand, subjectOf, type CallSubject } from "./commands";
-import { fetchWithDetails } from "./details";
-import { chooseGrant, type Grant, type Need, type Proof } from "./grants";
+import { detailOf, fetchWithDetails } from "./details";
+import { chooseGrant, type Grant, type Need, type Proof, type Wanted } from "./grants";
 import { signInvocationWithBytes } from "./invocation";
-import { access, deviceIdentity, endpoint, grants, signIn } from "./session";
+import { access, deviceIdentity, endpoint, grants, signIn, wanting } from "./session";
 
 /** Seconds for which a signed call can be repeated by whoever has seen it. */
 const SIGNED_FOR = 600;
@@ -44,7 +44,7 @@ export function quietly(): CallOptions {
   return { contextValues: createContextValues().set(quietKey, true) };
 }
 
-function missingGrant({ command, group }: Need): ConnectError {
+function missingGrant({ command, group }: Wanted): ConnectError {
   const whose = group ? ` for group "${group}"` : "";
   const flag = group ? ` --group ${group}` : "";
   return new ConnectError(
@@ -63,6 +63,11 @@ function signed(grant: Grant, need: Need, { packs }: CallSubject): string {
   };
   const expires = Math.floor(Date.now() / 1000) + SIGNED_FOR;
   return toBase64(signInvocationWithBytes(deviceIdentity(), call, expires));
+}
+
+function noteWanted(error: ConnectError, { command, group, packPair }: Need): ConnectError {
+  wanting.set(error, { command, ...(group && { group }), ...(packPair && { packPair }) });
+  return error;
 }
 
 function isMissingProofs(error: unknown): boolean {
@@ -102,7 +107,7 @@ const sign: Interceptor = (next) => async (request) => {
   });
   const grant = chooseGrant(grants.get(), need);
   if (!grant) {
-    if (isForGroup(request.method)) throw missingGrant(need);
+    if (isForGroup(request.method)) throw noteWanted(missingGrant(need), need);
     if (wantsSignIn) signIn.set({ command });
     throw new ConnectError("no operator delegation imported", Code.Unauthenticated);
   }
@@ -127,6 +132,10 @@ const sign: Interceptor = (next) => async (request) => {
   } catch (error) {
     if (wantsSignIn && isRefusal(error)) {
       signIn.set({ command, reason: ConnectError.from(error).rawMessage });
+    }
+    // With details it is the pack that was refused, not the caller.
+    if (isForGroup(request.method) && isRefusal(error) && !detailOf(error, PackErrorDetailSchema)) {
+      noteWanted(ConnectError.from(error), need);
     }
     throw error;
   }

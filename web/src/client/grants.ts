@@ -21,12 +21,17 @@ export interface Proof {
   envelope: string;
 }
 
-/** What a call needs of a grant. Pack CIDs are in base32. */
-export interface Need {
+/** What the custodian is asked to grant. Pack CIDs are in base32. */
+export interface Wanted {
   command: string;
   group?: string;
-  pack?: string;
+  /** Two packs are compared only for those who were granted just these. */
   packPair?: [base: string, target: string];
+}
+
+/** What a call needs of a grant. */
+export interface Need extends Wanted {
+  pack?: string;
 }
 
 function isTextList(value: unknown): value is string[] {
@@ -121,8 +126,9 @@ export function shellWord(word: string): string {
 }
 
 /** What a custodian runs to grant this device a command. */
-export function delegateCommand(did: string, command: string, group?: string): string {
+export function delegateCommand(did: string, { command, group, packPair }: Wanted): string {
   const forGroup = group ? ` --group ${shellWord(group)}` : "";
+  const forPacks = (packPair ?? []).map((cid) => ` --diff-cid ${cid}`).join("");
   const file = group ? `pack-${group}.deleg.json` : "admin.deleg.json";
-  return `kelbrant delegate --to ${did} --command ${command}${forGroup} --custodian-key custodian.key --out ${shellWord(file)}`;
+  return `kelbrant delegate --to ${did} --command ${command}${forGroup}${forPacks} --custodian-key custodian.key --out ${shellWord(file)}`;
 }

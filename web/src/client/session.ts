@@ -1,9 +1,10 @@
 // Who the operator is to the node: whether it asks for signed calls at all, this browser's key, and
 // the grants it has.
 
+import type { ConnectError } from "@connectrpc/connect";
 import { fromBase64, toBase64 } from "./base64";
 import { chooseEndpoint } from "./endpoint";
-import type { Grant } from "./grants";
+import type { Grant, Wanted } from "./grants";
 import { generateKeypair, identityOf, type Identity } from "./invocation";
 import { Store } from "./store";
 
@@ -17,9 +18,7 @@ export type Access =
   | { kind: "gated" }
   | { kind: "unreachable"; reason: string };
 
-export interface SignInWish {
-  command: string;
-  group?: string;
+export interface SignInWish extends Wanted {
   /** Why a call was refused. */
   reason?: string;
 }
@@ -39,6 +38,9 @@ export const grants = new Store<Grant[]>(readGrants());
 
 /** Set while the sign-in screen stands in place of the view. */
 export const signIn = new Store<SignInWish | null>(null);
+
+/** What the refused calls about a group wanted. The operator may import it where the refusal shows. */
+export const wanting = new WeakMap<ConnectError, Wanted>();
 
 export function saveGrants(changed: Grant[]): void {
   if (changed.length > 0) localStorage.setItem(GRANTS, JSON.stringify(changed));

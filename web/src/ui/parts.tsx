@@ -4,7 +4,9 @@ import type { ConnectError } from "@connectrpc/connect";
 import { useId, useState, type ReactNode } from "react";
 import { explain } from "../client/explain";
 import { live, type Poll } from "../client/live";
+import { signIn, wanting } from "../client/session";
 import { useStore } from "../client/store";
+import { Button } from "./form";
 
 export type Tone = "good" | "warn" | "bad" | "accent" | "neutral";
 
@@ -69,9 +71,21 @@ export function Notice({ tone = "neutral", children }: { tone?: Tone; children: 
   );
 }
 
-/** Why something did not work. Nothing without an error. */
+/** Why something did not work, and how to get the right to it. Nothing without an error. */
 export function Problem({ error }: { error: ConnectError | undefined }) {
-  return error && <Notice tone="bad">{explain(error)}</Notice>;
+  const wanted = error && wanting.get(error);
+  return (
+    error && (
+      <Notice tone="bad">
+        {explain(error)}
+        {wanted && (
+          <div className="notice-action">
+            <Button onClick={() => signIn.set(wanted)}>Import a grant</Button>
+          </div>
+        )}
+      </Notice>
+    )
+  );
 }
 
 /** What to do next where there is nothing yet. */
@@ -121,6 +135,7 @@ export function Loaded<T>(props: {
   const { data, error } = props.poll;
   if (data !== undefined) return props.children(data);
   if (!error) return <Empty title="Loading…" />;
+  if (wanting.has(error)) return <Problem error={error} />;
   return (
     <Notice tone="bad">
       Could not reach the {props.service ?? "inspect"} service: {explain(error)}

@@ -4,12 +4,11 @@ import type { CypherResponse, PRow } from "@schema/query_pb";
 import { useRef, useState } from "react";
 import { GroupChooser, useGroup } from "../../app/GroupChooser";
 import { query } from "../../client/clients";
-import { explain } from "../../client/explain";
 import { useAction } from "../../client/live";
 import { useKept } from "../../client/store";
 import { count, counted, milliseconds } from "../../ui/format";
 import { Button, TextArea } from "../../ui/form";
-import { Card, Empty, Id, Notice, ViewHead } from "../../ui/parts";
+import { Card, Empty, Id, Notice, Problem, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { sortable, Value } from "../../ui/value";
 import "./cypher.css";
@@ -136,7 +135,7 @@ function ScriptError(props: {
   };
   return (
     <>
-      <Notice tone="bad">{explain(error)}</Notice>
+      <Problem error={error} />
       {text !== undefined && (
         <div className="row">
           <pre className="code">{`${text}\n${" ".repeat(column - 1)}↑`}</pre>

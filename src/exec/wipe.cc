@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "graph/apply/budget.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"

@@ -57,9 +57,10 @@ struct TriggerEvaluator::Live {
 void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliver,
                                  int64_t now_us) {
   const Uuid16 uuid = subscription.uuid;
-  deliver({.sub_uuid = uuid.to_bytes()});
   auto live = std::make_shared<Live>(std::move(subscription), std::move(deliver), now_us);
   const MutexLock lock(subscriptions_mutex_);
+  // Nothing comes before this, and whoever has heard it misses nothing and can unsubscribe.
+  live->deliver({.sub_uuid = uuid.to_bytes()});
   subscriptions_[uuid].swap(live);
 }
 

@@ -47,7 +47,8 @@ struct TriggerSubscription {
 // Any thread may use it.
 class TriggerEvaluator final : public enrich::TriggerCandidateSink {
  public:
-  // Hands over a notification without waiting. False if nobody is there any more.
+  // Hands over a notification without waiting, and calls nothing here. False if nobody is there any
+  // more.
   using Deliver = std::function<bool(const pb::TriggerNotification&)>;
 
   // Whether a delegation was taken back; nothing while that cannot be told.

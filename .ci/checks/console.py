@@ -179,6 +179,26 @@ def a_pack_goes_all_its_way_in_the_console():
 
 
 @check
+def the_log_is_followed_in_the_console():
+    with Node(console=FreePort()) as node:
+
+        def tell_once_logged(group, words):
+            """Capture begins a moment after it is switched on."""
+            said = dict(group_id=group, session_id="chat", content=words.encode())
+            eventually(lambda: accepts(node.client.AddEpisode, **said)
+                       and node.client.GetLogs(filter={"group_id": group}).events)
+
+        drive("logs", node, {"kill": node.kill, "start": node.start, "tell": tell_once_logged},
+              markup=MARKUP, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+
+
+@check
+def a_long_log_does_not_fill_the_browser():
+    with Node(console=FreePort()) as node:
+        drive("tail", node)
+
+
+@check
 def an_operator_needs_only_the_keyboard():
     with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
 

@@ -1,7 +1,7 @@
 // The gate of a real node accepts what the console signs for each method that it may call.
 
-import { build } from "esbuild";
 import { ask, equal, given } from "./browser.mjs";
+import { bundled } from "./bundled.mjs";
 
 const SERVICES = {
   admin: "AdminService",
@@ -14,24 +14,16 @@ const SERVICES = {
   settings: "SettingsService",
 };
 
-const { outputFiles } = await build({
-  stdin: {
-    resolveDir: new URL("..", import.meta.url).pathname,
-    contents: [
-      'export * from "./src/client/commands.ts";',
-      'export * from "./src/client/grants.ts";',
-      'export * from "./src/client/invocation.ts";',
-      ...Object.entries(SERVICES).map(
-        ([file, service]) => `export { ${service} } from "./generated/kelbrant/v1/${file}_pb.ts";`,
-      ),
-    ].join("\n"),
-  },
-  bundle: true,
-  format: "esm",
-  write: false,
-});
-const source = Buffer.from(outputFiles[0].contents).toString("base64");
-const client = await import(`data:text/javascript;base64,${source}`);
+const client = await bundled(
+  [
+    'export * from "./src/client/commands.ts";',
+    'export * from "./src/client/grants.ts";',
+    'export * from "./src/client/invocation.ts";',
+    ...Object.entries(SERVICES).map(
+      ([file, service]) => `export { ${service} } from "./generated/kelbrant/v1/${file}_pb.ts";`,
+    ),
+  ].join("\n"),
+);
 
 const GROUP = "home";
 const identity = client.generateKeypair();

@@ -2,18 +2,11 @@
 // invocation, and expects the same hash.
 
 import { blake3 } from "@noble/hashes/blake3";
-import { build } from "esbuild";
 import { equal } from "./browser.mjs";
+import { bundled } from "./bundled.mjs";
 
-const { outputFiles } = await build({
-  entryPoints: [new URL("../src/client/invocation.ts", import.meta.url).pathname],
-  bundle: true,
-  format: "esm",
-  write: false,
-});
-const source = Buffer.from(outputFiles[0].contents).toString("base64");
-const { identityOf, signInvocationWithBytes } = await import(
-  `data:text/javascript;base64,${source}`
+const { identityOf, signInvocationWithBytes } = await bundled(
+  'export * from "./src/client/invocation.ts";',
 );
 
 const filled = (head, letter) =>

@@ -10,7 +10,8 @@ export function useGroup(): [string, (group: string) => void] {
   return useParameter("group");
 }
 
-export function GroupChooser() {
+/** With `isOptional`, the view shows all groups until one is chosen. */
+export function GroupChooser({ isOptional = false }: { isOptional?: boolean }) {
   const [group, setGroup] = useGroup();
   const [typed, setTyped] = useState(group);
   const [groups, setGroups] = useState<string[]>();
@@ -25,8 +26,8 @@ export function GroupChooser() {
     );
   useEffect(list, []);
   useEffect(() => {
-    if (!group && groups?.length === 1) setGroup(groups[0]!);
-  }, [group, groups, setGroup]);
+    if (!isOptional && !group && groups?.length === 1) setGroup(groups[0]!);
+  }, [isOptional, group, groups, setGroup]);
 
   return (
     <form
@@ -41,7 +42,7 @@ export function GroupChooser() {
         id={id}
         list={`${id}-groups`}
         value={typed}
-        placeholder="Choose or type a name"
+        placeholder={isOptional ? "All groups" : "Choose or type a name"}
         autoComplete="off"
         spellCheck={false}
         onFocus={list}

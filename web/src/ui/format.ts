@@ -70,6 +70,11 @@ export function time(us: bigint): string {
   return us === 0n ? "never" : clock.format(new Date(Number(us / 1000n)));
 }
 
+/** As `time`, to the millisecond. */
+export function instant(us: bigint): string {
+  return `${time(us)}.${String((us / 1000n) % 1000n).padStart(3, "0")}`;
+}
+
 /** "3 min ago" */
 export function ago(us: bigint): string {
   if (us === 0n) return "never";

@@ -12,6 +12,7 @@
 
 #include "exec/wipe.h"
 #include "graph/builtins.h"
+#include "log_workloads.h"
 #include "store/workload.h"
 #include "workloads.h"
 
@@ -88,7 +89,11 @@ void wipe(const std::string& dir) {
       large.largest_commit, commit, commit > 2 ? "  MISSED" : "");
 }
 
-const Workloads kWorkloads = {{"wipe", wipe}};
+const Workloads kWorkloads = {{"log-page", log_page},
+                              {"log-search", log_search},
+                              {"capture", capture},
+                              {"scrape", scrape},
+                              {"wipe", wipe}};
 
 }  // namespace
 }  // namespace kelbrant::bench

@@ -1,1 +1,1 @@
-kelbrant_bench(admin_bench CALLS exec base_testing)
+kelbrant_bench(admin_bench CALLS exec node service_testing)

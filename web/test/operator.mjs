@@ -85,4 +85,10 @@ await inBrowser(async (page) => {
   await keys.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "hidden" });
   equal(await ask("remembers"), true);
+  await type("Group to delete", "ada");
+  await press("Delete this group");
+  await type("Type ada to confirm", "ada");
+  await keys.press("Enter");
+  await page.getByText("Group ada is gone").waitFor();
+  equal(await ask("remembers"), false);
 });

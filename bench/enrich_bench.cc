@@ -47,10 +47,6 @@ using std::chrono::steady_clock;
 
 std::atomic<bool> all_musts_hold = true;
 
-double seconds_since(steady_clock::time_point start) {
-  return std::chrono::duration<double>(steady_clock::now() - start).count();
-}
-
 // Reads "Ada met Bob7 and Carl7": the first name stands for the person, the others for what is new.
 class ScriptedModel final : public inference::InferenceBackend {
  public:

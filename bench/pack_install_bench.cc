@@ -7,22 +7,16 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <fstream>
 #include <memory>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include <fmt/core.h>
-#include <malloc.h>
 
 #include "base/testing/test.h"
 #include "graph/builtins.h"
-#include "node/bring_up.h"
-#include "node/cluster_node.h"
-#include "pack/format/testing/packs.h"
-#include "pack/install/installer.h"
-#include "samples.h"
+#include "pack_node.h"
 #include "service/packs/pack_service.h"
 #include "service/testing/test_node.h"
 #include "wire/client/channel.h"
@@ -34,84 +28,6 @@ namespace {
 
 using namespace pack;
 using std::chrono::steady_clock;
-
-double seconds_since(steady_clock::time_point start) {
-  return std::chrono::duration<double>(steady_clock::now() - start).count();
-}
-
-std::string text(Random& random, size_t size) {
-  std::string text;
-  while (text.size() < size) text += word(random) + ' ';
-  text.resize(size);
-  return text;
-}
-
-// Half of the records are edges.
-Bytes file_of(uint64_t records, size_t text_size) {
-  Random random(records + text_size);
-  PackContent content;
-  const uint64_t nodes = records / 2;
-  for (uint64_t i = 0; i < nodes; ++i) {
-    must(content.add(pb::PackNode{.local_id = id_of(i),
-                                  .labels = {"Entity", "Person"},
-                                  .name = fmt::format("Person {}", i),
-                                  .summary = text(random, text_size),
-                                  .created_at_us = 1}));
-    must(content.add(pb::PackEdge{.local_id = id_of(nodes + i),
-                                  .source_local_id = id_of(i),
-                                  .target_local_id = id_of((i + 1) % nodes),
-                                  .edge_type = "RELATES_TO",
-                                  .name = "knows",
-                                  .fact = text(random, text_size),
-                                  .created_at_us = 1}));
-  }
-  return must(
-      write_to_bytes(must(CanonicalPack::normalize(plain_manifest(), std::move(content), {}))));
-}
-
-class BenchNode {
- public:
-  explicit BenchNode(const std::string& dir) : node_(config(dir)) {
-    must(node::open_cluster_node(node_));
-    server_ = must(node::bring_up(node_));
-  }
-
-  struct Cost {
-    double seconds = 0;
-    uint64_t checking_bytes = 0;  // how far memory grew while the file was verified
-  };
-  Cost install(ByteView file) {
-    const auto staging = node_.handles.require<const StagingStore>();
-    StagingSink sink = must(staging->receive({.recipient_group = "home"}));
-    must(sink.write(file));
-    StagedArtifact artifact = std::move(sink).finish();
-    Cost cost;
-    malloc_trim(0);
-    const uint64_t before = memory("VmRSS:");
-    std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
-    const auto start = steady_clock::now();
-    VerifiedStagedPack pack = must(verify_staged(artifact, false, {.allow_unsigned = true}, 0));
-    cost.checking_bytes = memory("VmHWM:") - std::min(memory("VmHWM:"), before);
-    must(node_.handles.require<PackInstaller>()->install(std::move(pack), std::move(artifact), ""));
-    cost.seconds = seconds_since(start);
-    return cost;
-  }
-
-  const std::string& address() const { return node_.config.listen; }
-
- private:
-  static node::NodeConfig config(const std::string& dir) {
-    // Nobody else on the machine of a benchmark takes it meanwhile.
-    const std::string address = must(edge::Listener::bind("127.0.0.1:0")).address();
-    node::NodeConfig config{.data_dir = dir, .listen = address};
-    config.cluster.stand_alone(address);
-    config.cluster.owner_shards = 1;
-    return config;
-  }
-
-  node::Node node_;
-  std::unique_ptr<edge::Server> server_;
-};
 
 // Beside the small one, on the same node, so that both meet the same disk.
 void compare(const std::string& dir, uint64_t records, size_t text_size, std::string_view goal) {

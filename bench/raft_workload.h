@@ -17,6 +17,7 @@
 #include "base/thread.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/replica.h"
+#include "workloads.h"
 
 namespace kelbrant::bench {
 
@@ -26,10 +27,6 @@ inline constexpr std::chrono::milliseconds kRoundTime{80};
 
 // 100 bytes once it is encoded.
 inline const pb::EffectsBatch kCommand = exec::command(std::string(96, 'c'));
-
-inline double seconds_since(steady_clock::time_point start) {
-  return std::chrono::duration<double>(steady_clock::now() - start).count();
-}
 
 // Node 0 leads; heartbeats come as on a real node, and no election does.
 class Group {

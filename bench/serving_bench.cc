@@ -28,10 +28,6 @@ using std::chrono::steady_clock;
 
 std::string program;  // the kelbrant to measure
 
-double seconds_since(steady_clock::time_point start) {
-  return std::chrono::duration<double>(steady_clock::now() - start).count();
-}
-
 class Node {
  public:
   Node(std::string dir, std::string address, std::vector<std::string> flags)

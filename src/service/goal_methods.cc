@@ -7,8 +7,6 @@
 #include <vector>
 
 #include "base/blake3.h"
-#include "graph/acl.h"
-#include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -47,23 +45,6 @@ pb::GoalInfo goal_info_from_node(pb::NodeRecord node) {
     }
   }
   return goal;
-}
-
-graph::Result<pb::ListGoalsResponse> visible_goals(
-    rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-    const pb::ListGoalsRequest& request, const std::optional<std::vector<AclTag>>& allowed) {
-  pb::ListGoalsResponse reply;
-  const auto label = TRY(graph::SchemaRegistry::load(txn, store, shard)).label_id("Goal");
-  if (!label) return reply;
-  for (const Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *label))) {
-    auto node = TRY(graph::get_node(txn, store, shard, uuid));
-    if (!node || node->group_id != request.group_id) continue;
-    if (!graph::acl_admits_tag(allowed, node->acl_tag)) continue;
-    pb::GoalInfo goal = goal_info_from_node(std::move(*node));
-    if (!request.status_filter.empty() && goal.status != request.status_filter) continue;
-    reply.goals.push_back(std::move(goal));
-  }
-  return reply;
 }
 
 class Goals {
@@ -124,13 +105,14 @@ class Goals {
   edge::Result<pb::ListGoalsResponse> list(const edge::Call& call,
                                            const pb::ListGoalsRequest& request) const {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
-    const auto* filter = call.attachment<authz::VisibilityFilter>();
-    std::optional<std::vector<AclTag>> allowed;
-    if (filter) allowed = filter->acl_tags();
-
-    rivize::Txn txn = TRY(begin_read(*engine));
-    return in_context("list-goals read",
-                      visible_goals(txn, engine->store(), engine->shard(), request, allowed));
+    pb::ListGoalsResponse reply;
+    for (pb::NodeRecord& node :
+         TRY(visible_nodes(call, *engine, "list-goals read", request.group_id, "Goal"))) {
+      pb::GoalInfo goal = goal_info_from_node(std::move(node));
+      if (!request.status_filter.empty() && goal.status != request.status_filter) continue;
+      reply.goals.push_back(std::move(goal));
+    }
+    return reply;
   }
 
  private:

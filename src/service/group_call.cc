@@ -1,6 +1,7 @@
 #include "service/group_call.h"
 
 #include "base/clock.h"
+#include "graph/acl.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::service {
@@ -65,6 +66,31 @@ edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
   auto txn = engine.begin_read(exec::ReadConsistency::leader());
   if (!txn) return fail(engine_error_to_status(txn.error()));
   return std::move(*txn);
+}
+
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
+                                                        exec::Engine& engine, std::string_view what,
+                                                        std::string_view group_id,
+                                                        std::string_view label) {
+  const auto* filter = call.attachment<authz::VisibilityFilter>();
+  std::optional<std::vector<graph::AclTag>> allowed;
+  if (filter) allowed = filter->acl_tags();
+
+  rivize::Txn txn = TRY(begin_read(engine));
+  const graph::Store& store = engine.store();
+  const uint32_t shard = engine.shard();
+  const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
+    std::vector<pb::NodeRecord> nodes;
+    const auto id = TRY(graph::SchemaRegistry::load(txn, store, shard)).label_id(label);
+    if (!id) return nodes;
+    for (const graph::Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *id))) {
+      auto node = TRY(graph::get_node(txn, store, shard, uuid));
+      if (!node || node->group_id != group_id) continue;
+      if (graph::acl_admits_tag(allowed, node->acl_tag)) nodes.push_back(std::move(*node));
+    }
+    return nodes;
+  };
+  return in_context(what, read());
 }
 
 GroupWrite::GroupWrite(const graph::Store& store, uint32_t shard)

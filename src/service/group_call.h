@@ -11,6 +11,7 @@
 #include <type_traits>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -60,6 +61,13 @@ edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
   if (!result) return fail(edge::internal(fmt::format("{}: {}", what, result.error().message())));
   return std::move(*result);
 }
+
+// The group's nodes with this label that the caller may see, in the order of their uuids. `what` is
+// named if they cannot be read.
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
+                                                        exec::Engine& engine, std::string_view what,
+                                                        std::string_view group_id,
+                                                        std::string_view label);
 
 // Why a write was not built: the shard could not be read, or what it holds speaks against the
 // request. A refusal is the client's answer.

@@ -121,6 +121,23 @@ def another_node_finishes_a_dream():
 
 
 @check
+def a_dream_brings_nothing_back_that_was_wiped():
+    with ModelServer() as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "delay": 2})
+        remember(call, 20)
+        job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
+        eventually(lambda: windows(models))
+        call("WipeNamespace", group_id="g", confirm=True)
+        # A shard dreams one thing after another, so this one ends after the model has answered.
+        later = call("TriggerDream", group_id="h", op=ABSTRACTION).job_uuid
+        eventually(lambda: call("GetDreamStatus", group_id="h", job_uuid=later).state == DONE)
+        expect(rows(call, "MATCH (n {group_id: $group_id}) RETURN n"), [])
+        expect(status(call, job).found, False)
+
+
+@check
 def facts_that_exclude_each_other_are_told():
     with Node() as node:
         call = calls_of(node)

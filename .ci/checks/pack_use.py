@@ -1,14 +1,18 @@
 """What a group gets from packs: their answers, their next versions, and copies of its own."""
 
 import threading
+from contextlib import suppress
 
+import grpc
 from kelbrant.v1 import pack_pb2
 
-from authorization import refusal
-from harness import check, eventually, expect
-from pack import words
+from authorization import granted, keygen, refusal
+from harness import Cluster, check, eventually, expect
+from pack import COMMANDS, cid_of_file, cid_text, export, sign as sign_file, upload, words
 from pack_file import Pack, did_of, sign
-from pack_install import GatedNode, id_of, upload
+from pack_install import GatedNode, id_of
+
+from agent import Agent
 
 NAMES = ["pie", "oven", "baker"]
 
@@ -74,6 +78,20 @@ def a_group_mounts_updates_and_forks_a_pack():
         expect(refusal(lambda: fork("again")), "ALREADY_EXISTS: pack fork conflicts with workspace memory")
         expect(refusal(lambda: fork("mine")), "ALREADY_EXISTS: pack fork conflicts with workspace memory")
 
+        # What was made of the copies is a pack again, whose records are still known by their ids.
+        did = did_of(agent.key)
+        ours = export(agent, content_categories=["PACK_CONTENT_CATEGORY_ENTITY_TOPIC"],
+                      manifest_metadata={"title": "Our baking", "semantic_version": "1.0.0",
+                                         "spdx_license": "MIT", "created_at_us": 7,
+                                         "author_dids": [did]})
+        third = install(node, sign_file(ours, agent.key, did))
+        preview = agent.PrepareMountUpdate(group_id="home", current_pack_cid=new,
+                                           target_pack_cid=third, operation_id="look")
+        assert "tart" in str(preview.diff.entries[0]), preview.diff
+        expect(preview.diff.entries[0].local_id, id_of(0))
+        agent.MountPack(group_id="home", pack_cid=third)
+        expect({hit.pack.title for hit in found("tart")}, {"", "Our baking"})
+
 
 @check
 def a_fork_goes_on_after_a_kill():
@@ -98,3 +116,41 @@ def a_fork_goes_on_after_a_kill():
         node.start()
         expect(fork().records_forked, count)
         expect([value.int_value for value in copies()], [count, 1])
+
+
+@check
+def packs_are_used_through_every_node_of_a_cluster():
+    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+        files = granted("agent", "--command", "/memory", "--group", "home")
+        agents = [Agent(*files, node.client.channel, COMMANDS) for node in cluster.nodes]
+
+        def anywhere(ask):
+            """Asks one node after another until one can answer."""
+            for agent in agents:
+                with suppress(grpc.RpcError):
+                    return agent, ask(agent)
+
+        data = [version(agents[0], number, "Bake it.") for number in (1, 2)]
+        installer, _ = eventually(lambda: anywhere(
+            lambda agent: agent.InstallPack(*upload(data[0], "install", "home"))))
+        old, new = map(cid_of_file, data)
+        eventually(lambda: anywhere(
+            lambda agent: agent.InstallPack(*upload(data[1], "install", "home"))))
+
+        # The next search of the group's leader knows of the mount, whoever took it.
+        for number, agent in enumerate(agents):
+            eventually(lambda: refusal(agent.MountPack, group_id="home", pack_cid=old) == "none")
+            _, found = eventually(lambda: anywhere(lambda each: each.Search(**words("pie", "home"))))
+            expect(len(found.results), 1)
+            agents[number - 1].UnmountPack(group_id="home", pack_cid=old)
+            _, found = eventually(lambda: anywhere(lambda each: each.Search(**words("pie", "home"))))
+            expect(len(found.results), 0)
+
+        pair = granted("pair", "--command", "/memory/pack/read", "--group", "home",
+                       "--diff-cid", cid_text(old), "--diff-cid", cid_text(new))
+        cluster.nodes[agents.index(installer)].kill()
+        for node in cluster.running():
+            reader = Agent(*pair, node.client.channel, COMMANDS)
+            reader.arguments = {"base_pack_cid": old, "target_pack_cid": new}
+            eventually(lambda: refusal(reader.DiffPacks, base_pack_cid=old,
+                                       target_pack_cid=new) == "none")

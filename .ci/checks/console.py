@@ -121,6 +121,16 @@ def every_view_opens_on_a_filled_node():
         drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
 
 
+@check
+def an_operator_looks_into_the_data():
+    with filled_node() as node:
+        more = 20
+        for turn in range(more):
+            node.client.AddEpisode(group_id="ada", session_id="more", content=b"%d" % turn,
+                                   enrich_mode="ENRICH_MODE_DISABLED")
+        drive("data", node, turns=len(json.loads(read(STORY))["turns"]) + more)
+
+
 MARKUP = "<img src=x onerror=alert(1)>"
 
 
@@ -153,7 +163,8 @@ def an_operator_signs_in_as_the_console_says():
             node.start()
 
         drive("gated", node, {"run": run_shown, "forget": forget},
-              views={"cluster": "Cluster Status", "routing": "Routing", "usage": "Usage",
+              views={"cluster": "Cluster Status", "routing": "Routing", "health": "Health",
+                     "usage": "Usage", "performance": "Performance", "data": "Data",
                      "providers": "Providers", "prompts": "Prompts", "settings": "Settings"})
 
 

@@ -47,6 +47,9 @@ await inBrowser(async (page) => {
   await page.getByRole("button", { name: "Run", exact: true }).click();
   await page.getByRole("cell", { name: given.markup }).first().waitFor();
 
+  await page.goto(address("data"));
+  await page.getByRole("link", { name: given.markup, exact: true }).waitFor();
+
   // The node ends under an open view, which goes on when it is back.
   await page.goto(address("overview"));
   await page.getByText("Up to date").waitFor();

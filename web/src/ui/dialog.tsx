@@ -59,9 +59,13 @@ export function ConfirmByTyping(props: {
   onClose: () => void;
 }) {
   const [typed, setTyped] = useState("");
+  // The action may have failed in an earlier dialog.
+  const [isTried, setTried] = useState(false);
   const isConfirmed = props.words !== "" && typed === props.words;
   const confirm = async () => {
-    if (isConfirmed && !props.action.isRunning && (await props.action.run())) props.onClose();
+    if (!isConfirmed || props.action.isRunning) return;
+    setTried(true);
+    if (await props.action.run()) props.onClose();
   };
   return (
     <Dialog
@@ -81,7 +85,7 @@ export function ConfirmByTyping(props: {
         onChange={setTyped}
         autoFocus
       />
-      <Problem error={props.action.error} />
+      {isTried && <Problem error={props.action.error} />}
     </Dialog>
   );
 }

@@ -23,6 +23,7 @@ export function bytes(value: Amount): string {
 
 export function milliseconds(value: Amount): string {
   const ms = Number(value);
+  if (ms > 0 && ms < 1) return `${fine.format(ms * 1000)} µs`;
   if (ms < 1000) return `${fine.format(ms)} ms`;
   if (ms < 60_000) return `${short.format(ms / 1000)} s`;
   return duration(ms / 1000);
@@ -48,7 +49,11 @@ export function duration(value: Amount): string {
   return parts.slice(0, 2).join(" ");
 }
 
-export const perSecond = (value: number): string => `${fine.format(value)}/s`;
+/** "12/s", and "3/min" of what is rare */
+export function rate(perSecond: number): string {
+  if (perSecond >= 1 || perSecond === 0) return `${short.format(perSecond)}/s`;
+  return `${fine.format(perSecond * 60)}/min`;
+}
 
 export const percent = (share: number): string => `${short.format(100 * share)} %`;
 
@@ -89,6 +94,15 @@ export function hex(value: Uint8Array): string {
 /** 16 bytes, with hyphens */
 export function uuid(value: Uint8Array): string {
   return hex(value).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
+}
+
+/** "12 rows on 2 shards", of what was deleted */
+export function wiped(reply: {
+  deletedCounts: Record<string, bigint>;
+  shardsWiped: number;
+}): string {
+  const rows = Object.values(reply.deletedCounts).reduce((sum, rows) => sum + rows, 0n);
+  return `${counted(rows, "row")} on ${counted(reply.shardsWiped, "shard")}`;
 }
 
 /** "ENRICH_MODE_FULL" of an enumeration as "full" */

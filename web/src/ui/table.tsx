@@ -62,6 +62,8 @@ export function Table<Row>(props: {
   sort?: string;
   /** Shown in place of a table without rows. */
   empty?: ReactNode;
+  /** Below the rows. */
+  foot?: ReactNode;
 }) {
   const [layout, setLayout] = useLayout(props.name, props.sort);
   const [chosenPage, setPage] = useState(0);
@@ -132,8 +134,9 @@ export function Table<Row>(props: {
           </tbody>
         </table>
       </div>
-      {(pages > 1 || canHide) && (
+      {(pages > 1 || canHide || props.foot) && (
         <div className="table-foot">
+          {props.foot}
           {canHide && (
             <details className="column-choice">
               <summary>Columns</summary>

@@ -1,9 +1,9 @@
 import { RaftState, type ClusterStatus, type PerformanceMetrics } from "@schema/admin_inspect_pb";
-import { useRef } from "react";
+import { Fragment, useRef } from "react";
 import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
-import { bytes, count, duration, enumName, milliseconds, perSecond } from "../../ui/format";
+import { bytes, count, duration, enumName, milliseconds, rate } from "../../ui/format";
 import { Badge, Card, Empty, Loaded, Sparkline, Stat, Stats, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 
@@ -21,6 +21,16 @@ export default function Performance() {
   );
 }
 
+/** A name that may go on in the next line before each of its words. */
+function breakable(name: string) {
+  return name.split(/(?=[A-Z])/).map((word, at) => (
+    <Fragment key={at}>
+      <wbr />
+      {word}
+    </Fragment>
+  ));
+}
+
 function Node({ metrics }: { metrics: PerformanceMetrics }) {
   const { storage, methods } = metrics;
   const time = (label: string, value: (row: (typeof methods)[number]) => number) => ({
@@ -33,7 +43,7 @@ function Node({ metrics }: { metrics: PerformanceMetrics }) {
     <>
       <Stats>
         <Stat label="This node is up for" value={duration(metrics.uptimeSecs)} />
-        <Stat label="Requests" value={count(metrics.totalRequests)} note={perSecond(metrics.qps)} />
+        <Stat label="Requests" value={count(metrics.totalRequests)} note={rate(metrics.qps)} />
         <Stat
           label="On disk"
           value={bytes(storage?.totalBytes ?? 0)}
@@ -45,7 +55,7 @@ function Node({ metrics }: { metrics: PerformanceMetrics }) {
         title="Methods"
         actions={
           <span className="weak small">
-            Since the node started. Times are within a factor of two.
+            Since the node started. p50 to p99 are within a factor of two.
           </span>
         }
       >
@@ -64,8 +74,10 @@ function Node({ metrics }: { metrics: PerformanceMetrics }) {
                 const [, service, method] = row.method.split("/");
                 return (
                   <>
-                    {method ?? row.method}
-                    <div className="weak small">{service?.replace("kelbrant.v1.", "")}</div>
+                    {breakable(method ?? row.method)}
+                    <div className="weak small">
+                      {service?.replace(/^kelbrant\.v1\.|Service$/g, "")}
+                    </div>
                   </>
                 );
               },
@@ -79,12 +91,12 @@ function Node({ metrics }: { metrics: PerformanceMetrics }) {
             {
               label: "Rate",
               value: (row) => row.qps,
-              show: (row) => perSecond(row.qps),
+              show: (row) => rate(row.qps),
               isNumber: true,
             },
-            time("Median", (row) => row.p50Ms),
-            time("95 %", (row) => row.p95Ms),
-            time("99 %", (row) => row.p99Ms),
+            time("p50", (row) => row.p50Ms),
+            time("p95", (row) => row.p95Ms),
+            time("p99", (row) => row.p99Ms),
             time("Mean", (row) => row.meanMs),
           ]}
         />
@@ -159,7 +171,7 @@ function Shards({ status }: { status: ClusterStatus }) {
             isNumber: true,
           },
           {
-            label: "Entries applied, last two minutes",
+            label: "Applied lately",
             show: (shard) => {
               const values = course.get(shard.shardId) ?? [];
               return (

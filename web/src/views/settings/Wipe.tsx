@@ -3,7 +3,7 @@ import { useGroup } from "../../app/GroupChooser";
 import { admin } from "../../client/clients";
 import { useAction } from "../../client/live";
 import { ConfirmByTyping } from "../../ui/dialog";
-import { counted } from "../../ui/format";
+import { wiped } from "../../ui/format";
 import { Button, TextField } from "../../ui/form";
 import { Card, Notice } from "../../ui/parts";
 
@@ -16,10 +16,9 @@ export function Wipe() {
   const [outcome, setOutcome] = useState<string>();
   const wiping = useAction(async () => {
     const { groupId } = asked!;
-    const { deletedCounts, shardsWiped } = await admin.wipeNamespace({ groupId, confirm: true });
-    const rows = Object.values(deletedCounts).reduce((sum, rows) => sum + rows, 0n);
+    const reply = await admin.wipeNamespace({ groupId, confirm: true });
     const whose = groupId ? `Group ${groupId} is gone` : "All groups are gone";
-    setOutcome(`${whose}: ${counted(rows, "row")} on ${counted(shardsWiped, "shard")}.`);
+    setOutcome(`${whose}: ${wiped(reply)}.`);
   });
   const ask = (groupId: string) => {
     setOutcome(undefined);

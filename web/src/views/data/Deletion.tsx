@@ -1,0 +1,96 @@
+import { WipeCategory } from "@schema/effects_pb";
+import { useState } from "react";
+import { useGroup } from "../../app/GroupChooser";
+import { admin } from "../../client/clients";
+import { useAction } from "../../client/live";
+import { ConfirmByTyping } from "../../ui/dialog";
+import { wiped } from "../../ui/format";
+import { Button, Select, TextField } from "../../ui/form";
+import { Card, Notice } from "../../ui/parts";
+
+interface Category {
+  label: string;
+  loss: string;
+  /** It cannot be told apart by group. */
+  isOfAll?: boolean;
+}
+
+const CATEGORIES: Partial<Record<WipeCategory, Category>> = {
+  [WipeCategory.GRAPH]: {
+    label: "graph",
+    loss: "All that was said, and all that was learned from it.",
+  },
+  [WipeCategory.ENRICHMENT]: {
+    label: "enrichment",
+    loss: "How far each turn has come. The turns stay, and nothing more is learned from them.",
+  },
+  [WipeCategory.DREAMS]: {
+    label: "dreams",
+    loss: "The dreams to come and past, and what they have learned to weigh.",
+  },
+  [WipeCategory.VECTORS]: {
+    label: "vectors",
+    loss: "The embeddings. What they stood for stays, and is found by its words only.",
+  },
+  [WipeCategory.POSTINGS]: {
+    label: "postings",
+    loss: "The full-text index of all groups. What it held is found by its meaning only.",
+    isOfAll: true,
+  },
+};
+
+/** Deletes one kind of data, of a group or of all. */
+export function Deletion({ onDeleted }: { onDeleted: () => void }) {
+  const [chosen] = useGroup();
+  const [typed, setTyped] = useState<string>();
+  const [category, setCategory] = useState(WipeCategory.ENRICHMENT);
+  const [asked, setAsked] = useState<{ groupId: string }>();
+  const [outcome, setOutcome] = useState<string>();
+  const { label, loss, isOfAll } = CATEGORIES[category]!;
+  const group = typed ?? chosen;
+  const deleting = useAction(async () => {
+    const reply = await admin.wipeData({ ...asked!, category, confirm: true });
+    setOutcome(`Deleted ${label} of ${asked!.groupId || "all groups"}: ${wiped(reply)}.`);
+    onDeleted();
+  });
+  const ask = (groupId: string) => {
+    setOutcome(undefined);
+    setAsked({ groupId });
+  };
+  return (
+    <Card title="Delete one kind of data">
+      <p className="weak">{loss} Nothing brings it back.</p>
+      <div className="row end">
+        <Select
+          label="Kind"
+          value={String(category)}
+          options={Object.entries(CATEGORIES).map(([value, { label }]) => ({ value, label }))}
+          onChange={(value) => setCategory(Number(value))}
+        />
+        {!isOfAll && <TextField label="Group" value={group} onChange={setTyped} />}
+      </div>
+      <div className="row">
+        {!isOfAll && (
+          <Button look="danger" disabled={!group.trim()} onClick={() => ask(group.trim())}>
+            Delete for this group
+          </Button>
+        )}
+        <Button look="danger" onClick={() => ask("")}>
+          Delete for all groups
+        </Button>
+      </div>
+      {outcome && <Notice tone="good">{outcome}</Notice>}
+      {asked && (
+        <ConfirmByTyping
+          title={`Delete ${label} of ${asked.groupId || "all groups"}?`}
+          words={["WIPE", label.toUpperCase(), asked.groupId].filter(Boolean).join(" ")}
+          button="Delete"
+          action={deleting}
+          onClose={() => setAsked(undefined)}
+        >
+          {loss} It cannot be undone.
+        </ConfirmByTyping>
+      )}
+    </Card>
+  );
+}

@@ -114,7 +114,8 @@ class Prompts {
       return fail(edge::invalid_argument(valid.error().message()));
     }
     uint64_t revision = 1;
-    for (const pb::PromptOverrideEntry& entry : TRY(cluster_->refresh()).entries) {
+    const pb::PromptOverrides overrides = TRY(cluster_->refresh());
+    for (const pb::PromptOverrideEntry& entry : overrides.entries) {
       if (entry.role == request.role && entry.base_version == request.base_version) {
         revision = entry.revision + 1;
       }

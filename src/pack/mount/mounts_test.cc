@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <map>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <fmt/core.h>
@@ -119,6 +121,23 @@ TEST_F(MountsTest, OfSeveralGroupsGetTheLeastTrust) {
     found[scope] = {each.mount.trust_weight, each.mount.allow_procedures};
   }
   EXPECT_THAT(found, UnorderedElementsAre(Pair(1, Pair(0.3F, false)), Pair(2, Pair(0.9F, true))));
+}
+
+TEST_F(MountsTest, StayWhileASearchReadsThem) {
+  constexpr int kPacks = 100;
+  for (int i = 0; i < kPacks; ++i) mount("g", install(i));
+  const pb::InstalledPack other = install(kPacks);
+  const std::vector<std::string> groups = {"g"};
+  // After each change of the catalog, the next search drops what the others have found.
+  std::atomic<int> searching = 4;
+  std::vector<std::jthread> searches;
+  for (int thread = 0; thread < 4; ++thread) {
+    searches.emplace_back([&] {
+      for (int i = 0; i < 300; ++i) EXPECT_EQ(must(ready.of_groups(groups)).size(), kPacks);
+      --searching;
+    });
+  }
+  while (searching > 0) mount("other", other);
 }
 
 TEST_F(MountsTest, AreLeftOutWithALineIfTheCatalogContradictsThem) {

@@ -149,7 +149,9 @@ ReadyMounts::Result<MountedScopes> ReadyMounts::of_groups(
     std::span<const std::string> group_ids) const {
   MountedScopes scopes;
   for (const std::string& group_id : std::set(group_ids.begin(), group_ids.end())) {
-    for (const ReadyMount& found : *TRY(of_group(group_id))) {
+    // Held for as long as the loop: others may drop it from what is known.
+    const Mounts mounts = TRY(of_group(group_id));
+    for (const ReadyMount& found : *mounts) {
       const auto [place, is_new] = scopes.try_emplace(found.mount.pack_scope_id, found);
       if (is_new) {
         if (scopes.size() > kMaxMounts) return too_many();

@@ -10,7 +10,9 @@ import { Card, Notice } from "../../ui/parts";
 
 interface Category {
   label: string;
+  /** What is lost, and what that means. */
   loss: string;
+  effect?: string;
   /** It cannot be told apart by group. */
   isOfAll?: boolean;
 }
@@ -18,23 +20,26 @@ interface Category {
 const CATEGORIES: Partial<Record<WipeCategory, Category>> = {
   [WipeCategory.GRAPH]: {
     label: "graph",
-    loss: "All that was said, and all that was learned from it.",
+    loss: "all that was said, and all that was learned from it",
   },
   [WipeCategory.ENRICHMENT]: {
     label: "enrichment",
-    loss: "How far each turn has come. The turns stay, and nothing more is learned from them.",
+    loss: "how far each turn has come on its way into the graph",
+    effect: "The turns stay, and nothing more is learned from them.",
   },
   [WipeCategory.DREAMS]: {
     label: "dreams",
-    loss: "The dreams to come and past, and what they have learned to weigh.",
+    loss: "the dreams to come and past, and what they have learned to weigh",
   },
   [WipeCategory.VECTORS]: {
     label: "vectors",
-    loss: "The embeddings. What they stood for stays, and is found by its words only.",
+    loss: "the embeddings",
+    effect: "What they stood for stays, and is found by its words only.",
   },
   [WipeCategory.POSTINGS]: {
     label: "postings",
-    loss: "The full-text index of all groups. What it held is found by its meaning only.",
+    loss: "the full-text index of all groups",
+    effect: "What it held stays, and is found by its meaning only.",
     isOfAll: true,
   },
 };
@@ -46,7 +51,8 @@ export function Deletion({ onDeleted }: { onDeleted: () => void }) {
   const [category, setCategory] = useState(WipeCategory.ENRICHMENT);
   const [asked, setAsked] = useState<{ groupId: string }>();
   const [outcome, setOutcome] = useState<string>();
-  const { label, loss, isOfAll } = CATEGORIES[category]!;
+  const { label, loss, effect, isOfAll } = CATEGORIES[category]!;
+  const warning = `This deletes ${loss}. ${effect ?? ""} It cannot be undone.`;
   const group = typed ?? chosen;
   const deleting = useAction(async () => {
     const reply = await admin.wipeData({ ...asked!, category, confirm: true });
@@ -59,7 +65,7 @@ export function Deletion({ onDeleted }: { onDeleted: () => void }) {
   };
   return (
     <Card title="Delete one kind of data">
-      <p className="weak">{loss} Nothing brings it back.</p>
+      <p className="weak">{warning}</p>
       <div className="row end">
         <Select
           label="Kind"
@@ -88,7 +94,7 @@ export function Deletion({ onDeleted }: { onDeleted: () => void }) {
           action={deleting}
           onClose={() => setAsked(undefined)}
         >
-          {loss} It cannot be undone.
+          {warning}
         </ConfirmByTyping>
       )}
     </Card>

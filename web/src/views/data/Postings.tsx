@@ -70,7 +70,11 @@ function Found({ found: { input, tokenizedTerms, postings } }: { found: InspectP
         ))}
         .
       </p>
-      {postings.length === 0 && <Empty title="No text on this node has it" />}
+      {postings.length === 0 && (
+        <Empty title="No text on this node has it">
+          What was said is in the index once a model has read it.
+        </Empty>
+      )}
       {postings.map((list) => (
         <List key={`${list.fieldId} ${list.term}`} list={list} isOpen={postings.length === 1} />
       ))}
@@ -108,7 +112,7 @@ function List({ list, isOpen }: { list: PostingListEntry; isOpen: boolean }) {
               isNumber: true,
             },
             {
-              label: "Document number",
+              label: "Number",
               value: (posting) => (posting.hasDocid ? posting.docid : -1),
               show: (posting) => (posting.hasDocid ? posting.docid : "none"),
               isNumber: true,

@@ -51,7 +51,14 @@ Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef ver
   return TRY(ctx.txn.find(ctx.store[Cf::kTStat], key)).has_value();
 }
 
+bool is_superseded_node(ElementRef element) {
+  const auto* node = std::get_if<const pb::NodeRecord*>(&element);
+  return node && is_superseded(**node);
+}
+
 }  // namespace
+
+bool is_superseded(const pb::NodeRecord& node) { return node.attributes.contains(kSupersededBy); }
 
 Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
                           std::span<const Key> after) {
@@ -68,7 +75,10 @@ Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries) {
 
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after) {
-  if (!TRY(is_indexed(ctx, element, before))) before = {};
+  if (!TRY(is_indexed(ctx, element, before))) {
+    if (is_superseded_node(before) && is_superseded_node(after)) return {};
+    before = {};
+  }
   return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after, ctx.tokenizer);
 }
 

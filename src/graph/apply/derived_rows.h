@@ -11,12 +11,17 @@
 
 namespace kelbrant::graph {
 
+// The attribute of a node that has been merged into another, and names that one.
+inline constexpr std::string_view kSupersededBy = "superseded_by";
+bool is_superseded(const pb::NodeRecord& node);
+
 Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
                           std::span<const Key> after);
 Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries);
 
 // Postings and their statistics. A stored version that a wipe has taken out of the index counts as
-// absent: subtracting it again would spoil the statistics of the others.
+// absent: subtracting it again would spoil the statistics of the others. A merged entity stays out
+// of the index, whatever becomes of its record.
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after);
 

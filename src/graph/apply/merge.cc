@@ -19,10 +19,8 @@
 namespace kelbrant::graph {
 namespace {
 
-constexpr std::string_view kSupersededBy = "superseded_by";
 constexpr std::string_view kAliases = "aliases";
-
-bool is_superseded(const pb::NodeRecord& node) { return node.attributes.contains(kSupersededBy); }
+constexpr std::string_view kPinned = "pinned";  // what is, never fades
 
 // The one merge that a batch asked for. Nothing is written before all its checks have passed.
 class Merge {
@@ -186,6 +184,9 @@ pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other)
   constexpr auto kLater = [](int64_t a, int64_t b) { return std::max(a, b); };
   if (!other.episodes.empty()) {
     base.episodes = identity::merged_episode_provenance(std::move(base.episodes), other.episodes);
+  }
+  if (const pb::PValue* pinned = other.attributes.get(kPinned)) {
+    base.attributes.try_emplace(kPinned, *pinned);
   }
   base.t_created_us = std::min(base.t_created_us, other.t_created_us);
   base.t_valid_us = pick_if_both(base.t_valid_us, other.t_valid_us, kEarlier);

@@ -106,6 +106,7 @@ TEST_F(Merging, AFactThatBothHadBecomesOne) {
   of_loser.t_valid_us = 10;
   of_loser.t_invalid_us = 20;
   of_loser.t_expired_us = 30;
+  of_loser.attributes = {{"pinned", pb::PValue::bool_value(true)}};
   of_winner.episodes = {second, first};
   of_winner.t_valid_us = 12;
   of_winner.t_invalid_us = 25;
@@ -115,6 +116,7 @@ TEST_F(Merging, AFactThatBothHadBecomesOne) {
   both.episodes = {first, second};
   both.t_created_us = 3;
   both.t_valid_us = 10;
+  both.attributes = of_loser.attributes;
   EXPECT_EQ(stored_edge(Uuid16::load(of_winner.edge_uuid.data())), both);
 }
 
@@ -145,6 +147,11 @@ TEST_F(Merging, LosersStayBehindMarkedAndTheWinnerTakesTheirNames) {
     return rows;
   };
   const storage::ShardRows before = text_rows();
+  // Dreams write to its record, too.
+  pb::NodeRecord loser = *node(kLoser);
+  loser.attributes.insert_or_assign("salience", pb::PValue::float_value(0.5));
+  ASSERT_OK(apply({pb::Effect::put_node(loser)}));
+  EXPECT_EQ(text_rows(), before);
   EXPECT_TRUE(
       store.get(Cf::kTPost, keys::post_key(kShard, fields::kNodeNameAndSummary, "inc", kWinner)));
   ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kLoser.to_bytes()})}));

@@ -12,6 +12,7 @@
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
+#include "wire/pb/effects.h"
 #include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
@@ -135,6 +136,18 @@ Result<> wipe_dreams(ApplyContext& ctx, std::string_view group_id) {
                         keys::dream_coeffs_key(ctx.shard, storage::group_digest(group_id)));
 }
 
+// Of all groups, if `group_id` is empty. A fork that is repeated then begins anew.
+Result<> wipe_fork_markers(ApplyContext& ctx, std::string_view group_id) {
+  const auto wipe = [&](ByteView, ByteView value) -> Result<Row> {
+    const auto marker = TRY(wire::decode<pb::PutPackForkMarker>(value));
+    if (!group_id.empty() && marker.group_id != group_id) return Row::kKeep;
+    // The marker's id is also the request id of its batch.
+    TRY(ctx.txn.remove(ctx.store[Cf::kSDedup], keys::dedup_key(ctx.shard, marker.marker_id)));
+    return Row::kDelete;
+  };
+  return wipe_rows(ctx, Cf::kPackIndex, Key::of(ctx.shard, keys::tag::Pack::kForkMarker), wipe);
+}
+
 enum class Edges : bool { kNone, kDelete };
 
 // Also what a mere deletion leaves.
@@ -176,6 +189,7 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
     const auto subscription = TRY(wire::decode<pb::TriggerSub>(value));
     return subscription.group_id == group_id ? Row::kDelete : Row::kKeep;
   }));
+  TRY(wipe_fork_markers(ctx, group_id));
   return wipe_dreams(ctx, group_id);
 }
 
@@ -213,6 +227,7 @@ Result<> wipe_every_group(ApplyContext& ctx) {
   }
   TRY(wipe_all_checkpoints(ctx, Turns::kWipedToo));
   TRY(wipe_dreams(ctx, {}));
+  TRY(wipe_fork_markers(ctx, {}));
   TRY(delete_shard_rows(
       ctx, {Cf::kGNode,           Cf::kGEdge,   Cf::kGOut,     Cf::kGIn,           Cf::kXLabel,
             Cf::kXRange,          Cf::kTPost,   Cf::kTStat,    Cf::kSessionBuffer, Cf::kChallenges,

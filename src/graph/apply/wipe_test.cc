@@ -69,6 +69,10 @@ class Wiping : public ApplyTest {
             {.group_id = group, .weights = pb::FusionWeights{.weights = {1}, .dims = 1}}),
         pb::Effect::put_trigger_sub(
             {.sub = pb::TriggerSub{.sub_uuid = subscription, .group_id = group}}),
+        pb::Effect::put_pack_fork_marker({.marker_id = uuid(11).to_bytes(),
+                                          .group_id = group,
+                                          .pack_cid = "cid",
+                                          .operation_id = "op"}),
     };
   }
 };

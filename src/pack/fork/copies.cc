@@ -5,6 +5,7 @@
 #include "base/hex.h"
 #include "graph/apply/packs/receipts.h"
 #include "graph/builtins.h"
+#include "graph/dedup.h"
 #include "graph/records.h"
 #include "pack/install/install_page.h"
 #include "pack/stamps.h"
@@ -117,6 +118,11 @@ exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected
                          .request_id = Bytes(as_view(request_id)),
                          .created_at_us = fork_.forked_at_us,
                          .write_origin = pb::WriteOrigin::kNormal};
+  // The gate is held, so the store itself says whether the copy is there. A reply can outlast it:
+  // the group may have been wiped since.
+  if (TRY(graph::dedup::check(txn_, store_, shard_, batch.request_id, batch.created_at_us))) {
+    batch.request_id.clear();
+  }
   const auto mention = [](auto& names, const std::string& name,
                           SchemaRegistry::Interned interned) -> std::optional<uint32_t> {
     if (interned.newly_assigned && interned.id > kMaxPackSchemaId) return std::nullopt;

@@ -3,6 +3,7 @@
 
 #include "base/testing/manual_clock.h"
 #include "cluster/testing/test_cluster.h"
+#include "exec/wipe.h"
 #include "graph/records.h"
 #include "pack/fork/forker.h"
 #include "pack/format/testing/packs.h"
@@ -127,6 +128,18 @@ TEST_F(ForkTest, FinishesWhatWasBegun) {
   clock_.advance(std::chrono::hours(1));
   EXPECT_EQ(must(fork(whole("again"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(2))->created_at_us, first);
+}
+
+TEST_F(ForkTest, BeginsAnewOnceTheGroupIsWiped) {
+  must(fork(whole("op")));
+  const pb::EffectsBatch wipe{.shard_id = kGroupShard,
+                              .effects = {pb::Effect::wipe_group({.group_id = group_})}};
+  must(exec::commit_wipe(*engine(kGroupShard), wipe));
+  EXPECT_FALSE(node_at(id_of(1)));
+
+  clock_.advance(std::chrono::hours(1));
+  must(fork(whole("op")));
+  EXPECT_EQ(node_at(id_of(1)).value().created_at_us, clock_.now_us());
 }
 
 TEST_F(ForkTest, NeverTouchesWhatTheGroupHasChanged) {

@@ -138,6 +138,17 @@ TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
   EXPECT_EQ(must(pool.poll_once()), 0);
 }
 
+TEST_F(DreamJobsTest, NothingIsWrittenOnceTheGroupHasBecomeImmutable) {
+  DreamPool pool = this->pool([&](const DreamStep&) {
+    set_policy(pb::DreamMutability::kImmutable, 1'000);
+    return adds_nodes(1);
+  });
+  queue();
+  must(pool.poll_once());
+  EXPECT_FALSE(has_node(100));
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+}
+
 // What the shard refuses would be refused again, after the same calls of the model.
 TEST_F(DreamJobsTest, ABatchThatIsRefusedCountsAsAFailure) {
   DreamPool pool = this->pool([](const DreamStep&) {

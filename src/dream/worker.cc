@@ -231,6 +231,8 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
     const auto build = [&](std::optional<pb::DreamJob> row,
                            int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
       if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+      // The models may have taken long: by now the group may have become immutable.
+      if (group_id && TRY(with_.policies->find(*group_id)).is_immutable) end = plan.changes;
       enrich::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
       const auto is_full = [&] {
         return graph.size() >= kBatchBytes || (graph.size() > 0 && end - written >= kBatchChanges);

@@ -35,7 +35,7 @@ bool is_worn(const Hnsw& index) {
   const auto [nodes, live] = index.sizes();
   const auto tombstones = static_cast<double>(nodes - live);
   return index.commoner_dimension() ||
-         (live > 0 && tombstones > kTombstoneRebuildRatio * static_cast<double>(live));
+         tombstones > kTombstoneRebuildRatio * static_cast<double>(live);
 }
 
 }  // namespace

@@ -300,6 +300,8 @@ TEST_F(RegistryTest, GetsRidOfTombstones) {
   EXPECT_EQ(nodes(), 120);
   apply({set_vector(50, {1, 1, 1, 1})});
   EXPECT_EQ(nodes(), 100);
+  apply({pb::Effect::wipe_group({.group_id = "g"})});
+  EXPECT_EQ(nodes(), 0);
 }
 
 // A node moves between groups by its record alone.

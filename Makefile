@@ -60,13 +60,15 @@ bench: build ## Run every benchmark
 	@tools/install-packages.sh bench
 	@tools/run-benchmarks.sh build/release
 
-fuzz: ## Search for packs that break their readers, or licenses and attestations
+fuzz: ## Search for inputs that break the parsers of what comes from outside
 	$(call configure,fuzz,fuzz)
-	ninja -C build/fuzz -j$(JOBS) pack_fuzz
-	@mkdir -p build/fuzz/corpus
-	KELBRANT_FUZZ_SEEDS=build/fuzz/corpus build/fuzz/bin/pack_fuzz
-	build/fuzz/bin/pack_fuzz -max_len=8192 -max_total_time=$(FUZZ_SECONDS) -verbosity=0 \
-	  -print_final_stats=1 -artifact_prefix=build/fuzz/ build/fuzz/corpus
+	ninja -C build/fuzz -j$(JOBS) pack_fuzz text_fuzz
+	@for name in pack text; do \
+	  corpus=build/fuzz/$$name-corpus; mkdir -p $$corpus && \
+	  KELBRANT_FUZZ_SEEDS=$$corpus build/fuzz/bin/$${name}_fuzz && \
+	  build/fuzz/bin/$${name}_fuzz -max_len=8192 -max_total_time=$(FUZZ_SECONDS) -verbosity=0 \
+	    -print_final_stats=1 -artifact_prefix=build/fuzz/ $$corpus || exit; \
+	done
 
 lint: ## Check the formatting, the includes between rooms, the locking, and the types of web/
 	$(call configure,release,lint)

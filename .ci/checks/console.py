@@ -12,7 +12,7 @@ import sys
 import uuid
 
 from authorization import keygen
-from enrichment import STORY, configure, search, tell
+from enrichment import STORY, configure, post, search, tell
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
                      eventually, expect, read, run, struct)
 from kelbrant.v1.admin_inspect_pb2 import RAFT_STATE_LEADER
@@ -86,6 +86,7 @@ def slow_requests_keep_nobody_out():
 def drive(scenario, node, deeds=None, **given):
     """Runs web/test/SCENARIO.mjs, which uses the console in a browser. It may ask for deeds outside of
     it, by the names of functions."""
+    given["screenshots"] = os.environ.get("KELBRANT_SCREENSHOTS")
     given["grpc"] = node.address.split(":")[1]
     if node.console:
         given["console"] = node.console.address
@@ -102,7 +103,13 @@ def drive(scenario, node, deeds=None, **given):
 @check
 def every_view_opens_on_an_empty_node():
     with Node(console=FreePort()) as node:
-        drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+        drive("views", node)
+
+
+def begins_to_log(node):
+    """Capture begins a moment after it is switched on."""
+    return accepts(node.client.ExecuteCypher, query="MATCH (n) RETURN n LIMIT 1") \
+        and node.client.GetLogs().events
 
 
 @contextlib.contextmanager
@@ -110,6 +117,8 @@ def filled_node():
     """A node that has learned Ada's story."""
     with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
         configure(node, models)
+        node.client.UpdateSetting(key="debug_log.enabled", value="true")
+        eventually(lambda: begins_to_log(node))
         run(sys.executable, "-B", f"{REPOSITORY}/examples/ada.py",
             env={**os.environ, "KELBRANT_ADDRESS": node.address})
         yield node
@@ -118,7 +127,7 @@ def filled_node():
 @check
 def every_view_opens_on_a_filled_node():
     with filled_node() as node:
-        drive("views", node, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+        drive("views", node)
 
 
 @check
@@ -165,7 +174,8 @@ def an_operator_signs_in_as_the_console_says():
         drive("gated", node, {"run": run_shown, "forget": forget},
               views={"cluster": "Cluster Status", "routing": "Routing", "health": "Health",
                      "usage": "Usage", "performance": "Performance", "data": "Data",
-                     "providers": "Providers", "prompts": "Prompts", "settings": "Settings"})
+                     "providers": "Providers", "prompts": "Prompts", "logs": "Logs",
+                     "settings": "Settings"})
 
 
 @check
@@ -186,7 +196,16 @@ def a_pack_goes_all_its_way_in_the_console():
 
         teach(agent, "Ada", "lives in", "London")
         drive("packs", node, {"run": run_shown, "publish": publish, "learn": learn},
-              author=agent.grant["audience"], screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+              author=agent.grant["audience"])
+
+
+@check
+def the_console_shows_what_a_turn_waits_for():
+    with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
+        configure(node, models)
+        post(models, "script", [{"route": "chat", "delay": 600}])
+        turn = node.client.AddEpisode(group_id="ada", session_id="chat", content=b"I like tea.")
+        drive("health", node, turn=turn.episode_uuid)
 
 
 @check
@@ -194,13 +213,12 @@ def the_log_is_followed_in_the_console():
     with Node(console=FreePort()) as node:
 
         def tell_once_logged(group, words):
-            """Capture begins a moment after it is switched on."""
             said = dict(group_id=group, session_id="chat", content=words.encode())
             eventually(lambda: accepts(node.client.AddEpisode, **said)
                        and node.client.GetLogs(filter={"group_id": group}).events)
 
         drive("logs", node, {"kill": node.kill, "start": node.start, "tell": tell_once_logged},
-              markup=MARKUP, screenshots=os.environ.get("KELBRANT_SCREENSHOTS"))
+              markup=MARKUP)
 
 
 @check
@@ -220,7 +238,8 @@ def an_operator_needs_only_the_keyboard():
             tell(ask_node)
             eventually(lambda: "Ada works at Globex." in search(ask_node))
 
-        drive("operator", node, {"tell": learned, "remembers": lambda: bool(search(ask_node))},
+        drive("operator", node, {"logged": lambda: bool(eventually(lambda: begins_to_log(node))),
+                                 "tell": learned, "remembers": lambda: bool(search(ask_node))},
               models=models.url)
 
 

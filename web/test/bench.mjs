@@ -1,6 +1,7 @@
 // What an operator waits for, in milliseconds; the median of five.
 
 import { address, given, inBrowser } from "./browser.mjs";
+import { tail } from "./tail.mjs";
 
 const ROUNDS = 5;
 
@@ -49,3 +50,5 @@ for (const rows of [100, 10_000]) {
     report(`rows ${rows}`, took);
   });
 }
+
+await tail((events, took) => report(`tail ${events}`, took));

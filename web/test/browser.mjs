@@ -2,6 +2,7 @@
 
 import { once } from "node:events";
 import { createInterface } from "node:readline";
+import { AxeBuilder } from "@axe-core/playwright";
 import { chromium } from "playwright-core";
 
 /** What the check knows: `console`, the address of the console, `grpc`, the port of the node, … */
@@ -20,6 +21,30 @@ export async function ask(deed, ...details) {
 export function equal(actual, expected) {
   const [is, should] = [actual, expected].map((value) => JSON.stringify(value));
   if (is !== should) throw new Error(`got ${is}, expected ${should}`);
+}
+
+/** By everybody, as far as a program can tell. */
+export async function expectReadable(page, name) {
+  const { violations } = await new AxeBuilder({ page }).analyze();
+  const serious = violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .map(({ id, nodes }) => [id, ...nodes.map((node) => node.html)]);
+  equal([name, ...serious], [name]);
+}
+
+/**
+ * Takes pictures of what the page shows, in light and dark, wide and narrow, if the check has named a
+ * folder for `screenshots`. What it shows must be readable in any case.
+ */
+export async function picture(page, name) {
+  for (const colorScheme of ["light", "dark"]) {
+    await page.emulateMedia({ colorScheme });
+    await expectReadable(page, `${name}, ${colorScheme}`);
+    for (const width of given.screenshots ? [800, 1200] : []) {
+      await page.setViewportSize({ width, height: 800 });
+      await page.screenshot({ path: `${given.screenshots}/${name}-${colorScheme}-${width}.png` });
+    }
+  }
 }
 
 /** The address of a view. */

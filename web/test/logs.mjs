@@ -1,30 +1,19 @@
 // An operator switches capture on, follows the log through the death of the node, and empties it.
 
-import { address, ask, equal, given, inBrowser } from "./browser.mjs";
+import { address, ask, equal, given, inBrowser, picture } from "./browser.mjs";
 
 await inBrowser(async (page) => {
   const button = (name) => page.getByRole("button", { name, exact: true });
-  const picture = async (name) => {
-    if (!given.screenshots) return;
-    for (const colorScheme of ["light", "dark"]) {
-      await page.emulateMedia({ colorScheme });
-      for (const width of [800, 1200]) {
-        await page.setViewportSize({ width, height: 800 });
-        const path = `${given.screenshots}/logs-${name}-${colorScheme}-${width}.png`;
-        await page.screenshot({ path });
-      }
-    }
-  };
 
   await page.goto(address("logs"));
   await page.getByText("Nothing is captured").waitFor();
-  await picture("off");
+  await picture(page, "logs-off");
   await page.getByLabel("Capture events").check();
   await page.getByText("No events yet").waitFor();
   await ask("tell", "home", given.markup);
   await button("episode ingested — enrichment pending").first().click();
   await page.getByRole("dialog").getByText(given.markup, { exact: true }).first().waitFor();
-  await picture("event");
+  await picture(page, "logs-event");
   await page.keyboard.press("Escape");
 
   // The list stands still while somebody is in it.
@@ -38,7 +27,7 @@ await inBrowser(async (page) => {
   await ask("start");
   await ask("tell", "away", "I am back.");
   await page.getByRole("cell", { name: "away" }).first().waitFor();
-  await picture("filled");
+  await picture(page, "logs-filled");
 
   await page.getByLabel("Category").selectOption("API");
   await page.getByLabel("Group").fill("work");
@@ -47,7 +36,7 @@ await inBrowser(async (page) => {
   await page.getByRole("cell", { name: "work" }).first().waitFor();
   await page.getByLabel("Status").selectOption("error");
   await page.getByText("No event matches").waitFor();
-  await picture("none");
+  await picture(page, "logs-none");
   await button("Show all events").click();
   await page.getByRole("cell", { name: "away" }).first().waitFor();
 
@@ -66,7 +55,7 @@ await inBrowser(async (page) => {
     await page.getByLabel("Type DELETE to confirm").fill(words);
     await page.keyboard.press("Enter");
   }
-  await picture("clear");
+  await picture(page, "logs-clear");
   equal(calls.filter((url) => url.endsWith("/ClearLogs")).length, 0);
   await page.getByLabel("Type DELETE to confirm").fill("DELETE");
   await page.keyboard.press("Enter");

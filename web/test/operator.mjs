@@ -29,7 +29,13 @@ await inBrowser(async (page) => {
   };
 
   await page.goto(address("overview"));
-  await open("Providers");
+  await open("Logs");
+  await reach(page.getByLabel("Capture events"));
+  await keys.press("Space");
+  await ask("logged");
+  await open("Health");
+  await page.getByText("no profile is assigned to role extractor").waitFor();
+  await press("See Providers", "link");
   await press("Add a provider");
   await type("Name", "stand-in");
   await type("Address", given.models);
@@ -53,6 +59,12 @@ await inBrowser(async (page) => {
   await page.getByText("Ada works at Globex.").first().waitFor();
   await open("Usage");
   await page.getByRole("cell", { name: "extractor" }).waitFor();
+  await open("Logs");
+  await type("Group", "ada");
+  await keys.press("Enter");
+  await press("episode ingested — enrichment pending");
+  await page.getByRole("dialog").getByText("I moved to Lisbon yesterday.").first().waitFor();
+  await keys.press("Escape");
 
   // A prompt is edited, tried and reset.
   await open("Prompts");

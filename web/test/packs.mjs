@@ -1,22 +1,12 @@
 // The road of a pack in the browser: exported, installed, mounted, updated, compared and forked. Each
 // step asks the custodian for the grant that it lacks, and goes on with what was typed.
 
-import { address, ask, equal, given, inBrowser } from "./browser.mjs";
+import { address, ask, equal, given, inBrowser, picture } from "./browser.mjs";
 
 await inBrowser(async (page) => {
   const button = (name) => page.getByRole("button", { name, exact: true });
   const dialog = page.getByRole("dialog");
   const closed = () => dialog.waitFor({ state: "hidden" });
-  const picture = async (name) => {
-    if (!given.screenshots) return;
-    for (const colorScheme of ["light", "dark"]) {
-      await page.emulateMedia({ colorScheme });
-      await page.screenshot({ path: `${given.screenshots}/packs-${name}-${colorScheme}.png` });
-      await page.setViewportSize({ width: 800, height: 800 });
-      await page.screenshot({ path: `${given.screenshots}/packs-${name}-${colorScheme}-800.png` });
-      await page.setViewportSize({ width: 1200, height: 800 });
-    }
-  };
 
   /** Runs the command that the sign-in screen shows, and imports what it writes. */
   const importGrant = async () => {
@@ -36,10 +26,10 @@ await inBrowser(async (page) => {
   await page
     .getByText('no imported delegation grants /memory/pack/read for group "home"')
     .waitFor();
-  await picture("refused");
+  await picture(page, "packs-refused");
   await lacks("/memory/pack/read");
   await page.getByText("No pack is mounted").waitFor();
-  await picture("empty");
+  await picture(page, "packs-empty");
 
   const exportVersion = async (version) => {
     await page.getByLabel("Version").fill(version);
@@ -54,11 +44,11 @@ await inBrowser(async (page) => {
   await page.getByLabel("Title").fill("Ada");
   await page.getByLabel("Licence").fill("CC0-1.0");
   await page.getByLabel("Authors").fill(given.author);
-  await picture("export");
+  await picture(page, "packs-export");
   await dialog.getByRole("button", { name: "Export" }).click();
   await lacks("/memory/pack/export");
   const first = await exportVersion("1.0.0");
-  await picture("exported");
+  await picture(page, "packs-exported");
   await button("Close").click();
   await ask("learn");
   await button("Export").click();
@@ -74,7 +64,7 @@ await inBrowser(async (page) => {
   await lacks("/memory/pack/install");
   await dialog.getByRole("button", { name: "Install" }).click();
   await page.getByText("pack fetch denied").waitFor();
-  await picture("install");
+  await picture(page, "packs-install");
   await button("Cancel").click();
 
   await button("Mount").click();
@@ -82,17 +72,17 @@ await inBrowser(async (page) => {
   await page.getByLabel("Weight").fill("0.5");
   await page.keyboard.press("Enter");
   await lacks("/memory/pack/mount");
-  await picture("mount");
+  await picture(page, "packs-mount");
   await dialog.getByRole("button", { name: "Mount" }).click();
   await closed();
   await page.getByRole("cell", { name: /^Ada 1.0.0/ }).waitFor();
-  await picture("mounted");
+  await picture(page, "packs-mounted");
 
   await button("Update Ada 1.0.0").click();
   await page.getByLabel("CID of the new version").fill(second);
   await button("Show what changes").click();
   await page.getByText("3 records added, 1 changed").waitFor();
-  await picture("update");
+  await picture(page, "packs-update");
   await button("Move to Ada 2.0.0").click();
   await closed();
   await page.getByRole("cell", { name: /^Ada 2.0.0/ }).waitFor();
@@ -104,7 +94,7 @@ await inBrowser(async (page) => {
   await lacks("/memory/pack/read");
   await dialog.getByRole("button", { name: "Compare" }).click();
   await page.getByText("3 removed").waitFor();
-  await picture("compare");
+  await picture(page, "packs-compare");
   await button("Cancel").click();
 
   await button("Fork Ada 2.0.0").click();
@@ -112,11 +102,11 @@ await inBrowser(async (page) => {
   await lacks("/memory/pack/fork");
   await button("Fork").click();
   await page.getByText("6 records copied").waitFor();
-  await picture("fork");
+  await picture(page, "packs-fork");
   await button("Close").click();
 
   await button("Unmount Ada 2.0.0").click();
-  await picture("unmount");
+  await picture(page, "packs-unmount");
   await button("Unmount").click();
   await page.getByText("No pack is mounted").waitFor();
 });

@@ -1,8 +1,7 @@
 // Visits every view, in light and dark. Each must come to rest without an error, be readable by
 // everybody, and fit into a window of 800 pixels. `screenshots` names a folder for pictures.
 
-import { AxeBuilder } from "@axe-core/playwright";
-import { address, equal, given, inBrowser } from "./browser.mjs";
+import { address, equal, expectReadable, given, inBrowser } from "./browser.mjs";
 
 for (const colorScheme of ["light", "dark"]) {
   await inBrowser(
@@ -20,11 +19,7 @@ for (const colorScheme of ["light", "dark"]) {
         await page.getByText("Loading").first().waitFor({ state: "hidden" });
         const alerts = await page.getByRole("alert").allTextContents();
         equal([name, ...alerts], [name]);
-        const { violations } = await new AxeBuilder({ page }).analyze();
-        const serious = violations
-          .filter(({ impact }) => impact === "serious" || impact === "critical")
-          .map(({ id, nodes }) => [id, ...nodes.map((node) => node.html)]);
-        equal([name, ...serious], [name]);
+        await expectReadable(page, name);
         await page.setViewportSize({ width: 800, height: 800 });
         const width = await page.evaluate(() => document.documentElement.scrollWidth);
         equal([name, width <= 800], [name, true]);

@@ -7,7 +7,7 @@ import { useState } from "react";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
 import { Dialog } from "../../ui/dialog";
-import { count, microseconds, time, uuid } from "../../ui/format";
+import { count, instant, microseconds, uuid } from "../../ui/format";
 import { Button, Checkbox } from "../../ui/form";
 import { Badge, Card, Empty, Id, Loaded } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -75,7 +75,7 @@ export function Operations({ group }: { group: string }) {
               }
               columns={[
                 { label: "Turn", show: (op) => <Id length={8}>{uuid(op.opId)}</Id> },
-                { label: "Group", value: (op) => op.groupId },
+                ...(group ? [] : [{ label: "Group", value: (op: MemoryOpInfo) => op.groupId }]),
                 {
                   label: "State",
                   value: (op) => op.state,
@@ -142,7 +142,7 @@ function History({ of: operation, onClose }: { of: MemoryOpInfo; onClose: () => 
               {
                 label: "When",
                 value: (event) => event.atUs,
-                show: (event) => <span className="nowrap">{time(event.atUs)}</span>,
+                show: (event) => <span className="nowrap">{instant(event.atUs)}</span>,
               },
               {
                 label: "Step",

@@ -21,6 +21,15 @@ constexpr uint64_t kMaxRowBytes = 64 << 10;
 // Every batch of the shard loads the names of labels and edge types.
 constexpr uint64_t kMaxNewNameBytes = 1 << 20;
 
+// What an install writes for each byte of the file and of its content, with the logs of the shard
+// and until it has been compacted.
+constexpr uint64_t kBytesWritten = 4;
+
+InstallResult<> check_room(const StagingStore& staging, uint64_t uncompressed, uint64_t file) {
+  TRY(staging.room().require(kBytesWritten * (uncompressed + file)));
+  return {};
+}
+
 // Of a row that somebody has made before.
 InstallResult<> check_row(const pb::InstalledPack& row, ByteView manifest_digest) {
   if (row.manifest_digest != manifest_digest) return fail(Code::kDigestMismatch);
@@ -49,6 +58,20 @@ InstallResult<> check_schema(const PackSchema& pack, const exec::Engine& engine)
   const uint64_t last_id = schema->next_custom_id() + count - 1;
   if (last_id > kMaxPackSchemaId || bytes > kMaxNewNameBytes) return fail(Code::kLimitExceeded);
   return {};
+}
+
+// Why the shard would refuse this batch again and again, if it would: it has no ids left for new
+// names, since another pack was installed at the same time, or somebody else's records have the ids
+// of the pack's.
+std::optional<Code> refusal_in(const exec::EngineError& error) {
+  const exec::ExecError* const cause = error.exec_error();
+  if (!cause) return std::nullopt;
+  if (cause->kind() == exec::ExecError::Kind::kUnsupportedInRead) return Code::kLimitExceeded;
+  if (cause->apply_kind() == graph::ApplyError::Kind::kRejected ||
+      cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
+    return Code::kInstallIncomplete;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -80,6 +103,7 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
                                                         StagedArtifact artifact, std::string source,
                                                         const std::stop_token& stop) {
   const Permits permits = TRY(acquire(pack.pack_cid, pack.recipient_group, pack.attested_authors));
+  TRY(check_room(*staging_, pack.manifest.core->total_uncompressed_bytes, artifact.length));
   std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack.pack_cid));
   std::shared_ptr<exec::Engine> engine;
   if (row) {
@@ -106,6 +130,7 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
   const std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack_cid));
   if (!row) return fail(Code::kInstallIncomplete);
   TRY(check_row(*row, row->manifest_digest));
+  TRY(check_room(*staging_, row->uncompressed_bytes, artifact.length));
   const auto engine = TRY(resolve_engine(*coordinator_, row->content_shard));
   const auto pack = verify_persisted_for_resume(staging_->files(), artifact, *row);
   if (!pack) {
@@ -193,6 +218,11 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
           return page.build(store, shard, schemas, row, current);
         });
     if (!committed) {
+      if (const auto why = refusal_in(committed.error())) {
+        // From then on it can be removed, or tried again.
+        TRY(catalog_.fail(row, *why));
+        return fail(*why);
+      }
       return fail(map_graph_proposal_error(*coordinator_, engine.shard(), committed.error()));
     }
     row.installed_through_ordinal = current;

@@ -7,8 +7,10 @@
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"
 #include "meta/testing/test_meta_group.h"
+#include "pack/format/identity.h"
 #include "pack/format/testing/packs.h"
 #include "pack/install/testing/test_pack.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -196,6 +198,72 @@ TEST_F(InstallerTest, WhatTheShardCannotTakeIsRefusedBeforeAnythingIsReserved) {
   EXPECT_EQ(staged_files(), 0);
   ASSERT_OK(engine_->execute(
       "CREATE (:StillNew {uuid: '00000000-0000-4000-8000-000000000001', group_id: 'home'})"));
+}
+
+// Both find room for their names, and then there is none for those of the slower one.
+TEST_F(InstallerTest, APackThatTheShardCannotTakeAfterAllFailsAtOnce) {
+  const auto pack_of = [](char first) {
+    Sample sample;
+    for (size_t i = 0; i < 20; ++i) {
+      std::vector<std::string> labels;
+      for (int j = 0; j < 1000; ++j) labels.push_back(fmt::format("{}{:02}{:03}", first, i, j));
+      sample.nodes.push_back({.local_id = id_of(i), .labels = std::move(labels)});
+    }
+    return must(sample.pack(plain_manifest()));
+  };
+  const CanonicalPack slower = pack_of('s'), faster = pack_of('f');
+  disk_->before_each([&, is_first = true](const FileOperation& operation) mutable {
+    if (operation.kind != FileOp::kRename || !std::exchange(is_first, false)) return;
+    EXPECT_OK(install(must(write_to_bytes(faster))));
+  });
+  EXPECT_EQ(error_text(install(must(write_to_bytes(slower)))), kTooMuch);
+  const Bytes cid = slower.semantic_cid().to_bytes();
+  EXPECT_EQ(must(catalog_.read_descriptor(cid))->state, State::kFailed);
+  EXPECT_EQ(error_text(installer_->resume(cid)), kTooMuch);
+}
+
+TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrTriedAgain) {
+  const TestPack pack(5, 3);
+  const std::string taken =
+      storage::uuid_text({.bytes = installed_uuid(pack.row.pack_cid, id_of(0))});
+  ASSERT_OK(
+      engine_->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: 'home'}})", taken)));
+  EXPECT_EQ(error_text(install(pack.file)), kIncomplete);
+  EXPECT_EQ(row(pack)->state, State::kFailed);
+  ASSERT_OK(engine_->execute(fmt::format("MATCH (n {{uuid: '{}'}}) DELETE n", taken)));
+  EXPECT_OK(installer_->resume(pack.row.pack_cid));
+}
+
+TEST_F(InstallerTest, PacksLeaveRoomOnTheDisk) {
+  const TestPack pack(5, 3);
+  uint64_t free = RoomOnDisk::kLeft + pack.file.size();
+  staging_ = std::make_shared<const StagingStore>("staging", *disk_,
+                                                  [&](const std::string&) { return free; });
+  installer_ =
+      std::make_unique<PackInstaller>(coordinator_, catalog_, staging_, PackInstaller::Options{});
+  // The file fits, but not all that an install writes.
+  EXPECT_EQ(error_text(install(pack.file)), kTooMuch);
+  EXPECT_TRUE(group_.state.rows().empty());
+  --free;
+  StagingSink sink = must(staging_->receive({}));
+  EXPECT_EQ(error_text(sink.write(pack.file)), kTooMuch);
+  free *= 2;
+  EXPECT_OK(install(pack.file));
+}
+
+TEST_F(InstallerTest, NoGroupKeepsOthersFromUploading) {
+  std::vector<StagingSink> endless;
+  const auto begin = [&](const std::string& group) {
+    auto sink = staging_->receive({.recipient_group = group});
+    if (sink) endless.push_back(std::move(*sink));
+    return sink.has_value();
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(begin("greedy"), i < 4);
+  EXPECT_TRUE(begin("home"));
+  for (int i = 0; i < 12; ++i) EXPECT_EQ(begin(std::to_string(i)), i < 11);
+  endless.pop_back();
+  EXPECT_TRUE(begin("home"));
+  EXPECT_EQ(staged_files(), 16);
 }
 
 TEST_F(InstallerTest, OnePackIsInstalledOnceAtATime) {

@@ -1,8 +1,10 @@
 #include "pack/install/staging.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <optional>
 #include <string_view>
+#include <system_error>
 #include <unordered_set>
 
 #include "base/cid.h"
@@ -58,10 +60,44 @@ IoResult<> TemporaryFile::persist(const std::string& path) && {
   return files_->sync_dir(parent_dir(path));
 }
 
+Checked<TransferTurns::Turn> TransferTurns::take(const std::string& group) {
+  MutexLock lock(mutex_);
+  if (count_ == kMax) return refuse({Code::kLimitExceeded, kMax + 1, kMax});
+  size_t& of_group = of_groups_[group];
+  if (of_group == kMaxOfGroup) return refuse({Code::kLimitExceeded, kMaxOfGroup + 1, kMaxOfGroup});
+  ++count_;
+  ++of_group;
+  return Turn(this, Release{group});
+}
+
+void TransferTurns::release(const std::string& group) {
+  MutexLock lock(mutex_);
+  --count_;
+  const auto of_group = of_groups_.find(group);
+  if (--of_group->second == 0) of_groups_.erase(of_group);
+}
+
+RoomOnDisk::RoomOnDisk(std::string dir, Measure measure)
+    : dir_(std::move(dir)), measure_(std::move(measure)) {
+  if (measure_) return;
+  measure_ = [](const std::string& dir) -> uint64_t {
+    std::error_code failure;
+    return std::filesystem::space(dir, failure).available;  // all ones if that is not known
+  };
+}
+
+Checked<> RoomOnDisk::require(uint64_t bytes) const {
+  const uint64_t free = measure_(dir_);
+  const uint64_t usable = free > kLeft ? free - kLeft : 0;
+  if (bytes > usable) return refuse({Code::kLimitExceeded, bytes, usable});
+  return {};
+}
+
 Checked<> StagingSink::write(ByteView bytes) {
   if (bytes.size() > limit() - written_) {
     return refuse({Code::kLimitExceeded, written_ + bytes.size(), limit()});
   }
+  TRY(room_->require(bytes.size()));
   if (!file_.file().write_at(written_, bytes)) return disk_failed();
   written_ += bytes.size();
   return {};
@@ -93,9 +129,10 @@ IoResult<TemporaryFile> StagingStore::create_temporary() const {
 }
 
 Checked<StagingSink> StagingStore::receive(Transfer transfer) const {
+  TransferTurns::Turn turn = TRY(turns_.take(transfer.recipient_group));
   auto file = create_temporary();
   if (!file) return disk_failed();
-  return StagingSink(std::move(transfer), std::move(*file));
+  return StagingSink(std::move(transfer), std::move(*file), std::move(turn), room_);
 }
 
 // --- Files of installs ---

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -13,6 +15,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
+#include "base/mutex.h"
 #include "pack/fault.h"
 #include "pack/format/limits.h"
 
@@ -46,6 +49,30 @@ class TemporaryFile {
   std::unique_ptr<File> file_;
 };
 
+// Bounds the files that are being received, each of which may fill as much of the disk as a pack
+// may have, for as long as its sender likes. No group can take up all the room.
+class TransferTurns {
+ public:
+  static constexpr size_t kMax = 16;
+  static constexpr size_t kMaxOfGroup = 4;
+
+  struct Release {
+    std::string group;
+    void operator()(TransferTurns* from) const { from->release(group); }
+  };
+  // Must not outlive what it was taken from.
+  using Turn = std::unique_ptr<TransferTurns, Release>;
+
+  Checked<Turn> take(const std::string& group) EXCLUDES(mutex_);
+
+ private:
+  void release(const std::string& group) EXCLUDES(mutex_);
+
+  Mutex mutex_;
+  size_t count_ GUARDED_BY(mutex_) = 0;
+  std::map<std::string, size_t> of_groups_ GUARDED_BY(mutex_);
+};
+
 // For whom a file is received, and how much it may hold.
 struct Transfer {
   std::string recipient_group;
@@ -58,17 +85,42 @@ struct StagedArtifact {
   Transfer transfer;
   TemporaryFile file;
   uint64_t length = 0;
+  TransferTurns::Turn turn;
+};
+
+// How much more fits on the disk of a directory. Packs leave room on it, because a shard that
+// cannot write any more stops for all groups, until the node is started again.
+class RoomOnDisk {
+ public:
+  using Measure = std::function<uint64_t(const std::string& dir)>;
+
+  static constexpr uint64_t kLeft = 256 << 20;
+
+  // Without a `measure`, asks the system.
+  explicit RoomOnDisk(std::string dir, Measure measure = {});
+
+  Checked<> require(uint64_t bytes) const;
+
+ private:
+  std::string dir_;
+  Measure measure_;
 };
 
 // Takes a file piece by piece. Without `finish`, nothing is left of it.
 class StagingSink {
  public:
-  StagingSink(Transfer transfer, TemporaryFile file)
-      : transfer_(std::move(transfer)), file_(std::move(file)) {}
+  StagingSink(Transfer transfer, TemporaryFile file, TransferTurns::Turn turn,
+              const RoomOnDisk& room)
+      : transfer_(std::move(transfer)),
+        file_(std::move(file)),
+        turn_(std::move(turn)),
+        room_(&room) {}
 
-  // Refuses what would go beyond the limit, before it is written.
+  // Refuses what would go beyond the limit or fill the disk, before it is written.
   Checked<> write(ByteView bytes);
-  StagedArtifact finish() && { return {std::move(transfer_), std::move(file_), written_}; }
+  StagedArtifact finish() && {
+    return {std::move(transfer_), std::move(file_), written_, std::move(turn_)};
+  }
 
   uint64_t limit() const { return transfer_.limits.max_artifact_bytes; }
   uint64_t written() const { return written_; }
@@ -76,6 +128,8 @@ class StagingSink {
  private:
   Transfer transfer_;
   TemporaryFile file_;
+  TransferTurns::Turn turn_;
+  const RoomOnDisk* room_;
   uint64_t written_ = 0;
 };
 
@@ -89,16 +143,19 @@ struct PersistedStagedArtifact {
 
 class StagingStore {
  public:
-  explicit StagingStore(std::string dir, FileSystem& files = FileSystem::real())
-      : dir_(std::move(dir)), files_(files) {}
+  explicit StagingStore(std::string dir, FileSystem& files = FileSystem::real(),
+                        RoomOnDisk::Measure free_space = {})
+      : dir_(std::move(dir)), files_(files), room_(dir_, std::move(free_space)) {}
 
   const std::string& dir() const { return dir_; }
   FileSystem& files() const { return files_; }
+  const RoomOnDisk& room() const { return room_; }
 
   // Before anything else is asked of it: removes the files of calls that a crash has ended.
   IoResult<> remove_leftovers() const;
 
   IoResult<TemporaryFile> create_temporary() const;
+  // kLimitExceeded while too many others are being received.
   Checked<StagingSink> receive(Transfer transfer) const;
 
   // The rest is about the file of one pack, which goes by the 36 bytes of its CID. Whoever changes
@@ -123,6 +180,8 @@ class StagingStore {
 
   const std::string dir_;
   FileSystem& files_;
+  const RoomOnDisk room_;
+  mutable TransferTurns turns_;
 };
 
 }  // namespace kelbrant::pack

@@ -104,6 +104,7 @@ class PackExporter {
 
   edge::Result<Spool> write(const pack::CanonicalPack& pack, const pack::PackLimits& limits) const {
     const pack::StagingStore& staging = service_->staging();
+    TRY(staging.room().require(pack.core().total_uncompressed_bytes));
     auto file = staging.create_temporary();
     if (!file) {
       return fail(edge::internal("create export spool: " + file.error().message()));

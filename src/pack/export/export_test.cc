@@ -148,6 +148,19 @@ TEST_F(ExportTest, CitesNoMoreThanAnInstallTakes) {
   EXPECT_EQ(exported(of({kFactEdge}))[1].size(), 16);
 }
 
+TEST_F(ExportTest, GivesEachRecordANameOfItsOwn) {
+  const auto from_pack = [](uint64_t name) -> Attributes {
+    return {{"radizezur.local_id", text(to_hex(numbered_uuid(name).view()))}};
+  };
+  node(1, {graph::labels::kEntity});
+  node(2, {graph::labels::kEntity}, from_pack(1));   // the copy of a pack with node 1
+  node(3, {graph::labels::kEntity}, from_pack(50));  // and those of two versions of another
+  node(4, {graph::labels::kEntity}, from_pack(50));
+  node(5, {graph::labels::kEntity}, from_pack(4));
+  edge(20, 3, 4);
+  EXPECT_EQ(exported(of({kEntityTopic, kFactEdge})), (Numbers{{1, 2, 4, 5, 20, 50}, {}, {}}));
+}
+
 TEST_F(ExportTest, FiltersByAnyAttribute) {
   node(1, {graph::labels::kEntity}, {{"group_id", text("a")}});
   node(2, {graph::labels::kEntity}, {{"group_id", text("b")}});

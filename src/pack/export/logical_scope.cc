@@ -1,10 +1,11 @@
 #include "pack/export/logical_scope.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -106,6 +107,7 @@ class ScopeExport {
     TRY(scan_nodes());
     TRY(scan_edges());
     if (seed_error_) return fail(std::move(*seed_error_));
+    settle_names();
     TRY(follow_edges());
     for (const Uuid16& id : selection_.evidence) {
       Node* const node = find(id);
@@ -211,6 +213,9 @@ class ScopeExport {
           Edge edge{.id = Uuid16::load(record.edge_uuid.data()),
                     .source = Uuid16::load(record.src.data()),
                     .target = Uuid16::load(record.dst.data())};
+          if (record.attributes.contains(stamps::kLocalId)) {
+            named_.emplace(edge.id, local_id(record.edge_uuid, record.attributes));
+          }
           const auto type = schema_.etype_name(record.etype);
           if (!type) note(PackExportError::unknown_schema("edge type", record.etype));
           edge.is_allowed = type && is_allowed(*type);
@@ -308,6 +313,22 @@ class ScopeExport {
 
   // --- The pack ---
 
+  // Several records may claim one name: a copy from a pack that was made of this very group, or
+  // copies from two versions of a pack. The name stays with the record whose uuid it is, or else
+  // with the first that has it; the others go by their uuids.
+  void settle_names() {
+    std::set<Bytes> taken;
+    std::erase_if(named_, [&](const auto& named) {
+      const auto& [id, name] = named;
+      if (!name) return false;  // reported if the record is to leave
+      const Uuid16 claimed = Uuid16::load(name->data());
+      const bool is_others =
+          claimed != id &&
+          (find(claimed) || std::ranges::binary_search(edges_, claimed, {}, &Edge::id));
+      return is_others || !taken.insert(*name).second;
+    });
+  }
+
   ExportResult<Bytes> local_id_of(const Uuid16& id) const {
     const auto named = named_.find(id);
     return named == named_.end() ? ExportResult<Bytes>(id.to_bytes()) : named->second;
@@ -344,7 +365,9 @@ class ScopeExport {
     for (const Node& node : nodes_) {
       if (!node.is_selected) continue;
       auto record = TRY(read<pb::NodeRecord>(records, node.id));
-      TRY(write(TRY(project_node(std::move(record), schema_))));
+      pb::PackNode projected = TRY(project_node(std::move(record), schema_));
+      projected.local_id = TRY(local_id_of(node.id));
+      TRY(write(std::move(projected)));
     }
     return {};
   }
@@ -358,7 +381,9 @@ class ScopeExport {
       references.source = TRY(local_id_of(edge.source));
       references.target = TRY(local_id_of(edge.target));
       references.citations = TRY(cite(record.episodes));
-      TRY(write(TRY(project_edge(std::move(record), std::move(references), schema_))));
+      pb::PackEdge projected = TRY(project_edge(std::move(record), std::move(references), schema_));
+      projected.local_id = TRY(local_id_of(edge.id));
+      TRY(write(std::move(projected)));
     }
     return {};
   }
@@ -388,10 +413,14 @@ class ScopeExport {
     for (const Node& node : nodes_) {
       if (!node.is_cited) continue;
       const auto record = TRY(read<pb::NodeRecord>(records, node.id));
-      TRY(write(TRY(project_citation(record))));
-      if (std::ranges::binary_search(selection_.evidence, node.id)) {
-        TRY(write(TRY(project_evidence(record))));
-      }
+      const Bytes name = TRY(local_id_of(node.id));
+      pb::PackCitation citation = TRY(project_citation(record));
+      citation.local_id = name;
+      TRY(write(std::move(citation)));
+      if (!std::ranges::binary_search(selection_.evidence, node.id)) continue;
+      pb::PackEvidence evidence = TRY(project_evidence(record));
+      evidence.local_id = evidence.citation_local_id = name;
+      TRY(write(std::move(evidence)));
     }
     return {};
   }
@@ -408,7 +437,8 @@ class ScopeExport {
   uint64_t output_records_ = 0, output_bytes_ = 0;
   std::vector<Node> nodes_;  // the group's, in the order of their ids, as are the edges
   std::vector<Edge> edges_;
-  std::unordered_map<Uuid16, ExportResult<Bytes>> named_;  // nodes that came from a pack
+  // Of the records that came from a pack, their names there.
+  std::map<Uuid16, ExportResult<Bytes>> named_;
   std::optional<PackExportError> seed_error_;
   std::vector<std::pair<Node*, uint32_t>>
       queue_;  // selected nodes, and how far from the first ones

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <optional>
 #include <string_view>
 
@@ -120,9 +121,15 @@ edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, u
 }
 
 std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs) {
+  Proofs by_custodian;
+  std::ranges::copy_if(proofs, std::back_inserter(by_custodian),
+                       [](const auto& proof) { return proof->is_by_custodian; });
+  return only_packs(invocation, by_custodian);
+}
+
+std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs) {
   std::set<Bytes, std::less<>> packs;
   for (const auto& proof : proofs) {
-    if (!proof->is_by_custodian) continue;
     for (const Statement& statement : proof->delegation.policy) {
       collect_packs(statement, invocation.arguments, packs);
     }

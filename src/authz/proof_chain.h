@@ -36,6 +36,9 @@ edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, u
 // The packs, by binary CID, to which the custodian itself has pinned the caller's rights.
 std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs);
 
+// Those to which anybody in the chain has pinned them: they are good for no others.
+std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs);
+
 // The conditions that pin a delegation to packs. One of several is enough.
 Statement pack_cid_eq(const Cid& pack);
 Statement base_pack_cid_eq(const Cid& pack);

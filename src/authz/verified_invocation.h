@@ -16,8 +16,15 @@ struct VerifiedInvocation {
   // caller may use it although none of its groups has it mounted.
   bool allows_unmounted_pack_cid(ByteView cid) const { return pinned_packs.contains(cid); }
 
+  // Whether the caller's rights are good for this pack. Those that somebody has pinned to packs are
+  // good for no others, whatever the caller asks for.
+  bool covers_pack_cid(ByteView cid) const {
+    return only_packs.empty() || only_packs.contains(cid);
+  }
+
   Command command;
   std::set<Bytes, std::less<>> pinned_packs;
+  std::set<Bytes, std::less<>> only_packs;
 };
 
 }  // namespace kelbrant::authz

@@ -115,6 +115,30 @@ TEST_F(PackCatalogTest, ShowsAPinnedPackInAnyState) {
               EndsWith("requires verified group authority"));
 }
 
+// What the caller signs is its own account of the call, and may name another pack than the request.
+TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
+  for (const char c : {'x', 'y'}) {
+    pack::put_in_catalog(pack::PackCatalog(group.handle()),
+                         {.pack_cid = pack_cid(c), .pack_scope_id = static_cast<uint64_t>(c)});
+  }
+  collaborators.add(std::make_shared<const pack::PackMountManager>(group.handle()));
+  const TestNode node(dir.path(), collaborators);
+  const auto mount = [&](const Bytes& grant, char c) {
+    const Bytes signed_call =
+        Asking{.by = kAgent,
+               .command = "/memory/pack/mount",
+               .proofs = {grant},
+               .arguments = Cbor::Map({{"pack_cid", Cbor::ByteString{pack_cid('x')}}})}
+            .sign();
+    return error_text(node.call(pb::PackService::kMountPack,
+                                {.group_id = "alpha", .pack_cid = pack_cid(c)},
+                                caller(signed_call)));
+  };
+  EXPECT_EQ(mount(pinned, 'x'), kNoError);
+  EXPECT_EQ(mount(pinned, 'y'), "PERMISSION_DENIED: Pack CID is outside caller authority");
+  EXPECT_EQ(mount(open, 'y'), kNoError);
+}
+
 TEST(PackService, OnlyTightensItsLimits) {
   PackServiceConfig config;
   config.limits.max_artifact_bytes = 1 << 30;

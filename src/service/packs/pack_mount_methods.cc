@@ -46,14 +46,17 @@ edge::Result<pb::PackMount> mount(const Mounts& mounts, const edge::Call& call,
                                   const pb::MountPackRequest& request) {
   const auto* filter = TRY(require_filter(call, "MountPack"));
   const std::string principal = TRY(principal_of(call));
-  return TRY(require_mounts(mounts, *filter, request.group_id))->mount(request, principal);
+  const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
+  TRY(require_pack_authority(call, {request.pack_cid}));
+  return manager->mount(request, principal);
 }
 
 edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::Call& call,
                                               const pb::UnmountPackRequest& request) {
   const auto* filter = TRY(require_filter(call, "UnmountPack"));
-  TRY(TRY(require_mounts(mounts, *filter, request.group_id))
-          ->unmount(request.group_id, request.pack_cid));
+  const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
+  TRY(require_pack_authority(call, {request.pack_cid}));
+  TRY(manager->unmount(request.group_id, request.pack_cid));
   return pb::UnmountPackResponse{request.pack_cid};
 }
 

@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+#include "authz/verified_invocation.h"
+
 namespace kelbrant::service {
 namespace {
 
@@ -56,6 +58,14 @@ edge::Result<pack::VerifiedStagedPack> PackService::verify(const pack::StagedArt
   }
   const uint64_t now_s = std::max<int64_t>(config_.clock->now_ms() / 1000, 0);
   return pack::verify_staged(artifact, require_attestation, policy, now_s);
+}
+
+edge::Result<> require_pack_authority(const edge::Call& call,
+                                      std::initializer_list<ByteView> pack_cids) {
+  const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+  const auto is_covered = [&](ByteView cid) { return invocation->covers_pack_cid(cid); };
+  if (!invocation || std::ranges::all_of(pack_cids, is_covered)) return {};
+  return fail(edge::permission_denied("Pack CID is outside caller authority"));
 }
 
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -102,6 +103,11 @@ pack::PackLimits requested_limits(pack::PackLimits limits, const Request& reques
   lower(limits.max_evidence_item_bytes, request.max_evidence_item_bytes);
   return limits;
 }
+
+// Whether the caller's rights cover these packs. Rights that are pinned to packs are good for no
+// others.
+edge::Result<> require_pack_authority(const edge::Call& call,
+                                      std::initializer_list<ByteView> pack_cids);
 
 // Whether the caller may act for this group.
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,

@@ -8,6 +8,7 @@
 //   pack_fuzz INPUT                        repeats one
 
 #include <cstdlib>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,7 @@
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
 #include "pack/format/testing/packs.h"
+#include "pack/install/verify.h"
 #include "wire/codec.h"
 
 namespace kelbrant {
@@ -181,8 +183,29 @@ bool streams(const pack::BytesFile& file, const PackLimits& limits) {
   return std::move(*reader).finish() && canonical;
 }
 
+// As an upload is judged. What is let in can be stored: each record as an effect of a batch.
+void judge_upload(ByteView bytes, const PackLimits& limits) {
+  const pack::StagedArtifact upload{
+      .transfer = {.limits = limits},
+      .file = {FileSystem::real(), "", std::make_unique<pack::BytesFile>(bytes)},
+      .length = bytes.size()};
+  const auto verified = pack::verify_staged(upload, false, {.allow_unsigned = true}, 1000);
+  if (!verified) return;
+  const pack::BytesFile file(bytes);
+  const auto pack = pack::read_canonical_pack(file, limits);
+  INVARIANT(pack, "what is installed can be read back");
+  const pack::Materializer materializer(verified->pack_cid, 1, verified->citations);
+  for (const PackItem& item : pack->records()) {
+    const auto record = materializer.materialize(item.decode_record());
+    INVARIANT(record, "a verified record can be installed");
+    const auto effect = wire::decode<pb::Effect>(wire::encode(record->effect));
+    INVARIANT(effect && *effect == record->effect, "and is read from a batch as it was");
+  }
+}
+
 void read_file(ByteView bytes) {
   const PackLimits limits;
+  judge_upload(bytes, limits);
   const pack::BytesFile file(bytes);
   const bool passed = streams(file, limits);
   const auto pack = pack::read_canonical_pack(file, limits);

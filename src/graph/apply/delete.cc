@@ -43,6 +43,7 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors 
   if (vectors == EdgeVectors::kRemove) TRY(delete_all_vectors(ctx, edge));
   TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
   TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, record.acl_tag));
+  TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, edge)));
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // The shard of the target holds a copy.

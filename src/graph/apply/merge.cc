@@ -195,6 +195,19 @@ pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other)
   return base;
 }
 
+// How much a fact was used decides whether it may fade. Each replica has counted that for itself.
+Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
+  rivize::ColumnFamily& stats = ctx.store[Cf::kStats];
+  const Key target = keys::stats_key(ctx.shard, to);
+  if (TRY(ctx.txn.find(stats, target))) return {};
+  const auto row = TRY(ctx.txn.find(stats, keys::stats_key(ctx.shard, from)));
+  if (!row) return {};
+  const uint64_t size_before = ctx.txn.size_of_writes();
+  TRY(ctx.txn.put(stats, target, Bytes(*row)));
+  ctx.budget.exempt_writes(ctx.txn.size_of_writes() - size_before);
+  return {};
+}
+
 // The uuid of a fact follows from its ends, so that enrichment finds it when it is stated again.
 Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved) {
   moved.edge_uuid = new_edge.to_bytes();
@@ -202,6 +215,7 @@ Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::
     moved = merge_fact_edge(*std::move(stored), moved);
   }
   TRY(copy_missing_vectors(ctx_, old_edge, new_edge));
+  TRY(copy_missing_stats(ctx_, old_edge, new_edge));
   TRY(delete_edge_by_uuid(ctx_, old_edge));
   return put_edge(ctx_, moved, EdgeSide::kOwn);
 }

@@ -45,6 +45,7 @@ TEST_F(Merging, AFactMovesWithItsVector) {
   const Uuid16 old_uuid = Uuid16::load(before.edge_uuid.data());
   ASSERT_OK(apply({pb::Effect::put_edge(before), set_vector(old_uuid, 1)}));
   const std::optional<Bytes> vector = store.get(Cf::kVVec, keys::vec_key(kShard, 1, old_uuid));
+  store.put(Cf::kStats, keys::stats_key(kShard, old_uuid), "used");
   ASSERT_OK(apply({merge()}));
 
   const Uuid16 new_uuid = Uuid16::from_bytes(hex_bytes("3835a74f655871ce77a6db750d16a661")).value();
@@ -53,6 +54,7 @@ TEST_F(Merging, AFactMovesWithItsVector) {
   after.dst = kWinner.to_bytes();
   EXPECT_EQ(stored_edge(new_uuid), after);
   EXPECT_EQ(store.get(Cf::kVVec, keys::vec_key(kShard, 1, new_uuid)), vector);
+  EXPECT_EQ(store.get(Cf::kStats, keys::stats_key(kShard, new_uuid)), "used");
   EXPECT_FALSE(stored_edge(old_uuid));
   EXPECT_FALSE(store.get(Cf::kVVec, keys::vec_key(kShard, 1, old_uuid)));
 

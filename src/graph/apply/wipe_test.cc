@@ -89,8 +89,11 @@ TEST_F(Wiping, OneGroupLeavesTheOthersAsIfItHadNeverBeen) {
   of_kept.bytes[15] = of_gone.bytes[15] = 1;
   ASSERT_OK(apply(data_of("gone", 0x20)));
   ASSERT_OK(apply({pb::Effect::put_edge(edge(filled_uuid(0xee), of_kept, of_gone, "x", "kept"))}));
-  const Key stats = keys::stats_key(kShard, of_gone);
-  store.put(Cf::kStats, stats, "local");
+  Uuid16 edge_of_gone = of_gone;
+  edge_of_gone.bytes[15] = 3;
+  for (const Uuid16& element : {of_gone, edge_of_gone}) {
+    store.put(Cf::kStats, keys::stats_key(kShard, element), "local");
+  }
   ASSERT_OK(apply({wipe("gone"), wipe("gone"), wipe("never")}));
   EXPECT_EQ(live_rows(*store), before);
   EXPECT_FALSE(store.get(Cf::kDDocid, keys::docid_key(kShard, of_gone)));

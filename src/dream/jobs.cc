@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "graph/learning/coherence.h"
+
 namespace kelbrant::dream {
 
 Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
@@ -12,6 +14,11 @@ Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const 
   const auto add = [&](const std::optional<pb::DreamJob>& row,
                        int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
     if (row) return std::nullopt;
+    if (job.is_scheduled) {
+      const auto memory =
+          TRY(graph::group_coherence_stats(engine.store(), engine.shard(), job.group_id));
+      if (!memory.counters || memory.counters->node_count == 0) return std::nullopt;
+    }
     return single_job_batch(engine.shard(),
                             {.job_uuid = job.uuid.to_bytes(),
                              .scope = pb::DreamScope::group_id(job.group_id),

@@ -37,6 +37,8 @@ struct NewDreamJob {
   std::string group_id;
   pb::DreamOp op{};
   Bytes params = {};  // kept with the job; no operation has any yet
+  // Nobody has asked for it. It is dropped if the group was wiped while it waited for the gate.
+  bool is_scheduled = false;
 };
 
 // Returns once the job is durable, or false if there is one of this uuid already, whatever has

@@ -232,6 +232,11 @@ TEST_F(DreamJobsTest, AreScheduledOnceAPeriodForThoseWhoNeedThem) {
   clock.advance(std::chrono::hours(6));
   EXPECT_THAT(consolidations(), SizeIs(1));
 
+  // As if the group had been wiped since the scheduler looked at it.
+  EXPECT_FALSE(
+      must(enqueue(*shard.engine(), *policies,
+                   {.uuid = numbered_uuid(1), .group_id = "wiped", .is_scheduled = true}, clock)));
+
   clock.advance(std::chrono::hours(6));
   set_policy(pb::DreamMutability::kMutable, 0);
   EXPECT_THAT(consolidations(), IsEmpty());

@@ -40,7 +40,7 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
       // To see whether there is one already costs less than to see whether it is needed.
       const auto earlier = graph::get_dream_job(engine_->store(), engine_->shard(), uuid);
       if (!earlier || *earlier || !(this->*is_needed)(group_id)) return;
-      const NewDreamJob job{.uuid = uuid, .group_id = group_id, .op = op};
+      const NewDreamJob job{.uuid = uuid, .group_id = group_id, .op = op, .is_scheduled = true};
       if (enqueue(*engine_, *policies_, job, clock_).value_or(false)) queued.push_back(uuid);
     };
     queue_if(pb::DreamOp::kConsolidation, &DreamScheduler::needs_consolidation);

@@ -28,6 +28,7 @@
 #include "base/testing/test.h"
 #include "enrich/scheduling/pool.h"
 #include "enrich/stages/changes.h"
+#include "enrich/stages/stages.h"
 #include "exec/engine.h"
 #include "graph/builtins.h"
 #include "graph/episode.h"
@@ -193,7 +194,7 @@ class Shard {
         std::make_shared<enrich::EnrichmentWorker>(
             enrich::WorkerCollaborators{.node_id = "bench",
                                         .engine = engine_,
-                                        .stages = enrich::run_stages(std::move(stages)),
+                                        .stages = std::move(stages),
                                         .prompts = prompts,
                                         .memory_ops = ops_}),
         enrich::EnrichSettings{});

@@ -1,12 +1,7 @@
 #include "enrich/transitions.h"
 
 #include <limits>
-#include <optional>
 
-#include <fmt/core.h>
-
-#include "base/hex.h"
-#include "graph/builtins.h"
 #include "graph/identity.h"
 
 namespace kelbrant::enrich {
@@ -101,27 +96,6 @@ Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t r
 
 Uuid16 derived_uuid(const Uuid16& episode, std::string_view name) {
   return graph::identity::uuid_of_parts("kelbrant.enrich.derived.v1", {episode.view(), name});
-}
-
-inference::ChatRequest stub_stage_request(const Uuid16& episode, pb::EnrichState target) {
-  return inference::ChatRequest::user_prompt(
-      inference::PipelineRole::kExtractor, "replay-stub", "stub-v1",
-      fmt::format("stub-enrich:{}:{}", to_hex(episode.view()), std::to_underlying(target)));
-}
-
-inference::Json stub_stage_response(const Uuid16& episode, pb::EnrichState target) {
-  return {{"episode", to_hex(episode.view())},
-          {"stage", static_cast<uint32_t>(std::to_underlying(target))}};
-}
-
-pb::Effect stub_entity(const Uuid16& episode, int64_t batch_us) {
-  constexpr std::string_view kGroup = "stub";
-  return pb::Effect::put_node({.uuid = derived_uuid(episode, "persist-entity").to_bytes(),
-                               .labels = {graph::labels::kEntity},
-                               .name = fmt::format("stub-entity-{}", to_hex(episode.view())),
-                               .group_id = std::string(kGroup),
-                               .acl_tag = graph::AclTag::group_for(kGroup).to_bytes(),
-                               .created_at_us = batch_us});
 }
 
 }  // namespace kelbrant::enrich

@@ -17,7 +17,6 @@
 
 #include "base/bytes.h"
 #include "graph/types.h"
-#include "inference/model/backend.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/records.h"
 
@@ -70,10 +69,5 @@ Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t r
 
 // Of a record that a stage makes for an episode. The same name gives the same record again.
 Uuid16 derived_uuid(const Uuid16& episode, std::string_view name);
-
-// What a pipeline without any stage logic asks of the model, answers itself, and writes.
-inference::ChatRequest stub_stage_request(const Uuid16& episode, pb::EnrichState target);
-inference::Json stub_stage_response(const Uuid16& episode, pb::EnrichState target);
-pb::Effect stub_entity(const Uuid16& episode, int64_t batch_us);
 
 }  // namespace kelbrant::enrich

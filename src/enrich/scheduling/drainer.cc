@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "enrich/stages/stages.h"
 #include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"
 
@@ -27,16 +28,16 @@ EnrichmentPool make_pool(const DrainerCollaborators& with, const EnrichSettings&
       StageConfiguration{.resolution = {.has_subject = settings.has_subject_entity},
                          .temporal = {.propagation_hops = settings.propagation_hops},
                          .review = {.reviewers = with.reviewers}});
-  auto worker = std::make_shared<EnrichmentWorker>(
-      WorkerCollaborators{.node_id = with.node_id,
-                          .engine = with.engine,
-                          .stages = run_stages(std::move(stages)),
-                          .prompts = with.prompts,
-                          .debug_sink = debug_sink,
-                          .trigger_sink = with.trigger_sink,
-                          .memory_ops = with.memory_ops,
-                          .folded_lease = settings.folded_lease,
-                          .stop = std::move(stop)});
+  auto worker =
+      std::make_shared<EnrichmentWorker>(WorkerCollaborators{.node_id = with.node_id,
+                                                             .engine = with.engine,
+                                                             .stages = std::move(stages),
+                                                             .prompts = with.prompts,
+                                                             .debug_sink = debug_sink,
+                                                             .trigger_sink = with.trigger_sink,
+                                                             .memory_ops = with.memory_ops,
+                                                             .folded_lease = settings.folded_lease,
+                                                             .stop = std::move(stop)});
   return EnrichmentPool(std::move(worker), settings);
 }
 

@@ -34,7 +34,7 @@
 #include "base/mutex.h"
 #include "enrich/memory_ops.h"
 #include "enrich/replay.h"
-#include "enrich/scheduling/stage_runner.h"
+#include "enrich/stages/stage_runner.h"
 #include "enrich/stages/triggers.h"
 #include "exec/commit_queue.h"
 

@@ -49,7 +49,7 @@ TEST_F(WorkerTest, MovesATurnFromOneStateToTheNext) {
 TEST_F(WorkerTest, RunsWithoutAnyStages) {
   const auto model = std::make_shared<inference::ReplayInference>();
   model->answer("stub-enrich:" + to_hex(turn.view()), "{}");
-  worker = make_worker("n1", run_stubs(model));
+  worker = make_worker("n1", std::make_shared<StubStages>(model));
   while (state(turn) != kEnriched) ASSERT_TRUE(advance(turn));
   const exec::Engine& engine = *shard.engine();
   rivize::Txn txn = engine.store().begin();

@@ -1,5 +1,5 @@
 // What each stage hands on to the next in the episode's checkpoint, as JSON. The fields that only
-// `run` and `stage_effects` share, such as vectors, are gone before it is stored.
+// `run` and `effects` share, such as vectors, are gone before it is stored.
 
 #pragma once
 

@@ -59,7 +59,7 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
 Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episode& episode,
                                            const InvalidatedBlob& plan);
 
-// --- What `stage_effects` does ---
+// --- What `effects` does ---
 
 Result<> write_episode(GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context);

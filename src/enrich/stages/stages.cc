@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "enrich/stages/effects.h"
 #include "enrich/stages/stage.h"
 #include "graph/episode.h"
 #include "inference/embed_texts.h"
@@ -110,9 +109,9 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
   return false;
 }
 
-Result<StageEffects> stage_effects(const graph::Store& store, uint32_t shard,
-                                   pb::EnrichState target, const Episode& episode, Bytes output,
-                                   int64_t now_us) {
+Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
+                                     pb::EnrichState target, const Episode& episode, Bytes output,
+                                     int64_t now_us) const {
   const auto& [uuid, checkpoint] = episode;
   GraphChanges changes(store, shard, checkpoint.group_id,
                        graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),

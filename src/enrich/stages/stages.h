@@ -1,9 +1,8 @@
 // What a turn goes through to become part of the graph. Each stage leads from one state of the
 // episode's checkpoint to the next, in two halves:
 //
-//   Stages::run     reads, searches and asks the models. It writes nothing.
-//   stage_effects   says, inside the write gate, what the output means for the graph as it is by
-//                   then (effects.h).
+//   run       reads, searches and asks the models. It writes nothing.
+//   effects   says, inside the write gate, what the output means for the graph as it is by then.
 //
 // What is between them, such as leases and retries, is the worker's.
 //
@@ -30,6 +29,7 @@
 #include "base/bytes.h"
 #include "enrich/error.h"
 #include "enrich/stages/reviews.h"
+#include "enrich/stages/stage_runner.h"
 #include "enrich/transitions.h"
 #include "exec/engine.h"
 #include "inference/model/backend.h"
@@ -67,8 +67,8 @@ struct StageConfiguration {
   ReviewStage review = {};
 };
 
-// The stages of one shard. Any thread may use them.
-class Stages {
+// The stages of one shard.
+class Stages final : public StageRunner {
  public:
   // The backend serves the model of each request's role. Prompts and roles are taken as they are
   // when a stage runs.
@@ -77,16 +77,12 @@ class Stages {
          std::shared_ptr<const inference::SharedRoleRegistry> roles,
          StageConfiguration configuration);
 
-  // The output of the stage that leads to `target` for each of the episodes, which are all in the
-  // state before it. Those of one group share the model calls; no call has texts of two groups. An
-  // error may be due to a single episode: the others then succeed without it.
   Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                 const inference::CallOptions& options = {}) const;
-
-  // Whether others have since written what `run` would have asked about. Only resolution and
-  // invalidation depend on that. It searches, and asks no model but the embedder.
+                                 const inference::CallOptions& options) const override;
   Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
-                        const inference::CallOptions& options = {}) const;
+                        const inference::CallOptions& options) const override;
+  Result<StageEffects> effects(const graph::Store& store, uint32_t shard, pb::EnrichState target,
+                               const Episode& episode, Bytes output, int64_t now_us) const override;
 
  private:
   const std::shared_ptr<exec::Engine> engine_;

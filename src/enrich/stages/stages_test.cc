@@ -233,7 +233,7 @@ TEST(Stages, AskAloneWhatACallForSeveralLeavesOut) {
   shard.model().fail_next(PipelineRole::kExtractor, inference::InferError::format("rubbish"), 2);
   std::vector<Episode> resolved = episodes;
   shard.advance(resolved, pb::EnrichState::kEntitiesResolved);
-  EXPECT_EQ(error_text(shard.stages().run(pb::EnrichState::kFactsExtracted, resolved)),
+  EXPECT_EQ(error_text(shard.stages().run(pb::EnrichState::kFactsExtracted, resolved, {})),
             inference::InferError::format("rubbish").message());
 }
 
@@ -247,7 +247,7 @@ TEST(Stages, AskWithThePromptThatWasChanged) {
     shard.prompts().apply_replicated(overrides);
     std::vector<Episode> again = episodes;
     shard.model().take_calls();
-    must(shard.stages().run(pb::EnrichState::kEntitiesExtracted, again));
+    must(shard.stages().run(pb::EnrichState::kEntitiesExtracted, again, {}));
     std::vector<std::string> texts;
     for (const auto& call : shard.model().take_calls()) {
       if (call.role.kind() == PipelineRole::kExtractor) texts.push_back(call.text.substr(0, 6));
@@ -308,8 +308,8 @@ TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
     const auto before = pb::EnrichState(std::to_underlying(target) - 1);
     shard.advance(first, before);
     shard.advance(second, before);
-    Bytes output = must(shard.stages().run(target, second)).front();
-    EXPECT_FALSE(must(shard.stages().is_stale(target, second.front(), output)));
+    Bytes output = must(shard.stages().run(target, second, {})).front();
+    EXPECT_FALSE(must(shard.stages().is_stale(target, second.front(), output, {})));
     if (target == pb::EnrichState::kEntitiesResolved) {
       shard.advance(first, target);
     } else {
@@ -317,7 +317,7 @@ TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
       shard.model().know("Bob", {{"Bob", "LIVES_IN", "Bergen"}});
       shard.tell("2021", "Bob", {.session_id = "c"});
     }
-    EXPECT_TRUE(must(shard.stages().is_stale(target, second.front(), output)));
+    EXPECT_TRUE(must(shard.stages().is_stale(target, second.front(), output, {})));
     shard.commit(target, second.front(), std::move(output));
   }
 }
@@ -331,8 +331,8 @@ TEST(Stages, EndNothingWithWhatWasOver) {
   std::vector<Episode> last{shard.add("2022", "I left Initech.")};
   shard.advance(last, pb::EnrichState::kTemporalExtracted);
   shard.model().take_calls();
-  const Bytes output = must(shard.stages().run(pb::EnrichState::kInvalidated, last)).front();
-  EXPECT_FALSE(must(shard.stages().is_stale(pb::EnrichState::kInvalidated, last[0], output)));
+  const Bytes output = must(shard.stages().run(pb::EnrichState::kInvalidated, last, {})).front();
+  EXPECT_FALSE(must(shard.stages().is_stale(pb::EnrichState::kInvalidated, last[0], output, {})));
   EXPECT_FALSE(count(shard.model().take_calls()).contains(PipelineRole::kInvalidator));
   shard.advance(last);
   EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));

@@ -13,6 +13,7 @@
 #include "base/mutex.h"
 #include "base/testing/manual_clock.h"
 #include "enrich/scheduling/pool.h"
+#include "enrich/scheduling/testing/stub_stages.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/episode.h"
 #include "graph/queues/checkpoints.h"
@@ -21,8 +22,10 @@
 
 namespace kelbrant::enrich {
 
-class ScriptedStages final : public StageRunner {
+class ScriptedStages final : public StubStages {
  public:
+  ScriptedStages() : StubStages(nullptr) {}
+
   struct Asked {
     pb::EnrichState target{};
     std::vector<Uuid16> episodes;
@@ -56,15 +59,6 @@ class ScriptedStages final : public StageRunner {
   Result<bool> is_stale(pb::EnrichState, const Episode& episode, ByteView,
                         const inference::CallOptions&) const override {
     return on_stale(episode);
-  }
-  Result<StageEffects> effects(const graph::Store&, uint32_t, pb::EnrichState target,
-                               const Episode& episode, Bytes output,
-                               int64_t now_us) const override {
-    StageEffects effects{.output = std::move(output)};
-    if (target == pb::EnrichState::kCommitted) {
-      effects.effects.push_back(stub_entity(episode.first, now_us));
-    }
-    return effects;
   }
 
  private:

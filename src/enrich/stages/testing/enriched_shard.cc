@@ -7,7 +7,6 @@
 
 #include "base/clock.h"
 #include "base/event_time.h"
-#include "enrich/stages/effects.h"
 #include "enrich/stages/facts.h"
 #include "graph/builtins.h"
 #include "graph/episode.h"
@@ -66,7 +65,7 @@ void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes outpu
   must(engine().commit_built_batch_background(
       [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         StageEffects effects =
-            must(stage_effects(store, shard, target, episode, std::move(output), now_us));
+            must(stages_->effects(store, shard, target, episode, std::move(output), now_us));
         pb::EffectsBatch batch =
             build_stage_batch(shard, episode.first, target, effects.output, episode.second, now_us);
         std::move(effects).append_to(batch);
@@ -78,7 +77,7 @@ void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes outpu
 void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) {
   while (episodes.front().second.state < to) {
     const pb::EnrichState target = next_state(episodes.front().second.state);
-    std::vector<Bytes> outputs = must(stages_->run(target, episodes));
+    std::vector<Bytes> outputs = must(stages_->run(target, episodes, {}));
     for (size_t i = 0; i < episodes.size(); ++i) {
       commit(target, episodes[i], std::move(outputs[i]));
     }

@@ -1,33 +1,40 @@
-#include "enrich/scheduling/stage_runner.h"
+// A pipeline without any stage logic: each stage asks the model the same question, and together
+// they write one entity.
 
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/hex.h"
+#include "enrich/stages/stage_runner.h"
+#include "graph/builtins.h"
 #include "inference/model/json.h"
 
 namespace kelbrant::enrich {
-namespace {
 
-class GraphStages final : public StageRunner {
- public:
-  explicit GraphStages(std::shared_ptr<const Stages> stages) : stages_(std::move(stages)) {}
+inline inference::ChatRequest stub_stage_request(const Uuid16& episode, pb::EnrichState target) {
+  return inference::ChatRequest::user_prompt(
+      inference::PipelineRole::kExtractor, "replay-stub", "stub-v1",
+      fmt::format("stub-enrich:{}:{}", to_hex(episode.view()), std::to_underlying(target)));
+}
 
-  Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                 const inference::CallOptions& options) const override {
-    return stages_->run(target, episodes, options);
-  }
-  Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
-                        const inference::CallOptions& options) const override {
-    return stages_->is_stale(target, episode, output, options);
-  }
-  Result<StageEffects> effects(const graph::Store& store, uint32_t shard, pb::EnrichState target,
-                               const Episode& episode, Bytes output,
-                               int64_t now_us) const override {
-    return stage_effects(store, shard, target, episode, std::move(output), now_us);
-  }
+inline pb::Effect stub_entity(const Uuid16& episode, int64_t batch_us) {
+  constexpr std::string_view kGroup = "stub";
+  return pb::Effect::put_node({.uuid = derived_uuid(episode, "persist-entity").to_bytes(),
+                               .labels = {graph::labels::kEntity},
+                               .name = fmt::format("stub-entity-{}", to_hex(episode.view())),
+                               .group_id = std::string(kGroup),
+                               .acl_tag = graph::AclTag::group_for(kGroup).to_bytes(),
+                               .created_at_us = batch_us});
+}
 
- private:
-  const std::shared_ptr<const Stages> stages_;
-};
-
-class StubStages final : public StageRunner {
+class StubStages : public StageRunner {
  public:
   explicit StubStages(std::shared_ptr<inference::InferenceBackend> backend)
       : backend_(std::move(backend)) {}
@@ -60,15 +67,5 @@ class StubStages final : public StageRunner {
  private:
   const std::shared_ptr<inference::InferenceBackend> backend_;
 };
-
-}  // namespace
-
-std::shared_ptr<const StageRunner> run_stages(std::shared_ptr<const Stages> stages) {
-  return std::make_shared<GraphStages>(std::move(stages));
-}
-
-std::shared_ptr<const StageRunner> run_stubs(std::shared_ptr<inference::InferenceBackend> backend) {
-  return std::make_shared<StubStages>(std::move(backend));
-}
 
 }  // namespace kelbrant::enrich

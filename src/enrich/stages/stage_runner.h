@@ -1,0 +1,42 @@
+// What a worker runs: the stages of enrichment, or a stand-in of its tests.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/bytes.h"
+#include "enrich/error.h"
+#include "enrich/stages/effects.h"
+#include "enrich/transitions.h"
+#include "inference/model/backend.h"
+
+namespace kelbrant::enrich {
+
+// Any thread may use it.
+class StageRunner {
+ public:
+  virtual ~StageRunner() = default;
+
+  // The output of the stage that leads to `target` for each of the episodes, which are all in the
+  // state before it. Those of one group share the model calls; no call has texts of two groups. An
+  // error may be due to a single episode: the others then succeed without it.
+  virtual Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
+                                         const inference::CallOptions& options) const = 0;
+
+  // Whether others have since written what `run` would have asked about. Only resolution and
+  // invalidation depend on that. It searches, and asks no model but the embedder.
+  virtual Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
+                                const inference::CallOptions& options) const = 0;
+
+  // What the output changes in the graph, worked out inside the write gate, from the records as
+  // they are by then: others may have written since the stage ran. So there is no model call,
+  // search or embedding here. `episode` has its checkpoint as it is under the gate, still in the
+  // state before `target`.
+  virtual Result<StageEffects> effects(const graph::Store& store, uint32_t shard,
+                                       pb::EnrichState target, const Episode& episode, Bytes output,
+                                       int64_t now_us) const = 0;
+};
+
+}  // namespace kelbrant::enrich

@@ -9,6 +9,7 @@
 #include <fmt/ranges.h>
 
 #include "base/blake3.h"
+#include "base/excerpt.h"
 #include "base/text.h"
 
 namespace kelbrant::inference {
@@ -16,13 +17,6 @@ namespace {
 
 constexpr size_t kPreviewBytes = 240;
 constexpr size_t kNameBytes = 60;
-
-// The beginning of a text, up to a whole character.
-std::string_view cut(std::string_view text, size_t bytes) {
-  if (text.size() <= bytes) return text;
-  while (bytes > 0 && (text[bytes] & 0xc0) == 0x80) --bytes;
-  return text.substr(0, bytes);
-}
 
 DebugRecord record_of(std::string title, std::string input_full, std::string input_summary) {
   const Blake3Digest digest = blake3("kelbrant.debug.llm.v1" + input_full);
@@ -76,8 +70,9 @@ class Contents {
     for (const std::string_view field : {"name", "fact", "text", "verdict", "op"}) {
       const auto text = text_at(element, {field});
       if (!text) continue;
-      names.push_back(text->size() > kNameBytes ? fmt::format("{}…", cut(*text, kNameBytes - 3))
-                                                : *text);
+      names.push_back(text->size() > kNameBytes
+                          ? fmt::format("{}…", first_bytes(*text, kNameBytes - 3))
+                          : *text);
       return;
     }
   }
@@ -152,7 +147,7 @@ std::string preview(std::string_view text) {
   for (const std::string_view word : split_words(text)) {
     if (!line.empty()) line += ' ';
     line += word;
-    if (line.size() > kPreviewBytes) return fmt::format("{}…", cut(line, kPreviewBytes));
+    if (line.size() > kPreviewBytes) return fmt::format("{}…", first_bytes(line, kPreviewBytes));
   }
   return line;
 }

@@ -83,15 +83,6 @@ size_t characters(std::string_view text) {
   return text.size() - std::ranges::count_if(text, continues_character);
 }
 
-std::string_view first_characters(std::string_view text, size_t count) {
-  if (text.size() <= count) return text;
-  size_t end = 0;
-  for (; end < text.size(); ++end) {
-    if (!continues_character(text[end]) && count-- == 0) break;
-  }
-  return text.substr(0, end);
-}
-
 std::vector<std::string_view> windows_of(std::string_view text) {
   std::vector<std::string_view> windows;
   while (true) {
@@ -108,11 +99,7 @@ std::vector<std::string_view> windows_of(std::string_view text) {
 
 std::string_view text_of(const pb::SessionMessage& turn) {
   if (!is_utf8(turn.content)) return {};
-  const std::string_view content = turn.content;
-  if (content.size() <= kMaxTextBytes) return content;
-  size_t end = kMaxTextBytes;
-  while (continues_character(content[end])) --end;
-  return content.substr(0, end);
+  return first_bytes(turn.content, kMaxTextBytes);
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/excerpt.h"
 #include "enrich/error.h"
 #include "enrich/transitions.h"
 #include "inference/model/json.h"
@@ -17,7 +18,6 @@ namespace kelbrant::enrich {
 
 // Texts are measured in characters, not in bytes.
 size_t characters(std::string_view text);
-std::string_view first_characters(std::string_view text, size_t count);
 
 // How long names may become in the graph, and summaries, facts and descriptions.
 inline constexpr size_t kMaxNameCharacters = 256;

@@ -102,9 +102,7 @@ void PromptRegistry::read_folder(const std::string& folder) {
       ignore(compiled.error().message());
       continue;
     }
-    const Blake3Digest digest = blake3(*source);
-    const std::string hash =
-        to_hex({reinterpret_cast<const char*>(digest.data()), digest.size()}).substr(0, 8);
+    const std::string hash = to_hex(as_view(blake3(*source))).substr(0, 8);
     prompt->second.folder = Layer{.source = *source,
                                   .version = fmt::format("{}+f{}", key->second, hash),
                                   .compiled = std::move(*compiled)};

@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include "base/ascii.h"
+#include "base/excerpt.h"
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -329,9 +330,7 @@ InferError status_error(std::string_view context, int status, std::string_view b
                         std::string_view secret) {
   std::string quoted = redacted(body, secret);
   if (quoted.size() > kQuotedBytes) {
-    size_t end = kQuotedBytes;
-    while ((quoted[end] & 0xc0) == 0x80) --end;
-    quoted.resize(end);
+    quoted.resize(first_bytes(quoted, kQuotedBytes).size());
     quoted += "…";
   }
   return InferError::backend(fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted),

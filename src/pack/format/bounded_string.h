@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/excerpt.h"
+
 namespace kelbrant::pack {
 
 class BoundedString {
@@ -14,13 +16,7 @@ class BoundedString {
   explicit BoundedString(uint64_t limit) : limit_(limit) {}
 
   BoundedString& push(std::string_view text) {
-    uint64_t size = limit_ - text_.size();
-    if (size >= text.size()) {
-      size = text.size();
-    } else {
-      while (size > 0 && is_inside_character(text[size])) --size;
-    }
-    text_ += text.substr(0, size);
+    text_ += first_bytes(text, limit_ - text_.size());
     return *this;
   }
 
@@ -41,8 +37,6 @@ class BoundedString {
   std::string take() { return std::move(text_); }
 
  private:
-  static bool is_inside_character(char c) { return (c & 0xc0) == 0x80; }
-
   const uint64_t limit_;
   std::string text_;
 };

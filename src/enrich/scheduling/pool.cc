@@ -39,6 +39,7 @@ class RateLimit {
 constinit RateLimit pass_lines(5'000'000);
 constinit RateLimit idle_lines(20'000'000);
 constinit RateLimit refusal_lines(5'000'000);
+constinit RateLimit unknown_state_lines(20'000'000);
 
 int64_t ms_since(steady_clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
@@ -123,6 +124,16 @@ Result<uint64_t> EnrichmentPool::poll_once() {
 Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
   std::vector<graph::PendingFrontier> frontier =
       TRY(lanes_.pending_frontier(settings_.group_prefix));
+  // Only the newer version that has written such a state knows what comes next.
+  std::erase_if(frontier, [&](const graph::PendingFrontier& row) {
+    const pb::EnrichState state = row.checkpoint.state;
+    if (state >= kPending && state <= kFailed) return false;
+    if (unknown_state_lines.pass(now_us)) {
+      log_line("enrichment sweep (shard {}): {}", worker_->engine().shard(),
+               EnrichError::unknown_state(std::to_underlying(state)).message());
+    }
+    return true;
+  });
   next_due_us_.reset();
   std::vector<Episode> lanes;
   for (graph::PendingFrontier& row : frontier) {

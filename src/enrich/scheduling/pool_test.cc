@@ -95,6 +95,20 @@ TEST_F(PoolTest, EnrichesTheTurnsOfASessionInTheirOrder) {
   EXPECT_EQ(state(disabled), kPending);
 }
 
+// Such as a newer version may have written before the node was set back.
+TEST_F(PoolTest, LeavesAStateAloneThatItDoesNotKnow) {
+  const Uuid16 unknown = add_turn("g", "s", "hello");
+  pb::EnrichCheckpoint later = *checkpoint(unknown);
+  later.state = pb::EnrichState(12);
+  shard.put(
+      {pb::Effect::put_enrichment({.episode_uuid = unknown.to_bytes(), .checkpoint = later})});
+  const Uuid16 other = add_turn("g", "t", "hello");
+  EnrichmentPool pool = make_pool({});
+  drain(pool);
+  EXPECT_EQ(checkpoint(unknown), later);
+  EXPECT_EQ(state(other), kEnriched);
+}
+
 // One episode at fault costs the others of its call a call more, and nothing else.
 TEST_F(PoolTest, LetsEachEpisodeAnswerForItself) {
   const Uuid16 bad = add_turn("g", "bad", "bad");

@@ -10,8 +10,6 @@ namespace {
 using graph::Uuid16;
 using Kind = pb::MemoryOpBlockedKind;
 
-const BlockedOn kNotBlocked{.kind = Kind::kNone};
-
 int64_t since(int64_t earlier_us, int64_t now_us) {
   int64_t difference = 0;
   if (!__builtin_sub_overflow(now_us, earlier_us, &difference)) return difference;
@@ -41,24 +39,15 @@ std::string state_label(int32_t state) {
   return found == named.end() ? std::to_string(state) : std::string(found->full_name);
 }
 
-void MemoryOpRegistry::begin(Begin begun, int64_t now_us) {
+void MemoryOpRegistry::begin(MemoryOp op, int64_t now_us) {
   const WriteLock lock(ops_mutex_);
-  const auto [entry, is_new] = ops_.try_emplace(begun.op_id);
-  MemoryOp& op = entry->second;
-  if (is_new) {
-    op.op_id = begun.op_id;
-    op.prev_state = begun.state;
-    op.created_us = now_us;
-  }
-  op.kind = begun.kind;
-  op.group_id = std::move(begun.group_id);
-  op.shard_id = begun.shard_id;
-  op.session_uuid = std::move(begun.session_uuid);
-  op.element_uuid = begun.element_uuid;
-  op.state = begun.state;
-  op.attempt = begun.attempt;
+  const auto [entry, is_new] = ops_.try_emplace(op.op_id);
+  MemoryOp& known = entry->second;
+  op.prev_state = is_new ? op.state : known.prev_state;
+  op.created_us = is_new ? now_us : known.created_us;
   op.updated_us = now_us;
-  op.blocked_on = kNotBlocked;
+  op.error = std::move(known.error);
+  known = std::move(op);
 }
 
 void MemoryOpRegistry::block(const Uuid16& op_id, BlockedOn on) {
@@ -83,7 +72,7 @@ void MemoryOpRegistry::record(const Uuid16& op_id, Step step, int64_t now_us) {
                   .at_us = now_us,
                   .dur_us = since(op.updated_us, now_us),
                   .ok = step.ok,
-                  .blocked_on = std::exchange(op.blocked_on, kNotBlocked),
+                  .blocked_on = std::exchange(op.blocked_on, {.kind = Kind::kNone}),
                   .detail = step.detail};
     op.prev_state = std::exchange(op.state, step.to_state);
     op.attempt = step.attempt;

@@ -31,7 +31,8 @@ BlockedOn blocked_on_group_lock(std::string reason);
 // "ENRICH_STATE_PENDING"; a number that has no name stands for itself.
 std::string state_label(int32_t state);
 
-// States are numbers of `EnrichState`, as long as enrichment is all that is traced.
+// States are numbers of `EnrichState`, as long as enrichment is all that is traced. Whoever begins
+// an operation fills in the first part.
 struct MemoryOp {
   graph::Uuid16 op_id;  // of an enrichment: the episode
   pb::MemoryOpKind kind{};
@@ -40,11 +41,12 @@ struct MemoryOp {
   Bytes session_uuid;
   graph::Uuid16 element_uuid;
   int32_t state = 0;
-  int32_t prev_state = 0;
   uint32_t attempt = 0;
+  BlockedOn blocked_on{.kind = pb::MemoryOpBlockedKind::kNone};
+
+  int32_t prev_state = 0;
   int64_t created_us = 0;
   int64_t updated_us = 0;
-  BlockedOn blocked_on;
   std::string error;  // of the last transition, if it failed
 };
 
@@ -73,18 +75,8 @@ class MemoryOpRegistry {
   explicit MemoryOpRegistry(std::shared_ptr<MemoryOpSink> sink = nullptr)
       : sink_(std::move(sink)) {}
 
-  // What a caller knows of an operation that it begins, or goes on with: such a one keeps its age.
-  struct Begin {
-    graph::Uuid16 op_id;
-    pb::MemoryOpKind kind{};
-    std::string group_id;
-    uint32_t shard_id = 0;
-    Bytes session_uuid;
-    graph::Uuid16 element_uuid;
-    int32_t state = 0;
-    uint32_t attempt = 0;
-  };
-  void begin(Begin op, int64_t now_us) EXCLUDES(ops_mutex_);
+  // One that is known goes on, and keeps its age.
+  void begin(MemoryOp op, int64_t now_us) EXCLUDES(ops_mutex_);
 
   // The others do nothing if the operation is not known.
 

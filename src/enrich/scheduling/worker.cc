@@ -230,6 +230,10 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode&
   constexpr int kRounds = 3;
   const auto decisions = decisions_in(episode.second.group_id, prepared.target);
   for (int round = 1;; ++round) {
+    if (with_.memory_ops) {
+      with_.memory_ops->block(
+          episode.first, blocked_on_group_lock("another turn of the group is being committed"));
+    }
     {
       const MutexLock lock(decisions->mutex);
       const bool is_stale = decisions->taken != prepared.decisions &&
@@ -351,9 +355,9 @@ void EnrichmentWorker::begin_op(const Episode& episode, BlockedOn on) const {
                            .session_uuid = checkpoint.session_uuid,
                            .element_uuid = uuid,
                            .state = static_cast<int32_t>(checkpoint.state),
-                           .attempt = checkpoint.attempt},
+                           .attempt = checkpoint.attempt,
+                           .blocked_on = std::move(on)},
                           now_us());
-  with_.memory_ops->block(uuid, std::move(on));
 }
 
 void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoint& now, bool ok,

@@ -1,6 +1,8 @@
 #include "enrich/scheduling/worker.h"
 
+#include <algorithm>
 #include <chrono>
+#include <thread>
 
 #include "base/testing/test.h"
 #include "enrich/scheduling/testing/waiting_shard.h"
@@ -147,6 +149,34 @@ TEST_F(WorkerTest, AsksAgainWhenOthersHaveWrittenWhatItShouldHaveSeen) {
   EXPECT_EQ(resolutions(), 2u);
   EXPECT_EQ(must(worker->commit(mine, std::move(prepared.front())))->state, kEntitiesResolved);
   EXPECT_EQ(resolutions(), 3u);
+}
+
+TEST_F(WorkerTest, TellsWhichTurnsWaitForAnotherOfTheirGroup) {
+  const Uuid16 other = add_turn("g", "t", "Ada is a chemist");
+  const Uuid16 third = add_turn("g", "u", "Bo is a cook");
+  for (const Uuid16& episode : {turn, other, third}) {
+    advance(episode);
+    advance(episode);
+  }
+  const Episode mine = read(turn);
+  auto prepared = must(worker->run(kEntitiesResolved, {&mine, 1}));
+  EXPECT_EQ(advance(other)->state, kEntitiesResolved);
+
+  const auto is_waiting = [&] {
+    return std::ranges::any_of(ops->snapshot(), [&](const MemoryOp& op) {
+      return op.op_id == third && op.blocked_on.kind == pb::MemoryOpBlockedKind::kGroupLock;
+    });
+  };
+  std::jthread behind;
+  stages->on_stale = [&](const Episode& episode) {
+    // This one is being committed: the third has to wait for it.
+    if (episode.first == turn) {
+      behind = std::jthread([&] { EXPECT_EQ(advance(third)->state, kEntitiesResolved); });
+      EXPECT_TRUE(eventually(is_waiting));
+    }
+    return false;
+  };
+  EXPECT_EQ(must(worker->commit(mine, std::move(prepared.front())))->state, kEntitiesResolved);
 }
 
 }  // namespace

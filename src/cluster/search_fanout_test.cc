@@ -71,6 +71,40 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
             "edge mirrors\n");
 }
 
+TEST_F(SearchFanoutTest, EmbedsTheQueryOnceForAllShards) {
+  class CountingModel final : public exec::search::SearchInference {
+   public:
+    bool can_rerank() const override { return false; }
+    bool can_embed() const override { return true; }
+    bool can_generate() const override { return false; }
+    exec::search::InferResult<std::vector<float>> rerank(std::string_view,
+                                                         const std::vector<std::string>&) override {
+      return {};
+    }
+    exec::search::InferResult<std::vector<float>> embed(std::string_view) override {
+      ++calls;
+      return std::vector<float>{1, 0};
+    }
+    exec::search::InferResult<std::string> generate(std::string_view, std::string_view) override {
+      return {};
+    }
+
+    int calls = 0;
+  } model;
+  for (uint64_t i = 0; i < 3; ++i) {
+    shards_[i].put(entity(i + 1, "Alice", "g1"));
+    shards_[i].put_vector(i + 1, {1, static_cast<float>(i)});
+  }
+  pb::SearchRequest alike = request("who is it?", "");
+  alike.recipe->retrievers = {{.kind = pb::RetrieverKind::kCosine}};
+  const std::shared_ptr<exec::Engine> engines[] = {shards_[0].engine(), shards_[1].engine(),
+                                                   shards_[2].engine()};
+  exec::SearchOptions options = options_;
+  options.inference = &model;
+  EXPECT_THAT(numbers(must(fanout_.search(engines, alike, options)).results), ElementsAre(1, 2, 3));
+  EXPECT_EQ(model.calls, 1);
+}
+
 TEST_F(SearchFanoutTest, RefusesWhatOnlyOneShardCanRank) {
   pb::SearchRequest near = request("lives", "edge_name_and_fact");
   near.recipe->reranker = pb::Reranker{.kind = pb::RerankerKind::kNodeDistance};

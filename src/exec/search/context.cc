@@ -88,13 +88,13 @@ std::optional<float> SearchContext::follow(const EdgeFields& edge) const {
 
 Result<const std::vector<float>*> SearchContext::embed(std::string_view text) {
   std::string key(text);
-  auto found = embeddings_.find(key);
-  if (found == embeddings_.end()) {
+  auto found = embeddings_->find(key);
+  if (found == embeddings_->end()) {
     if (!collaborators.inference) {
       return fail(ExecError::inference("no model is configured that embeds texts"));
     }
     std::vector<float> vector = TRY(collaborators.inference->embed(text));
-    found = embeddings_.emplace(std::move(key), std::move(vector)).first;
+    found = embeddings_->emplace(std::move(key), std::move(vector)).first;
   }
   return &found->second;
 }

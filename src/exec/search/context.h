@@ -60,6 +60,9 @@ class SearchContext {
   // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
   Result<const std::vector<float>*> embed(std::string_view text);
 
+  // Of a search over several shards: what one of them embeds, the others have too.
+  void share_embeddings(const SearchContext& other) { embeddings_ = other.embeddings_; }
+
   // Now. A search with a request for another time finds that in `view.read_mode`.
   int64_t now_us() const { return collaborators.clock.now_us(); }
 
@@ -79,7 +82,8 @@ class SearchContext {
   std::unordered_map<Uuid16, std::shared_ptr<const NodeFields>> nodes_;
   std::unordered_map<Uuid16, std::shared_ptr<const EdgeFields>> edges_;
   std::unordered_map<Uuid16, std::shared_ptr<const Links>> links_;
-  std::unordered_map<std::string, std::vector<float>> embeddings_;
+  using Embeddings = std::unordered_map<std::string, std::vector<float>>;
+  std::shared_ptr<Embeddings> embeddings_ = std::make_shared<Embeddings>();
 };
 
 }  // namespace kelbrant::exec::search

@@ -70,13 +70,7 @@ def a_new_node_takes_the_place_of_one_that_lost_its_disk():
         lost.kill()
         shutil.rmtree(lost.data_dir)
 
-        def leave():
-            try:
-                return cluster.call("LeaveCluster", repeatable=True, node_id=2)
-            except grpc.RpcError as error:
-                expect(error.code(), grpc.StatusCode.NOT_FOUND)  # the cluster is still so new
-
-        eventually(leave)
+        cluster.call("LeaveCluster", repeatable=True, node_id=2)
         cluster.join()
         wait_for_voters(cluster, 0, 1, 3)
         cluster.nodes[0].kill()

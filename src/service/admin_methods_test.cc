@@ -110,6 +110,12 @@ TEST_F(AdminTest, TakesNodesInAndLetsThemGo) {
   must(node.call(AdminService::kJoinCluster, {.node_id = 0, .addr = "h:2"}));
 
   EXPECT_EQ(refusal(AdminService::kLeaveCluster, {.node_id = 42}),
+            "UNAVAILABLE: the cluster is still being set up");
+  for (const auto map : {pb::SlotNamespace::kOwner, pb::SlotNamespace::kContent}) {
+    group.state.apply(pb::MetaCommand::assign_slots(
+        {.namespace_ = map, .assignments = {{.slot = 1, .shard = 1}}}));
+  }
+  EXPECT_EQ(refusal(AdminService::kLeaveCluster, {.node_id = 42}),
             "NOT_FOUND: node 42 is not registered");
   EXPECT_EQ(refusal(AdminService::kJoinCluster, {.node_id = 4}),
             "INVALID_ARGUMENT: addr is required");

@@ -9,6 +9,7 @@
 
 #include <fmt/core.h>
 
+#include "meta/routing.h"
 #include "meta/rows.h"
 #include "raft/net/node_tls.h"
 #include "service/group_call.h"
@@ -64,6 +65,10 @@ class Membership {
 
     const auto leaving = std::ranges::find(nodes, request.node_id, &pb::NodeInfo::node_id);
     if (leaving == nodes.end()) {
+      // Nodes route by what they were started with until a new cluster has stored who is in it.
+      if (!TRY(in_context("reading the routing", meta::build_routing_table(txn, store)))) {
+        return fail(edge::unavailable("the cluster is still being set up"));
+      }
       return fail(edge::not_found(fmt::format("node {} is not registered", request.node_id)));
     }
     const auto successor = std::ranges::find_if(nodes, [&](const pb::NodeInfo& node) {

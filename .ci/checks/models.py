@@ -38,4 +38,4 @@ def a_node_without_a_model_says_so():
         except grpc.RpcError as refusal:
             expect((refusal.code(), refusal.details()),
                    (grpc.StatusCode.FAILED_PRECONDITION,
-                    "the configured chat role's profile cannot generate (capabilities.chat=false)"))
+                    "no chat-capable inference profile is configured"))

@@ -21,15 +21,11 @@ class Completions {
 
   edge::Result<pb::GenerateResponse> generate(const edge::Call&,
                                               const pb::GenerateRequest& request) {
-    if (!model_) {
+    if (!model_ || !model_->can_generate()) {
       return fail(edge::failed_precondition("no chat-capable inference profile is configured"));
     }
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many completions are under way"));
-    if (!model_->can_generate()) {
-      return fail(edge::failed_precondition(
-          "the configured chat role's profile cannot generate (capabilities.chat=false)"));
-    }
     auto text = model_->generate(request.system, request.user);
     if (text) return pb::GenerateResponse{.text = std::move(*text)};
     const SearchInferError& error = text.error();

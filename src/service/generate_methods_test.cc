@@ -22,8 +22,7 @@ TEST(Generate, AsksTheNodesOwnModel) {
   const auto generate = [&] {
     return node.call(pb::QueryService::kGenerate, {.system = "", .user = "Who?"});
   };
-  EXPECT_EQ(generate().error().text,
-            "the configured chat role's profile cannot generate (capabilities.chat=false)");
+  EXPECT_EQ(generate().error().text, "no chat-capable inference profile is configured");
   EXPECT_FALSE(model->can_embed() || model->can_rerank());
   EXPECT_EQ(error_text(model->embed("a")),
             "inference backend does not support this operation: no embedder-role profile is "

@@ -35,7 +35,7 @@ EnrichError::EnrichError(const graph::GraphError& cause)
 
 EnrichError::EnrichError(const inference::InferError& cause)
     : EnrichError(Kind::kInfer, cause.message(),
-                  cause.retryable() ? Remedy::kWait : Remedy::kRetry) {}
+                  cause.is_of_provider() ? Remedy::kWait : Remedy::kRetry) {}
 
 EnrichError EnrichError::commit(const exec::EngineError& cause) {
   return {Kind::kCommit, "committing enrichment batch failed: " + cause.message(),

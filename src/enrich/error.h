@@ -34,7 +34,7 @@ class EnrichError {
   // What can be done about it.
   enum class Remedy : uint8_t {
     kRetry,  // the stage failed; after some attempts the episode is given up
-    kWait,   // the model cannot be reached for the moment: no fault of the episode
+    kWait,   // the model cannot be reached, or refuses the key: no fault of the episode
     kLeave,  // this node cannot work on the shard now: whoever can goes on from what is stored
   };
 

@@ -75,8 +75,8 @@ class Pool : public InferenceBackend {
         const MutexLock lock(mutex_);
         --in_flight_[member];
       }
-      const bool goes_on =
-          !outcome && outcome.error().retryable() && !is_last && !options.stop.stop_requested();
+      const bool goes_on = !outcome && outcome.error().is_of_provider() && !is_last &&
+                           !options.stop.stop_requested();
       if (!goes_on) return outcome;
     }
   }

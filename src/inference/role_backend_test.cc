@@ -47,24 +47,26 @@ TEST(RoleRegistry, SaysWhyARoleHasNoModel) {
   EXPECT_FALSE(registry.resolve_all());
 }
 
-TEST(Pool, AnswersWhileAMemberIsDead) {
+TEST(Pool, AnswersWhileAMemberIsDeadOrRefused) {
   const ModelServer server;
+  server.set_script({{{"model", "refused member"}, {"status", 401}}});
   RoleRegistry registry;
   InferenceProfile dead = named(server.profile(BackendKind::kOpenAiCompat), "dead member");
   dead.base_url = "http://127.0.0.1:1";
   registry.register_profile(dead);
   registry.register_profile(named(server.profile(BackendKind::kOpenAiCompat), "live member"));
   registry.register_profile({.id = "broken member", .base_url = "no url"});
-  for (const auto* id : {"dead member", "live member", "broken member"}) {
+  registry.register_profile(named(server.profile(BackendKind::kOpenAiCompat), "refused member"));
+  for (const auto* id : {"dead member", "live member", "broken member", "refused member"}) {
     registry.add_target(kRole, id, 1);
   }
   const auto pool = must(build_role_backend(registry, kRole));
   for (int i = 0; i < 10; ++i) EXPECT_OK(pool->chat(question(), {}));
   EXPECT_EQ(calls_of("live member"), 10);
-  EXPECT_EQ(calls_of("dead member"), 0);
+  EXPECT_EQ(calls_of("dead member") + calls_of("refused member"), 0);
 
   const RoleBackendReport report = build_role_backend_report(registry);
-  ASSERT_EQ(report.members.size(), 3);
+  ASSERT_EQ(report.members.size(), 4);
   EXPECT_FALSE(report.members[2].ok);
   EXPECT_FALSE(report.error);
 }

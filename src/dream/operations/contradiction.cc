@@ -154,7 +154,9 @@ class Judge {
   }
 
   // When nobody is there, the other pairs would only wait for the same.
-  bool gives_up(const inference::InferError& error) { return has_given_up_ = error.retryable(); }
+  bool gives_up(const inference::InferError& error) {
+    return has_given_up_ = error.is_of_provider();
+  }
 
   const DreamStep& step_;
   std::vector<Pair>& disputed_;

@@ -119,7 +119,7 @@ Result<> ask_for_importance(const DreamStep& step, std::span<Element> elements) 
     step.dreamer->debit(estimated_tokens(text) + kTokensPerAnswer);
     if (verdict) element.importance = std::clamp(verdict->importance, 0.0F, 1.0F);
     // Nobody is there: the others would only wait for the same.
-    if (!verdict && verdict.error().retryable()) break;
+    if (!verdict && verdict.error().is_of_provider()) break;
   }
   return {};
 }

@@ -77,10 +77,13 @@ TEST_F(WorkerTest, GivesUpAfterFiveAttemptsThatAreFurtherAndFurtherApart) {
   EXPECT_TRUE(ops->snapshot().empty());
 }
 
-TEST_F(WorkerTest, WaitsForADayForAModelThatCannotBeReached) {
+TEST_F(WorkerTest, WaitsForADayForAModelThatCannotBeReachedOrRefusesTheKey) {
   stages->on_run = [](auto&) -> Result<> { return fail(InferError::backend("503", true)); };
-  const int64_t since_us = clock.now_us();
-  uint64_t attempts = 0;
+  ASSERT_TRUE(advance(turn));
+  clock.advance(seconds(1));
+  stages->on_run = [](auto&) -> Result<> { return fail(InferError::misconfigured("401")); };
+  const int64_t since_us = clock.now_us() - std::chrono::microseconds(seconds(1)).count();
+  uint64_t attempts = 1;
   while (state(turn) != kFailed) {
     ASSERT_TRUE(advance(turn)) << ++attempts;
     const auto now = checkpoint(turn);

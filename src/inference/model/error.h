@@ -22,6 +22,12 @@ class InferError {
   static InferError backend(std::string reason, bool retryable = false) {
     return InferError(Kind::kBackend, std::move(reason), retryable);
   }
+  // An operator has to see to the provider: to its key, its credit or the name of the model.
+  static InferError misconfigured(std::string reason) {
+    InferError error = backend(std::move(reason));
+    error.is_misconfigured_ = true;
+    return error;
+  }
   static InferError format(std::string reason) {
     return InferError(Kind::kFormat, std::move(reason), false);
   }
@@ -31,6 +37,8 @@ class InferError {
 
   Kind kind() const { return kind_; }
   bool retryable() const { return retryable_; }  // the same call may succeed later
+  // Whatever was asked: any other call would have failed as well.
+  bool is_of_provider() const { return retryable_ || is_misconfigured_; }
   const std::string& reason() const { return reason_; }
 
   // The reason in the frame of its kind.
@@ -42,6 +50,7 @@ class InferError {
 
   Kind kind_;
   bool retryable_;
+  bool is_misconfigured_ = false;
   std::string reason_;
 };
 

@@ -106,7 +106,7 @@ Result<T> accounted(LlmCall call, const CallOptions& options,
   const auto start = std::chrono::steady_clock::now();
   Result<T> outcome = body(call);
   call.failed = !outcome;
-  if (call.failed && options.has_alternative && outcome.error().retryable()) return outcome;
+  if (call.failed && options.has_alternative && outcome.error().is_of_provider()) return outcome;
   call.duration = std::chrono::steady_clock::now() - start;
   LlmUsageRegistry::global().record(call);
   return outcome;

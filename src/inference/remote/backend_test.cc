@@ -279,6 +279,19 @@ TEST(RemoteBackend, KeepsTheKeyToTheProvider) {
   EXPECT_THAT(server.requests(), SizeIs(before));
 }
 
+TEST(RemoteBackend, TellsWhatAnOperatorHasToSeeTo) {
+  const ModelServer server;
+  const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
+  for (const auto& [status, is_of_provider] :
+       {std::pair(400, false), {401, true}, {402, true}, {403, false}, {404, true}}) {
+    server.set_script({{{"status", status}}});
+    const auto reply = backend->chat(question("Who?"), {});
+    ASSERT_FALSE(reply);
+    EXPECT_EQ(reply.error().is_of_provider(), is_of_provider) << status;
+    EXPECT_FALSE(reply.error().retryable()) << status;
+  }
+}
+
 TEST(RemoteBackend, SendsWhatTheProfileAdds) {
   const ModelServer server;
   InferenceProfile profile = server.profile(BackendKind::kOpenAiCompat);

@@ -333,8 +333,11 @@ InferError status_error(std::string_view context, int status, std::string_view b
     quoted.resize(first_bytes(quoted, kQuotedBytes).size());
     quoted += "…";
   }
-  return InferError::backend(fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted),
-                             status == 429 || (status >= 500 && status <= 599));
+  std::string reason = fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted);
+  // Unlike these, 403 may be about what was asked.
+  const bool is_misconfigured = status == 401 || status == 402 || status == 404;
+  if (is_misconfigured) return InferError::misconfigured(std::move(reason));
+  return InferError::backend(std::move(reason), status == 429 || (status >= 500 && status <= 599));
 }
 
 }  // namespace kelbrant::inference::http

@@ -44,6 +44,10 @@ Attempt<BearerToken> sign_in(const std::string& api_key, std::stop_token stop) {
     // The chat endpoint is another server: nothing is known of its load.
     FailedAttempt failure(
         http::status_error(kSignInContext, response->status, response->body, api_key));
+    // What it says of a key that it does not know.
+    if (response->status == 400) {
+      failure.error = InferError::misconfigured(failure.error.reason());
+    }
     failure.retry_after = response->retry_after;
     return fail(std::move(failure));
   }

@@ -39,7 +39,7 @@ class TokenSource final : public inference::SubscriptionTokenSource {
 };
 
 std::unexpected<InferError> signed_out(const std::string& provider_id) {
-  return fail(InferError::backend(
+  return fail(InferError::misconfigured(
       fmt::format("no ChatGPT session for provider {} — sign in again", quoted_text(provider_id))));
 }
 

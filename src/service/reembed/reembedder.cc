@@ -143,7 +143,7 @@ auto Reembedder::embed(std::vector<OutdatedVector>& outdated,
                        std::optional<std::string>& refusal) const
     -> Result<std::vector<Embedding>> {
   auto embeddings = ask(outdated);
-  if (!embeddings && !embeddings.error().retryable()) {
+  if (!embeddings && !embeddings.error().is_of_provider()) {
     // If so many are refused and none is taken, it is not because of the texts.
     constexpr size_t kEnoughRefused = 8;
     std::vector<OutdatedVector> taken;

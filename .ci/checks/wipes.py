@@ -62,6 +62,14 @@ def a_wiped_group_is_gone_from_every_replica():
                 expect(memories(node, kept), (["Ada", "Bob"], 1))
             expect((turns(gone), turns(kept)), (0, 1))
 
+        # A script for one group can write to another, and does so on the shard of the first.
+        first = next(groups_on(2, 2))
+        cluster.call("ExecuteCypher", params=struct(group_id=first, other=gone, uuid=str(uuid4())),
+                     query="CREATE (:Entity {uuid: $uuid, group_id: $other, name: 'Ada'})")
+        expect(cluster.nodes[0].client.WipeNamespace(group_id=gone, confirm=True).shards_wiped, 2)
+        for node in cluster.nodes:
+            eventually(lambda: memories(node, gone) == ([], 1))
+
 
 @check
 def a_group_stays_wiped_when_its_model_answers():

@@ -2,6 +2,7 @@
 // shard's leader does it (exec/wipe.h). A call that has failed may have deleted a part, and is
 // simply repeated.
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -36,6 +37,19 @@ struct Wipe {
 
   pb::EffectsBatch batch(uint32_t shard) const {
     return {.shard_id = shard, .created_at_us = Clock::system().now_us(), .effects = {effect}};
+  }
+};
+
+// A shard as it was, as far as this node knows.
+struct Before {
+  Counts counts = {};
+  bool is_up_to_date = false;
+
+  // Copies of a group's edges lie on the shards of their targets, and go with the originals.
+  bool is_clean() const {
+    return is_up_to_date && std::ranges::all_of(counts, [](const auto& count) {
+             return count.first == "g_edge" || count.second == 0;
+           });
   }
 };
 
@@ -97,8 +111,12 @@ class Wipes {
   template <typename Response>
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
     if (!proposer_) return run_here(wipe, reply);
-    for (const uint32_t shard : TRY(targets(wipe.group_id))) {
-      add_counts(TRY(count_here(shard, wipe)), reply);
+    const std::vector<uint32_t> shards = TRY(targets(wipe.group_id));
+    for (const uint32_t shard : shards) {
+      const Before before = TRY(look_here(shard, wipe));
+      const bool is_asked_for = wipe.group_id.empty() || shard == shards.front();
+      if (!is_asked_for && before.is_clean()) continue;
+      add_counts(before.counts, reply);
       TRY(propose(call, shard, wipe));
       ++reply.shards_wiped;
     }
@@ -136,28 +154,30 @@ class Wipes {
     return before ? *std::move(before) : std::move(counts);
   }
 
+  // A group's own shard comes first. Scripts that named another group, or none, may have stored
+  // some of it on any other.
   edge::Result<std::vector<uint32_t>> targets(std::string_view group_id) const {
     if (!routing_) {
       return fail(edge::failed_precondition(
           "no routing table on this node; cannot resolve shard leaders for the wipe"));
     }
     const auto routing = routing_->current();
-    if (!group_id.empty()) return std::vector{routing->owner_shard(meta::slot_of(group_id))};
     std::vector<uint32_t> shards;
+    if (!group_id.empty()) shards.push_back(routing->owner_shard(meta::slot_of(group_id)));
     for (const pb::ShardInfo& shard : routing->table().shards) {
-      if (shard.kind == pb::ShardKind::kOwner) shards.push_back(shard.shard_id);
+      const bool is_first = !shards.empty() && shards.front() == shard.shard_id;
+      if (shard.kind == pb::ShardKind::kOwner && !is_first) shards.push_back(shard.shard_id);
     }
     return shards;
   }
 
-  // Nothing if this node has no replica.
-  edge::Result<Counts> count_here(uint32_t shard, const Wipe& wipe) const {
+  edge::Result<Before> look_here(uint32_t shard, const Wipe& wipe) const {
     const auto replica = coordinator_->replica_of(shard);
-    if (!replica) return Counts();
-    // So that a follower does not report less than there was. It is only a report.
-    (void)replica->begin_read(exec::ReadConsistency::stale(0));
-    return in_context(fmt::format("wipe pre-count failed on shard {}", shard),
-                      wipe.count(replica->store(), shard));
+    if (!replica) return Before();
+    const bool is_up_to_date = replica->begin_read(exec::ReadConsistency::stale(0)).has_value();
+    return Before{TRY(in_context(fmt::format("wipe pre-count failed on shard {}", shard),
+                                 wipe.count(replica->store(), shard))),
+                  is_up_to_date};
   }
 
   // Outlasts an election.

@@ -111,7 +111,7 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
   const TempDir dir;
   const auto leaders = std::make_shared<LateLeader>();
   const auto routing = std::make_shared<meta::RoutingCache>(
-      pb::RoutingTable{.owner_slots = pb::SlotMap(),
+      pb::RoutingTable{.owner_slots = pb::SlotMap{.shards = std::vector<uint32_t>(4096, 1)},
                        .content_slots = pb::SlotMap(),
                        .shards = {{.shard_id = 3, .kind = Kind::kOwner},
                                   {.shard_id = 4, .kind = Kind::kContent},
@@ -123,6 +123,11 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
   EXPECT_THAT(reply.deleted_counts, IsEmpty());  // this node hosts neither
   EXPECT_THAT(leaders->wiped, testing::ElementsAre(3, 1));
   EXPECT_EQ(leaders->attempts, 3);
+
+  // Some of a group may lie on any of them. Its own comes first.
+  leaders->wiped.clear();
+  must(node.call(AdminService::kWipeNamespace, {.group_id = "a", .confirm = true}));
+  EXPECT_THAT(leaders->wiped, testing::ElementsAre(1, 3));
 }
 
 }  // namespace

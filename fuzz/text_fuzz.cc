@@ -7,13 +7,12 @@
 //   text_fuzz CORPUS                       searches on from what is there
 //   text_fuzz INPUT                        repeats one
 
-#include <unistd.h>
-
 #include <cstdlib>
 #include <string>
 #include <string_view>
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include "authz/policy.h"
 #include "base/file.h"
@@ -137,7 +136,8 @@ void write_seeds(const std::string& directory) {
   write(kWeights, std::string("\x40\0\0\0\0\0\0\0", 8) +
                       R"({"a": {"dtype": "F32", "shape": [2, 2], "data_offsets": [0, 16]}}    )" +
                       std::string(16, '\0'));
-  write(kConfig, "# a comment\nllm:\n  max_inflight: 4\nserver:\n  listen: \"127.0.0.1:1\"  # here\n");
+  write(kConfig,
+        "# a comment\nllm:\n  max_inflight: 4\nserver:\n  listen: \"127.0.0.1:1\"  # here\n");
 }
 
 }  // namespace

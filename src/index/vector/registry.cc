@@ -191,9 +191,10 @@ PersistResult<> HnswRegistry::catch_up() {
     TRY(hydrate(txn));
   }
   applied_index_ = applied_index;
+  TRY(renew_where_due(txn));
+  // Only now may others search without the lock: the first vectors are in no index until here.
   known_installs_ = installs;
   known_news_ = told;
-  TRY(renew_where_due(txn));
   if (is_persist_due(changed)) persist();
   return {};
 }

@@ -21,12 +21,14 @@ constexpr uint64_t kMaxRowBytes = 64 << 10;
 // Every batch of the shard loads the names of labels and edge types.
 constexpr uint64_t kMaxNewNameBytes = 1 << 20;
 
-// What an install writes for each byte of the file and of its content, with the logs of the shard
-// and until it has been compacted.
-constexpr uint64_t kBytesWritten = 4;
-
-InstallResult<> check_room(const StagingStore& staging, uint64_t uncompressed, uint64_t file) {
-  TRY(staging.room().require(kBytesWritten * (uncompressed + file)));
+// What an install takes up on the disk at most, until the shard's logs are cut and its tables
+// compacted: as measured, each byte of the file and its content up to four times, and up to 6 KiB
+// for the index entries of a record.
+InstallResult<> check_room(const StagingStore& staging, uint64_t content_bytes, uint64_t records,
+                           uint64_t file_bytes) {
+  constexpr uint64_t kCopies = 4;
+  constexpr uint64_t kIndexBytes = 8 << 10;
+  TRY(staging.room().require(kCopies * (content_bytes + file_bytes) + kIndexBytes * records));
   return {};
 }
 
@@ -103,7 +105,8 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
                                                         StagedArtifact artifact, std::string source,
                                                         const std::stop_token& stop) {
   const Permits permits = TRY(acquire(pack.pack_cid, pack.recipient_group, pack.attested_authors));
-  TRY(check_room(*staging_, pack.manifest.core->total_uncompressed_bytes, artifact.length));
+  const pb::PackManifestCore& core = *pack.manifest.core;
+  TRY(check_room(*staging_, core.total_uncompressed_bytes, core.record_count, artifact.length));
   std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack.pack_cid));
   std::shared_ptr<exec::Engine> engine;
   if (row) {
@@ -130,7 +133,7 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
   const std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack_cid));
   if (!row) return fail(Code::kInstallIncomplete);
   TRY(check_row(*row, row->manifest_digest));
-  TRY(check_room(*staging_, row->uncompressed_bytes, artifact.length));
+  TRY(check_room(*staging_, row->uncompressed_bytes, row->record_count, artifact.length));
   const auto engine = TRY(resolve_engine(*coordinator_, row->content_shard));
   const auto pack = verify_persisted_for_resume(staging_->files(), artifact, *row);
   if (!pack) {

@@ -8,6 +8,8 @@ trap 'rm -rf "$project"' EXIT
 cp --recursive --parents .clang-format CMakeLists.txt CMakePresets.json Makefile packages.txt cmake \
   tools bench/CMakeLists.txt fuzz/CMakeLists.txt src/base/mutex.h "$project"
 cd "$project"
+mkdir web
+touch web/CMakeLists.txt
 
 room() {
   mkdir -p "src/$1"

@@ -66,6 +66,8 @@ def nodes_join_over_tls():
 def a_new_node_takes_the_place_of_one_that_lost_its_disk():
     with Cluster(3) as cluster:
         keep(cluster, "first")
+        # The first leader of a group needs the votes of all.
+        cluster.call("SetGroupPolicy", repeatable=True, group_id="any")
         lost = cluster.nodes[2]
         lost.kill()
         shutil.rmtree(lost.data_dir)

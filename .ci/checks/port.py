@@ -211,20 +211,6 @@ def an_upload_survives_a_slow_link():
 
 
 @check
-def a_peer_that_answers_no_ping_is_closed():
-    with port_echo() as server, raw_connection(server) as peer:
-        start = time.monotonic()
-        peer.sendall(b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + bytes.fromhex("000000 04 00 00000000"))
-        while received := peer.recv(4096):
-            if received.startswith(bytes.fromhex("000008 06 00")):
-                pinged = time.monotonic() - start
-        closed = time.monotonic() - start
-        # Five seconds and three more, as the server counts them from a moment before `start`. A busy
-        # client may notice the ping late.
-        assert pinged >= 4.5 and closed >= 7.5, f"pinged at {pinged}, closed at {closed}"
-
-
-@check
 def an_idle_channel_stays_up():
     pings = (("grpc.keepalive_time_ms", 5000), ("grpc.keepalive_permit_without_calls", 1),
              ("grpc.http2.max_pings_without_data", 0))
@@ -240,12 +226,12 @@ def an_idle_channel_stays_up():
 
 @check
 def a_client_that_slept_through_a_ping_is_served():
-    # Closed after 8 s, which a blocking client notices by itself only after 10.
+    # It does not look at its connection between calls. Were that closed meanwhile, some versions would
+    # repeat the call without the first message.
     with port_echo() as server, connect(server) as channel:
-        echo = channel.unary_unary(SERVICE + "Echo")
-        echo(b"")
+        channel.unary_unary(SERVICE + "Echo")(b"")
         time.sleep(9)
-        expect(echo(b"hi"), b"hi")
+        expect(channel.stream_unary(SERVICE + "Count")(iter([b"abc", b"de", b"f"])), b"6")
 
 
 @check

@@ -45,8 +45,10 @@ void Connection::start() {
   schedule();
 }
 
+bool Connection::is_port_crowded() const { return thread_.dispatcher_.connections_crowded(); }
+
 std::chrono::milliseconds Connection::idle_time() const {
-  return thread_.dispatcher_.connections_crowded() ? timeouts().opening / 4 : timeouts().opening;
+  return is_port_crowded() ? timeouts().opening / 4 : timeouts().opening;
 }
 
 void Connection::schedule() {

@@ -42,6 +42,9 @@ class Connection final : public Actor {
   // hand is done.
   void schedule();
 
+  // So many are connected that idle ones have to make room.
+  bool is_port_crowded() const;
+
   // Stops listening, sends what the session can say at once, and then ends it and the connection.
   void hang_up();
 

@@ -190,6 +190,7 @@ class Http2Session final : public Session {
         session_(new_session(this)),
         keep_alive_(
             connection, [this] { nghttp2_submit_ping(session_, 0, nullptr); },
+            [this] { return streams_.empty() && !connection_.is_port_crowded(); },
             [this] { give_up(); }) {
     const nghttp2_settings_entry settings[] = {
         {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, kMaxCallsPerConnection},
@@ -264,8 +265,9 @@ class Http2Session final : public Session {
     return session;
   }
 
-  // A stock client that blocks does not look at its connection between calls, and so misses pings.
-  // GOAWAY tells it that its next call was never seen here: it repeats that on a new connection.
+  // GOAWAY tells a client that a call which it is just making was never seen here: it repeats that on
+  // a new connection. Some then leave out the first message of a stream, so idle clients are only
+  // sent away if others need the room.
   void give_up() {
     nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
     connection_.hang_up();

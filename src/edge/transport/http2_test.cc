@@ -229,9 +229,11 @@ TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
   EXPECT_EQ(client[pausing].body, hi + hi);
 }
 
-TEST(Http2, ClosesWhenAPingIsNotAnswered) {
+TEST(Http2, ClosesWhenAPingIsNotAnsweredDuringACall) {
   const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = 50ms});
   RawHttp2 client(port.address());
+  std::this_thread::sleep_for(300ms);  // without a call, nobody minds
+  client.open("Wait");
   std::vector<FrameType> frames;
   while (const auto type = client.read_frame()) frames.push_back(*type);
   EXPECT_EQ(std::ranges::count(frames, FrameType::kPing), 1);

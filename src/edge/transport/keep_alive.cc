@@ -11,9 +11,10 @@ constexpr uint64_t kBulk = 16 << 10;
 }  // namespace
 
 KeepAlive::KeepAlive(Connection& connection, std::function<void()> send_ping,
-                     std::function<void()> give_up)
+                     std::function<bool()> is_idle, std::function<void()> give_up)
     : connection_(connection),
       send_ping_(std::move(send_ping)),
+      is_idle_(std::move(is_idle)),
       give_up_(std::move(give_up)),
       timer_(connection.caller()->loop, [this] { on_time(); }) {
   timer_.set(now() + connection_.timeouts().ping_interval);
@@ -30,6 +31,10 @@ void KeepAlive::on_time() {
     ping_position_ = connection_.bytes_queued();
     send_ping_();
     connection_.schedule();
+  } else if (is_idle_()) {
+    was_idle_ = true;
+  } else if (std::exchange(was_idle_, false)) {
+    // It has just made a call, and has the whole time to answer.
   } else if (bulk_moved() < moved_before_ + kBulk) {
     return give_up_();
   }

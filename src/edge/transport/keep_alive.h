@@ -1,7 +1,8 @@
 // Pings the peer of an HTTP/2 connection, and gives up on it if the answer does not come.
 //
 // On a slow link a ping, or its answer, stands in line behind messages. So the wait goes on for as
-// long as bulk that is ahead of either keeps moving.
+// long as bulk that is ahead of either keeps moving. Nor is there a hurry while the peer has no
+// calls: a client that blocks answers only when it makes the next one, and TCP notices who is gone.
 
 #pragma once
 
@@ -16,7 +17,8 @@ namespace kelbrant::edge {
 
 class KeepAlive {
  public:
-  KeepAlive(Connection& connection, std::function<void()> send_ping, std::function<void()> give_up);
+  KeepAlive(Connection& connection, std::function<void()> send_ping, std::function<bool()> is_idle,
+            std::function<void()> give_up);
 
   void on_answer();
   void on_request_bytes(size_t count) { received_ += count; }
@@ -27,12 +29,14 @@ class KeepAlive {
 
   Connection& connection_;
   const std::function<void()> send_ping_;
+  const std::function<bool()> is_idle_;
   const std::function<void()> give_up_;
   Timer timer_;
   std::optional<Instant> pinged_at_;
   uint64_t ping_position_ = 0;  // in the connection's output
   uint64_t received_ = 0;
   uint64_t moved_before_ = 0;
+  bool was_idle_ = false;
 };
 
 }  // namespace kelbrant::edge

@@ -4,6 +4,8 @@ import itertools
 import subprocess
 from uuid import uuid4
 
+import grpc
+
 from enrichment import STORY, calls_of, chats, configure, is_enriched, post, rows, tell
 from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, eventually, expect,
                      groups_on, run, struct)
@@ -32,6 +34,14 @@ def memories(node, group):
     return sorted(row.values[0].string_value for row in found.rows), len(hits)
 
 
+def shows(node, group, expected):
+    """No node of a new cluster can tell before it has joined all shards."""
+    try:
+        return memories(node, group) == expected
+    except grpc.RpcError as error:
+        expect(error.code(), grpc.StatusCode.UNAVAILABLE)
+
+
 @check
 def a_wiped_group_is_gone_from_every_replica():
     # A node answers questions about all groups from its own replicas, if there are several shards.
@@ -48,7 +58,7 @@ def a_wiped_group_is_gone_from_every_replica():
                 cluster.nodes[0].client.WipeData(category="WIPE_CATEGORY_ENRICHMENT",
                                                  group_id=gone, confirm=True)
             for node in cluster.nodes:
-                eventually(lambda: memories(node, gone) == (["Ada", "Bob"], 2))
+                eventually(lambda: shows(node, gone, (["Ada", "Bob"], 2)))
             # At least one of the two does not lead the shard.
             node = cluster.nodes[1 + after_enrichment]
             lines = admin(node, "wipe", "--group", gone, "--confirm").splitlines()
@@ -58,7 +68,7 @@ def a_wiped_group_is_gone_from_every_replica():
             expect((counts["g_node"], counts["g_edge"]), ("2", "1"))
             expect(int(counts["total"]), sum(int(counts[family]) for family in FAMILIES))
             for node in cluster.nodes:
-                eventually(lambda: memories(node, gone) == ([], 1))
+                eventually(lambda: shows(node, gone, ([], 1)))
                 expect(memories(node, kept), (["Ada", "Bob"], 1))
             expect((turns(gone), turns(kept)), (0, 1))
 
@@ -68,7 +78,7 @@ def a_wiped_group_is_gone_from_every_replica():
                      query="CREATE (:Entity {uuid: $uuid, group_id: $other, name: 'Ada'})")
         expect(cluster.nodes[0].client.WipeNamespace(group_id=gone, confirm=True).shards_wiped, 2)
         for node in cluster.nodes:
-            eventually(lambda: memories(node, gone) == ([], 1))
+            eventually(lambda: shows(node, gone, ([], 1)))
 
 
 @check

@@ -265,9 +265,9 @@ class Http2Session final : public Session {
     return session;
   }
 
-  // GOAWAY tells a client that a call which it is just making was never seen here: it repeats that on
-  // a new connection. Some then leave out the first message of a stream, so idle clients are only
-  // sent away if others need the room.
+  // GOAWAY tells a client that a call which it is just making was never seen here: it repeats that
+  // on a new connection. Some then leave out the first message of a stream, so idle clients are
+  // only sent away if others need the room.
   void give_up() {
     nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
     connection_.hang_up();

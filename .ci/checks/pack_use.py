@@ -142,7 +142,8 @@ def packs_are_used_through_every_node_of_a_cluster():
             eventually(lambda: refusal(agent.MountPack, group_id="home", pack_cid=old) == "none")
             _, found = eventually(lambda: anywhere(lambda each: each.Search(**words("pie", "home"))))
             expect(len(found.results), 1)
-            agents[number - 1].UnmountPack(group_id="home", pack_cid=old)
+            other = agents[number - 1]
+            eventually(lambda: refusal(other.UnmountPack, group_id="home", pack_cid=old) == "none")
             _, found = eventually(lambda: anywhere(lambda each: each.Search(**words("pie", "home"))))
             expect(len(found.results), 0)
 

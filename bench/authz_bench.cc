@@ -20,7 +20,7 @@
 
 #include <fmt/core.h>
 
-#include "authz/canonical_form.h"
+#include "authz/encoding/canonical_form.h"
 #include "authz/testing/plain_call.h"
 #include "authz/testing/tokens.h"
 #include "authz/ucan_gate.h"

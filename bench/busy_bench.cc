@@ -14,7 +14,7 @@
 #include "base/env.h"
 #include "base/random.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "storage/keys.h"
 #include "storage/store.h"
 

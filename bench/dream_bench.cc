@@ -22,10 +22,10 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "dream/consolidation.h"
+#include "dream/learning/consolidation.h"
+#include "dream/learning/stats_buffer.h"
 #include "dream/pool.h"
 #include "dream/scheduler.h"
-#include "dream/stats_buffer.h"
 #include "duel.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/learning/coactivation.h"

@@ -23,9 +23,9 @@
 #include <fmt/core.h>
 #include <malloc.h>
 
-#include "base/ascii.h"
-#include "base/mutex.h"
 #include "base/testing/test.h"
+#include "base/text/ascii.h"
+#include "base/threads/mutex.h"
 #include "enrich/scheduling/pool.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stages.h"

@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 #include <openssl/evp.h>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "duel.h"
 
 namespace kelbrant {

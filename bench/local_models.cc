@@ -15,7 +15,7 @@
 #include <malloc.h>
 
 #include "base/env.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/random.h"
 #include "inference/local/local_model.h"
 #include "inference/model/json.h"

@@ -14,7 +14,7 @@
 #include <malloc.h>
 
 #include "base/function_ref.h"
-#include "pack/format/diff.h"
+#include "pack/format/diff/diff.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
 #include "pack/format/testing/packs.h"

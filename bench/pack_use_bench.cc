@@ -14,7 +14,7 @@
 
 #include "edge/testing/test_port.h"
 #include "pack/fork/forker.h"
-#include "pack/format/diff.h"
+#include "pack/format/diff/diff.h"
 #include "pack/mount/mount_manager.h"
 #include "pack_node.h"
 #include "storage/uuid.h"

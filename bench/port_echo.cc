@@ -10,7 +10,7 @@
 
 #include <fmt/core.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/heap.h"
 #include "base/log.h"
 #include "edge/reflection.h"

@@ -14,9 +14,9 @@
 
 #include <fmt/core.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::bench {
 

@@ -14,7 +14,7 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/replica.h"
 #include "workloads.h"

@@ -16,10 +16,10 @@
 #include <fmt/core.h>
 
 #include "base/env.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/random.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/db.h"
 
 namespace kelbrant::rivize {

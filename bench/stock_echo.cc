@@ -13,9 +13,9 @@
 #include <grpcpp/impl/service_type.h>
 #include <grpcpp/support/async_unary_call.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/heap.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant {
 namespace {

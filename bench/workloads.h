@@ -17,7 +17,7 @@
 
 #include <fmt/core.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/log.h"
 #include "base/testing/test.h"
 

@@ -14,15 +14,15 @@
 
 #include <fmt/format.h>
 
-#include "authz/envelope.h"
-#include "authz/publication.h"
-#include "base/blake3.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "authz/proofs/envelope.h"
+#include "authz/proofs/publication.h"
+#include "base/files/file.h"
+#include "base/hash/blake3.h"
+#include "base/text/hex.h"
 #include "pack/format/canonical_form.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
-#include "pack/format/diff.h"
+#include "pack/format/diff/diff.h"
 #include "pack/format/license.h"
 #include "pack/format/manifest.h"
 #include "pack/format/reader.h"

@@ -14,8 +14,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include "authz/policy.h"
-#include "base/file.h"
+#include "authz/proofs/policy.h"
+#include "base/files/file.h"
 #include "cli/config/file.h"
 #include "cypher/parser.h"
 #include "cypher/planner.h"

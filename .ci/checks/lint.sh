@@ -6,7 +6,7 @@ project=$(mktemp -d)
 trap 'rm -rf "$project"' EXIT
 
 cp --recursive --parents .clang-format CMakeLists.txt CMakePresets.json Makefile packages.txt cmake \
-  tools bench/CMakeLists.txt fuzz/CMakeLists.txt src/base/mutex.h "$project"
+  tools bench/CMakeLists.txt fuzz/CMakeLists.txt src/base/threads/mutex.h "$project"
 cd "$project"
 mkdir web
 touch web/CMakeLists.txt
@@ -35,7 +35,7 @@ lint_says() {
   fi
 }
 
-counter='#include "base/mutex.h"
+counter='#include "base/threads/mutex.h"
 
 kelbrant::Mutex mutex;
 int count GUARDED_BY(mutex);

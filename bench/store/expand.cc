@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "base/random.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "graph/adjacency.h"
 #include "graph/builtins.h"
 #include "graph/testing/edge_rows.h"

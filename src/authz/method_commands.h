@@ -5,7 +5,7 @@
 
 #include <string_view>
 
-#include "authz/command.h"
+#include "authz/proofs/command.h"
 #include "edge/status.h"
 
 namespace kelbrant::authz {

@@ -10,10 +10,10 @@
 #include <fmt/format.h>
 
 #include "authz/method_commands.h"
-#include "authz/proof_chain.h"
-#include "authz/verified_invocation.h"
+#include "authz/proofs/proof_chain.h"
+#include "authz/proofs/verified_invocation.h"
 #include "authz/visibility.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "meta/rows.h"
 #include "storage/budget.h"
 

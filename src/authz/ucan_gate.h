@@ -12,9 +12,9 @@
 #include <utility>
 #include <vector>
 
-#include "authz/delegation_store.h"
-#include "authz/ed25519.h"
-#include "authz/invocation.h"
+#include "authz/keys/ed25519.h"
+#include "authz/proofs/delegation_store.h"
+#include "authz/proofs/invocation.h"
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "edge/gate.h"

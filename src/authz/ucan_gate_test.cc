@@ -2,15 +2,15 @@
 
 #include <google/protobuf/descriptor.pb.h>
 
-#include "authz/proof_chain.h"
+#include "authz/proofs/proof_chain.h"
+#include "authz/proofs/verified_invocation.h"
 #include "authz/testing/plain_call.h"
 #include "authz/testing/tokens.h"
-#include "authz/verified_invocation.h"
 #include "authz/visibility.h"
-#include "base/base64.h"
 #include "base/random.h"
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/test_port.h"
 #include "meta/rows.h"

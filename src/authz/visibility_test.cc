@@ -1,6 +1,6 @@
 #include "authz/visibility.h"
 
-#include "authz/content_id.h"
+#include "authz/encoding/content_id.h"
 #include "base/testing/test.h"
 
 namespace kelbrant::authz {

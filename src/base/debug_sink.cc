@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant {
 namespace {

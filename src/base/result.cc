@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "base/log.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant {
 

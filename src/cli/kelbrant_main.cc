@@ -7,8 +7,8 @@
 
 #include "base/build_info/build_info.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "cli/admin/command.h"
 #include "cli/commands.h"
 #include "cli/config/command.h"

@@ -7,13 +7,13 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include "authz/did.h"
-#include "authz/key_file.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "authz/keys/did.h"
+#include "authz/keys/key_file.h"
+#include "base/files/file.h"
+#include "base/files/private_file.h"
 #include "base/log.h"
-#include "base/private_file.h"
 #include "base/result.h"
+#include "base/text/hex.h"
 
 namespace kelbrant::cli {
 namespace {

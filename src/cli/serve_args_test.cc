@@ -2,7 +2,7 @@
 
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace kelbrant::cli {
 namespace {

@@ -17,7 +17,7 @@
 #include <tuple>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "exec/engine.h"
 
 namespace kelbrant::cluster {

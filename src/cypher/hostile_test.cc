@@ -6,7 +6,7 @@
 
 #include "base/random.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "cypher/planner.h"
 
 namespace kelbrant::cypher {

@@ -7,9 +7,9 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/ascii.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant::cypher {
 namespace {

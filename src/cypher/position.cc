@@ -1,6 +1,6 @@
 #include "cypher/position.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant::cypher {
 

@@ -7,7 +7,7 @@
 #include <optional>
 #include <stop_token>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "dream/worker.h"
 #include "graph/queues/dream_jobs.h"
 

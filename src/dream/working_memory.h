@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "dream/stats_buffer.h"
+#include "dream/learning/stats_buffer.h"
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/pb/records.h"

@@ -2,7 +2,7 @@
 
 #include <fmt/core.h>
 
-#include "base/base64.h"
+#include "base/text/base64.h"
 #include "edge/grpc/http.h"
 
 namespace kelbrant::edge {

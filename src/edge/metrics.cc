@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant::edge {
 namespace {

@@ -10,7 +10,7 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "edge/pb/reflection.h"
 #include "wire/descriptor_set.h"
 

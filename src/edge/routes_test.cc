@@ -6,8 +6,8 @@
 #include <latch>
 #include <stop_token>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/test_port.h"
 #include "wire/pb/effects.h"

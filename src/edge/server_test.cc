@@ -10,7 +10,7 @@
 
 #include "base/random.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "edge/testing/certificates.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/stock_client.h"

@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 
 namespace kelbrant::enrich {
 namespace {

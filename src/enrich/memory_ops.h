@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/types.h"
 #include "wire/pb/admin_inspect.h"
 

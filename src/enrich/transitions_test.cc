@@ -2,8 +2,8 @@
 
 #include <limits>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "enrich/replay.h"
 #include "storage/testing/samples.h"
 

@@ -23,7 +23,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "exec/engine.h"
 
 namespace kelbrant::exec {

@@ -22,9 +22,9 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "exec/batch_builder.h"
 #include "exec/context.h"
 #include "exec/engine_error.h"

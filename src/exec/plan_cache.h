@@ -9,7 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "cypher/planner.h"
 #include "exec/engine_error.h"
 

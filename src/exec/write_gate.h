@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::exec {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 
 namespace kelbrant::graph::identity {
 

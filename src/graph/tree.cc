@@ -6,8 +6,8 @@
 #include <unordered_set>
 #include <utility>
 
-#include "base/blake3.h"
-#include "base/text.h"
+#include "base/hash/blake3.h"
+#include "base/text/text.h"
 #include "graph/adjacency.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"

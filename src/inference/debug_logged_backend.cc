@@ -8,9 +8,9 @@
 #include <fmt/core.h>
 #include <fmt/ranges.h>
 
-#include "base/blake3.h"
-#include "base/excerpt.h"
-#include "base/text.h"
+#include "base/hash/blake3.h"
+#include "base/text/excerpt.h"
+#include "base/text/text.h"
 
 namespace kelbrant::inference {
 namespace {

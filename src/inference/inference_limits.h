@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::inference {
 

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/model/profile.h"
 #include "inference/role_registry.h"
 #include "wire/pb/admin_inspect.h"

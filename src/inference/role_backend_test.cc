@@ -1,6 +1,6 @@
 #include "inference/role_backend.h"
 
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "inference/inference_limits.h"
 #include "inference/model/usage.h"
 #include "inference/remote/testing/model_server.h"

@@ -13,7 +13,7 @@
 #include <string_view>
 
 #include "base/debug_sink.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "logs/live_events.h"
 #include "logs/log_writer.h"
 #include "storage/logs/log_store.h"

@@ -8,7 +8,7 @@
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
 
-#include "base/ascii.h"
+#include "base/text/ascii.h"
 
 namespace kelbrant::logs {
 namespace {

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "wire/pb/debug_log.h"
 
 namespace kelbrant::logs {

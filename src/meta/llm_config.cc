@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/blake3.h"
-#include "base/hex.h"
+#include "base/hash/blake3.h"
+#include "base/text/hex.h"
 #include "graph/rows.h"
 #include "wire/pb/projections.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 

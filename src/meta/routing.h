@@ -9,7 +9,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "meta/rows.h"
 
 namespace kelbrant::meta {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "wire/pb/meta.h"
 
 namespace kelbrant::meta {

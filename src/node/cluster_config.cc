@@ -8,10 +8,10 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
-#include "authz/key_file.h"
+#include "authz/keys/key_file.h"
 #include "base/env.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "base/files/file.h"
+#include "base/text/hex.h"
 
 namespace kelbrant::node {
 namespace {

@@ -11,7 +11,7 @@
 #include <variant>
 #include <vector>
 
-#include "authz/ed25519.h"
+#include "authz/keys/ed25519.h"
 #include "node/config_error.h"
 #include "raft/net/node_tls.h"
 

@@ -5,8 +5,8 @@
 
 #include <sys/stat.h>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 
 namespace kelbrant::node {
 namespace {

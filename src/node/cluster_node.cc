@@ -7,7 +7,7 @@
 #include <fmt/ranges.h>
 #include <sys/stat.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/log.h"
 #include "cluster/coordinator.h"
 #include "cluster/group_proposer.h"

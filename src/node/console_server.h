@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "edge/page_server.h"
 #include "node/console_assets.h"
 

@@ -9,13 +9,13 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii.h"
 #include "base/build_info/build_info.h"
 #include "base/env.h"
-#include "base/text.h"
+#include "base/text/ascii.h"
+#include "base/text/text.h"
 #include "graph/inspect/counts.h"
 #include "inference/model/usage.h"
-#include "service/llm_usage.h"
+#include "service/configuration/llm_usage.h"
 #include "settings/registry.h"
 #include "storage/budget.h"
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <string>
 
-#include "base/shared_answer.h"
+#include "base/threads/shared_answer.h"
 #include "cluster/coordinator.h"
 
 namespace kelbrant::node {

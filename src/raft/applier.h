@@ -12,7 +12,7 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "raft/error.h"
 #include "raft/types.h"
 

@@ -3,8 +3,8 @@
 #include <limits>
 #include <memory>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "raft/config.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/hex.h"
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "raft/codec.h"
 
 namespace kelbrant::raft {

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::raft {
 namespace {

@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "raft/raft_node.h"
 
 namespace kelbrant::raft {

@@ -6,7 +6,7 @@
 
 #include <sched.h>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::raft {
 namespace {

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "raft/applier.h"
 #include "raft/config.h"
 #include "raft/error.h"

@@ -2,7 +2,7 @@
 
 #include "base/env.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "storage/budget.h"
 #include "storage/database.h"
 

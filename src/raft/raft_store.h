@@ -8,7 +8,7 @@
 #include <string>
 #include <utility>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "rivize/db.h"
 
 namespace kelbrant::raft {

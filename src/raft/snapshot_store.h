@@ -18,11 +18,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/hash/blake3.h"
+#include "base/threads/mutex.h"
 #include "raft/error.h"
 #include "raft/types.h"
 #include "wire/pb/raft.h"

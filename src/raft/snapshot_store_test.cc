@@ -2,7 +2,7 @@
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace kelbrant::raft {
 namespace {

@@ -7,8 +7,8 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/table/compression.h"
 

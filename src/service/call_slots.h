@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/slots.h"
+#include "base/threads/slots.h"
 
 namespace kelbrant::service {
 

@@ -3,8 +3,8 @@
 #include <ranges>
 #include <string_view>
 
-#include "authz/invocation.h"
-#include "base/cid.h"
+#include "authz/proofs/invocation.h"
+#include "base/hash/cid.h"
 
 namespace kelbrant::service {
 

@@ -12,7 +12,7 @@
 #include <optional>
 #include <utility>
 
-#include "authz/delegation_store.h"
+#include "authz/proofs/delegation_store.h"
 #include "base/bytes.h"
 #include "edge/call.h"
 #include "wire/client/channel.h"

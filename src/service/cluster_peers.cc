@@ -1,6 +1,6 @@
 #include "service/cluster_peers.h"
 
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::service {
 

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "meta/routing.h"
 #include "raft/net/shard_host.h"
 #include "service/caller_credentials.h"

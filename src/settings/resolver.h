@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "settings/registry.h"
 
 namespace kelbrant::settings {

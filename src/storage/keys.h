@@ -13,9 +13,9 @@
 #include <string_view>
 #include <utility>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
-#include "base/hash.h"
+#include "base/hash/blake3.h"
+#include "base/hash/hash.h"
 #include "storage/ids.h"
 #include "storage/key.h"
 

@@ -19,7 +19,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "rivize/db.h"
 #include "storage/budget.h"
 #include "storage/database.h"

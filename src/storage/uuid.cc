@@ -4,8 +4,8 @@
 
 #include <unistd.h>
 
-#include "base/hex.h"
 #include "base/result.h"
+#include "base/text/hex.h"
 
 namespace kelbrant::storage {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "base/varint.h"
 #include "wire/memory_budget.h"
 #include "wire/pb/admin.h"

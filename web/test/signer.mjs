@@ -1,4 +1,4 @@
-// The console's signer gives the bytes of the C++ library: src/authz/invocation_test.cc makes the same
+// The console's signer gives the bytes of the C++ library: src/authz/proofs/invocation_test.cc makes the same
 // invocation, and expects the same hash.
 
 import { blake3 } from "@noble/hashes/blake3";

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "authz/invocation.h"
-#include "base/base64.h"
+#include "authz/proofs/invocation.h"
+#include "base/text/base64.h"
 #include "edge/call.h"
 
 namespace kelbrant::authz {

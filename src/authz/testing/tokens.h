@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "authz/delegation.h"
-#include "authz/invocation.h"
+#include "authz/proofs/delegation.h"
+#include "authz/proofs/invocation.h"
 
 namespace kelbrant::authz {
 

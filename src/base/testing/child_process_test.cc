@@ -4,7 +4,7 @@
 
 #include <unistd.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/testing/test.h"
 
 namespace kelbrant {

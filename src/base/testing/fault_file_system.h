@@ -9,11 +9,11 @@
 //     expect_recovers(*disk.copy_after_power_cut(), promised);
 //   });
 //
-// A new disk has only its root; relative paths start there. It keeps the promises of `base/file.h`
-// and no more: syncing a file does not save its name, a sync covers only what was written before it
-// was called, and one that fails saves nothing. As on Linux, the pages it gave up on can still be
-// read, but no later sync saves them until they are written again. Any thread may call anything at
-// any time.
+// A new disk has only its root; relative paths start there. It keeps the promises of
+// `base/files/file.h` and no more: syncing a file does not save its name, a sync covers only what
+// was written before it was called, and one that fails saves nothing. As on Linux, the pages it
+// gave up on can still be read, but no later sync saves them until they are written again. Any
+// thread may call anything at any time.
 
 #pragma once
 
@@ -28,10 +28,10 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
 #include "base/random.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant {
 

@@ -9,7 +9,7 @@
 #include <set>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant {
 namespace {

@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <thread>
 
-#include "base/hex.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "base/text/hex.h"
 
 namespace kelbrant {
 

@@ -10,7 +10,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "cli/admin/options.h"
 #include "cli/admin/reports.h"
 #include "raft/net/node_tls.h"

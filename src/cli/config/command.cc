@@ -9,7 +9,7 @@
 #include "base/build_info/build_info.h"
 #include "base/env.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "cli/config/catalog.h"
 
 namespace kelbrant::cli {

@@ -8,10 +8,10 @@
 #include <fmt/format.h>
 
 #include "base/env.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "cli/config/catalog.h"
 
 namespace kelbrant::cli {

@@ -4,10 +4,10 @@
 #include <array>
 #include <utility>
 
-#include "base/base64.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/base64.h"
+#include "base/text/text.h"
 #include "inference/model/json.h"
 
 namespace kelbrant::cli {

@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
-#include "authz/proof_chain.h"
-#include "base/cid.h"
-#include "base/text.h"
+#include "authz/proofs/proof_chain.h"
+#include "base/hash/cid.h"
+#include "base/text/text.h"
 
 namespace kelbrant::cli {
 namespace {

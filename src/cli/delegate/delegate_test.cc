@@ -1,9 +1,9 @@
 #include <fstream>
 
 #include "authz/testing/tokens.h"
-#include "base/base64.h"
 #include "base/clock.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "cli/delegate/chain.h"
 #include "cli/delegate/custodian.h"
 

@@ -9,10 +9,10 @@
 #include <string_view>
 #include <vector>
 
-#include "authz/command.h"
-#include "authz/delegation.h"
-#include "authz/did.h"
-#include "authz/key_file.h"
+#include "authz/keys/did.h"
+#include "authz/keys/key_file.h"
+#include "authz/proofs/command.h"
+#include "authz/proofs/delegation.h"
 #include "base/result.h"
 
 namespace kelbrant::cli {

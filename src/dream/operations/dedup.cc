@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/blake3.h"
-#include "base/text.h"
+#include "base/hash/blake3.h"
+#include "base/text/text.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "graph/text/unicode.h"

@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"

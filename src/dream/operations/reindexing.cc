@@ -2,7 +2,7 @@
 // not wait for the threads that do so now and then. That is not the group's alone: it is all that
 // the shard has.
 
-#include "dream/consolidation.h"
+#include "dream/learning/consolidation.h"
 #include "dream/operations/operations.h"
 
 namespace kelbrant::dream {

@@ -9,8 +9,8 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "graph/schema.h"

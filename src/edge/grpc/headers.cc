@@ -5,8 +5,8 @@
 
 #include <fmt/core.h>
 
-#include "base/base64.h"
-#include "base/utf8.h"
+#include "base/text/base64.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant::edge {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <fmt/core.h>
 
-#include "base/base64.h"
+#include "base/text/base64.h"
 
 namespace kelbrant::edge {
 namespace {

@@ -9,7 +9,7 @@
 #include <optional>
 #include <stop_token>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "edge/call.h"
 #include "edge/grpc/http.h"
 #include "edge/grpc/inbox.h"

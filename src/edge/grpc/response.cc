@@ -1,6 +1,6 @@
 #include "edge/grpc/response.h"
 
-#include "base/base64.h"
+#include "base/text/base64.h"
 
 namespace kelbrant::edge {
 namespace {

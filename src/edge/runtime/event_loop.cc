@@ -19,8 +19,8 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::edge {
 namespace {

@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "edge/runtime/socket.h"
 
 namespace kelbrant::edge {

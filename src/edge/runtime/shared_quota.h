@@ -6,7 +6,7 @@
 #include <list>
 #include <optional>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "edge/runtime/event_loop.h"
 
 namespace kelbrant::edge {

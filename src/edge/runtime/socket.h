@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 
 namespace kelbrant::edge {
 

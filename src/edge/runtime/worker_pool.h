@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::edge {
 

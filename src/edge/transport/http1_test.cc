@@ -3,8 +3,8 @@
 
 #include <fmt/core.h>
 
-#include "base/base64.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "edge/testing/raw_socket.h"
 #include "edge/testing/test_port.h"
 

@@ -10,8 +10,8 @@
 #include <string>
 
 #include "base/debug_sink.h"
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "enrich/memory_ops.h"
 #include "enrich/scheduling/pipeline_gate.h"
 #include "enrich/scheduling/pool.h"

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::enrich {
 

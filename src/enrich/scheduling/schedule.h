@@ -14,8 +14,8 @@
 #include <utility>
 #include <variant>
 
-#include "base/mutex.h"
 #include "base/result.h"
+#include "base/threads/mutex.h"
 #include "graph/types.h"
 
 namespace kelbrant::enrich {

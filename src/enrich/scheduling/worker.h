@@ -31,7 +31,7 @@
 #include "base/clock.h"
 #include "base/debug_sink.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "enrich/memory_ops.h"
 #include "enrich/replay.h"
 #include "enrich/stages/stage_runner.h"

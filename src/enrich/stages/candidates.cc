@@ -8,8 +8,8 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"

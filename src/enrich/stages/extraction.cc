@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "enrich/stages/answers.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "base/base64.h"
+#include "base/text/base64.h"
 
 namespace kelbrant::inference::detail {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "enrich/stages/answers.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"

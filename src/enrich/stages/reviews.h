@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "enrich/error.h"
 #include "enrich/stages/json_parts.h"
 #include "graph/types.h"

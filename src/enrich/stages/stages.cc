@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "enrich/stages/stage.h"
 #include "graph/episode.h"
 #include "inference/embed_texts.h"

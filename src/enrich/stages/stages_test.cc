@@ -4,8 +4,8 @@
 #include <set>
 #include <thread>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/outputs.h"

@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "base/event_time.h"
 #include "base/log.h"
+#include "base/text/event_time.h"
 #include "enrich/stages/answers.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"

@@ -7,8 +7,8 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "graph/queues/sessions.h"
 
 namespace kelbrant::enrich {

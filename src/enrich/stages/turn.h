@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/excerpt.h"
+#include "base/text/excerpt.h"
 #include "enrich/error.h"
 #include "enrich/transitions.h"
 #include "inference/model/json.h"

@@ -10,7 +10,7 @@
 
 #include <fmt/core.h>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "graph/builtins.h"

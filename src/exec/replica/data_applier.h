@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "graph/apply/batch.h"
 #include "raft/applier.h"
 #include "storage/store.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "raft/log_compaction.h"

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
 #include "index/text/scorer.h"

@@ -7,9 +7,9 @@
 #include <fmt/core.h>
 #include <fmt/ranges.h>
 
-#include "base/ascii.h"
-#include "base/excerpt.h"
-#include "base/text.h"
+#include "base/text/ascii.h"
+#include "base/text/excerpt.h"
+#include "base/text/text.h"
 #include "exec/search/brief.h"
 #include "exec/search/legs.h"
 

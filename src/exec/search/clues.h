@@ -10,8 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/blake3.h"
-#include "base/mutex.h"
+#include "base/hash/blake3.h"
+#include "base/threads/mutex.h"
 #include "exec/search/candidate.h"
 #include "exec/search/context.h"
 

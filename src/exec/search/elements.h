@@ -17,7 +17,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/apply/feed.h"
 #include "storage/ids.h"
 #include "wire/pb/records.h"

@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::exec::search {
 namespace {

@@ -9,7 +9,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "exec/search/ppr.h"
 #include "exec/search/reach.h"
 #include "graph/learning/transitions.h"

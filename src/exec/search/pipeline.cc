@@ -7,7 +7,7 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "exec/search/adjustments.h"
 #include "exec/search/clues.h"
 #include "exec/search/organizer.h"

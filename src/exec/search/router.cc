@@ -9,7 +9,7 @@
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "graph/text/unicode.h"
 
 namespace kelbrant::exec::search {

@@ -5,7 +5,7 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "exec/eval/expression.h"
 #include "exec/write/clauses.h"
 #include "exec/write/set_property.h"

@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/hex.h"
 #include "base/log.h"
+#include "base/text/hex.h"
 #include "graph/apply/checks.h"
 #include "graph/text/bm25.h"
 #include "graph/text/range_index.h"

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/error.h"
 #include "graph/types.h"
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/hex.h"
 #include "base/log.h"
+#include "base/text/hex.h"
 #include "graph/apply/budget.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"

@@ -1,4 +1,4 @@
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "graph/apply/testing/apply_fixture.h"
 #include "graph/identity.h"
 #include "graph/records.h"

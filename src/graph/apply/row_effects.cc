@@ -7,8 +7,8 @@
 #include <string>
 #include <utility>
 
-#include "base/hex.h"
 #include "base/log.h"
+#include "base/text/hex.h"
 #include "graph/apply/checks.h"
 #include "graph/learning/transitions.h"
 #include "graph/queues/pending.h"

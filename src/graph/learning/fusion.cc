@@ -6,7 +6,7 @@
 #include <span>
 
 #include "base/log.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/rows.h"
 
 namespace kelbrant::graph::fusion {

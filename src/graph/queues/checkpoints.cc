@@ -1,6 +1,6 @@
 #include "graph/queues/checkpoints.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "graph/applied.h"
 #include "graph/rows.h"
 #include "storage/scan.h"

@@ -9,7 +9,7 @@
 
 #include "base/function_ref.h"
 #include "base/random.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
 

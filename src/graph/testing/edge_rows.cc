@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 
 namespace kelbrant::graph {
 namespace {

@@ -1,7 +1,7 @@
 #include "graph/text/tokenizer.h"
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::graph {
 namespace {

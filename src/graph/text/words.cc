@@ -1,6 +1,6 @@
 #include "graph/text/words.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "graph/text/unicode.h"
 
 namespace kelbrant::graph {

@@ -9,7 +9,7 @@
 #include <unicode/unistr.h>
 
 #include "base/testing/test.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "graph/text/unicode.h"
 
 namespace kelbrant::graph {

@@ -21,7 +21,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/acl.h"
 #include "graph/apply/feed.h"
 #include "graph/text/tokenizer.h"

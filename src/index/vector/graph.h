@@ -20,7 +20,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "index/vector/growing_array.h"
 #include "index/vector/team.h"
 #include "index/vector/vector_table.h"

@@ -8,7 +8,7 @@
 
 #include <fmt/core.h>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "index/vector/cosine.h"
 
 namespace kelbrant::index {

@@ -21,9 +21,9 @@
 
 #include "base/bytes.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
 #include "base/random.h"
 #include "base/result.h"
+#include "base/threads/mutex.h"
 #include "graph/acl.h"
 #include "index/vector/acl_bitmaps.h"
 #include "index/vector/graph.h"

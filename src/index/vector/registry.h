@@ -20,8 +20,8 @@
 #include <optional>
 #include <vector>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "graph/acl.h"
 #include "graph/apply/feed.h"
 #include "index/vector/hnsw.h"

@@ -7,8 +7,8 @@
 #include <openssl/evp.h>
 
 #include "base/env.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "base/files/file.h"
+#include "base/text/hex.h"
 #include "inference/remote/http.h"
 
 namespace kelbrant::inference {

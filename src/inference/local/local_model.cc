@@ -9,8 +9,8 @@
 
 #include <fmt/core.h>
 
-#include "base/file.h"
-#include "base/mutex.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -7,10 +7,10 @@
 
 #include <fmt/core.h>
 
-#include "base/ascii.h"
-#include "base/file.h"
-#include "base/hex.h"
-#include "base/text.h"
+#include "base/files/file.h"
+#include "base/text/ascii.h"
+#include "base/text/hex.h"
+#include "base/text/text.h"
 #include "inference/local/hub.h"
 #include "inference/local/local_model.h"
 

@@ -1,6 +1,6 @@
 #include "inference/local/model_cache.h"
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "inference/local/testing/test_models.h"
 #include "inference/remote/testing/model_server.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "base/relax.h"
+#include "base/threads/relax.h"
 
 // Of libgomp, whose header other compilers do not find.
 extern "C" void omp_set_num_threads(int threads);

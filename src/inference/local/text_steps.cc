@@ -14,7 +14,7 @@
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "inference/local/character_map.h"
 
 namespace kelbrant::inference {

@@ -6,7 +6,7 @@
 #include <fmt/core.h>
 #include <unicode/uchar.h>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -8,7 +8,7 @@
 
 #include <fmt/core.h>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "inference/local/text_steps.h"
 
 namespace kelbrant::inference {

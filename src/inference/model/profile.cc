@@ -9,8 +9,8 @@
 #include <fmt/core.h>
 #include <fmt/format.h>
 
-#include "base/ascii.h"
-#include "base/text.h"
+#include "base/text/ascii.h"
+#include "base/text/text.h"
 #include "inference/model/answer.h"
 
 namespace kelbrant::inference {

@@ -13,7 +13,7 @@
 
 #include "base/clock.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/model/backend.h"
 #include "wire/pb/admin.h"
 #include "wire/pb/llm_config.h"

@@ -4,12 +4,12 @@
 
 #include <fmt/core.h>
 
-#include "base/blake3.h"
 #include "base/env.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "base/files/file.h"
+#include "base/hash/blake3.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/hex.h"
+#include "base/text/text.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -19,7 +19,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/prompts/template.h"
 
 namespace kelbrant::inference {

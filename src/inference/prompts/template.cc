@@ -10,8 +10,8 @@
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
 
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "inference/prompts/syntax.h"
 
 namespace kelbrant::inference {

@@ -7,7 +7,7 @@
 #include <fmt/core.h>
 
 #include "base/env.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "inference/model/usage.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <tuple>
 
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "inference/model/answer.h"
 #include "inference/model/usage.h"
 #include "inference/remote/live_settings.h"

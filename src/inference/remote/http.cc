@@ -8,11 +8,11 @@
 #include <curl/curl.h>
 #include <fmt/core.h>
 
-#include "base/ascii.h"
-#include "base/excerpt.h"
-#include "base/mutex.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/ascii.h"
+#include "base/text/excerpt.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::inference::http {
 namespace {

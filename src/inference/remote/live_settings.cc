@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/env.h"
-#include "base/mutex.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/mutex.h"
 #include "inference/remote/http.h"
 
 namespace kelbrant::inference {

@@ -16,7 +16,7 @@
 #include <utility>
 
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/model/backend.h"
 
 namespace kelbrant::inference {

@@ -3,7 +3,7 @@
 #include <chrono>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -6,7 +6,7 @@
 
 #include <fmt/core.h>
 
-#include "base/ascii.h"
+#include "base/text/ascii.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"
 #include "wire/client/channel.h"

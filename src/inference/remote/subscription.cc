@@ -7,8 +7,8 @@
 
 #include <fmt/core.h>
 
-#include "base/base64.h"
 #include "base/env.h"
+#include "base/text/base64.h"
 #include "inference/remote/event_stream.h"
 #include "inference/remote/provider.h"
 

@@ -1,7 +1,7 @@
 #include "inference/remote/subscription.h"
 
-#include "base/base64.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "inference/remote/event_stream.h"
 
 namespace kelbrant::inference {

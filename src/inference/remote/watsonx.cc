@@ -8,7 +8,7 @@
 
 #include <fmt/core.h>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"
 

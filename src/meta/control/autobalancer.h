@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_handle.h"
 #include "meta/rows.h"
 #include "meta/slot_map.h"

@@ -11,7 +11,7 @@
 #include <set>
 #include <variant>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_handle.h"
 #include "meta/rows.h"
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_group.h"
 #include "raft/net/shard_host.h"
 

@@ -16,7 +16,7 @@
 #include <variant>
 #include <vector>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/rows.h"
 #include "raft/net/shard_host.h"
 

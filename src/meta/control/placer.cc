@@ -9,7 +9,7 @@
 #include <tuple>
 #include <utility>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "meta/control/cluster_rows.h"
 
 namespace kelbrant::meta {

@@ -13,7 +13,7 @@
 #include <memory>
 #include <vector>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_handle.h"
 #include "meta/rows.h"
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "meta/rows.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"

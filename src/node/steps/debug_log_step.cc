@@ -5,7 +5,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "logs/debug_log.h"
 #include "node/bring_up.h"
 #include "settings/resolver.h"

@@ -1,6 +1,6 @@
 // Keeps the delegations of this node's callers in the store of its first shard.
 
-#include "authz/delegation_store.h"
+#include "authz/proofs/delegation_store.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {

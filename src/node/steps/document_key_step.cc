@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "base/log.h"
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_group.h"
 #include "meta/meta_handle.h"
 #include "meta/meta_keyring.h"

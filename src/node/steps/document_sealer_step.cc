@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "authz/meta_keyring_sealer.h"
-#include "base/hex.h"
+#include "authz/keys/meta_keyring_sealer.h"
+#include "base/text/hex.h"
 #include "meta/meta_group.h"
 #include "meta/meta_keyring.h"
 #include "node/bring_up.h"

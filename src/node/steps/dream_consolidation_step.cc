@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "base/periodic_thread.h"
-#include "dream/consolidation.h"
+#include "base/threads/periodic_thread.h"
+#include "dream/learning/consolidation.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"
 

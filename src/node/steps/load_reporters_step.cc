@@ -5,7 +5,7 @@
 
 #include <fmt/core.h>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "cluster/load_reporter.h"
 #include "meta/meta_group.h"
 #include "node/bring_up.h"

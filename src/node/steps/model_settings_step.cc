@@ -3,7 +3,7 @@
 
 #include <chrono>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "inference/remote/live_settings.h"
 #include "node/bring_up.h"
 #include "settings/resolver.h"

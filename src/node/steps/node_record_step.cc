@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "base/build_info/build_info.h"
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/meta_group.h"
 #include "meta/rows.h"
 #include "node/bring_up.h"

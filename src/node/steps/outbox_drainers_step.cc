@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "cluster/outbox_drainer.h"
 #include "node/bring_up.h"
 

@@ -2,7 +2,7 @@
 
 #include "node/bring_up.h"
 #include "pack/mount/mount_manager.h"
-#include "service/mounted_packs.h"
+#include "service/packs/mounted_packs.h"
 
 namespace kelbrant::node {
 namespace {

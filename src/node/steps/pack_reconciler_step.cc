@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "node/bring_up.h"
 #include "pack/installed/reconciler.h"
 

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "base/log.h"
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/routing.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"

@@ -2,9 +2,9 @@
 
 #include <chrono>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "node/bring_up.h"
-#include "service/cluster_prompts.h"
+#include "service/configuration/cluster_prompts.h"
 
 namespace kelbrant::node {
 namespace {

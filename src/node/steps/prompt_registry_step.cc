@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "node/bring_up.h"
-#include "service/cluster_prompts.h"
+#include "service/configuration/cluster_prompts.h"
 
 namespace kelbrant::node {
 namespace {

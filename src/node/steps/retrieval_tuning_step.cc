@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "node/bring_up.h"
 #include "node/retrieval_tuning.h"
 

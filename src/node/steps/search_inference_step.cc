@@ -1,7 +1,7 @@
 // The models that searches and `Generate` ask.
 
 #include "node/bring_up.h"
-#include "service/role_search_inference.h"
+#include "service/query/role_search_inference.h"
 
 namespace kelbrant::node {
 namespace {

@@ -1,7 +1,7 @@
 // What searches teach the node. Without a thread that flushes it there is nothing to record into.
 
-#include "dream/search_learning.h"
-#include "dream/stats_buffer.h"
+#include "dream/learning/search_learning.h"
+#include "dream/learning/stats_buffer.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {

@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "meta/initial_placement.h"
 #include "meta/meta_group.h"
 #include "meta/meta_handle.h"

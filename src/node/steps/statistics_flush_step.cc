@@ -2,8 +2,8 @@
 
 #include <chrono>
 
-#include "base/periodic_thread.h"
-#include "dream/learning_flush.h"
+#include "base/threads/periodic_thread.h"
+#include "dream/learning/learning_flush.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {

@@ -1,6 +1,6 @@
 // Where enrichment reports what it finds, and subscribers wait for it.
 
-#include "dream/trigger_evaluator.h"
+#include "dream/triggers/trigger_evaluator.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {

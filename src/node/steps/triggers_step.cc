@@ -1,7 +1,7 @@
 // Tells subscribers what has come close to their subjects.
 
 #include "authz/ucan_gate.h"
-#include "dream/trigger_evaluator.h"
+#include "dream/triggers/trigger_evaluator.h"
 #include "meta/meta_group.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "graph/builtins.h"
 #include "graph/schema.h"
 #include "graph/testing/shard_fixture.h"

@@ -11,7 +11,7 @@
 
 #include <fmt/format.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "graph/ascending_lookup.h"
 #include "graph/schema.h"
 #include "graph/text/unicode.h"

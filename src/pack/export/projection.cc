@@ -7,9 +7,9 @@
 
 #include <fmt/format.h>
 
-#include "base/blake3.h"
-#include "base/hex.h"
-#include "base/text.h"
+#include "base/hash/blake3.h"
+#include "base/text/hex.h"
+#include "base/text/text.h"
 #include "pack/stamps.h"
 
 namespace kelbrant::pack {

@@ -13,7 +13,7 @@
 
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "edge/identity.h"
 #include "pack/fetch/fetcher.h"
 #include "pack/fetch/testing/internet.h"

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "graph/apply/packs/receipts.h"
 #include "graph/builtins.h"
 #include "graph/dedup.h"

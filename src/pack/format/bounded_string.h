@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/excerpt.h"
+#include "base/text/excerpt.h"
 
 namespace kelbrant::pack {
 

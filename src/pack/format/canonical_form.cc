@@ -11,10 +11,10 @@
 
 #include <unicode/normalizer2.h>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
-#include "base/hex.h"
-#include "base/utf8.h"
+#include "base/hash/blake3.h"
+#include "base/text/hex.h"
+#include "base/text/utf8.h"
 #include "pack/format/license.h"
 
 namespace kelbrant::pack {

@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "base/testing/test.h"
 #include "pack/format/license.h"
 #include "pack/format/reader.h"

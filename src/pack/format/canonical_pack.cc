@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "pack/format/canonical_form.h"
 #include "pack/format/manifest.h"
 #include "pack/format/payload.h"

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/cid.h"
 #include "base/function_ref.h"
+#include "base/hash/cid.h"
 #include "pack/format/content.h"
 #include "pack/format/limits.h"
 #include "pack/format/pack_error.h"

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "pack/format/canonical_form.h"
 #include "pack/format/wire_fields.h"
 

@@ -8,9 +8,9 @@
 #include <span>
 #include <string_view>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
-#include "base/cid.h"
+#include "base/hash/blake3.h"
+#include "base/hash/cid.h"
 #include "wire/pb/pack.h"
 
 namespace kelbrant::pack {

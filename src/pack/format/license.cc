@@ -6,7 +6,7 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii.h"
+#include "base/text/ascii.h"
 
 namespace kelbrant::pack {
 namespace {

@@ -3,8 +3,8 @@
 
 #pragma once
 
-#include "base/blake3.h"
-#include "base/cid.h"
+#include "base/hash/blake3.h"
+#include "base/hash/cid.h"
 #include "pack/format/limits.h"
 #include "pack/format/pack_error.h"
 #include "wire/pb/pack.h"

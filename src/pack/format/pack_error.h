@@ -13,7 +13,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace kelbrant::pack {
 

@@ -3,9 +3,9 @@
 #include <set>
 #include <string>
 
-#include "base/hex.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "pack/format/compression.h"
 #include "pack/format/identity.h"
 #include "pack/format/reader.h"

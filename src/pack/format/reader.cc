@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "pack/format/manifest.h"
 
 namespace kelbrant::pack {

@@ -15,8 +15,8 @@
 #include <string_view>
 
 #include "base/bytes.h"
-#include "base/cid.h"
-#include "base/file.h"
+#include "base/files/file.h"
+#include "base/hash/cid.h"
 #include "pack/format/canonical_pack.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"

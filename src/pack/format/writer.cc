@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
 #include "pack/format/payload.h"

@@ -7,7 +7,7 @@
 #include <span>
 #include <string>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "pack/format/canonical_pack.h"
 #include "pack/format/limits.h"
 #include "pack/format/pack_error.h"

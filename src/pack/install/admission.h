@@ -20,8 +20,8 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "base/mutex.h"
-#include "base/slots.h"
+#include "base/threads/mutex.h"
+#include "base/threads/slots.h"
 
 namespace kelbrant::pack {
 

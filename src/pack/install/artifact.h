@@ -7,8 +7,8 @@
 #include <optional>
 #include <stop_token>
 
-#include "base/blake3.h"
-#include "base/file.h"
+#include "base/files/file.h"
+#include "base/hash/blake3.h"
 #include "cluster/coordinator.h"
 #include "exec/engine.h"
 #include "graph/error.h"

@@ -6,7 +6,7 @@
 #include <functional>
 #include <utility>
 
-#include "base/file.h"
+#include "base/files/file.h"
 
 namespace kelbrant::pack {
 

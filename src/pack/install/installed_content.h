@@ -4,7 +4,7 @@
 
 #include <stop_token>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "exec/engine.h"
 #include "pack/fault.h"
 #include "pack/install/materialize.h"

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <variant>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
 #include "pack/stamps.h"

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "pack/format/identity.h"
 #include "pack/format/testing/packs.h"
 #include "pack/install/install_page.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <utility>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "pack/fault.h"
 #include "pack/format/item.h"
 #include "pack/format/limits.h"

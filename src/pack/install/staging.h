@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
-#include "base/mutex.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
 #include "pack/fault.h"
 #include "pack/format/limits.h"
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <variant>
 
-#include "authz/publication.h"
+#include "authz/proofs/publication.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
 #include "pack/install/install_page.h"

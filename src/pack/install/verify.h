@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "pack/fault.h"
 #include "pack/install/materialize.h"
 #include "pack/install/staging.h"

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "pack/fault.h"
 #include "pack/install/catalog.h"
 #include "wire/pb/pack.h"

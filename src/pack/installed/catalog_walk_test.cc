@@ -1,6 +1,6 @@
 #include "pack/installed/catalog_walk.h"
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "pack/installed/testing/cataloged.h"
 
 namespace kelbrant::pack {

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <utility>
 
-#include "base/hex.h"
 #include "base/log.h"
+#include "base/text/hex.h"
 #include "pack/format/identity.h"
 #include "pack/stamps.h"
 #include "storage/uuid.h"

@@ -5,8 +5,8 @@
 #include <set>
 #include <utility>
 
-#include "base/hex.h"
 #include "base/log.h"
+#include "base/text/hex.h"
 #include "graph/apply/marker.h"
 #include "meta/packs.h"
 #include "pack/fault.h"

@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/mutex.h"
 #include "base/result.h"
+#include "base/threads/mutex.h"
 #include "meta/rows.h"
 #include "wire/pb/pack.h"
 #include "wire/status.h"

@@ -10,8 +10,8 @@
 #include <variant>
 #include <vector>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "raft/applier.h"
 #include "raft/driver/member.h"
 #include "raft/mailbox.h"

@@ -8,7 +8,7 @@
 #include <optional>
 #include <stop_token>
 
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "raft/core/message.h"
 #include "raft/driver/member.h"
 #include "raft/mailbox.h"

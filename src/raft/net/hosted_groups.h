@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "raft/error.h"
 #include "raft/raft_node.h"
 #include "wire/pb/effects.h"

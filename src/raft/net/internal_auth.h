@@ -14,10 +14,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "base/mutex.h"
+#include "base/hash/blake3.h"
+#include "base/threads/mutex.h"
 #include "edge/status.h"
 #include "raft/net/peer_directory.h"
 #include "raft/types.h"

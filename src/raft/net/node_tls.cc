@@ -7,10 +7,10 @@
 #include <sys/stat.h>
 
 #include "base/env.h"
-#include "base/file.h"
-#include "base/private_file.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/files/file.h"
+#include "base/files/private_file.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "edge/certificates.h"
 #include "edge/identity.h"
 

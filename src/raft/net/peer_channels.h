@@ -15,7 +15,7 @@
 #include <string>
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "raft/error.h"
 #include "raft/net/node_tls.h"
 #include "raft/net/peer_pins.h"

@@ -9,7 +9,7 @@
 #include <openssl/err.h>
 #include <openssl/x509_vfy.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/log.h"
 #include "raft/net/certificate_probe.h"
 

@@ -15,8 +15,8 @@
 #include <string>
 #include <unordered_set>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "edge/call.h"
 #include "raft/net/node_tls.h"
 #include "raft/net/peer_directory.h"

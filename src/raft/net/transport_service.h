@@ -12,7 +12,7 @@
 #include <optional>
 #include <string_view>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "edge/call.h"
 #include "edge/routes.h"
 #include "raft/net/hosted_groups.h"

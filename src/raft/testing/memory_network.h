@@ -10,7 +10,7 @@
 #include <set>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "raft/raft_node.h"
 
 namespace kelbrant::raft {

@@ -11,10 +11,10 @@
 
 #include <fmt/core.h>
 
-#include "base/mutex.h"
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/table/manifest.h"
 #include "rivize/testing/gate.h"
 #include "rivize/testing/test_db.h"

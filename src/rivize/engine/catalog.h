@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/view.h"
 #include "rivize/error.h"

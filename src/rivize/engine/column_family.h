@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "rivize/common/comparator.h"
 #include "rivize/memtable/memtable.h"
 #include "rivize/table/table_space.h"

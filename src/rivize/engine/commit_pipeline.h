@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/engine/flusher.h"
 #include "rivize/engine/lane.h"
 #include "rivize/engine/publisher.h"

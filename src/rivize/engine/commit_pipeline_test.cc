@@ -7,9 +7,9 @@
 
 #include <sys/mman.h>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/testing/fault_file_system.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/engine/recovery.h"
 #include "rivize/testing/gate.h"
 #include "rivize/testing/test_db.h"

@@ -8,8 +8,8 @@
 #include <map>
 #include <string>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/signal.h"

@@ -14,7 +14,7 @@
 
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {

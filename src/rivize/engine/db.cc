@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "rivize/common/striped.h"
 #include "rivize/engine/db_inner.h"
 #include "rivize/engine/recovery.h"

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/file.h"
-#include "base/mutex.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/commit_pipeline.h"
 #include "rivize/engine/compactor.h"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/testing/fault_file_system.h"
 #include "rivize/testing/test_db.h"
 

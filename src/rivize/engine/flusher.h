@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/compactor.h"
 #include "rivize/engine/lane.h"

@@ -2,7 +2,7 @@
 #include <string>
 
 #include "base/testing/fault_file_system.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/testing/gate.h"
 #include "rivize/testing/test_db.h"
 

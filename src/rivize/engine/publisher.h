@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/common/striped.h"
 #include "rivize/engine/lane.h"
 #include "rivize/engine/signal.h"

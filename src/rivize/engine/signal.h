@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "base/relax.h"
+#include "base/threads/relax.h"
 
 namespace kelbrant::rivize {
 

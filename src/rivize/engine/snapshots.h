@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/common/striped.h"
 
 namespace kelbrant::rivize {

@@ -7,7 +7,7 @@
 #include <chrono>
 #include <cstdint>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/signal.h"
 #include "rivize/log/poison.h"

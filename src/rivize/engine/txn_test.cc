@@ -10,7 +10,7 @@
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {

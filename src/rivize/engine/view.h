@@ -13,7 +13,7 @@
 
 #include "base/clock.h"
 #include "base/function_ref.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/levels/levels.h"

@@ -4,8 +4,8 @@
 
 #include <fmt/core.h>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/testing/table_fixture.h"
 
 namespace kelbrant::rivize {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/random.h"
 #include "rivize/levels/run_cursor.h"
 #include "rivize/testing/table_fixture.h"

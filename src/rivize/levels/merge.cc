@@ -8,9 +8,9 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
-#include "base/thread.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
+#include "base/threads/thread.h"
 #include "rivize/common/merge_cursor.h"
 #include "rivize/common/prefix_rules.h"
 #include "rivize/levels/run_cursor.h"

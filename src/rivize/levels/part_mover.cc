@@ -6,7 +6,7 @@
 
 #include <fmt/core.h>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "rivize/common/prefix_rules.h"
 #include "rivize/levels/age.h"
 

@@ -9,7 +9,7 @@
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -9,7 +9,7 @@
 #include <span>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/function_ref.h"
 #include "rivize/common/record.h"
 #include "rivize/error.h"

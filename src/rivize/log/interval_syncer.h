@@ -5,8 +5,8 @@
 #include <chrono>
 #include <memory>
 
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/log/log_file.h"
 
 namespace kelbrant::rivize {

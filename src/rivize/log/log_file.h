@@ -11,8 +11,8 @@
 #include <string_view>
 
 #include "base/bytes.h"
-#include "base/file.h"
-#include "base/mutex.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
 #include "rivize/config.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"

@@ -10,7 +10,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/error.h"
 
 namespace kelbrant::rivize {

@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "base/bytes.h"
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "rivize/common/comparator.h"
 #include "rivize/memtable/arena.h"
 #include "rivize/memtable/skip_list.h"

@@ -8,7 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant::rivize {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/common/striped.h"
 
 namespace kelbrant::rivize {

@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/table/compression.h"
 

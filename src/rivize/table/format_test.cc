@@ -1,6 +1,6 @@
 #include "rivize/table/format.h"
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/testing/test.h"
 #include "rivize/common/record.h"
 #include "rivize/table/bloom.h"

@@ -4,8 +4,8 @@
 
 #include <fmt/core.h>
 
-#include "base/hash.h"
-#include "base/utf8.h"
+#include "base/hash/hash.h"
+#include "base/text/utf8.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/table/table_files.h"
 

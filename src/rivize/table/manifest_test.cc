@@ -1,6 +1,6 @@
 #include "rivize/table/manifest.h"
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 

@@ -11,7 +11,7 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "rivize/common/comparator.h"
 #include "rivize/common/record.h"
 #include "rivize/error.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "rivize/common/comparator.h"
 #include "rivize/error.h"
 #include "rivize/table/block.h"

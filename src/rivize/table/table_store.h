@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "base/file.h"
-#include "base/mutex.h"
-#include "base/thread.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "rivize/common/striped.h"
 #include "rivize/error.h"
 #include "rivize/options.h"

@@ -4,9 +4,9 @@
 
 #include <fmt/core.h>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "base/random.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/levels/run_cursor.h"
 #include "rivize/table/table_index.h"

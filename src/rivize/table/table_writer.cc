@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "base/hash.h"
+#include "base/hash/hash.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/common/prefix_rules.h"
 #include "rivize/table/bloom.h"

@@ -4,8 +4,8 @@
 
 #include <fmt/core.h>
 
-#include "base/hash.h"
-#include "base/text.h"
+#include "base/hash/hash.h"
+#include "base/text/text.h"
 #include "rivize/levels/run_cursor.h"
 #include "rivize/table/table_writer.h"
 

@@ -15,7 +15,7 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"

@@ -1,4 +1,4 @@
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "graph/builtins.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"

@@ -12,8 +12,8 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/shared_answer.h"
-#include "base/text.h"
+#include "base/text/text.h"
+#include "base/threads/shared_answer.h"
 #include "enrich/memory_ops.h"
 #include "graph/inspect/counts.h"
 #include "graph/inspect/posting_lists.h"

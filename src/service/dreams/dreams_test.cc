@@ -1,7 +1,7 @@
 #include <list>
 #include <thread>
 
-#include "dream/trigger_evaluator.h"
+#include "dream/triggers/trigger_evaluator.h"
 #include "exec/search/inference.h"
 #include "graph/inspect/counts.h"
 #include "graph/queues/dream_jobs.h"

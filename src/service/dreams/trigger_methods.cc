@@ -7,12 +7,12 @@
 #include <utility>
 #include <vector>
 
-#include "authz/invocation.h"
-#include "authz/verified_invocation.h"
-#include "base/blake3.h"
+#include "authz/proofs/invocation.h"
+#include "authz/proofs/verified_invocation.h"
+#include "base/hash/blake3.h"
 #include "base/log.h"
-#include "dream/trigger_embed_cache.h"
-#include "dream/trigger_evaluator.h"
+#include "dream/triggers/trigger_embed_cache.h"
+#include "dream/triggers/trigger_evaluator.h"
 #include "exec/search/inference.h"
 #include "graph/rows.h"
 #include "inference/role_registry.h"

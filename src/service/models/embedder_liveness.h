@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 
 namespace kelbrant::service {
 

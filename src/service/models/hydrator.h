@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "service/models/hydration.h"
 #include "service/models/model_config.h"
 

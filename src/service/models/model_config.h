@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "authz/meta_keyring_sealer.h"
+#include "authz/keys/meta_keyring_sealer.h"
 #include "base/function_ref.h"
 #include "edge/status.h"
 #include "inference/role_registry.h"

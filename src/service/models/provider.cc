@@ -7,8 +7,8 @@
 
 #include "base/env.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/utf8.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "inference/remote/backend.h"
 #include "inference/remote/subscription.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "authz/meta_keyring_sealer.h"
+#include "authz/keys/meta_keyring_sealer.h"
 #include "inference/model/profile.h"
 #include "wire/pb/llm_config.h"
 

@@ -5,7 +5,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "inference/remote/restraint.h"
 #include "inference/remote/sign_in.h"
 

@@ -17,7 +17,7 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/model/profile.h"
 #include "inference/remote/subscription.h"
 #include "service/models/model_config.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/testing/manual_clock.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "inference/remote/testing/model_server.h"
 #include "meta/testing/test_meta_group.h"
 

@@ -12,9 +12,9 @@
 #include <string>
 #include <vector>
 
-#include "base/mutex.h"
 #include "base/result.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "inference/model/weights.h"
 
 namespace kelbrant::service {

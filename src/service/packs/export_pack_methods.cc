@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
-#include "base/cid.h"
-#include "base/text.h"
+#include "base/hash/cid.h"
+#include "base/text/text.h"
 #include "cluster/coordinator.h"
 #include "pack/export/logical_scope.h"
 #include "pack/format/writer.h"

@@ -9,8 +9,8 @@
 #include <fmt/core.h>
 #include <fmt/ranges.h>
 
-#include "base/hex.h"
-#include "base/utf8.h"
+#include "base/text/hex.h"
+#include "base/text/utf8.h"
 #include "graph/schema.h"
 #include "inference/prompts/registry.h"
 #include "pack/mount/attribution.h"

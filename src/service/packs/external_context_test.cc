@@ -1,6 +1,6 @@
 #include "service/packs/external_context.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "pack/mount/testing/mounted_hits.h"
 
 namespace kelbrant::service {

@@ -1,6 +1,6 @@
 // Searches and contexts of groups that have mounted a pack.
 
-#include "service/mounted_packs.h"
+#include "service/packs/mounted_packs.h"
 
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"

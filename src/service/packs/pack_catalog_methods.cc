@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "authz/invocation.h"
-#include "authz/verified_invocation.h"
+#include "authz/proofs/invocation.h"
+#include "authz/proofs/verified_invocation.h"
 #include "meta/meta_group.h"
 #include "meta/packs.h"
 #include "pack/mount/ready_mounts.h"

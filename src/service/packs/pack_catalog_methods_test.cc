@@ -1,4 +1,4 @@
-#include "authz/proof_chain.h"
+#include "authz/proofs/proof_chain.h"
 #include "meta/testing/test_meta_group.h"
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "authz/verified_invocation.h"
+#include "authz/proofs/verified_invocation.h"
 #include "pack/fork/forker.h"
 #include "service/packs/pack_service.h"
 

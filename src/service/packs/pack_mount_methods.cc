@@ -8,7 +8,7 @@
 
 #include <fmt/core.h>
 
-#include "authz/invocation.h"
+#include "authz/proofs/invocation.h"
 #include "pack/mount/mount_manager.h"
 #include "service/packs/pack_service.h"
 

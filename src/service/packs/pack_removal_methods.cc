@@ -1,8 +1,8 @@
 // RemovePack. Only callers whom the custodian has given this very pack may remove it, whatever
 // groups they have.
 
-#include "authz/verified_invocation.h"
-#include "base/cid.h"
+#include "authz/proofs/verified_invocation.h"
+#include "base/hash/cid.h"
 #include "pack/installed/remover.h"
 #include "service/packs/pack_service.h"
 

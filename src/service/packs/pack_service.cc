@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-#include "authz/verified_invocation.h"
+#include "authz/proofs/verified_invocation.h"
 
 namespace kelbrant::service {
 namespace {

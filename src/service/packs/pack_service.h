@@ -20,7 +20,7 @@
 
 #include "authz/visibility.h"
 #include "base/clock.h"
-#include "base/slots.h"
+#include "base/threads/slots.h"
 #include "edge/call.h"
 #include "edge/status.h"
 #include "pack/fault.h"

@@ -7,7 +7,7 @@
 
 #include <fmt/core.h>
 
-#include "authz/verified_invocation.h"
+#include "authz/proofs/verified_invocation.h"
 #include "service/packs/pack_updates.h"
 
 namespace kelbrant::service {

@@ -7,7 +7,7 @@
 #include <openssl/crypto.h>
 
 #include "meta/packs.h"
-#include "pack/format/diff.h"
+#include "pack/format/diff/diff.h"
 #include "wire/codec.h"
 
 namespace kelbrant::service {

@@ -13,11 +13,11 @@
 #include <utility>
 #include <variant>
 
-#include "base/blake3.h"
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "base/mutex.h"
-#include "base/slots.h"
+#include "base/hash/blake3.h"
+#include "base/threads/mutex.h"
+#include "base/threads/slots.h"
 #include "edge/status.h"
 #include "meta/meta_group.h"
 #include "pack/fault.h"

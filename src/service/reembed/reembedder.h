@@ -18,7 +18,7 @@
 #include <string>
 #include <utility>
 
-#include "base/periodic_thread.h"
+#include "base/threads/periodic_thread.h"
 #include "cluster/coordinator.h"
 #include "exec/engine.h"
 #include "inference/role_backend.h"

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "authz/kdoc_sealer.h"
+#include "authz/keys/kdoc_sealer.h"
 #include "base/random.h"
 #include "service/testing/test_node.h"
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "authz/delegation_store.h"
+#include "authz/proofs/delegation_store.h"
 #include "authz/testing/tokens.h"
 #include "authz/ucan_gate.h"
 #include "service/testing/test_node.h"

@@ -10,7 +10,7 @@
 #include "inference/remote/testing/model_server.h"
 #include "meta/testing/test_meta_group.h"
 #include "service/models/hydrator.h"
-#include "service/role_search_inference.h"
+#include "service/query/role_search_inference.h"
 #include "service/testing/test_node.h"
 
 namespace kelbrant::service {

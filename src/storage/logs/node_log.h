@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/file.h"
-#include "base/mutex.h"
+#include "base/files/file.h"
+#include "base/threads/mutex.h"
 #include "rivize/db.h"
 #include "storage/budget.h"
 #include "storage/ids.h"

@@ -6,7 +6,7 @@
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "storage/database.h"
 #include "storage/logs/log_store.h"
 #include "storage/logs/mem_op_store.h"

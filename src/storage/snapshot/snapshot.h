@@ -9,7 +9,7 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "storage/snapshot/snapshot_error.h"
 #include "storage/store.h"
 

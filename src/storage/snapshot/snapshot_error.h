@@ -9,7 +9,7 @@
 
 #include <fmt/core.h>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/result.h"
 #include "rivize/error.h"
 

@@ -10,7 +10,7 @@
 #include <zstd.h>
 
 #include "base/bytes.h"
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/function_ref.h"
 #include "storage/families.h"
 #include "storage/snapshot/snapshot_error.h"

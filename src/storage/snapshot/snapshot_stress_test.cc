@@ -9,12 +9,12 @@
 #include <vector>
 
 #include "base/env.h"
-#include "base/mutex.h"
 #include "base/random.h"
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 #include "storage/keys.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/testing/test_store.h"

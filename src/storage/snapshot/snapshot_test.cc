@@ -9,7 +9,7 @@
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "storage/keys.h"
 #include "storage/testing/test_store.h"
 

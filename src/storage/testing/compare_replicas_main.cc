@@ -10,7 +10,7 @@
 
 #include <fmt/core.h>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "storage/keys.h"
 #include "storage/testing/test_store.h"
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <ostream>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "storage/families.h"
 #include "storage/ids.h"
 #include "storage/key.h"

@@ -8,9 +8,9 @@
 #include <grpcpp/support/async_unary_call.h>
 #include <grpcpp/support/sync_stream.h>
 
-#include "base/mutex.h"
-#include "base/text.h"
-#include "base/thread.h"
+#include "base/text/text.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
 
 #ifdef __SANITIZE_THREAD__
 extern "C" void AnnotateIgnoreWritesBegin(const char* file, int line);  // reads as well

@@ -11,7 +11,7 @@
 
 #include <fmt/core.h>
 
-#include "base/hex.h"
+#include "base/text/hex.h"
 #include "enrich/stages/stage_runner.h"
 #include "graph/builtins.h"
 #include "inference/model/json.h"

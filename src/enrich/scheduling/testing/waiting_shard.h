@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "base/mutex.h"
 #include "base/testing/manual_clock.h"
+#include "base/threads/mutex.h"
 #include "enrich/scheduling/pool.h"
 #include "enrich/scheduling/testing/stub_stages.h"
 #include "exec/testing/searched_shard.h"

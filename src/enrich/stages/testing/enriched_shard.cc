@@ -6,7 +6,7 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/event_time.h"
+#include "base/text/event_time.h"
 #include "enrich/stages/facts.h"
 #include "graph/builtins.h"
 #include "graph/episode.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "exec/replica/testing/commands.h"
 #include "raft/raft_node.h"
 #include "raft/testing/memory_network.h"

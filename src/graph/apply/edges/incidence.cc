@@ -4,7 +4,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "graph/apply/checks.h"
 
 namespace kelbrant::graph {

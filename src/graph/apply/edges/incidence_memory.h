@@ -14,7 +14,7 @@
 #include <unordered_map>
 #include <utility>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "graph/types.h"
 
 namespace kelbrant::graph {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/blake3.h"
-#include "base/cid.h"
+#include "base/hash/blake3.h"
+#include "base/hash/cid.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 

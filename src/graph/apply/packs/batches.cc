@@ -7,7 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "base/cid.h"
+#include "base/hash/cid.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"

@@ -1,6 +1,6 @@
 #include "graph/apply/packs/batches.h"
 
-#include "base/cid.h"
+#include "base/hash/cid.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/receipts.h"
 #include "graph/apply/packs/records.h"

@@ -1,6 +1,6 @@
 #include "graph/apply/packs/receipts.h"
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "graph/apply/checks.h"
 #include "graph/rows.h"
 #include "wire/codec.h"

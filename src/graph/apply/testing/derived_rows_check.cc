@@ -4,8 +4,8 @@
 
 #include <fmt/core.h>
 
-#include "base/hex.h"
 #include "base/testing/test.h"
+#include "base/text/hex.h"
 #include "graph/queues/pending.h"
 #include "graph/testing/edge_rows.h"
 #include "graph/text/bm25.h"

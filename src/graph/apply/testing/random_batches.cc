@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/cid.h"
+#include "base/hash/cid.h"
 #include "base/random.h"
 #include "graph/builtins.h"
 #include "graph/identity.h"

@@ -1,6 +1,6 @@
 #include "inference/local/testing/test_models.h"
 
-#include "base/file.h"
+#include "base/files/file.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -9,7 +9,7 @@
 
 #include <fmt/core.h>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "inference/model/backend.h"
 
 namespace kelbrant::inference {

@@ -10,10 +10,10 @@
 
 #include <fmt/core.h>
 
-#include "authz/publication.h"
+#include "authz/proofs/publication.h"
 #include "base/clock.h"
-#include "base/file.h"
-#include "base/hex.h"
+#include "base/files/file.h"
+#include "base/text/hex.h"
 #include "pack/format/reader.h"
 #include "pack/format/testing/packs.h"
 

@@ -6,8 +6,8 @@
 
 #include <fmt/format.h>
 
-#include "base/blake3.h"
-#include "base/utf8.h"
+#include "base/hash/blake3.h"
+#include "base/text/utf8.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
 #include "pack/format/manifest.h"

@@ -6,10 +6,10 @@
 #include <span>
 #include <vector>
 
-#include "base/file.h"
+#include "base/files/file.h"
 #include "base/random.h"
 #include "pack/format/canonical_pack.h"
-#include "pack/format/diff.h"
+#include "pack/format/diff/diff.h"
 #include "pack/format/writer.h"
 
 namespace kelbrant::pack {

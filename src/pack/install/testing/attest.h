@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "authz/publication.h"
+#include "authz/proofs/publication.h"
 #include "authz/testing/tokens.h"
 #include "pack/format/canonical_pack.h"
 

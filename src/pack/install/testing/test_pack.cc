@@ -5,7 +5,7 @@
 
 #include <fmt/core.h>
 
-#include "base/blake3.h"
+#include "base/hash/blake3.h"
 #include "base/testing/test.h"
 #include "pack/format/identity.h"
 #include "pack/format/testing/packs.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "base/cid.h"
+#include "base/hash/cid.h"
 #include "base/testing/test.h"
 #include "pack/install/materialize.h"
 #include "pack/mount/attribution.h"

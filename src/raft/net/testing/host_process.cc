@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 #include "base/testing/test.h"
-#include "base/thread.h"
+#include "base/threads/thread.h"
 #include "exec/replica/testing/commands.h"
 #include "raft/net/testing/test_host.h"
 

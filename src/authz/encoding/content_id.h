@@ -1,0 +1,38 @@
+// Identifiers of stored documents. All follow from the document's content, so everybody who holds
+// the bytes can derive them.
+
+#pragma once
+
+#include <cstdint>
+
+#include "authz/encoding/canonical_form.h"
+#include "authz/keys/kdoc_sealer.h"
+#include "base/bytes.h"
+#include "storage/ids.h"
+
+namespace kelbrant::authz {
+
+inline constexpr size_t kContentIdSize = 32;
+
+// Equal bytes of two classes have two ids.
+Bytes content_id_from_canonical(MediaClass media_class, ByteView canonical);
+
+// All that follows from a document's bytes.
+struct DerivedContent {
+  Bytes canonical;
+  Bytes content_id;
+  KDoc k_doc;
+};
+DerivedContent derive(MediaClass media_class, ByteView raw);
+
+// Of the node that stands for the document.
+storage::Uuid16 content_node_uuid(ByteView content_id);
+
+// The number in the document's access tag.
+uint64_t content_acl_id(ByteView content_id);
+
+// Whether a document can be guessed. Then its id would tell strangers that somebody has stored it.
+enum class Entropy : uint8_t { kLow, kSufficient };
+Entropy classify(ByteView canonical);
+
+}  // namespace kelbrant::authz

@@ -1,0 +1,106 @@
+// DAG-CBOR, the encoding of signed tokens: CBOR in which every value has exactly one form. So a
+// token is known by the hash of its bytes, and what was decoded encodes to the same bytes again.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/hash/cid.h"
+#include "base/result.h"
+
+namespace kelbrant::authz {
+
+class CborError {
+ public:
+  CborError(size_t offset, std::string_view problem, bool other_form = false);
+
+  const std::string& message() const { return message_; }
+
+  // Whether up to here the bytes are CBOR, only not in the form that would be written.
+  bool is_other_form() const { return other_form_; }
+
+ private:
+  std::string message_;
+  bool other_form_;
+};
+
+// One value with all that is in it.
+class Cbor {
+ public:
+  struct Null {
+    bool operator==(const Null&) const = default;
+  };
+
+  // From -2⁶⁴ to 2⁶⁴ - 1.
+  using Integer = __int128_t;
+
+  // Texts are UTF-8; these are any bytes.
+  struct ByteString {
+    Bytes bytes;
+    bool operator==(const ByteString&) const = default;
+  };
+
+  using List = std::vector<Cbor>;
+  using Entry = std::pair<std::string, Cbor>;
+
+  // Its keys are in the order of the encoding: shorter ones first, and then as bytes.
+  class Map {
+   public:
+    Map() = default;
+    explicit Map(std::vector<Entry> entries);
+
+    // Null if there is none.
+    const Cbor* find(std::string_view key) const;
+
+    const std::vector<Entry>& entries() const { return entries_; }
+    bool operator==(const Map&) const;
+
+   private:
+    std::vector<Entry> entries_;
+  };
+
+  // Deeper values are malformed, so that everything that walks one may recurse.
+  static constexpr size_t kMaxDepth = 128;
+
+  // A value takes up to 64 times as much memory as its bytes, so those with more parts are
+  // malformed too.
+  static constexpr size_t kMaxParts = 8192;
+
+  using Value = std::variant<Null, bool, Integer, double, std::string, ByteString, Cid, List, Map>;
+
+  Cbor() = default;
+  template <typename T>
+    requires(!std::is_same_v<std::decay_t<T>, Cbor> && std::is_constructible_v<Value, T>)
+  Cbor(T&& value) : value_(std::forward<T>(value)) {}
+
+  // Takes the whole input, and only in the one form that would be written again.
+  static Result<Cbor, CborError> decode(ByteView bytes);
+
+  Bytes encode() const;
+
+  // For people: JSON where JSON has the kind, and else h'00ff' for bytes and the text of a CID.
+  std::string debug_text() const;
+
+  // Null unless it is of this kind.
+  template <typename T>
+  const T* get_if() const {
+    return std::get_if<T>(&value_);
+  }
+
+  bool is_null() const { return get_if<Null>() != nullptr; }
+  const Value& value() const { return value_; }
+  bool operator==(const Cbor&) const = default;
+
+ private:
+  Value value_;
+};
+
+}  // namespace kelbrant::authz

@@ -1,0 +1,61 @@
+// Who tokens speak of: the holder of a key (an agent, an operator, the custodian), a group, or a
+// document. Only the first has a key of its own; the custodian signs for the others.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "authz/keys/ed25519.h"
+#include "base/result.h"
+#include "storage/ids.h"
+
+namespace kelbrant::authz {
+
+class KelbrantDidParseError {
+ public:
+  explicit constexpr KelbrantDidParseError(std::string_view message) : message_(message) {}
+
+  std::string_view message() const { return message_; }
+
+ private:
+  std::string_view message_;
+};
+
+class KelbrantDid {
+ public:
+  enum class Kind : uint8_t { kKey, kGroup, kContent };
+
+  static KelbrantDid of_key(const Ed25519PublicKey& key) { return {Kind::kKey, key, 0}; }
+  static KelbrantDid of_group(uint64_t id) { return {Kind::kGroup, {}, id}; }
+  static KelbrantDid of_group(std::string_view name) {
+    return of_group(storage::AclTag::group_for(name).id);
+  }
+  static KelbrantDid of_content(uint64_t id) { return {Kind::kContent, {}, id}; }
+
+  // "did:key:z6Mk...", "did:kelbrant:group:7" or "did:kelbrant:content:7".
+  static Result<KelbrantDid, KelbrantDidParseError> parse(std::string_view text);
+  std::string to_text() const;
+
+  Kind kind() const { return kind_; }
+
+  // Nothing for groups and documents.
+  const Ed25519PublicKey* key() const { return kind_ == Kind::kKey ? &key_ : nullptr; }
+
+  // What the records of a group or document carry; nothing for a key.
+  std::optional<storage::AclTag> acl_tag() const;
+
+  bool operator==(const KelbrantDid&) const = default;
+
+ private:
+  KelbrantDid(Kind kind, const Ed25519PublicKey& key, uint64_t id)
+      : kind_(kind), key_(key), id_(id) {}
+
+  Kind kind_;
+  Ed25519PublicKey key_;
+  uint64_t id_;
+};
+
+}  // namespace kelbrant::authz

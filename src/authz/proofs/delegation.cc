@@ -1,0 +1,67 @@
+#include "authz/proofs/delegation.h"
+
+#include <utility>
+
+#include <openssl/sha.h>
+
+namespace kelbrant::authz {
+namespace {
+
+constexpr std::string_view kTag = "ucan/dlg@1.0.0-rc.1";
+
+}  // namespace
+
+Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audience,
+                       const std::optional<KelbrantDid>& subject, const Command& command,
+                       const Policy& policy, const Nonce& nonce,
+                       std::optional<uint64_t> expires_s) {
+  INVARIANT(!expires_s || *expires_s <= kMaxSeconds, "valid unix timestamp");
+  return Envelope::seal(issuer, kTag,
+                        Cbor::Map({{"iss", KelbrantDid::of_key(issuer.public_key()).to_text()},
+                                   {"aud", audience.to_text()},
+                                   {"sub", subject ? Cbor(subject->to_text()) : Cbor()},
+                                   {"cmd", command.text()},
+                                   {"pol", policy_to_cbor(policy)},
+                                   {"exp", expires_s ? Cbor(Cbor::Integer{*expires_s}) : Cbor()},
+                                   {"nbf", Cbor()},
+                                   {"meta", Cbor::Map()},
+                                   {"nonce", Cbor::ByteString{Bytes(as_view(nonce))}}}));
+}
+
+Result<EncodedDelegation, MalformedToken> EncodedDelegation::decode(ByteView bytes) {
+  Envelope envelope = TRY(Envelope::decode(bytes));
+  if (!envelope.is_sealed_as(kTag)) return fail(MalformedToken("this is not a UCAN delegation"));
+  const FieldReader fields(envelope.fields);
+  const KelbrantDid audience = TRY(fields.did("aud"));
+  // Over everything is only what says so.
+  const bool is_over_all = envelope.fields.find("sub") && !fields.find("sub");
+  const std::optional<KelbrantDid> subject =
+      is_over_all ? std::nullopt : std::optional(TRY(fields.did("sub")));
+  auto command = Command::parse(*TRY(fields.require<std::string>("cmd")));
+  if (!command) return fail(MalformedToken(std::string(command.error().message())));
+  auto policy = policy_from_cbor(Cbor(*TRY(fields.require<Cbor::List>("pol"))));
+  if (!policy) return fail(MalformedToken(policy.error().message()));
+  const auto expires_s = TRY(fields.seconds("exp"));
+  const auto not_before_s = TRY(fields.seconds("nbf"));
+  TRY(fields.optional<Cbor::Map>("meta"));
+  TRY(fields.require<Cbor::ByteString>("nonce"));
+  const KelbrantDid issuer = envelope.issuer;
+  return EncodedDelegation{
+      {issuer, audience, subject, std::move(*command), std::move(*policy), expires_s, not_before_s},
+      std::move(envelope)};
+}
+
+Cid delegation_cid(ByteView bytes) {
+  Bytes digest(SHA256_DIGEST_LENGTH, '\0');
+  SHA256(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(),
+         reinterpret_cast<uint8_t*>(digest.data()));
+  return {Cid::Codec::kDagCbor, Cid::Hash::kSha2_256, std::move(digest)};
+}
+
+bool is_delegation_cid(ByteView cid) {
+  const auto read = Cid::from_bytes(cid);
+  return read && read->codec == Cid::Codec::kDagCbor && read->hash == Cid::Hash::kSha2_256 &&
+         read->digest.size() == SHA256_DIGEST_LENGTH;
+}
+
+}  // namespace kelbrant::authz

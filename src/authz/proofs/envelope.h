@@ -1,0 +1,105 @@
+// The outside of every token: an issuer's signature over a map of fields, as DAG-CBOR:
+//
+//   [signature, {"h": header, tag: fields}]
+//
+// The signature covers the encoding of the fields alone. docs/authorization.md has the details.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "authz/encoding/dag_cbor.h"
+#include "authz/keys/did.h"
+#include "authz/keys/ed25519.h"
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace kelbrant::authz {
+
+// Why some bytes are no token.
+class MalformedToken {
+ public:
+  explicit MalformedToken(std::string message) : message_(std::move(message)) {}
+  MalformedToken(const CborError& error) : message_(error.message()) {}
+
+  const std::string& message() const { return message_; }
+
+ private:
+  std::string message_;
+};
+
+// Why some bytes are not to be believed.
+class VerifyError {
+ public:
+  VerifyError(const MalformedToken& malformed);
+  static VerifyError signature();
+
+  const std::string& message() const { return message_; }
+
+ private:
+  explicit VerifyError(std::string message) : message_(std::move(message)) {}
+
+  std::string message_;
+};
+
+struct Envelope {
+  // Says nothing about the signature. Neither the header nor the tag is looked at.
+  static Result<Envelope, MalformedToken> decode(ByteView bytes);
+
+  // The bytes of a new token. Its fields name the holder of the key as their issuer.
+  static Bytes seal(const Ed25519SigningKey& key, std::string_view tag, Cbor::Map fields);
+
+  // The custodian, whose key this is, signs for the issuers that have none.
+  bool is_signed(const Ed25519PublicKey& custodian) const;
+
+  // Whether it was sealed as `seal` does, with no other header, tag or entry.
+  bool is_sealed_as(std::string_view expected_tag) const;
+
+  Ed25519Signature signature;
+  Bytes header;     // empty if there is none
+  std::string tag;  // what the fields stand under
+  size_t entries;   // of the map that holds the two
+  KelbrantDid issuer;
+  Cbor::Map fields;
+};
+
+Result<Envelope, VerifyError> verify_envelope(ByteView bytes, const Ed25519PublicKey& custodian);
+
+// Reads the fields that tokens have in common. Every failure names its field.
+class FieldReader {
+ public:
+  explicit FieldReader(const Cbor::Map& fields) : fields_(fields) {}
+
+  // Null if the field is absent or null.
+  const Cbor* find(std::string_view name) const;
+
+  template <typename T>
+  Result<const T*, MalformedToken> require(std::string_view name) const {
+    const Cbor* const value = fields_.find(name);
+    const T* const found = value ? value->get_if<T>() : nullptr;
+    if (!found) return fail(wrong(name));
+    return found;
+  }
+
+  // May be absent or null, but nothing else.
+  template <typename T>
+  Result<const T*, MalformedToken> optional(std::string_view name) const {
+    return find(name) ? require<T>(name) : nullptr;
+  }
+
+  Result<KelbrantDid, MalformedToken> did(std::string_view name) const;
+
+  // Since the UNIX epoch.
+  Result<std::optional<uint64_t>, MalformedToken> seconds(std::string_view name) const;
+
+  static MalformedToken wrong(std::string_view name);
+
+ private:
+  const Cbor::Map& fields_;
+};
+
+// The latest moment that a token can name.
+inline constexpr uint64_t kMaxSeconds = (uint64_t{1} << 53) - 1;
+
+}  // namespace kelbrant::authz

@@ -1,0 +1,144 @@
+#include "authz/proofs/proof_chain.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <optional>
+#include <string_view>
+
+#include <fmt/format.h>
+
+namespace kelbrant::authz {
+namespace {
+
+constexpr uint64_t kClockSkewMs = 60'000;
+
+constexpr std::string_view kPackCid = ".pack_cid";
+constexpr std::string_view kBasePackCid = ".base_pack_cid";
+constexpr std::string_view kTargetPackCid = ".target_pack_cid";
+
+Statement equals_pack(std::string_view selector, const Cid& pack) {
+  return Statement::equal(selector, Cbor::ByteString{pack.to_bytes()});
+}
+
+edge::Result<> refuse(std::string_view text) {
+  return fail(edge::permission_denied(fmt::format("structural check failed: {}", text)));
+}
+
+// An argument may stand for the result of another invocation, which nobody here waits for.
+std::optional<std::string> find_promise(const Cbor& value) {
+  if (const auto* list = value.get_if<Cbor::List>()) {
+    for (const Cbor& item : *list) {
+      if (auto found = find_promise(item)) return found;
+    }
+  }
+  const auto* map = value.get_if<Cbor::Map>();
+  if (!map) return std::nullopt;
+  for (const auto& [key, item] : map->entries()) {
+    for (const auto& [promise, name] :
+         {std::pair("await/ok", "ok"), {"await/err", "err"}, {"await/*", "any"}}) {
+      if (map->entries().size() == 1 && key == promise && item.get_if<Cid>()) {
+        return fmt::format("Waiting on an `{}` promise {}", name, item.debug_text());
+      }
+    }
+    if (auto found = find_promise(item)) return found;
+  }
+  return std::nullopt;
+}
+
+// Seconds as milliseconds; they are at most 2⁵³, so this always fits.
+uint64_t ms(uint64_t seconds) { return seconds * 1000; }
+
+edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms) {
+  if (!expires_s || now_ms <= ms(*expires_s)) return {};
+  return fail(edge::failed_precondition(
+      fmt::format("link expired: now_ms={} > exp_ms={}", now_ms, ms(*expires_s))));
+}
+
+// The pack that a statement demands, if it is such a statement.
+const Bytes* demanded_pack(const Statement& statement) {
+  constexpr std::array kSelectors = {kPackCid, kBasePackCid, kTargetPackCid};
+  if (statement.kind != Statement::Kind::kEqual) return nullptr;
+  if (std::ranges::find(kSelectors, statement.selector.text) == kSelectors.end()) return nullptr;
+  const auto* pack = statement.value.get_if<Cbor::ByteString>();
+  return pack ? &pack->bytes : nullptr;
+}
+
+// The statement holds for the arguments.
+void collect_packs(const Statement& statement, const Cbor& arguments,
+                   std::set<Bytes, std::less<>>& packs) {
+  if (const Bytes* pack = demanded_pack(statement)) {
+    packs.insert(*pack);
+  } else if (statement.kind == Statement::Kind::kAnd) {
+    for (const Statement& inner : statement.inner) collect_packs(inner, arguments, packs);
+  } else if (statement.kind == Statement::Kind::kOr &&
+             std::ranges::all_of(statement.inner, demanded_pack)) {
+    // Of several allowed packs the call names one.
+    for (const Statement& inner : statement.inner) {
+      if (check_policy({inner}, arguments)) packs.insert(*demanded_pack(inner));
+    }
+  }
+}
+
+}  // namespace
+
+edge::Result<> check_structure(const Invocation& invocation, const Proofs& proofs) {
+  if (const auto promise = find_promise(invocation.arguments)) return refuse(*promise);
+  KelbrantDid expected_issuer = invocation.subject;
+  for (const auto& proof : proofs) {
+    const Delegation& link = proof->delegation;
+    if (link.subject && *link.subject != invocation.subject) {
+      return refuse("subject not allowed by proof");
+    }
+    // The custodian's own key may begin a chain for every subject.
+    const bool is_custodians_own =
+        &proof == &proofs.front() && proof->is_by_custodian && link.issuer.key();
+    if (link.issuer != expected_issuer && !is_custodians_own) {
+      return refuse("invalid proof issuer chain");
+    }
+    if (!invocation.command.starts_with(link.command)) {
+      return refuse(fmt::format("command mismatch: expected {}, found {}",
+                                link.command.debug_text(), invocation.command.debug_text()));
+    }
+    const auto policy = check_policy(link.policy, invocation.arguments);
+    if (!policy) return refuse(policy.error().message());
+    expected_issuer = link.audience;
+  }
+  if (invocation.issuer != expected_issuer) return refuse("invalid proof issuer chain");
+  return {};
+}
+
+edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, uint64_t now_ms) {
+  for (const auto& proof : proofs) {
+    TRY(check_expiry(proof->delegation.expires_s, now_ms));
+    const auto not_before_s = proof->delegation.not_before_s;
+    if (not_before_s && now_ms + kClockSkewMs < ms(*not_before_s)) {
+      return fail(edge::failed_precondition(
+          fmt::format("link not yet valid: now_ms={} < nbf_ms={}", now_ms, ms(*not_before_s))));
+    }
+  }
+  return check_expiry(invocation.expires_s, now_ms);
+}
+
+std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs) {
+  Proofs by_custodian;
+  std::ranges::copy_if(proofs, std::back_inserter(by_custodian),
+                       [](const auto& proof) { return proof->is_by_custodian; });
+  return only_packs(invocation, by_custodian);
+}
+
+std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs) {
+  std::set<Bytes, std::less<>> packs;
+  for (const auto& proof : proofs) {
+    for (const Statement& statement : proof->delegation.policy) {
+      collect_packs(statement, invocation.arguments, packs);
+    }
+  }
+  return packs;
+}
+
+Statement pack_cid_eq(const Cid& pack) { return equals_pack(kPackCid, pack); }
+Statement base_pack_cid_eq(const Cid& pack) { return equals_pack(kBasePackCid, pack); }
+Statement target_pack_cid_eq(const Cid& pack) { return equals_pack(kTargetPackCid, pack); }
+
+}  // namespace kelbrant::authz

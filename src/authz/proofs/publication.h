@@ -1,0 +1,63 @@
+// Attestations: by one, an author signs that a pack was published by them. It is an invocation that
+// the author addresses to themselves, and it lets nobody do anything.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "authz/encoding/dag_cbor.h"
+#include "base/bytes.h"
+#include "base/hash/blake3.h"
+#include "base/result.h"
+
+namespace kelbrant::authz {
+
+// What the author signs of a pack.
+struct PublicationBinding {
+  Bytes pack_cid;  // in its 36 bytes
+  std::string semantic_version;
+  Blake3Digest manifest_digest{};
+  int64_t created_at_us = 0;
+};
+
+struct PublicationClaims {
+  std::string issuer;  // the did:key of the author
+  PublicationBinding binding;
+  bool expired = false;
+};
+
+class PublicationError {
+ public:
+  enum Kind : uint8_t {
+    kMalformed,
+    kNonCanonical,
+    kIssuerNotKey,
+    kBadSignature,
+    kSubjectMismatch,
+    kAudienceMismatch,
+    kWrongCommand,
+    kArgumentsMismatch,
+    kUnsupported,
+    kBadExpiry,
+  };
+
+  PublicationError(Kind kind, std::string_view message) : kind_(kind), message_(message) {}
+
+  Kind kind() const { return kind_; }
+  const std::string& message() const { return message_; }
+
+ private:
+  Kind kind_;
+  std::string message_;
+};
+
+// The arguments of the invocation.
+Cbor::Map canonical_arguments(const PublicationBinding& binding);
+
+// `now_s` is since the UNIX epoch. An attestation that has expired is still one.
+Result<PublicationClaims, PublicationError> verify_publication_attestation(
+    ByteView attestation, const PublicationBinding& binding, uint64_t now_s);
+
+}  // namespace kelbrant::authz

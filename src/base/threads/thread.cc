@@ -1,0 +1,55 @@
+#include "base/threads/thread.h"
+
+#include <utility>
+
+#include <fmt/core.h>
+#include <pthread.h>
+
+namespace kelbrant {
+namespace {
+
+constexpr size_t kMaxKernelNameSize = 15;
+
+thread_local std::string_view own_name = "main";
+
+// Throws `std::system_error` if the thread cannot be started.
+std::jthread start(std::string name, std::move_only_function<void()> body) {
+  return std::jthread([name = std::move(name), body = std::move(body)]() mutable {
+    own_name = name;
+    pthread_setname_np(pthread_self(), name.substr(0, kMaxKernelNameSize).c_str());
+    body();
+    // What the body captured is destroyed while the name can still be read.
+    body = nullptr;
+    own_name = "exiting";
+  });
+}
+
+}  // namespace
+
+Thread::Thread(std::string name, std::move_only_function<void()> body,
+               std::string_view on_failure) {
+  try {
+    thread_ = start(std::move(name), std::move(body));
+  } catch (const std::system_error& error) {
+    fatal(fmt::format("{}: {}", on_failure, error.what()));
+  }
+}
+
+Result<Thread, std::error_code> Thread::try_start(std::string name,
+                                                  std::move_only_function<void()> body) {
+  try {
+    Thread thread;
+    thread.thread_ = start(std::move(name), std::move(body));
+    return thread;
+  } catch (const std::system_error& error) {
+    return fail(error.code());
+  }
+}
+
+void Thread::join() {
+  if (thread_.joinable()) thread_.join();
+}
+
+std::string_view current_thread_name() { return own_name; }
+
+}  // namespace kelbrant

@@ -1,0 +1,410 @@
+#include "dream/learning/consolidation.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/hash/blake3.h"
+#include "graph/adjacency.h"
+#include "graph/apply/attributes.h"
+#include "graph/learning/coactivation.h"
+#include "graph/learning/transitions.h"
+#include "graph/records.h"
+#include "graph/schema.h"
+#include "storage/scan.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::dream {
+namespace {
+
+using graph::Cf;
+using graph::Store;
+using graph::Uuid16;
+namespace keys = graph::keys;
+
+// Clients wait while a batch is built and applied, so it is short. An edge is written whole, and
+// one alone may have a megabyte.
+constexpr size_t kMostChecked = 128;
+constexpr size_t kMostBytes = 3 << 20;
+
+// A pass holds no more than this of its plan in memory.
+constexpr size_t kMostPlanned = 16'384;
+
+// A weight that decays differs from the stored one all the time. This much is worth a write.
+constexpr float kNoticeable = 0.001F;
+constexpr float kWeak = 0.05F;
+
+constexpr std::string_view kWeight = "hebbian_weight";
+constexpr std::string_view kPotentiated = "hebbian_potentiated";
+constexpr std::string_view kSimilarTo = "SIMILAR_TO";
+constexpr uint32_t kFadedTier = 5;
+
+Uuid16 similar_to_uuid(const UuidPair& pair) {
+  return Uuid16::from_digest(
+      blake3(graph::Key::of("kelbrant:dream:similar_to:v1", pair.first, pair.second)));
+}
+
+}  // namespace
+
+// What is committed under one hold of the write gate. It sees the shard as the batch will find it.
+class DreamConsolidation::Batch {
+ public:
+  Batch(const exec::Engine& engine, int64_t now_us)
+      : store(engine.store()), shard(engine.shard()), now_us(now_us), txn(store.begin()) {
+    batch_ = {.shard_id = shard, .created_at_us = now_us};
+  }
+
+  void add(pb::Effect effect) {
+    bytes_ += wire::encoded_size(effect);
+    batch_.effects.push_back(std::move(effect));
+  }
+
+  exec::Result<uint32_t> etype(std::string_view name) {
+    if (!schema_) schema_ = TRY(graph::SchemaRegistry::load(txn, store, shard));
+    const auto [id, is_new] = schema_->intern_etype(name);
+    if (is_new) batch_.interned_etypes.insert_or_assign(name, id);
+    return id;
+  }
+
+  bool is_full() const { return bytes_ >= kMostBytes; }
+
+  // Nothing if there is nothing to commit.
+  std::optional<exec::Result<pb::EffectsBatch>> take() {
+    if (batch_.effects.empty()) return std::nullopt;
+    return std::move(batch_);
+  }
+
+  const Store& store;
+  const uint32_t shard;
+  const int64_t now_us;
+  rivize::Txn txn;
+
+ private:
+  std::optional<graph::SchemaRegistry> schema_;
+  pb::EffectsBatch batch_;
+  size_t bytes_ = 0;
+};
+
+DreamConsolidation::DreamConsolidation(exec::Engine& engine,
+                                       std::shared_ptr<SearchLearning> learning,
+                                       HebbianThresholds thresholds, const Clock& clock)
+    : engine_(engine), learning_(std::move(learning)), thresholds_(thresholds), clock_(clock) {}
+
+// `add`, an `exec::Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
+// its effects if it still stands.
+template <typename Planned, typename Add>
+exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned> planned, Add add) {
+  uint64_t committed = 0;
+  while (!planned.empty()) {
+    size_t checked = 0;
+    uint64_t effects = 0;
+    const auto build = [&]() -> std::optional<exec::Result<pb::EffectsBatch>> {
+      if (checked > 0) return std::nullopt;
+      Batch batch(engine_, clock_.now_us());
+      while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
+        if (exec::Result<> added = add(batch, planned[checked++]); !added) {
+          return fail(std::move(added).error());
+        }
+      }
+      auto built = batch.take();
+      if (built) effects = (*built)->effects.size();
+      return built;
+    };
+    for (const auto& answer : engine_.commit_run(build, exec::WriteGate::Mode::kBackground)) {
+      if (!answer) return fail(answer.error());
+    }
+    committed += effects;
+    planned = planned.subspan(checked);
+  }
+  return committed;
+}
+
+// --- What follows on what ---
+
+exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
+  const Store& store = engine_.store();
+  const uint32_t shard = engine_.shard();
+  const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> graph::Result<bool> {
+    return TRY(graph::has_element(txn, store, shard, pair.first)) &&
+           TRY(graph::has_element(txn, store, shard, pair.second));
+  };
+
+  struct Plan {
+    std::vector<UuidPair> changed;
+    std::vector<UuidPair> gone;  // what they are about was deleted
+  };
+  std::optional<UuidPair> after;
+  const auto plan = [&]() -> exec::Result<Plan> {
+    Plan next;
+    rivize::Txn txn = store.begin();
+    for (const UuidPair& pair :
+         TRY(graph::changed_transitions(store, shard, after, kMostPlanned))) {
+      (TRY(both_exist(txn, pair)) ? next.changed : next.gone).push_back(pair);
+      after = pair;
+    }
+    TRY(graph::forget_p_trans(store, shard, next.gone));
+    return next;
+  };
+
+  const auto add = [&](Batch& batch, const UuidPair& pair) -> exec::Result<> {
+    const auto& [from, to] = pair;
+    if (!TRY(both_exist(batch.txn, pair))) return {};
+    const uint64_t count = TRY(graph::get_p_trans(batch.txn, store, shard, from, to));
+    if (count == 0) return {};
+    batch.add(pb::Effect::put_p_trans_m(
+        {.from_uuid = from.to_bytes(), .to_uuid = to.to_bytes(), .count = count}));
+    return {};
+  };
+
+  uint64_t committed = 0;
+  while (true) {
+    const Plan next = TRY(plan());
+    committed += TRY(commit(std::span(next.changed), add));
+    if (next.changed.size() + next.gone.size() < kMostPlanned) return committed;
+  }
+}
+
+// --- What belongs together ---
+
+// Judges pairs by one view of the shard. It is fastest if they come sorted.
+class DreamConsolidation::Pairs {
+ public:
+  enum class Act : uint8_t { kNothing, kForget, kJoin, kSetWeight, kClearWeight, kRetireEdge };
+
+  struct Judgement {
+    Act act = Act::kNothing;
+    float weight = 0;
+    bool potentiated = false;
+    std::optional<pb::EdgeRecord> edge = {};  // that joins the two
+  };
+
+  Pairs(rivize::Txn& txn, const Store& store, uint32_t shard, HebbianThresholds thresholds,
+        int64_t now_us)
+      : txn_(txn), store_(store), shard_(shard), thresholds_(thresholds), now_us_(now_us) {}
+
+  exec::Result<Judgement> judge(const UuidPair& pair, const pb::CoactCounter& counter) {
+    const auto& [lo, hi] = pair;
+    const float weight = graph::coactivation_weight(counter, now_us_);
+    const bool is_weak = weight < kWeak && !counter.potentiated;
+    const auto decided = [&](Act act) { return Judgement{act, weight, counter.potentiated}; };
+    const auto otherwise = decided(is_weak ? Act::kForget : Act::kNothing);
+
+    if (!first_ || first_->uuid != lo) first_ = Node{lo, TRY(access(lo))};
+    if (!first_->access) return decided(Act::kForget);
+    if (!TRY(may_join(*first_->access, hi))) {
+      return TRY(graph::has_node(txn_, store_, shard_, hi)) ? otherwise : decided(Act::kForget);
+    }
+
+    Judgement judgement = otherwise;
+    judgement.edge = TRY(edge_between(lo, hi));
+    const bool is_strong = weight >= thresholds_.similar_to_min;
+    if (!judgement.edge) {
+      if (is_strong) judgement.act = Act::kJoin;
+      return judgement;
+    }
+    const pb::EdgeRecord& edge = *judgement.edge;
+    const bool is_ours = edge.edge_uuid == similar_to_uuid(pair).view();
+    if (is_expired(edge)) {
+      if (is_ours && is_strong) judgement.act = Act::kJoin;
+    } else if (is_ours && is_weak) {
+      judgement.act = Act::kRetireEdge;
+    } else if (is_ours || weight >= thresholds_.adjacent_min) {
+      judgement.act = weight_act(edge, judgement);
+    } else if (edge.attributes.contains(kWeight)) {
+      judgement.act = is_weak ? Act::kClearWeight : weight_act(edge, judgement);
+    }
+    return judgement;
+  }
+
+  // Of the first node of the pair judged last.
+  const std::string& group_id() const { return first_->access->group_id; }
+  const Bytes& acl_tag() const { return first_->access->acl_tag; }
+
+ private:
+  struct Access {
+    std::string group_id;
+    Bytes acl_tag;
+  };
+  struct Node {
+    Uuid16 uuid;
+    std::optional<Access> access;  // nothing if there is no such node
+  };
+
+  exec::Result<std::optional<Access>> access(const Uuid16& node) {
+    const auto row = TRY(txn_.find(store_[Cf::kGNode], keys::node_key(shard_, node)));
+    if (!row) return std::nullopt;
+    const auto record = wire::decode<pb::NodeAccessProjection>(*row);
+    if (!record) return fail(graph::GraphError(record.error()));
+    return Access{std::string(record->group_id), Bytes(record->acl_tag)};
+  }
+
+  // Memories of two tenants never join, and nobody changes what a pack has brought.
+  exec::Result<bool> may_join(const Access& first, const Uuid16& second) {
+    const auto tag = graph::AclTag::from_bytes(first.acl_tag);
+    if (!tag || tag->kind == graph::AclTag::Kind::kPackScope) return false;
+    const auto row = TRY(txn_.find(store_[Cf::kGNode], keys::node_key(shard_, second)));
+    if (!row) return false;
+    const auto record = wire::decode<pb::NodeAccessProjection>(*row);
+    if (!record) return fail(graph::GraphError(record.error()));
+    return record->acl_tag == first.acl_tag;
+  }
+
+  // One that still holds, if there is any.
+  exec::Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
+    std::optional<pb::EdgeRecord> expired;
+    for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
+      for (const auto& neighbor : TRY(expand(txn_, store_, shard_, lo, hi, std::nullopt))) {
+        auto edge = TRY(graph::get_edge(txn_, store_, shard_, neighbor.edge));
+        // What another tenant or a pack says of the two is not ours to change.
+        if (!edge || edge->acl_tag != first_->access->acl_tag) continue;
+        if (!is_expired(*edge)) return edge;
+        if (!expired) expired = std::move(edge);
+      }
+    }
+    return expired;
+  }
+
+  bool is_expired(const pb::EdgeRecord& edge) const {
+    return edge.t_expired_us && *edge.t_expired_us <= now_us_;
+  }
+
+  // The stored weight follows if it is noticeably another.
+  static Act weight_act(const pb::EdgeRecord& edge, const Judgement& judgement) {
+    const pb::PValue* const potentiated = edge.attributes.get(kPotentiated);
+    const bool* const stored = potentiated ? potentiated->kind.bool_value() : nullptr;
+    const float difference = graph::hebbian_weight_of(edge.attributes) - judgement.weight;
+    const bool is_same = stored && *stored == judgement.potentiated &&
+                         edge.attributes.contains(kWeight) && std::abs(difference) <= kNoticeable;
+    return is_same ? Act::kNothing : Act::kSetWeight;
+  }
+
+  rivize::Txn& txn_;
+  const Store& store_;
+  const uint32_t shard_;
+  const HebbianThresholds thresholds_;
+  const int64_t now_us_;
+  std::optional<Node> first_;
+};
+
+exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
+  const Store& store = engine_.store();
+  const uint32_t shard = engine_.shard();
+
+  struct Plan {
+    std::vector<UuidPair> changes;
+    std::vector<UuidPair> forgotten;
+    bool is_last = true;
+  };
+  Bytes after;
+  const auto plan = [&]() -> exec::Result<Plan> {
+    Plan next;
+    rivize::Txn txn = store.begin();
+    Pairs pairs(txn, store, shard, thresholds_, clock_.now_us());
+    const auto judge = [&](ByteView key, ByteView row) -> exec::Result<storage::Walk> {
+      const auto pair = keys::pcoact_pair_from_key(key);
+      const auto counter = wire::decode<pb::CoactCounter>(row);
+      if (!pair || !counter) return storage::Walk::kContinue;
+      switch (TRY(pairs.judge(*pair, *counter)).act) {
+        case Pairs::Act::kNothing:
+          return storage::Walk::kContinue;
+        case Pairs::Act::kForget:
+          next.forgotten.push_back(*pair);
+          break;
+        default:
+          next.changes.push_back(*pair);
+      }
+      after = key;
+      next.is_last = next.changes.size() + next.forgotten.size() < kMostPlanned;
+      return next.is_last ? storage::Walk::kContinue : storage::Walk::kStop;
+    };
+    TRY(storage::scan_prefix_after(txn, store[Cf::kPCoact], keys::pcoact_prefix(shard), after,
+                                   judge));
+    return next;
+  };
+
+  const auto add = [this](Batch& batch, const UuidPair& pair) -> exec::Result<> {
+    const auto counter =
+        TRY(graph::get_coact(batch.txn, batch.store, batch.shard, pair.first, pair.second));
+    if (!counter) return {};
+    Pairs pairs(batch.txn, batch.store, batch.shard, thresholds_, batch.now_us);
+    auto [act, weight, potentiated, edge] = TRY(pairs.judge(pair, *counter));
+    switch (act) {
+      case Pairs::Act::kNothing:
+      case Pairs::Act::kForget:
+        break;
+      case Pairs::Act::kJoin: {
+        const uint32_t etype = TRY(batch.etype(kSimilarTo));
+        batch.add(pb::Effect::put_edge(
+            {.edge_uuid = similar_to_uuid(pair).to_bytes(),
+             .etype = etype,
+             .src = pair.first.to_bytes(),
+             .dst = pair.second.to_bytes(),
+             .name = std::string(kSimilarTo),
+             .group_id = pairs.group_id(),
+             .acl_tag = pairs.acl_tag(),
+             .t_created_us = batch.now_us,
+             .attributes = {{std::string(kWeight), pb::PValue::float_value(weight)},
+                            {std::string(kPotentiated), pb::PValue::bool_value(potentiated)}}}));
+        break;
+      }
+      case Pairs::Act::kSetWeight:
+        batch.add(pb::Effect::put_hebbian_weight({.edge_uuid = edge->edge_uuid,
+                                                  .weight_bits = std::bit_cast<uint32_t>(weight),
+                                                  .potentiated = potentiated}));
+        break;
+      case Pairs::Act::kClearWeight:
+        edge->attributes.erase(kWeight);
+        edge->attributes.erase(kPotentiated);
+        batch.add(pb::Effect::put_edge(*std::move(edge)));
+        break;
+      case Pairs::Act::kRetireEdge: {
+        const Bytes uuid = edge->edge_uuid;
+        edge->t_expired_us = batch.now_us;
+        edge->attributes.insert_or_assign("decay_origin_source_class", pb::PValue::int_value(6));
+        edge->attributes.insert_or_assign("decay_origin_actor_id",
+                                          pb::PValue::string_value("dream:hebbian-decay"));
+        batch.add(pb::Effect::put_edge(*std::move(edge)));
+        batch.add(pb::Effect::degrade_element(
+            {.element_uuid = uuid, .is_edge = true, .tier = kFadedTier}));
+        break;
+      }
+    }
+    return {};
+  };
+
+  uint64_t committed = 0;
+  while (true) {
+    const Plan next = TRY(plan());
+    committed += TRY(commit(std::span(next.changes), add));
+    if (const auto gone = graph::retire_coact(store, shard, next.forgotten); !gone) {
+      return fail(exec::ExecError(gone.error()));
+    }
+    if (next.is_last) return committed;
+  }
+}
+
+// --- The weights of searches ---
+
+uint64_t DreamConsolidation::fusion_groups() const {
+  return learning_ ? learning_->weights.learned_since(last_fusion_step_).groups.size() : 0;
+}
+
+exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
+  if (!learning_) return 0;
+  const auto learned = learning_->weights.learned_since(last_fusion_step_);
+  const auto add = [](Batch& batch, const auto& group) -> exec::Result<> {
+    const auto& [group_id, logits] = group;
+    batch.add(pb::Effect::put_fusion_weights(
+        {.group_id = group_id, .weights = graph::fusion::materialized_weights(logits)}));
+    return {};
+  };
+  const uint64_t committed = TRY(commit(std::span(learned.groups), add));
+  last_fusion_step_ = learned.last_step;
+  return committed;
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,231 @@
+#include "dream/triggers/trigger_evaluator.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "graph/rows.h"
+#include "index/vector/cosine.h"
+#include "storage/scan.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::dream {
+
+using enrich::TriggerCandidate;
+using graph::AclTag;
+using graph::Uuid16;
+
+struct TriggerEvaluator::Live {
+  Live(TriggerSubscription subscription, Deliver deliver, int64_t now_us)
+      : wish(std::move(subscription)),
+        group(AclTag::group_for(wish.group_id)),
+        deliver(std::move(deliver)),
+        refilled_at_us(now_us) {}
+
+  bool may_hear_of(const std::optional<AclTag>& tag) const {
+    if (tag && tag->kind == AclTag::Kind::kGroup && *tag != group) return false;
+    return !wish.filter || (tag && std::ranges::find(*wish.filter, *tag) != wish.filter->end());
+  }
+
+  bool take_token(int64_t now_us) {
+    if (now_us > refilled_at_us) {
+      const double seconds = static_cast<double>(now_us - refilled_at_us) / 1e6;
+      tokens = std::min(tokens + rate * seconds, capacity);
+      refilled_at_us = now_us;
+    }
+    if (tokens < 1) return false;
+    tokens -= 1;
+    return true;
+  }
+
+  const TriggerSubscription wish;
+  const AclTag group;
+  const Deliver deliver;
+  const float threshold = wish.threshold > 0 ? wish.threshold : 0.8F;
+
+  // Changed only by the thread that delivers.
+  const double rate = wish.rate_limit > 0 ? wish.rate_limit : 1;
+  const double capacity = std::max(rate, 1.0);
+  double tokens = capacity;
+  int64_t refilled_at_us;
+};
+
+// What is taken out of the table is let go after the lock: its `Deliver` may end a call, and wait
+// for that call's own attempt to unsubscribe.
+
+void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliver,
+                                 int64_t now_us) {
+  const Uuid16 uuid = subscription.uuid;
+  auto live = std::make_shared<Live>(std::move(subscription), std::move(deliver), now_us);
+  const MutexLock lock(subscriptions_mutex_);
+  // Nothing comes before this, and whoever has heard it misses nothing and can unsubscribe.
+  live->deliver({.sub_uuid = uuid.to_bytes()});
+  subscriptions_[uuid].swap(live);
+}
+
+void TriggerEvaluator::unsubscribe(const Uuid16& uuid) {
+  decltype(subscriptions_)::node_type gone;
+  const MutexLock lock(subscriptions_mutex_);
+  gone = subscriptions_.extract(uuid);
+}
+
+size_t TriggerEvaluator::subscriptions() const {
+  const MutexLock lock(subscriptions_mutex_);
+  return subscriptions_.size();
+}
+
+std::optional<std::string> TriggerEvaluator::group_of(const Uuid16& uuid) const {
+  const MutexLock lock(subscriptions_mutex_);
+  const auto found = subscriptions_.find(uuid);
+  if (found == subscriptions_.end()) return std::nullopt;
+  return found->second->wish.group_id;
+}
+
+std::vector<std::shared_ptr<TriggerEvaluator::Live>> TriggerEvaluator::live() const {
+  const MutexLock lock(subscriptions_mutex_);
+  std::vector<std::shared_ptr<Live>> all;
+  all.reserve(subscriptions_.size());
+  for (const auto& [uuid, subscription] : subscriptions_) all.push_back(subscription);
+  return all;
+}
+
+void TriggerEvaluator::signal(TriggerCandidate candidate) {
+  constexpr size_t kMostQueued = 10'000;
+  if (subscriptions() == 0) return;
+  const MutexLock lock(queue_mutex_);
+  is_urgent_ |= candidate.immediate;
+  if (queue_.size() == kMostQueued) queue_.pop_front();
+  queue_.push_back(std::move(candidate));
+  if (is_urgent_) wake_.notify_all();
+}
+
+TriggerEvaluator::Wake TriggerEvaluator::wait(std::chrono::steady_clock::duration longest) {
+  const auto deadline = std::chrono::steady_clock::now() + longest;
+  const MutexLock lock(queue_mutex_);
+  while (!is_stopped_ && !is_urgent_ && wake_.wait_until(queue_mutex_, deadline)) {
+  }
+  if (is_stopped_) return Wake::kStop;
+  return std::exchange(is_urgent_, false) ? Wake::kCandidate : Wake::kTime;
+}
+
+void TriggerEvaluator::stop() {
+  const MutexLock lock(queue_mutex_);
+  is_stopped_ = true;
+  wake_.notify_all();
+}
+
+size_t TriggerEvaluator::deliver_queued(const IsRevoked& is_revoked, int64_t now_us) {
+  std::deque<TriggerCandidate> taken;
+  {
+    const MutexLock lock(queue_mutex_);
+    taken.swap(queue_);
+  }
+  return deliver(
+      std::vector(std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end())),
+      is_revoked, now_us);
+}
+
+size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
+                                 const IsRevoked& is_revoked, int64_t now_us) {
+  // Many subscribers have the same rights.
+  std::map<ByteView, std::optional<bool>> asked;
+  const auto is_allowed = [&](const Bytes& proof) -> std::optional<bool> {
+    const auto [place, is_new] = asked.try_emplace(proof);
+    if (is_new) place->second = is_revoked(proof);
+    return place->second ? std::optional(!*place->second) : std::nullopt;
+  };
+
+  size_t taken = 0;
+  const std::vector<std::shared_ptr<Live>> everybody = live();
+  for (const auto& subscriber : everybody) {
+    const TriggerSubscription& wish = subscriber->wish;
+    bool is_certain = true;
+    bool is_gone = false;
+    for (const Bytes& proof : wish.proofs) {
+      const std::optional<bool> allowed = is_allowed(proof);
+      is_certain &= allowed.has_value();
+      is_gone |= allowed == false;
+    }
+    const index::CosineQuery context(wish.embedding);
+    for (const TriggerCandidate& candidate : candidates) {
+      if (is_gone || !is_certain) break;
+      if (wish.embedding.empty() || candidate.embedding.size() != wish.embedding.size()) continue;
+      if (!subscriber->may_hear_of(candidate.tag)) continue;
+      const float similarity = context.similarity_to(candidate.embedding.data());
+      if (!(similarity >= subscriber->threshold)) continue;  // NaN too
+      if (!candidate.immediate && !subscriber->take_token(now_us)) continue;
+      const bool is_there = subscriber->deliver({.sub_uuid = wish.uuid.to_bytes(),
+                                                 .element_uuid = candidate.element.to_bytes(),
+                                                 .score = similarity});
+      is_gone = !is_there;
+      taken += is_there;
+    }
+    if (is_gone) unsubscribe(wish.uuid);
+  }
+  return taken;
+}
+
+graph::Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::Store& store,
+                                                                   uint32_t shard, size_t limit) {
+  namespace keys = graph::keys;
+  std::vector<TriggerCandidate> candidates;
+  if (limit == 0) return candidates;
+  rivize::Txn txn = store.begin();
+  const auto add = [&](ByteView key, ByteView value) -> graph::Result<storage::Walk> {
+    const bool is_vector = key.size() == keys::vec_key(shard, 0, {}).size() && !value.empty() &&
+                           value.size() % sizeof(float) == 0;
+    if (!is_vector) return storage::Walk::kContinue;
+    TriggerCandidate candidate{.element = *keys::trailing_uuid(key)};
+    candidate.embedding.resize(value.size() / sizeof(float));
+    std::memcpy(candidate.embedding.data(), value.data(), value.size());
+    const auto row =
+        TRY(txn.find(store[graph::Cf::kGNode], keys::node_key(shard, candidate.element)));
+    if (row) {
+      const auto node = TRY(wire::decode<pb::NodeTagProjection>(*row));
+      const auto tag = AclTag::from_bytes(node.acl_tag);
+      if (tag && tag->kind == AclTag::Kind::kPackScope) return storage::Walk::kContinue;
+      if (tag) candidate.tag = *tag;
+    }
+    candidates.push_back(std::move(candidate));
+    return candidates.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
+  };
+  TRY(storage::scan_prefix(txn, store[graph::Cf::kVVec], keys::vec_prefix(shard, 0), add));
+  return candidates;
+}
+
+TriggerThread::TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,
+                             std::vector<std::shared_ptr<exec::Engine>> shards,
+                             std::shared_ptr<const raft::GroupLeadership> leadership,
+                             TriggerEvaluator::IsRevoked is_revoked,
+                             std::chrono::steady_clock::duration period)
+    : evaluator_(std::move(evaluator)),
+      shards_(std::move(shards)),
+      leadership_(std::move(leadership)),
+      is_revoked_(std::move(is_revoked)),
+      period_(period),
+      thread_("kelbrant-triggers", [this] { run(); }, "spawn trigger thread") {}
+
+TriggerThread::~TriggerThread() { evaluator_->stop(); }
+
+void TriggerThread::run() {
+  constexpr size_t kMostCompared = 512;  // of each shard
+  while (true) {
+    const TriggerEvaluator::Wake wake = evaluator_->wait(period_);
+    if (wake == TriggerEvaluator::Wake::kStop) return;
+    std::vector<std::shared_ptr<exec::Engine>> led;
+    std::ranges::copy_if(shards_, std::back_inserter(led), [&](const auto& engine) {
+      return leadership_->is_leader(engine->shard());
+    });
+    // What is queued waits for a node that may lead again.
+    if (led.empty()) continue;
+    evaluator_->deliver_queued(is_revoked_, Clock::system().now_us());
+    if (wake == TriggerEvaluator::Wake::kCandidate || evaluator_->subscriptions() == 0) continue;
+    for (const auto& engine : led) {
+      const auto drifted = scan_drift_candidates(engine->store(), engine->shard(), kMostCompared);
+      if (drifted) evaluator_->deliver(*drifted, is_revoked_, Clock::system().now_us());
+    }
+  }
+}
+
+}  // namespace kelbrant::dream

@@ -1,0 +1,127 @@
+// Tells whoever waits for a subject when something close to it arrives. A subscription lives on the
+// node that took the call, for as long as the call is open; nobody else delivers for it.
+//
+//   evaluator.subscribe({.uuid = uuid, .group_id = "g1", .embedding = meaning_of("sailing")},
+//                       [stream](const pb::TriggerNotification& notification) { ... }, now_us);
+//
+// What enrichment finds is queued (`signal`) and compared by the `TriggerThread`.
+
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread.h"
+#include "enrich/stages/triggers.h"
+#include "exec/engine.h"
+#include "graph/types.h"
+#include "raft/leadership.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::dream {
+
+struct TriggerSubscription {
+  graph::Uuid16 uuid;
+  std::string group_id;          // it hears of no other group
+  std::vector<float> embedding;  // of what it waits for
+  float threshold = 0;           // the least similarity; 0.8 unless it is positive
+  float rate_limit = 0;          // notifications a second; 1 unless it is positive
+
+  // What the subscriber may see; nothing if that is everything.
+  std::optional<std::vector<graph::AclTag>> filter = {};
+  // The binary CIDs of the delegations that allow it.
+  std::vector<Bytes> proofs = {};
+};
+
+// Any thread may use it.
+class TriggerEvaluator final : public enrich::TriggerCandidateSink {
+ public:
+  // Hands over a notification without waiting, and calls nothing here. False if nobody is there any
+  // more.
+  using Deliver = std::function<bool(const pb::TriggerNotification&)>;
+
+  // Whether a delegation was taken back; nothing while that cannot be told.
+  using IsRevoked = std::function<std::optional<bool>(ByteView cid)>;
+
+  // The first notification names the subscription and no element.
+  void subscribe(TriggerSubscription subscription, Deliver deliver, int64_t now_us);
+
+  // Drops the subscription and its `Deliver`, if there is one.
+  void unsubscribe(const graph::Uuid16& uuid);
+
+  size_t subscriptions() const;
+
+  // Nothing if there is no such subscription.
+  std::optional<std::string> group_of(const graph::Uuid16& uuid) const;
+
+  // Keeps the latest 10,000 candidates, and none while nobody subscribes.
+  void signal(enrich::TriggerCandidate candidate) override;
+
+  // --- For the thread that delivers ---
+
+  enum class Wake : uint8_t { kTime, kCandidate, kStop };
+
+  // Until a candidate comes that is not to wait, or the time has passed.
+  Wake wait(std::chrono::steady_clock::duration longest);
+  void stop();
+
+  // Drops the subscriptions whose rights were taken back, and compares the others with each
+  // candidate. Returns how many notifications were taken.
+  size_t deliver(std::span<const enrich::TriggerCandidate> candidates, const IsRevoked& is_revoked,
+                 int64_t now_us);
+  size_t deliver_queued(const IsRevoked& is_revoked, int64_t now_us);
+
+ private:
+  struct Live;
+
+  std::vector<std::shared_ptr<Live>> live() const;
+
+  mutable Mutex subscriptions_mutex_;
+  std::unordered_map<graph::Uuid16, std::shared_ptr<Live>> subscriptions_
+      GUARDED_BY(subscriptions_mutex_);
+
+  Mutex queue_mutex_;
+  CondVar wake_;
+  std::deque<enrich::TriggerCandidate> queue_ GUARDED_BY(queue_mutex_);
+  bool is_urgent_ GUARDED_BY(queue_mutex_) = false;
+  bool is_stopped_ GUARDED_BY(queue_mutex_) = false;
+};
+
+// The names of entities, in the order of their uuids. Comparing them again and again finds what
+// was stored while nobody listened, or came by another way than enrichment.
+graph::Result<std::vector<enrich::TriggerCandidate>> scan_drift_candidates(
+    const graph::Store& store, uint32_t shard, size_t limit);
+
+// Delivers for the shards that the node leads.
+class TriggerThread {
+ public:
+  TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,
+                std::vector<std::shared_ptr<exec::Engine>> shards,
+                std::shared_ptr<const raft::GroupLeadership> leadership,
+                TriggerEvaluator::IsRevoked is_revoked,
+                std::chrono::steady_clock::duration period = std::chrono::seconds(30));
+  ~TriggerThread();
+
+ private:
+  void run();
+
+  const std::shared_ptr<TriggerEvaluator> evaluator_;
+  const std::vector<std::shared_ptr<exec::Engine>> shards_;
+  const std::shared_ptr<const raft::GroupLeadership> leadership_;
+  const TriggerEvaluator::IsRevoked is_revoked_;
+  const std::chrono::steady_clock::duration period_;
+  Thread thread_;
+};
+
+}  // namespace kelbrant::dream

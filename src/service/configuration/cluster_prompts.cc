@@ -1,0 +1,56 @@
+#include "service/configuration/cluster_prompts.h"
+
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "meta/llm_config.h"
+
+namespace kelbrant::service {
+namespace {
+
+std::vector<inference::PromptOverride> overrides_from_row(const pb::PromptOverrides& row) {
+  std::vector<inference::PromptOverride> overrides;
+  for (const pb::PromptOverrideEntry& entry : row.entries) {
+    overrides.push_back({entry.role, entry.base_version, entry.source, entry.revision});
+  }
+  return overrides;
+}
+
+}  // namespace
+
+edge::Result<pb::PromptOverrides> ClusterPrompts::refresh() {
+  if (!meta_) return pb::PromptOverrides();
+  const MutexLock lock(mutex_);
+  rivize::Txn txn = meta_->store->begin();
+  auto stored = meta::read_prompt_overrides(txn, *meta_->store);
+  if (!stored) {
+    return fail(edge::internal(
+        fmt::format("the prompt overrides cannot be read: {}", stored.error().message())));
+  }
+  pb::PromptOverrides row = std::move(*stored).value_or(pb::PromptOverrides());
+  if (row.version != applied_) {
+    registry_->apply_replicated(overrides_from_row(row));
+    applied_ = row.version;
+  }
+  return row;
+}
+
+edge::Result<pb::PromptOverrides> ClusterPrompts::propose(const pb::MetaCommand& command) {
+  if (!meta_) {
+    return fail(edge::failed_precondition(
+        "this node hosts no meta group; prompt overrides cannot be recorded here"));
+  }
+  const auto reply = meta_->proposer->propose_with_reply(command);
+  if (!reply) {
+    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
+  }
+  if (const pb::Conflict* const conflict = reply->reply.conflict()) {
+    return fail(edge::aborted(fmt::format("stale base_config_version; the current version is {}",
+                                          conflict->current_version)));
+  }
+  return refresh();
+}
+
+}  // namespace kelbrant::service

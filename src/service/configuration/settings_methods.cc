@@ -1,0 +1,116 @@
+// The settings of a running node: the whole catalog, and changes to what is editable.
+
+#include <algorithm>
+#include <memory>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/text/text.h"
+#include "meta/meta_group.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "settings/new_value.h"
+#include "settings/registry.h"
+#include "settings/resolver.h"
+#include "wire/pb/settings.h"
+
+namespace kelbrant::service {
+namespace {
+
+using settings::Resolver;
+using settings::SettingDef;
+using settings::SettingScope;
+
+pb::Setting describe(const SettingDef& row, const Resolver& resolver) {
+  Resolver::Display current = resolver.resolve_display(row);
+  return {.key = std::string(row.key),
+          .category = std::string(token(row.category)),
+          .description = std::string(row.description),
+          .value_type = std::string(token(row.value_type)),
+          .scope = std::string(token(row.scope)),
+          .editable = row.editable,
+          .default_value = std::string(row.default_value),
+          .env_var = row.env_var ? row.env_var : "",
+          .current_value = std::move(current.value),
+          .source = std::string(current.source),
+          .constraints = rendered_constraints(row),
+          .unit = std::string(unit(row.value_type))};
+}
+
+class Settings {
+ public:
+  Settings(std::shared_ptr<Resolver> resolver, std::shared_ptr<const meta::MetaGroup> meta)
+      : resolver_(std::move(resolver)), meta_(std::move(meta)) {}
+
+  pb::SettingsCatalog catalog() const {
+    std::vector<const SettingDef*> rows;
+    for (const SettingDef& row : settings::all_settings()) rows.push_back(&row);
+    std::ranges::sort(rows, {},
+                      [](const SettingDef* row) { return std::tuple(row->category, row->key); });
+    pb::SettingsCatalog catalog;
+    for (const SettingDef* row : rows) catalog.settings.push_back(describe(*row, *resolver_));
+    return catalog;
+  }
+
+  edge::Result<pb::UpdateSettingResponse> update(const pb::UpdateSettingRequest& request) const {
+    const SettingDef* const row = settings::find_setting(request.key);
+    const std::string key = quoted_text(request.key);
+    TRY(require(row != nullptr, fmt::format("unknown setting {}", key)));
+    TRY(require(row->editable, fmt::format("setting {} is not runtime-editable", key)));
+    std::string value;
+    if (!request.reset) {
+      auto normalised = settings::normalised_value(*row, request.value);
+      if (!normalised) return fail(edge::invalid_argument(normalised.error().message()));
+      value = std::move(*normalised);
+    }
+
+    pb::UpdateSettingResponse response;
+    if (meta_ && row->scope == SettingScope::kClusterWide) {
+      response.epoch = TRY(set_in_cluster(request, std::move(value)));
+      response.scope = token(SettingScope::kClusterWide);
+    } else {
+      if (request.reset) {
+        resolver_->clear_node(row->key);
+      } else {
+        resolver_->set_node(row->key, std::move(value));
+      }
+      response.scope = token(SettingScope::kNodeLocalRuntime);
+    }
+    response.applied_value = resolver_->resolve_display(*row).value;
+    return response;
+  }
+
+ private:
+  // The routing epoch then.
+  edge::Result<uint64_t> set_in_cluster(const pb::UpdateSettingRequest& request,
+                                        std::string value) const {
+    const auto reply = meta_->proposer->propose_with_reply(pb::MetaCommand::set_setting(
+        {.key = request.key, .value = std::move(value), .reset = request.reset}));
+    if (!reply) {
+      return fail(edge::internal("propose SetSetting failed: " + reply.error().text));
+    }
+    const pb::Ack* const ack = reply->reply.ack();
+    return ack ? ack->epoch : 0;
+  }
+
+  const std::shared_ptr<Resolver> resolver_;
+  const std::shared_ptr<const meta::MetaGroup> meta_;
+};
+
+}  // namespace
+
+void settings_methods(const Collaborators& node, edge::Routes& routes) {
+  const Settings settings(node.find_or(std::make_shared<Resolver>()), node.find<meta::MetaGroup>());
+  routes.add(pb::SettingsService::kGetSettings,
+             [settings](const edge::Call&, const auto&) -> edge::Result<pb::SettingsCatalog> {
+               return settings.catalog();
+             });
+  routes.add(
+      pb::SettingsService::kUpdateSetting,
+      [settings](const edge::Call&, const auto& request) { return settings.update(request); });
+}
+
+}  // namespace kelbrant::service

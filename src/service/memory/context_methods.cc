@@ -1,0 +1,197 @@
+// What an agent should know before it goes on: the turns in mind, with a brief of them, and what
+// was used last.
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/text/text.h"
+#include "base/text/utf8.h"
+#include "exec/search/brief.h"
+#include "graph/episode.h"
+#include "graph/learning/access.h"
+#include "graph/queues/sessions.h"
+#include "graph/records.h"
+#include "service/group_call.h"
+#include "service/memory/working_memory_items.h"
+#include "service/methods.h"
+#include "service/packs/external_context.h"
+#include "service/packs/mounted_packs.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::AclTag;
+using graph::Uuid16;
+
+constexpr size_t kBriefSentences = 3;
+
+bool wants_brief(pb::BriefMode mode) {
+  return mode == pb::BriefMode::kAuto || mode == pb::BriefMode::kExtractive ||
+         mode == pb::BriefMode::kLlm;
+}
+
+// The most recent turn in mind; empty without any.
+std::string latest_text(const std::vector<pb::SessionBufferItem>& items) {
+  const auto latest = std::ranges::max_element(items, {}, &pb::SessionBufferItem::seq);
+  return latest == items.end() ? "" : utf8_lossy(latest->message->content);
+}
+
+edge::Result<std::string> brief_of(exec::Engine& engine,
+                                   const std::vector<pb::SessionBufferItem>& items,
+                                   const std::string& focus) {
+  std::vector<std::string> texts;
+  for (const pb::SessionBufferItem& item : items) {
+    texts.push_back(utf8_lossy(item.message->content));
+  }
+  auto brief = exec::search::extractive_brief(
+      engine.text_index(), texts, focus.empty() ? latest_text(items) : focus, kBriefSentences);
+  if (!brief) return fail(edge::internal("extractive brief: " + brief.error().message()));
+  return std::move(*brief);
+}
+
+// The accessed elements that may be shown, the latest first. Statistics outlive their elements.
+graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
+                                                            const graph::Store& store,
+                                                            uint32_t shard,
+                                                            const exec::AclScope& scope,
+                                                            size_t limit) {
+  auto accesses = TRY(graph::scan_last_access(store, shard));
+  const auto is_later = [](const auto& a, const auto& b) {
+    return a.second != b.second ? a.second < b.second : a.first > b.first;
+  };
+  std::ranges::make_heap(accesses, is_later);
+  std::vector<pb::RecentElement> elements;
+  while (!accesses.empty() && elements.size() < limit) {
+    std::ranges::pop_heap(accesses, is_later);
+    const auto [uuid, at_ms] = accesses.back();
+    accesses.pop_back();
+    const auto show = [&](const Bytes& acl_tag, pb::ResultKind kind) {
+      if (!scope.admits(acl_tag)) return;
+      elements.push_back({uuid.to_bytes(), kind, at_ms, pb::RecentSource::kStats});
+    };
+    if (const auto node = TRY(graph::get_node(txn, store, shard, uuid))) {
+      show(node->acl_tag, pb::ResultKind::kNode);
+    } else if (const auto edge = TRY(graph::get_edge(txn, store, shard, uuid))) {
+      show(edge->acl_tag, pb::ResultKind::kEdge);
+    }
+  }
+  return elements;
+}
+
+graph::Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn,
+                                                           const graph::Store& store,
+                                                           uint32_t shard, const Uuid16& session,
+                                                           size_t limit) {
+  std::vector<pb::RecentElement> elements;
+  TRY(graph::visit_newest_turns(
+      txn, store, shard, session, [&](uint64_t seq, const pb::SessionMessage& turn) {
+        elements.push_back({working_memory_id(session, seq), pb::ResultKind::kUnspecified,
+                            turn.last_touch_us / 1000, pb::RecentSource::kSession});
+        return elements.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
+      }));
+  return elements;
+}
+
+class Contexts {
+ public:
+  explicit Contexts(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()), packs_(node.find<const MountedPacks>()) {}
+
+  edge::Result<pb::MemoryContextResponse> get(const edge::Call& call,
+                                              const pb::MemoryContextRequest& request) const {
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "GetMemoryContext", request.group_id, Access::kRead));
+    pb::MemoryContextResponse reply{.manifest = pb::ContextManifest()};
+    reply.items =
+        TRY(working_memory_items(call, *coordinator_, "GetMemoryContext", request.group_id,
+                                 request.session_id, request.min_attention));
+    const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    for (const pb::SessionBufferItem& item : reply.items) {
+      reply.manifest->entries.push_back({working_memory_id(session, item.seq), item.attention});
+    }
+    if (wants_brief(request.brief_mode)) {
+      reply.brief = TRY(brief_of(*engine, reply.items, request.focus_query));
+    }
+    if (packs_) {
+      const std::string focus = trim_white_space(request.focus_query).empty()
+                                    ? latest_text(reply.items)
+                                    : request.focus_query;
+      auto [text, items] = TRY(references(call, request.group_id, focus));
+      reply.context_block = std::move(text);
+      reply.external_references = std::move(items);
+    }
+    return reply;
+  }
+
+  // The groups of the caller decide what it is shown, and without a gate the group that it names.
+  edge::Result<pb::WhereLeftOffResponse> where_left_off(
+      const edge::Call& call, const pb::WhereLeftOffRequest& request) const {
+    constexpr std::string_view kDoing = "recent-elements read";
+    constexpr size_t kDefaultLimit = 32;
+    const size_t limit = request.limit == 0 ? kDefaultLimit : request.limit;
+    const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
+    rivize::Txn txn = TRY(begin_read(*engine));
+
+    const AclTag group = AclTag::group_for(request.group_id);
+    const auto* filter = call.attachment<authz::VisibilityFilter>();
+    const exec::AclScope scope = filter ? exec::AclScope::tags(filter->acl_tags())
+                                 : request.group_id.empty() ? exec::AclScope::all()
+                                                            : exec::AclScope::tags({group});
+    pb::WhereLeftOffResponse reply{TRY(
+        in_context(kDoing, recently_used(txn, engine->store(), engine->shard(), scope, limit)))};
+    if (reply.elements.empty() && !request.session_id.empty() && scope.admits(group.to_bytes())) {
+      const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+      reply.elements = TRY(
+          in_context(kDoing, latest_turns(txn, engine->store(), engine->shard(), session, limit)));
+    }
+    return reply;
+  }
+
+ private:
+  // What the mounted packs say about the focus.
+  edge::Result<ExternalContext> references(const edge::Call& call, const std::string& group_id,
+                                           const std::string& focus) const {
+    const std::vector<AclTag> scope = {AclTag::group_for(group_id)};
+    const auto* caller = call.attachment<authz::VisibilityFilter>();
+    const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), scope));
+    if (mounts.packs.empty() || trim_white_space(focus).empty()) return ExternalContext();
+
+    using Kind = pb::RetrieverKind;
+    const pb::SearchRequest request{
+        .group_ids = {group_id},
+        .query = focus,
+        .recipe =
+            pb::SearchRecipe{.retrievers = {{.kind = Kind::kBm25, .index = "node_name_and_summary"},
+                                            {.kind = Kind::kBm25, .index = "edge_name_and_fact"}}},
+        .limit = 8};
+    const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
+    auto found = fanout_->search_hydrated(plan.shards, request, {.scope = mounts.scope},
+                                          mounts.candidates());
+    if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
+    // The labels are read last, so that they are known of all that was found.
+    return render_external_context(*found, mounts.packs, procedure_labels(plan.shards));
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<const MountedPacks> packs_;  // null: the node has none
+  const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
+};
+
+}  // namespace
+
+void context_methods(const Collaborators& node, edge::Routes& routes) {
+  const Contexts contexts(node);
+  routes.add(pb::MemoryService::kGetMemoryContext, std::bind_front(&Contexts::get, contexts));
+  routes.add(pb::MemoryService::kWhereLeftOff,
+             std::bind_front(&Contexts::where_left_off, contexts));
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,175 @@
+// Turns of conversations and other episodes: stored word for word, and enriched later.
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "authz/encoding/content_id.h"
+#include "base/clock.h"
+#include "base/text/excerpt.h"
+#include "base/text/text.h"
+#include "base/text/utf8.h"
+#include "enrich/stages/reviews.h"
+#include "exec/commit_queue.h"
+#include "graph/episode.h"
+#include "graph/queues/sessions.h"
+#include "service/call_report.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::Uuid16;
+
+// Callers who wait for the gate together are served together. What one of them was given, the store
+// shows only later, so it is remembered here.
+class EpisodeRound {
+ public:
+  EpisodeRound(const graph::Store& store, uint32_t shard)
+      : store_(store), shard_(shard), txn_(store.begin()) {}
+
+  // Gives the session's next number out.
+  graph::Result<uint64_t> take_seq(const Uuid16& session) {
+    auto entry = next_seq_.find(session);
+    if (entry == next_seq_.end()) {
+      const uint64_t next = TRY(graph::next_session_seq(txn_, store_, shard_, session));
+      entry = next_seq_.emplace(session, next).first;
+    }
+    return entry->second++;
+  }
+
+  graph::Result<graph::SchemaRegistry::Interned> derived_from() {
+    if (!registry_) registry_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
+    return registry_->intern_etype(kDerivedFrom);
+  }
+
+  static constexpr std::string_view kDerivedFrom = "DERIVED_FROM";
+
+ private:
+  const graph::Store& store_;
+  const uint32_t shard_;
+  rivize::Txn txn_;
+  std::unordered_map<Uuid16, uint64_t> next_seq_;
+  std::optional<graph::SchemaRegistry> registry_;
+};
+
+using EpisodeQueue = exec::CommitQueue<EpisodeRound>;
+
+class Episodes {
+ public:
+  explicit Episodes(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()), debug_log_(node.find_or(noop_sink())) {}
+
+  edge::Result<pb::AddEpisodeResponse> add(const edge::Call& call, pb::AddEpisodeRequest request) {
+    CallReport report(*debug_log_, DebugStage::kAddEpisode);
+    if (report) {
+      report->group_id = request.group_id;
+      report->session_id = request.session_id;
+      report->input_full = utf8_lossy(request.content);
+      report->input_summary = fmt::format("content {} B: {}", request.content.size(),
+                                          quoted_text(first_characters(report->input_full, 400)));
+    }
+    const edge::Result<Uuid16> episode = commit_turn(call, request);
+    if (report && episode) {
+      report->title = "episode ingested — enrichment pending";
+      report->output_summary =
+          fmt::format("episode {} · enrich_state {}", storage::uuid_text(*episode).substr(0, 13),
+                      std::to_underlying(pb::EnrichState::kPending));
+      report->trace_id = episode->bytes;
+    } else if (report) {
+      report->title = "episode ingest failed";
+    }
+    report.send(episode);
+    return pb::AddEpisodeResponse{.episode_uuid = storage::uuid_text(TRY(episode)),
+                                  .enrich_state = pb::EnrichState::kPending};
+  }
+
+ private:
+  edge::Result<Uuid16> commit_turn(const edge::Call& call, const pb::AddEpisodeRequest& request) {
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "AddEpisode", request.group_id, Access::kWrite));
+    std::optional<graph::ContentTarget> document;
+    if (const size_t size = request.content_ref.size(); size == authz::kContentIdSize) {
+      const auto [shard, routing_epoch] = coordinator_->place_of_content(request.content_ref);
+      document = {.node = authz::content_node_uuid(request.content_ref),
+                  .acl_id = authz::content_acl_id(request.content_ref),
+                  .shard = shard,
+                  .routing_epoch = routing_epoch};
+    } else if (size > 0) {
+      return fail(edge::invalid_argument(
+          fmt::format("AddEpisode: content_ref must be a 32-byte content-id, got {} bytes", size)));
+    }
+
+    const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    auto committed = queue_of(*engine).commit(
+        [&](EpisodeRound& round) -> exec::Result<std::pair<pb::EffectsBatch, Uuid16>> {
+          const int64_t now_us = Clock::system().now_us();
+          pb::EffectsBatch batch{.shard_id = engine->shard(),
+                                 .request_id = storage::random_uuid().to_bytes(),
+                                 .created_at_us = now_us};
+          graph::CanonicalEpisode turn =
+              graph::canonicalize(request, session, TRY(round.take_seq(session)), now_us, {});
+          batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+          batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+          if (document) {
+            const auto [etype, is_new] = TRY(round.derived_from());
+            if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
+            for (pb::Effect& effect : graph::build_content_link(turn.episode_uuid, request.group_id,
+                                                                *document, etype, now_us)) {
+              batch.effects.push_back(std::move(effect));
+            }
+          }
+          return std::pair(std::move(batch), turn.episode_uuid);
+        });
+    if (!committed) return fail(engine_error_to_status(committed.error()));
+    const Uuid16 episode = committed->second;
+    for (const pb::AttachedReview& review : request.attached_reviews) {
+      TRY(commit_review(*engine, episode, request.group_id, review));
+    }
+    return episode;
+  }
+
+  // The turn is stored already, and stays so if this fails.
+  static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,
+                                      const std::string& group_id,
+                                      const pb::AttachedReview& review) {
+    const auto committed = engine.commit_built_batch(
+        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          auto batch = enrich::build_attached_review_batch_from_pb(
+              store, shard, episode, review, group_id, Clock::system().now_us());
+          if (!batch) return fail(enrich::to_exec_error(batch.error()));
+          return std::move(*batch);
+        });
+    if (!committed) return fail(engine_error_to_status(committed.error()));
+    return {};
+  }
+
+  // One for each engine, made at the first turn.
+  EpisodeQueue& queue_of(exec::Engine& engine) EXCLUDES(mutex_) {
+    const MutexLock lock(mutex_);
+    return queues_.try_emplace(&engine, engine).first->second;
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<DebugSink> debug_log_;
+
+  Mutex mutex_;
+  std::map<exec::Engine*, EpisodeQueue> queues_ GUARDED_BY(mutex_);
+};
+
+}  // namespace
+
+void episode_methods(const Collaborators& node, edge::Routes& routes) {
+  const auto episodes = std::make_shared<Episodes>(node);
+  routes.add(pb::MemoryService::kAddEpisode, std::bind_front(&Episodes::add, episodes));
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,138 @@
+// Sessions: the turns in mind, and the record that says whether a session is open. That record is
+// an ordinary node; a session has turns with or without one.
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "base/clock.h"
+#include "dream/learning/stats_buffer.h"
+#include "dream/working_memory.h"
+#include "graph/episode.h"
+#include "service/group_call.h"
+#include "service/memory/working_memory_items.h"
+#include "service/methods.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::AclTag;
+using graph::Uuid16;
+
+constexpr std::string_view kState = "state";
+constexpr std::string_view kClosedAt = "closed_at_us";
+constexpr std::string_view kMaxAge = "enrich_max_age_ms";
+
+int64_t integer(const pb::NodeRecord& node, std::string_view key) {
+  const pb::PValue* value = node.attributes.get(key);
+  const int64_t* number = value ? value->kind.int_value() : nullptr;
+  return number ? *number : 0;
+}
+
+pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id) {
+  const pb::PValue* state = node.attributes.get(kState);
+  const std::string* text = state ? state->kind.string_value() : nullptr;
+  return {.session_uuid = node.uuid,
+          .session_id = std::move(session_id),
+          .state = text ? *text : "",
+          .created_at_us = node.created_at_us,
+          .closed_at_us = integer(node, kClosedAt),
+          .enrich_max_age_ms = integer(node, kMaxAge)};
+}
+
+// What is still in mind at the end was worth remembering. Each node keeps that to itself, and a
+// failure costs only the hint.
+void promote_turns(exec::Engine& engine, const Uuid16& session, std::string_view group_id) {
+  auto txn = engine.begin_read(exec::ReadConsistency::leader());
+  if (!txn) return;
+  const auto turns = dream::working_memory_view(*txn, engine.store(), engine.shard(), session,
+                                                Clock::system().now_us(), 0);
+  if (!turns) return;
+  dream::StatsBuffer stats;
+  dream::promote_session(session, group_id, *turns, stats);
+  (void)stats.flush_promotions(engine.store(), engine.shard());
+}
+
+class Sessions {
+ public:
+  explicit Sessions(std::shared_ptr<Coordinator> coordinator)
+      : coordinator_(std::move(coordinator)) {}
+
+  edge::Result<pb::SessionBufferResponse> get_buffer(
+      const edge::Call& call, const pb::SessionBufferRequest& request) const {
+    return pb::SessionBufferResponse{
+        TRY(working_memory_items(call, *coordinator_, "GetSessionBuffer", request.group_id,
+                                 request.session_id, request.min_attention))};
+  }
+
+  // An existing record stays as it is, a closed one too.
+  edge::Result<pb::SessionInfo> create(const edge::Call& call,
+                                       pb::CreateSessionRequest request) const {
+    TRY(require_group("CreateSession", request.group_id));
+    TRY(require(!request.session_id.empty(), "CreateSession: session_id is required"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "CreateSession", request.group_id, Access::kWrite));
+
+    const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+      if (auto stored = TRY(write.find_node(session))) {
+        TRY(check_group(call, "CreateSession", stored->group_id));
+        return std::move(*stored);
+      }
+      const auto label = TRY(write.label("Session"));
+      pb::NodeRecord created{
+          .uuid = session.to_bytes(),
+          .labels = {label},
+          .group_id = request.group_id,
+          .acl_tag = AclTag::group_for(request.group_id).to_bytes(),
+          .created_at_us = write.now_us,
+          .attributes = {{std::string(kState), pb::PValue::string_value("open")},
+                         {std::string(kClosedAt), pb::PValue::int_value(0)},
+                         {std::string(kMaxAge),
+                          pb::PValue::int_value(std::max<int64_t>(0, request.enrich_max_age_ms))}}};
+      write.add(pb::Effect::put_node(created));
+      return created;
+    }));
+    return session_info(node, std::move(request.session_id));
+  }
+
+  edge::Result<pb::SessionInfo> close(const edge::Call& call,
+                                      pb::CloseSessionRequest request) const {
+    TRY(require_group("CloseSession", request.group_id));
+    TRY(require(!request.session_id.empty(), "CloseSession: session_id is required"));
+    const auto engine =
+        TRY(route_group(call, *coordinator_, "CloseSession", request.group_id, Access::kWrite));
+
+    const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+      auto stored = TRY(write.find_node(session));
+      if (!stored || !covers_group(call, stored->group_id)) {
+        return fail(edge::not_found("CloseSession: no session " + request.session_id));
+      }
+      stored->attributes[kState] = pb::PValue::string_value("closed");
+      stored->attributes[kClosedAt] = pb::PValue::int_value(write.now_us);
+      write.add(pb::Effect::put_node(*stored));
+      return std::move(*stored);
+    }));
+    promote_turns(*engine, session, request.group_id);
+    return session_info(node, std::move(request.session_id));
+  }
+
+ private:
+  const std::shared_ptr<Coordinator> coordinator_;
+};
+
+}  // namespace
+
+void session_methods(const Collaborators& node, edge::Routes& routes) {
+  const Sessions sessions(node.require<Coordinator>());
+  routes.add(pb::MemoryService::kGetSessionBuffer,
+             std::bind_front(&Sessions::get_buffer, sessions));
+  routes.add(pb::MemoryService::kCreateSession, std::bind_front(&Sessions::create, sessions));
+  routes.add(pb::MemoryService::kCloseSession, std::bind_front(&Sessions::close, sessions));
+}
+
+}  // namespace kelbrant::service

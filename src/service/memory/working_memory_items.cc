@@ -1,0 +1,34 @@
+#include "service/memory/working_memory_items.h"
+
+#include <utility>
+
+#include "base/clock.h"
+#include "dream/working_memory.h"
+#include "graph/episode.h"
+
+namespace kelbrant::service {
+
+edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
+    const edge::Call& call, const Coordinator& coordinator, std::string_view method,
+    std::string_view group_id, std::string_view session_id, float min_attention) {
+  const auto engine = TRY(route_group(call, coordinator, method, group_id, Access::kRead));
+  rivize::Txn txn = TRY(begin_read(*engine));
+  auto turns =
+      TRY(in_context("session_buffer scan",
+                     dream::working_memory_view(txn, engine->store(), engine->shard(),
+                                                graph::session_uuid_from_id(group_id, session_id),
+                                                Clock::system().now_us(), min_attention)));
+  std::vector<pb::SessionBufferItem> items;
+  items.reserve(turns.size());
+  for (auto& [seq, attention, message] : turns)
+    items.push_back({seq, std::move(message), attention});
+  return items;
+}
+
+Bytes working_memory_id(const graph::Uuid16& session, uint64_t seq) {
+  Bytes id(session.view().substr(0, 8));
+  append_be(id, seq);
+  return id;
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,181 @@
+// Cypher scripts, which read and change the graph.
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "authz/method_commands.h"
+#include "authz/proofs/verified_invocation.h"
+#include "base/clock.h"
+#include "base/text/excerpt.h"
+#include "cluster/cypher_fanout.h"
+#include "cypher/parser.h"
+#include "dream/learning/stats_buffer.h"
+#include "graph/identity.h"
+#include "service/call_report.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "service/query/cypher_values.h"
+
+namespace kelbrant::service {
+namespace {
+
+constexpr std::string_view kWriteCommand = "/memory/write";
+
+// The client's fault is INVALID_ARGUMENT, with the place in its script.
+edge::Status cypher_error_to_status(std::string_view script, const exec::EngineError& error) {
+  switch (error.kind()) {
+    case exec::EngineError::Kind::kParse: {
+      const cypher::ParseError& fault = *error.parse_error();
+      const auto [line, column] = cypher::line_column(script, fault.span().begin);
+      return edge::invalid_argument(
+          fmt::format("line {}, col {}: {}", line, column, fault.message()));
+    }
+    case exec::EngineError::Kind::kPlan:
+      return edge::invalid_argument(error.message());
+    case exec::EngineError::Kind::kReadBarrier:
+    case exec::EngineError::Kind::kSnapshotInstalling:
+      return edge::unavailable(error.message());
+    case exec::EngineError::Kind::kExec:
+      switch (error.exec_error()->kind()) {
+        case exec::ExecError::Kind::kDeleteWithRelationships:
+          return edge::failed_precondition(error.message());
+        case exec::ExecError::Kind::kOutsideScope:
+          return edge::permission_denied(error.message());
+        default:
+          return edge::internal(error.message());
+      }
+    default:
+      return edge::internal(error.message());
+  }
+}
+
+exec::ReadConsistency consistency(const pb::CypherRequest& request) {
+  switch (request.consistency) {
+    case pb::Consistency::kLinearizable:
+      return exec::ReadConsistency::linearizable();
+    case pb::Consistency::kStaleOk:
+      return exec::ReadConsistency::stale(request.stale_max_lag_ms);
+    default:
+      return exec::ReadConsistency::leader();
+  }
+}
+
+// Every right below "/memory" lets its holder read by a script. To write takes one that says so.
+edge::Result<> check_may_write(const edge::Call& call, std::string_view script) {
+  const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+  if (!invocation) return {};
+  const std::string& command = invocation->command.text();
+  if (command == "/memory" || command == kWriteCommand) return {};
+  // What is no Cypher counts as a write, but its author wants to know what is wrong.
+  if (!cypher::parse_script(script)) return {};
+  return fail(authz::not_authorized(invocation->command, kWriteCommand));
+}
+
+// Two tenants may choose the same id, and nobody may guess one that the node itself uses. A group
+// that the caller only claims does not tell tenants apart, so then its rights do.
+Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edge::Call& call) {
+  constexpr std::string_view kTag = "kelbrant.cypher.request.v1";
+  if (client_id.empty()) return {};
+  if (covers_group(call, group_id)) {
+    return graph::identity::uuid_of_parts(kTag, {group_id, client_id}).to_bytes();
+  }
+  Bytes rights;
+  for (const storage::AclTag& tag : call.attachment<authz::VisibilityFilter>()->write_tags()) {
+    rights += tag.to_bytes();
+  }
+  return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights}).to_bytes();
+}
+
+void describe(DebugRecord& record, const pb::CypherRequest& request) {
+  const std::string_view shown = first_characters(request.query, 400);
+  const pb::google::Struct params = request.params.value_or(pb::google::Struct());
+  if (params.fields.empty()) {
+    record.input_summary = fmt::format("cypher: {}", shown);
+    record.input_full = request.query;
+  } else {
+    record.input_summary =
+        fmt::format("cypher: {} · params {}", shown, render_params(params, kSummaryLimits));
+    record.input_full =
+        fmt::format("{}\n--- params ---\n{}", request.query, render_params(params, kPayloadLimits));
+  }
+}
+
+class Cypher {
+ public:
+  explicit Cypher(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        stats_(node.find<dream::StatsBuffer>()),
+        debug_log_(node.find_or(noop_sink())) {}
+
+  edge::Result<pb::CypherResponse> execute(const edge::Call& call,
+                                           pb::CypherRequest request) const {
+    CallReport report(*debug_log_, DebugStage::kExecuteCypher);
+    if (report) describe(*report, request);
+    auto reply = run(call, std::move(request));
+    if (report && reply) {
+      report->title = fmt::format("cypher ok — {} row(s)", reply->rows.size());
+      report->output_summary = fmt::format("{} column(s) · {} row(s){}", reply->columns.size(),
+                                           reply->rows.size(), reply->summary ? " · wrote" : "");
+    } else if (report) {
+      report->title = "cypher failed";
+    }
+    report.send(reply);
+    return reply;
+  }
+
+ private:
+  edge::Result<pb::CypherResponse> run(const edge::Call& call, pb::CypherRequest request) const {
+    const exec::Params params =
+        struct_to_params(std::move(request.params).value_or(pb::google::Struct()));
+    const storage::Value* group_param = params.get("group_id");
+    const auto* group = group_param ? group_param->get_if<std::string>() : nullptr;
+    const std::string_view group_id = group ? *group : std::string_view();
+
+    const bool writes = cypher::query_is_write(request.query);
+    if (writes) TRY(check_may_write(call, request.query));
+    const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
+        group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
+    exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
+                                .consistency = consistency(request)};
+    if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
+      options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
+    }
+
+    auto outcome = is_global ? cluster::cypher_fanout(shards, request.query, params, options)
+                             : shards.front()->execute(request.query, params, options);
+    if (!outcome) return fail(cypher_error_to_status(request.query, outcome.error()));
+
+    pb::CypherResponse reply{.columns = std::move(outcome->columns)};
+    reply.rows.reserve(outcome->rows.size());
+    std::vector<storage::Uuid16> elements;
+    for (exec::Row& shown : outcome->rows) {
+      const exec::Row row = std::move(shown);  // a long answer is not held twice
+      pb::PRow& cells = reply.rows.emplace_back();
+      cells.values.reserve(row.size());
+      for (const exec::RuntimeValue& value : row) {
+        cells.values.push_back(runtime_value_to_pvalue(value));
+        if (stats_) add_elements(value, elements);
+      }
+    }
+    if (stats_) stats_->record_accesses(elements, Clock::system().now_ms());
+    if (outcome->summary) reply.summary = summary_to_proto(*outcome->summary);
+    return reply;
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<dream::StatsBuffer> stats_;  // null: accesses are not counted
+  const std::shared_ptr<DebugSink> debug_log_;
+};
+
+}  // namespace
+
+void cypher_methods(const Collaborators& node, edge::Routes& routes) {
+  routes.add(pb::QueryService::kExecuteCypher, std::bind_front(&Cypher::execute, Cypher(node)));
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,66 @@
+#include "inference/remote/testing/model_server.h"
+#include "service/query/role_search_inference.h"
+#include "service/testing/test_node.h"
+
+namespace kelbrant::service {
+namespace {
+
+using exec::search::SearchInference;
+using inference::BackendKind;
+using inference::InferenceProfile;
+using inference::Json;
+using inference::PipelineRole;
+using inference::RoleRegistry;
+using testing::HasSubstr;
+
+TEST(Generate, AsksTheNodesOwnModel) {
+  const TempDir dir;
+  const inference::ModelServer models;
+  const auto registry = std::make_shared<inference::SharedRoleRegistry>();
+  const std::shared_ptr<SearchInference> model = std::make_shared<RoleSearchInference>(registry);
+  const TestNode node(dir.path(), Collaborators().add(model));
+  const auto generate = [&] {
+    return node.call(pb::QueryService::kGenerate, {.system = "", .user = "Who?"});
+  };
+  EXPECT_EQ(generate().error().text, "no chat-capable inference profile is configured");
+  EXPECT_FALSE(model->can_embed() || model->can_rerank());
+  EXPECT_EQ(error_text(model->embed("a")),
+            "inference backend does not support this operation: no embedder-role profile is "
+            "configured");
+
+  registry->change([&](RoleRegistry& roles) {
+    InferenceProfile silent = models.profile(BackendKind::kOpenAiCompat);
+    silent.id = "silent";
+    silent.capabilities.chat = false;
+    roles.register_profile(silent);
+    InferenceProfile talks = models.profile(BackendKind::kOpenAiCompat);
+    talks.id = "talks";
+    roles.register_profile(talks);
+    roles.assign(PipelineRole::kSummarizer, "silent");
+    roles.assign(PipelineRole::kDreamer, "talks");
+    roles.assign(PipelineRole::kEmbedder, "talks");
+    roles.assign(PipelineRole::kReranker, "talks");
+  });
+  EXPECT_THAT(must(generate()).text, HasSubstr("understands nothing"));
+  EXPECT_EQ(models.requests().back()["body"]["messages"],
+            Json::parse(R"([{"role":"system","content":""},{"role":"user","content":"Who?"}])"));
+  EXPECT_EQ(must(model->embed("a")).size(), 256);
+  EXPECT_EQ(must(model->rerank("a", {"b", "a"})).size(), 2);
+
+  models.set_script({{{"status", 400}}});
+  EXPECT_EQ(generate().error().code, wire::StatusCode::kInternal);
+  models.set_script({{{"status", 503}}});
+  const auto busy = generate();
+  EXPECT_EQ(busy.error().code, wire::StatusCode::kResourceExhausted);
+  EXPECT_THAT(busy.error().text, testing::StartsWith("chat completion: HTTP 503"));
+}
+
+TEST(Generate, SaysThatThereIsNoModel) {
+  const TempDir dir;
+  const TestNode node(dir.path());
+  EXPECT_EQ(error_text(node.call(pb::QueryService::kGenerate, {.user = "Who?"})),
+            "FAILED_PRECONDITION: no chat-capable inference profile is configured");
+}
+
+}  // namespace
+}  // namespace kelbrant::service

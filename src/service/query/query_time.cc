@@ -1,0 +1,53 @@
+#include "service/query/query_time.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <string>
+#include <vector>
+
+#include <fmt/ranges.h>
+
+#include "base/text/ascii.h"
+#include "base/text/event_time.h"
+#include "base/text/text.h"
+
+namespace kelbrant::service {
+namespace {
+
+constexpr size_t kMostWords = 4;
+
+// Without quotes, commas and question marks at its ends.
+std::string_view trim_marks(std::string_view word) {
+  constexpr std::string_view kKept = "abcdefghijklmnopqrstuvwxyz0123456789-:";
+  const size_t begin = word.find_first_of(kKept);
+  if (begin == word.npos) return {};
+  return word.substr(begin, word.find_last_of(kKept) + 1 - begin);
+}
+
+// A number alone is seldom a year.
+bool is_time_alone(std::string_view word) {
+  constexpr std::array<std::string_view, 4> kWords = {"now", "today", "tomorrow", "yesterday"};
+  if (std::ranges::find(kWords, word) != kWords.end()) return true;
+  return word.find('-') == 4 && word.find_first_not_of("0123456789") == 4;
+}
+
+}  // namespace
+
+std::optional<int64_t> parse_time(std::string_view query, int64_t now_us) {
+  const std::string lower = to_lower(query);
+  std::vector<std::string_view> words = split_words(lower);
+  for (std::string_view& word : words) word = trim_marks(word);
+  std::erase(words, std::string_view());
+
+  for (std::span<const std::string_view> rest = words; !rest.empty(); rest = rest.subspan(1)) {
+    for (size_t count = std::min(kMostWords, rest.size()); count > 0; --count) {
+      if (count == 1 && !is_time_alone(rest[0])) break;
+      const std::string phrase = fmt::format("{}", fmt::join(rest.first(count), " "));
+      if (const auto time = resolve_event_time(phrase, now_us)) return time->last_us;
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace kelbrant::service

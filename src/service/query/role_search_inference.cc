@@ -1,0 +1,101 @@
+#include "service/query/role_search_inference.h"
+
+#include <optional>
+#include <utility>
+
+#include "inference/debug_logged_backend.h"
+
+namespace kelbrant::service {
+namespace {
+
+using exec::search::InferResult;
+using exec::search::SearchInferError;
+using inference::PipelineRole;
+using inference::SharedBackend;
+
+// Somebody waits for the answer.
+const inference::CallOptions kUrgent{.urgent = true};
+
+std::unexpected<SearchInferError> unsupported(std::string reason) {
+  return fail(SearchInferError(SearchInferError::Kind::kUnsupported, std::move(reason)));
+}
+
+std::unexpected<SearchInferError> failure(const inference::InferError& error) {
+  if (error.kind() == inference::InferError::Kind::kUnsupported) return unsupported(error.reason());
+  return fail(SearchInferError(
+      error.retryable() ? SearchInferError::Kind::kRetryable : SearchInferError::Kind::kBackend,
+      error.reason()));
+}
+
+// Null unless the role has a model with that ability.
+SharedBackend find_able(inference::RoleBackends& backends, const PipelineRole& role,
+                        bool pb::Capabilities::* ability) {
+  auto backend = backends.find(role);
+  return backend && (*backend)->capabilities().*ability ? std::move(*backend) : nullptr;
+}
+
+struct Generator {
+  SharedBackend backend;  // null if no role can chat
+  PipelineRole role;
+};
+
+Generator find_generator(inference::RoleBackends& backends) {
+  for (const PipelineRole::Kind role :
+       {PipelineRole::kSummarizer, PipelineRole::kDreamer, PipelineRole::kExtractor}) {
+    if (auto backend = find_able(backends, role, &pb::Capabilities::chat)) return {backend, role};
+  }
+  return {nullptr, PipelineRole::kSummarizer};
+}
+
+}  // namespace
+
+bool RoleSearchInference::can_rerank() const {
+  return find_able(backends_, PipelineRole::kReranker, &pb::Capabilities::rerank) != nullptr;
+}
+
+bool RoleSearchInference::can_embed() const {
+  return find_able(backends_, PipelineRole::kEmbedder, &pb::Capabilities::embeddings) != nullptr;
+}
+
+bool RoleSearchInference::can_generate() const {
+  return find_generator(backends_).backend != nullptr;
+}
+
+InferResult<std::vector<float>> RoleSearchInference::rerank(
+    std::string_view query, const std::vector<std::string>& documents) {
+  auto backend = find_able(backends_, PipelineRole::kReranker, &pb::Capabilities::rerank);
+  if (!backend) return unsupported("no reranker-role profile is configured");
+  auto scores = inference::DebugLoggedBackend(std::move(backend), debug_log_)
+                    .rerank(query, documents, kUrgent);
+  if (!scores) return failure(scores.error());
+  return std::move(*scores);
+}
+
+InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text) {
+  auto backend = find_able(backends_, PipelineRole::kEmbedder, &pb::Capabilities::embeddings);
+  if (!backend) return unsupported("no embedder-role profile is configured");
+  auto vectors = inference::DebugLoggedBackend(std::move(backend), debug_log_)
+                     .embed({std::string(text)}, kUrgent);
+  if (!vectors) return failure(vectors.error());
+  return std::move(vectors->front());
+}
+
+InferResult<std::string> RoleSearchInference::generate(std::string_view system,
+                                                       std::string_view user) {
+  Generator generator = find_generator(backends_);
+  if (!generator.backend) {
+    return unsupported(
+        "no chat-capable generation profile is configured (summarizer/dreamer/extractor)");
+  }
+  const inference::ChatRequest request{
+      .role = generator.role,
+      .prompt_version = "clue-v1",
+      .messages = {{inference::ChatMessage::Role::kSystem, std::string(system)},
+                   {inference::ChatMessage::Role::kUser, std::string(user)}}};
+  auto reply = inference::DebugLoggedBackend(std::move(generator.backend), debug_log_)
+                   .chat(request, kUrgent);
+  if (!reply) return failure(reply.error());
+  return std::move(reply->text);
+}
+
+}  // namespace kelbrant::service

@@ -1,0 +1,336 @@
+// Search, and what a node learns from its results and their ratings.
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+#include <fmt/ranges.h>
+
+#include "base/clock.h"
+#include "base/env.h"
+#include "base/text/excerpt.h"
+#include "base/text/text.h"
+#include "cluster/search_fanout.h"
+#include "dream/learning/search_learning.h"
+#include "dream/learning/stats_buffer.h"
+#include "exec/search/profile.h"
+#include "exec/search/router.h"
+#include "graph/episode.h"
+#include "graph/learning/access.h"
+#include "graph/learning/transitions.h"
+#include "pack/mount/attribution.h"
+#include "service/call_report.h"
+#include "service/group_call.h"
+#include "service/methods.h"
+#include "service/packs/mounted_packs.h"
+#include "service/query/query_time.h"
+#include "storage/uuid.h"
+#include "wire/pb/memory.h"
+#include "wire/pb/query.h"
+
+namespace kelbrant::service {
+namespace {
+
+using graph::AclTag;
+using graph::Uuid16;
+using Scope = std::optional<std::vector<AclTag>>;
+using Results = std::vector<dream::ScoredElement>;
+
+constexpr float kLearningRate = 0.08F;
+
+edge::Status search_error_to_status(const exec::EngineError& error) {
+  using Kind = exec::search::SearchError::Kind;
+  const exec::search::SearchError* cause = error.search_error();
+  if (cause && cause->kind() == Kind::kInvalidRecipe)
+    return edge::invalid_argument(cause->reason());
+  if (cause && cause->kind() == Kind::kUnsupportedGlobal) {
+    return edge::failed_precondition(cause->reason());
+  }
+  return engine_error_to_status(error);
+}
+
+// A stored document is searched like a group, under a name that holds the number of its tag.
+AclTag tag_named(std::string_view group_id) {
+  constexpr std::string_view kContent = "did:kelbrant:content:";
+  if (group_id.starts_with(kContent)) {
+    if (const auto id = parse_decimal(group_id.substr(kContent.size()))) {
+      return {AclTag::Kind::kContent, *id};
+    }
+  }
+  return AclTag::group_for(group_id);
+}
+
+// What the search may find: the groups that it names, or else all of the caller's.
+edge::Result<Scope> scope_of(const edge::Call& call, const std::vector<std::string>& group_ids) {
+  const auto* filter = call.attachment<authz::VisibilityFilter>();
+  if (group_ids.empty()) {
+    return filter ? Scope(filter->acl_tags_without_pack_scopes()) : std::nullopt;
+  }
+  std::vector<AclTag> tags;
+  for (const std::string& group_id : group_ids) {
+    const AclTag tag = tags.emplace_back(tag_named(group_id));
+    const bool is_covered_content = filter && tag.kind == AclTag::Kind::kContent &&
+                                    std::ranges::count(filter->contents, tag.id) > 0;
+    if (!is_covered_content) TRY(check_group(call, "Search", group_id));
+  }
+  return tags;
+}
+
+std::optional<int64_t> latest_us(const edge::Call& call) {
+  const auto* filter = call.attachment<authz::VisibilityFilter>();
+  if (!filter || !filter->as_of_max) return std::nullopt;
+  constexpr int64_t kMost = std::numeric_limits<int64_t>::max() / 1000;
+  return std::clamp(*filter->as_of_max, -kMost, kMost) * 1000;
+}
+
+std::optional<std::string> reranker_label(const pb::SearchRequest& request) {
+  constexpr std::array<std::string_view, 8> kNames = {
+      "Unspecified",     "Rrf",          "Mmr",     "NodeDistance",
+      "EpisodeMentions", "CrossEncoder", "Learned", "TemporalPrimary"};
+  if (!request.recipe || !request.recipe->reranker) return std::nullopt;
+  const auto kind = std::to_underlying(request.recipe->reranker->kind);
+  if (kind < 0 || std::cmp_greater_equal(kind, kNames.size())) return fmt::format("kind#{}", kind);
+  return std::string(kNames[kind]);
+}
+
+Results elements(const std::vector<pb::ScoredResult>& results,
+                 std::optional<pb::ResultKind> kind = {}) {
+  Results elements;
+  for (const pb::ScoredResult& result : results) {
+    if (kind && result.kind != *kind) continue;
+    if (const auto uuid = storage::parse_uuid(result.uuid)) {
+      elements.push_back({*uuid, result.score});
+    }
+  }
+  return elements;
+}
+
+std::vector<Uuid16> uuids(const Results& results) {
+  std::vector<Uuid16> uuids;
+  for (const auto& [uuid, score] : results) uuids.push_back(uuid);
+  return uuids;
+}
+
+class Searches {
+ public:
+  explicit Searches(const Collaborators& node)
+      : coordinator_(node.require<Coordinator>()),
+        inference_(node.find<exec::search::SearchInference>()),
+        stats_(node.find<dream::StatsBuffer>()),
+        learning_(node.find<dream::SearchLearning>()),
+        packs_(node.find<const MountedPacks>()),
+        debug_log_(node.find_or(noop_sink())) {}
+
+  edge::Result<pb::SearchResponse> search(const edge::Call& call, pb::SearchRequest request) const {
+    CallReport report(*debug_log_, DebugStage::kSearch);
+    if (report) describe(*report, request);
+    auto reply = run(call, request);
+    if (!report) return reply;
+    std::optional<DebugRecord> ranking;
+    if (reply) {
+      ranking = describe_results(*report, request, *reply);
+    } else {
+      report->title = "search failed";
+    }
+    report.send(reply);
+    if (ranking) debug_log_->emit(*std::move(ranking));
+    return reply;
+  }
+
+  edge::Result<pb::FeedbackResponse> feedback(const edge::Call& call,
+                                              const pb::FeedbackRequest& request) const {
+    if (request.group_ids.empty()) return pb::FeedbackResponse{};
+    for (const std::string& group_id : request.group_ids) {
+      TRY(check_group(call, "Feedback", group_id));
+    }
+    const auto result = storage::parse_uuid(request.result_uuid);
+    if (!result) {
+      return fail(edge::invalid_argument(
+          fmt::format("result_uuid '{}' is not a uuid", request.result_uuid)));
+    }
+    return pb::FeedbackResponse{learning_ &&
+                                learning_->weights.feedback(request.group_ids.front(), *result,
+                                                            request.useful, kLearningRate)};
+  }
+
+ private:
+  edge::Result<pb::SearchResponse> run(const edge::Call& call, pb::SearchRequest& request) const {
+    const Scope scope = TRY(scope_of(call, request.group_ids));
+    if (!request.filters) {
+      const auto time = parse_time(request.query, Clock::system().now_us());
+      if (time) request.filters = pb::Filters{.as_of_us = *time};
+    }
+    if (packs_ && scope) {
+      const auto* caller = call.attachment<authz::VisibilityFilter>();
+      const auto mounts = TRY(packs_->resolve(caller, request.group_ids, *scope));
+      if (!mounts.packs.empty()) return search_packs(call, request, mounts);
+    }
+    const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();
+    // A stored document may lie on any shard, as several groups may.
+    const bool is_document = tag_named(group_id).kind == AclTag::Kind::kContent;
+    const auto [shards, is_global] = TRY(coordinator_->plan_search(
+        is_document ? std::span<const std::string>() : std::span(request.group_ids)));
+    const auto& engine = shards.front();
+    const exec::SearchOptions options{
+        .scope = scope, .latest_us = latest_us(call), .inference = inference_.get()};
+    auto outcome =
+        is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
+    if (!outcome) return fail(search_error_to_status(outcome.error()));
+
+    // One reading for all: an element's use is told from its retrieval by being later.
+    const int64_t now_ms = Clock::system().now_ms();
+    const Results found = elements(outcome->results);
+    if (stats_) stats_->record_accesses(uuids(found), now_ms);
+    if (learning_) {
+      if (!group_id.empty()) learn_weights(shards, group_id, found, *outcome, now_ms);
+      learning_->pairs.record_result_set(elements(outcome->results, pb::ResultKind::kNode));
+      if (!request.session_id.empty()) replace_manifest(group_id, request.session_id, found);
+    }
+    return pb::SearchResponse{.results = std::move(outcome->results),
+                              .intent = outcome->intent,
+                              .profile_used = std::string(outcome->profile_used)};
+  }
+
+  // The node learns nothing from what others have published.
+  edge::Result<pb::SearchResponse> search_packs(const edge::Call& call,
+                                                const pb::SearchRequest& request,
+                                                const MountedPacks::Mounts& mounts) const {
+    constexpr uint64_t kMostAsked = 65'792;
+    const uint64_t candidates =
+        std::max(std::min<uint64_t>(request.limit, kMostAsked), mounts.candidates());
+    pb::SearchRequest wide = request;
+    wide.limit = static_cast<uint32_t>(candidates);
+    const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
+    auto found = fanout_->search_hydrated(
+        plan.shards, wide,
+        {.scope = mounts.scope, .latest_us = latest_us(call), .inference = inference_.get()},
+        candidates);
+    if (!found) return fail(search_error_to_status(found.error()));
+    const auto* profile = exec::search::resolve_profile(request.traversal_profile);
+    return pb::SearchResponse{.results = pack::finalize_mounted_results(
+                                  std::move(*found), mounts.packs,
+                                  request.recipe && request.recipe->explain, request.limit),
+                              .intent = exec::search::plan_route(request).intent,
+                              .profile_used = std::string(profile ? profile->name : "")};
+  }
+
+  // There are components only if the recipe asks for learned weights.
+  void learn_weights(std::span<const std::shared_ptr<exec::Engine>> shards,
+                     std::string_view group_id, const Results& found,
+                     const exec::search::SearchOutcome& outcome, int64_t now_ms) const {
+    if (outcome.fusion_components.empty()) return;
+    const std::unordered_map components(outcome.fusion_components.begin(),
+                                        outcome.fusion_components.end());
+    std::vector<dream::FusionWeightBuffer::Retrieval> retrievals;
+    for (const auto& [uuid, score] : found) {
+      const auto how = components.find(uuid);
+      retrievals.push_back({.element = uuid});
+      if (how != components.end()) retrievals.back().components = how->second;
+    }
+    for (const auto& engine : shards) {
+      rivize::Txn txn = engine->store().begin();
+      for (auto& [uuid, last_access_ms, how] : retrievals) {
+        const auto stats = graph::get_stats(txn, engine->store(), engine->shard(), uuid);
+        if (stats && *stats) last_access_ms = std::max(last_access_ms, (*stats)->last_access_ms);
+      }
+    }
+    learning_->weights.record_retrievals(group_id, retrievals, now_ms, kLearningRate);
+  }
+
+  // The next search of the session may go on from these results. The answer does not depend on it.
+  void replace_manifest(std::string_view group_id, std::string_view session_id,
+                        const Results& found) const {
+    const auto engine = coordinator_->route(group_id, Access::kWrite);
+    if (!engine) return;
+    const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
+    pb::ContextManifest manifest;
+    for (const auto& [uuid, score] : found) manifest.entries.push_back({uuid.to_bytes(), score});
+    const auto committed = (*engine)->commit_built_batch(
+        [&](const graph::Store& store,
+            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
+          std::vector<Uuid16> earlier;
+          rivize::Txn txn = store.begin();
+          const auto previous = graph::get_context_manifest(txn, store, shard, session);
+          if (previous && *previous) {
+            for (const auto& entry : (*previous)->entries) {
+              if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
+            }
+          }
+          pb::EffectsBatch batch{
+              .shard_id = shard,
+              .created_at_us = Clock::system().now_us(),
+              .effects = {pb::Effect::put_context_manifest({session.to_bytes(), manifest})}};
+          return std::pair(std::move(batch), std::move(earlier));
+        });
+    if (committed) learning_->transitions.record_transitions(committed->second, uuids(found));
+  }
+
+  static void describe(DebugRecord& record, const pb::SearchRequest& request) {
+    record.category = DebugCategory::kSearch;
+    record.group_id = fmt::format("{}", fmt::join(request.group_ids, ","));
+    record.session_id = request.session_id;
+    record.input_summary =
+        fmt::format("query: {}", quoted_text(first_characters(request.query, 400)));
+    record.input_full = request.query;
+  }
+
+  // Returns the event of the reranker, if the recipe names one.
+  static std::optional<DebugRecord> describe_results(DebugRecord& record,
+                                                     const pb::SearchRequest& request,
+                                                     const pb::SearchResponse& reply) {
+    constexpr size_t kShown = 5;
+    std::vector<std::string> top;
+    std::vector<std::string> all;
+    for (const pb::ScoredResult& result : reply.results) {
+      if (top.size() < kShown) {
+        top.push_back(fmt::format("{} {:.3f}", result.uuid.substr(0, 13), result.score));
+      }
+      all.push_back(fmt::format("{} kind={} score={:.4f}", result.uuid,
+                                std::to_underlying(result.kind), result.score));
+    }
+    const std::string best = fmt::format("{}", fmt::join(top, ", "));
+    record.title = fmt::format("search — {} result(s)", reply.results.size());
+    record.output_summary = fmt::format("top: [{}]", best);
+    record.output_full = fmt::format("{}", fmt::join(all, "\n"));
+
+    const auto label = reranker_label(request);
+    if (!label) return std::nullopt;
+    return DebugRecord{.group_id = record.group_id,
+                       .title = fmt::format("rerank {} — {} ranked", *label, reply.results.size()),
+                       .input_summary = fmt::format("{} retriever leg(s) fused · reranker {}",
+                                                    request.recipe->retrievers.size(), *label),
+                       .output_summary = best,
+                       .trace_id = record.trace_id,
+                       .category = DebugCategory::kSearch,
+                       .stage = DebugStage::kReranker};
+  }
+
+  const std::shared_ptr<Coordinator> coordinator_;
+  const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
+  // Each of these may be null.
+  const std::shared_ptr<exec::search::SearchInference> inference_;
+  const std::shared_ptr<dream::StatsBuffer> stats_;
+  const std::shared_ptr<dream::SearchLearning> learning_;
+  const std::shared_ptr<const MountedPacks> packs_;
+  const std::shared_ptr<DebugSink> debug_log_;
+};
+
+}  // namespace
+
+void search_methods(const Collaborators& node, edge::Routes& routes) {
+  const Searches searches(node);
+  routes.add(pb::QueryService::kSearch, std::bind_front(&Searches::search, searches));
+  routes.add(pb::MemoryService::kFeedback, std::bind_front(&Searches::feedback, searches));
+}
+
+}  // namespace kelbrant::service

@@ -157,10 +157,13 @@ class Logs {
     auto reply = peers_->ask(CallerCredentials(call, delegations_), *peer, LogService::kGetLogEvent,
                              request, {.timeout = kPeerTimeout, .stop = call.stop_token()});
     if (reply) return std::move(*reply);
-    if (reply.error().code == edge::StatusCode::kDeadlineExceeded) {
+    const edge::Status& why = reply.error();
+    if (why.code == edge::StatusCode::kDeadlineExceeded) {
       return fail(edge::unavailable(fmt::format("node {} timed out", node)));
     }
-    return fail(edge::unavailable(fmt::format("node {}: {}", node, reply.error().text)));
+    const bool is_away = why.code == edge::StatusCode::kUnavailable;
+    return fail(edge::unavailable(
+        fmt::format("node {}{}: {}", node, is_away ? " unreachable" : "", why.text)));
   }
 
   // First here, and only if that succeeds, on the others.

@@ -92,19 +92,25 @@ class Hydrating {
       return local_reranker(assignment.model_id);
     }
     const pb::CatalogModel* const model = find_model(*provider, assignment.model_id);
-    auto profile = build_profile(*provider, assignment.model_id, key_of(*provider),
-                                 model != nullptr && model->embeddings);
+    auto profile =
+        remote_profile(*provider, assignment.model_id, model != nullptr && model->embeddings);
     if (!profile) {
       return fail(fmt::format("{} — set the provider's kind", has_no_backend(*provider)));
-    }
-    if (provider->kind == ProviderKind::kChatgptSubscription) {
-      profile->subscription_auth = sources_.subscriptions.token_source(provider->id);
     }
     return profile;
   }
 
-  std::string key_of(const pb::Provider& provider) const {
-    return resolve_provider_key(sources_.sealer, provider, config_);
+  // The same for each use of a model, since the registry has one profile for all of them.
+  std::optional<InferenceProfile> remote_profile(const pb::Provider& provider,
+                                                 std::string_view model_id,
+                                                 bool is_embedding_model) const {
+    auto profile =
+        build_profile(provider, model_id, resolve_provider_key(sources_.sealer, provider, config_),
+                      is_embedding_model);
+    if (profile && provider.kind == ProviderKind::kChatgptSubscription) {
+      profile->subscription_auth = sources_.subscriptions.token_source(provider.id);
+    }
+    return profile;
   }
 
   static std::string has_no_backend(const pb::Provider& provider) {
@@ -153,7 +159,7 @@ class Hydrating {
           return fail(fmt::format("no provider with id {} exists in the replicated config",
                                   quoted_text(embedder.provider_id)));
         }
-        auto profile = build_profile(*provider, embedder.model_id, key_of(*provider), true);
+        auto profile = remote_profile(*provider, embedder.model_id, true);
         if (!profile) return fail(has_no_backend(*provider));
         return profile;
       }

@@ -113,6 +113,10 @@ TEST_F(HydratorTest, BringsEachChangeIntoUse) {
   assign("summarizer", "gone", "m");
   assign("dreamer", "s", "m");
   upsert({.id = "s", .kind = ProviderKind::kChatgptSubscription});
+  // It embeds nothing, but the model's other roles must not suffer from that.
+  group_.state.apply(pb::MetaCommand::set_embedder(
+      {.embedder = pb::EmbedderConfig{
+           .kind = pb::EmbedderKind::kRemote, .provider_id = "s", .model_id = "m"}}));
   ASSERT_TRUE(
       uses(upsert({.id = "p", .kind = ProviderKind::kOpenaiCompat, .base_url = "http://h"})));
   const inference::RoleRegistry registry = registry_->snapshot();

@@ -67,7 +67,6 @@ class Grammar {
   Parsed<std::span<const ast::SortKey>> optional_order_by();
   Parsed<ast::SortKey> sort_key();
   Parsed<ast::SetItem> set_item();
-  Parsed<ast::OptionalName> optional_alias();
   // The expression behind the token, or null without the token.
   ExprResult optional_after(TokenKind kind);
   Parsed<> count_parts(size_t parts);

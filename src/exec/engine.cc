@@ -14,7 +14,6 @@
 #include "exec/write/execute_write.h"
 #include "graph/apply/preflight.h"
 #include "graph/queues/pending.h"
-#include "graph/records.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {
@@ -334,39 +333,6 @@ EngineResult<search::SearchOutcome> Engine::search(const pb::SearchRequest& requ
                                                    const SearchOptions& options) {
   search::SearchContext context = TRY(begin_search(request, options));
   return TRY(search::run_search(context, request));
-}
-
-EngineResult<std::vector<Engine::NearNode>> Engine::nearest_in_group(std::string_view group_id,
-                                                                     uint8_t vector_kind,
-                                                                     std::span<const float> vector,
-                                                                     uint64_t k,
-                                                                     float min_similarity) {
-  std::vector<NearNode> nearest;
-  if (vector.empty() || k == 0) return nearest;
-  rivize::Txn txn = store().begin();
-  // Another group can have the same tag, which is a hash of the name.
-  Result<> loaded;
-  const auto is_near = [&](const Uuid16& uuid) {
-    if (!loaded) return false;
-    auto record = graph::get_node(txn, store(), shard(), uuid);
-    if (!record) loaded = fail(std::move(record).error());
-    if (!record || !*record || (*record)->group_id != group_id) return false;
-    nearest.push_back({uuid, *std::move(*record)});
-    return true;
-  };
-  const graph::AclFilter filter{graph::AclFilter::Tags{storage::AclTag::group_for(group_id)}};
-  const auto hits = vector_indexes_->search_filtered_by(
-      vector_kind, {.vector = vector, .k = k, .ef = 256}, filter, is_near);
-  TRY(std::move(loaded));
-  if (!hits) return fail(EngineError::hnsw(hits.error().message()));
-  std::vector<NearNode> found;
-  for (const index::VectorHit& hit : *hits) {
-    if (hit.similarity < min_similarity) break;
-    const auto node = std::ranges::find(nearest, hit.uuid, &NearNode::uuid);
-    node->similarity = hit.similarity;
-    found.push_back(std::move(*node));
-  }
-  return found;
 }
 
 void Engine::set_retrieval_tuning(const RetrievalTuning& tuning) {

@@ -191,17 +191,6 @@ class Engine {
   EngineResult<search::SearchContext> begin_search(const pb::SearchRequest& request,
                                                    const SearchOptions& options);
 
-  // The elements of one group that are most like a vector, for background work.
-  struct NearNode {
-    Uuid16 uuid;
-    pb::NodeRecord record;
-    float similarity = 0;
-  };
-  EngineResult<std::vector<NearNode>> nearest_in_group(std::string_view group_id,
-                                                       uint8_t vector_kind,
-                                                       std::span<const float> vector, uint64_t k,
-                                                       float min_similarity);
-
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
 

@@ -321,19 +321,6 @@ TEST_F(SearchTest, SpeculationIsNoAnswer) {
   EXPECT_THAT(found(request("apple", {bm25("node_name_and_summary")})), ElementsAre(2));
 }
 
-TEST_F(SearchTest, NeighborsInAGroupAreTheMostSimilarOfIt) {
-  for (uint64_t i = 1; i <= 5; ++i) {
-    shard_.put(entity(i, "x", i == 1 ? "g2" : "g1"));
-    shard_.put_vector(i, {1, static_cast<float>(i)});
-  }
-  const std::vector<float> vector = {1, 0};
-  const auto near = must(shard_.engine()->nearest_in_group("g1", 0, vector, 3, 0.3F));
-  ASSERT_EQ(near.size(), 2);
-  EXPECT_EQ(near[0].uuid, numbered_uuid(2));
-  EXPECT_EQ(near[1].uuid, numbered_uuid(3));
-  EXPECT_THAT(must(shard_.engine()->nearest_in_group("g3", 0, vector, 3, 0)), IsEmpty());
-}
-
 // Each thread owns a group, and knows at any time what a search of it has to find.
 TEST_F(SearchTest, SearchesFollowTheirOwnWritesWhileEverythingChanges) {
   constexpr uint64_t kGroups = 4;

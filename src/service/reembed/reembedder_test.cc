@@ -126,7 +126,8 @@ TEST_F(Reembedding, ReplacesTheVectorsThatHaveAnotherLength) {
   EXPECT_EQ(must(config_->read()).embedder->dim, 8);
 
   const std::vector<float> any(8, 0.5);
-  const auto found = must(engine->nearest_in_group("g", 0, any, 10, -1));
+  const auto found = must(engine->vector_indexes().search_filtered(
+      0, {.vector = any, .k = 10}, {graph::AclFilter::Unrestricted()}));
   EXPECT_EQ(found.size(), 10);
 }
 

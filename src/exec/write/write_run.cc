@@ -9,6 +9,7 @@
 #include "base/clock.h"
 #include "exec/eval/properties.h"
 #include "graph/adjacency.h"
+#include "graph/apply/checks.h"
 #include "graph/records.h"
 #include "wire/codec.h"
 
@@ -198,6 +199,11 @@ Result<> WriteRun::commit(Overlay staged, Bytes request_id) {
   // Its replicas could not read it.
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
     return fail(ExecError::type(report.message()));
+  }
+  // The replicas would refuse the whole batch, and not say why.
+  for (const pb::Effect& effect : batch.effects) {
+    if (const pb::NodeRecord* node = effect.op.put_node()) TRY(graph::check_encoded_size(*node));
+    if (const pb::EdgeRecord* edge = effect.op.put_edge()) TRY(graph::check_encoded_size(*edge));
   }
   const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
   if (!outcomes.front()) return fail(outcomes.front().error());

@@ -27,8 +27,6 @@ std::string DodError::message() const {
       return "not leader";
     case Kind::kSteppedDown:
       return "proposal dropped (leadership lost)";
-    case Kind::kUnsupported:
-      return "unsupported in Stage B: " + detail_;
     case Kind::kConfChangeInFlight:
       return "a configuration change is already in flight";
     case Kind::kGroupNotHosted:

@@ -27,7 +27,6 @@ class DodError {
     kRaft,
     kNotLeader,    // nothing was proposed
     kSteppedDown,  // the proposal may still be committed
-    kUnsupported,
     kConfChangeInFlight,
     kGroupNotHosted,
     kRejected,  // nothing was proposed

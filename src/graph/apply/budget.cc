@@ -98,11 +98,6 @@ Result<std::optional<ByteView>> find_budgeted(rivize::Txn& txn, rivize::ColumnFa
   return value;
 }
 
-Result<std::optional<Bytes>> get_opt_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
-                                              ByteView key, ApplyBudget& budget) {
-  return std::optional<Bytes>(TRY(find_budgeted(txn, family, key, budget)));
-}
-
 Result<> require_empty_point(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView key,
                              std::string_view text_if_absent, ApplyBudget& budget) {
   const std::optional<ByteView> value = TRY(find_budgeted(txn, family, key, budget));

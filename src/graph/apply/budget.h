@@ -56,8 +56,6 @@ class ApplyBudget {
 // The view holds until the next call on the transaction.
 Result<std::optional<ByteView>> find_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
                                               ByteView key, ApplyBudget& budget);
-Result<std::optional<Bytes>> get_opt_budgeted(rivize::Txn& txn, rivize::ColumnFamily& family,
-                                              ByteView key, ApplyBudget& budget);
 
 // The row must exist and be empty.
 Result<> require_empty_point(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView key,

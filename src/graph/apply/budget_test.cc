@@ -34,9 +34,9 @@ TEST_F(BudgetedReads, ChargeWhatTheyFind) {
   store.put(Cf::kXLabel, "mark");
   rivize::Txn txn = store->begin();
   ApplyBudget budget;
-  EXPECT_EQ(must(get_opt_budgeted(txn, family(), "none", budget)), std::nullopt);
+  EXPECT_EQ(must(find_budgeted(txn, family(), "none", budget)), std::nullopt);
   EXPECT_EQ(budget.rows_used(), 0);
-  EXPECT_EQ(must(get_opt_budgeted(txn, family(), "key", budget)), "value");
+  EXPECT_EQ(must(find_budgeted(txn, family(), "key", budget)), "value");
   EXPECT_EQ(budget.rows_used(), 1);
   EXPECT_EQ(budget.bytes_used(), 8);
 

@@ -7,7 +7,6 @@
 //   pack_fuzz CORPUS                       searches on from what is there
 //   pack_fuzz INPUT                        repeats one
 
-#include <cstdlib>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -19,6 +18,7 @@
 #include "base/files/file.h"
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
+#include "fuzzer.h"
 #include "pack/format/canonical_form.h"
 #include "pack/format/compression.h"
 #include "pack/format/container.h"
@@ -249,6 +249,8 @@ void read_token(ByteView bytes) {
   INVARIANT(!claims || claims->issuer == issuer, "claims are the signer's");
 }
 
+}  // namespace
+
 void run(ByteView input) {
   if (input.empty()) return;
   const ByteView rest = input.substr(1);
@@ -299,18 +301,4 @@ void write_seeds(const std::string& directory) {
                     .encode());
 }
 
-}  // namespace
 }  // namespace kelbrant
-
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  if (const char* const directory = std::getenv("KELBRANT_FUZZ_SEEDS")) {
-    kelbrant::write_seeds(directory);
-    std::exit(0);
-  }
-  return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
-  kelbrant::run({data, size});
-  return 0;
-}

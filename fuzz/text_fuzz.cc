@@ -7,7 +7,6 @@
 //   text_fuzz CORPUS                       searches on from what is there
 //   text_fuzz INPUT                        repeats one
 
-#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -19,6 +18,7 @@
 #include "cli/config/file.h"
 #include "cypher/parser.h"
 #include "cypher/planner.h"
+#include "fuzzer.h"
 #include "index/text/query.h"
 #include "inference/local/tensor_file.h"
 #include "inference/local/tokenizer.h"
@@ -77,6 +77,8 @@ void read_weights(ByteView bytes) {
   (void)FileSystem::real().remove(path);
   if (weights && weights->has("a")) (void)weights->read("a", {2, 2});
 }
+
+}  // namespace
 
 void run(ByteView input) {
   if (input.empty()) return;
@@ -140,18 +142,4 @@ void write_seeds(const std::string& directory) {
         "# a comment\nllm:\n  max_inflight: 4\nserver:\n  listen: \"127.0.0.1:1\"  # here\n");
 }
 
-}  // namespace
 }  // namespace kelbrant
-
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-  if (const char* const directory = std::getenv("KELBRANT_FUZZ_SEEDS")) {
-    kelbrant::write_seeds(directory);
-    std::exit(0);
-  }
-  return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
-  kelbrant::run({data, size});
-  return 0;
-}

@@ -44,6 +44,8 @@ def a_cluster_grows_from_one_node_until_any_may_die():
         keep(cluster, "growing")
         cluster.call("LeaveCluster", repeatable=True, node_id=9)
         wait_for_voters(cluster, 0, 1, 2)
+        eventually(lambda: [shard.members[:] for shard in
+                            cluster.nodes[2].client.GetRoutingTable().shards] == [[0, 1, 2]] * 2)
         for id, node in enumerate(cluster.nodes):
             node.kill()
             keep(cluster, f"without {id}")

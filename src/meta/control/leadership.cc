@@ -13,25 +13,32 @@ namespace {
 constexpr std::chrono::milliseconds kInterval{300};
 
 // The shard's row as it should be; nothing if it is, or if there is none.
-std::optional<pb::ShardInfo> outdated_row(const Store& store, uint64_t leader, uint32_t shard) {
+std::optional<pb::ShardInfo> outdated_row(const Store& store, uint32_t shard, uint64_t leader,
+                                          std::vector<uint64_t> voters) {
   Txn txn = store.begin();
   auto shards = read_shards(txn, store);
   if (!shards) return std::nullopt;
-  const auto row = std::ranges::find(*shards, shard, &pb::ShardInfo::shard_id);
-  if (row == shards->end() || row->leader_hint == leader) return std::nullopt;
-  row->leader_hint = leader;
-  return std::move(*row);
+  const auto stored = std::ranges::find(*shards, shard, &pb::ShardInfo::shard_id);
+  if (stored == shards->end()) return std::nullopt;
+  pb::ShardInfo row = *stored;
+  row.leader_hint = leader;
+  std::ranges::sort(voters);
+  row.members = std::move(voters);
+  return row == *stored ? std::nullopt : std::optional(std::move(row));
 }
 
 }  // namespace
 
-LeaderHint::LeaderHint(std::shared_ptr<const raft::GroupLeadership> groups,
-                       std::shared_ptr<MetaGroup> meta, uint64_t node, uint32_t shard)
+LeaderHint::LeaderHint(std::shared_ptr<const raft::ShardHost> host, std::shared_ptr<MetaGroup> meta,
+                       uint32_t shard)
     : thread_(
           "kelbrant-dod-leader-hint-" + std::to_string(shard),
-          [groups = std::move(groups), meta = std::move(meta), node, shard] {
-            if (!groups->is_leader(shard)) return kInterval;
-            if (auto row = outdated_row(*meta->store, node, shard)) {
+          [host = std::move(host), meta = std::move(meta), shard] {
+            const auto group = host->get(shard);
+            if (!group || !host->is_leader(shard)) return kInterval;
+            const auto conf = group->conf_state();
+            if (!conf) return kInterval;
+            if (auto row = outdated_row(*meta->store, shard, host->node_id(), conf->voters)) {
               (void)meta->proposer->propose(pb::MetaCommand::upsert_shard({std::move(row)}));
             }
             return kInterval;

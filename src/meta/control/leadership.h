@@ -13,11 +13,12 @@
 
 namespace kelbrant::meta {
 
-// Every 300 ms, while this node leads the shard, sees to it that the shard's stored row says so.
+// Every 300 ms, while this node leads the shard, sees to it that the shard's stored row says so,
+// and which nodes vote.
 class LeaderHint {
  public:
-  LeaderHint(std::shared_ptr<const raft::GroupLeadership> groups, std::shared_ptr<MetaGroup> meta,
-             uint64_t node, uint32_t shard);
+  LeaderHint(std::shared_ptr<const raft::ShardHost> host, std::shared_ptr<MetaGroup> meta,
+             uint32_t shard);
 
  private:
   const PeriodicThread thread_;

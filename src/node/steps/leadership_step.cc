@@ -10,9 +10,7 @@ namespace {
 StartResult<> start(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   const auto meta = node.handles.require<meta::MetaGroup>();
-  for (const auto& shard : node.shards) {
-    node.keep<meta::LeaderHint>(host, meta, host->node_id(), shard->shard());
-  }
+  for (const auto& shard : node.shards) node.keep<meta::LeaderHint>(host, meta, shard->shard());
   node.keep<meta::LeaderBalancing>(node.handles.require<meta::MetaHandle>(), meta->store);
   node.keep<meta::LeadershipRealizer>(host, meta->store);
   return {};

@@ -65,12 +65,12 @@ def eventually(condition, seconds=60):
     return outcome
 
 
-def mint(name):
-    """Writes NAME-ca.pem, NAME.key and NAME.pem, which holds a certificate and its CA."""
+def mint(name, host="IP:127.0.0.1"):
+    """Writes NAME-ca.pem, NAME.key and NAME.pem, which holds a host's certificate and its CA."""
     new = "openssl req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256".split()
     run(*new, "-subj", f"/CN={name}-ca", "-keyout", "ca.key", "-out", f"{name}-ca.pem")
     leaf = run(*new, "-subj", f"/CN={name}", "-keyout", f"{name}.key", "-CA", f"{name}-ca.pem",
-               "-CAkey", "ca.key", "-addext", "subjectAltName=IP:127.0.0.1")
+               "-CAkey", "ca.key", "-addext", f"subjectAltName={host}")
     with open(f"{name}.pem", "wb") as chain:
         chain.write(leaf + read(f"{name}-ca.pem"))
 

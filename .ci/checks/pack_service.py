@@ -1,22 +1,37 @@
 """What clients can do with packs, from the export of a group to the removal elsewhere."""
 
+import functools
 import os
 import socket
+import ssl
 from contextlib import closing
+from http.server import BaseHTTPRequestHandler, HTTPServer
+from threading import Thread
 from uuid import UUID
 
 from kelbrant.v1 import pack_pb2
 
 from authorization import follow, granted, keygen, refusal
 from enrichment import STORY, TURNS, configure, is_enriched
-from harness import FreePort, ModelServer, Node, check, eventually, expect
+from harness import FreePort, ModelServer, Node, check, eventually, expect, mint, run
 from pack import COMMANDS, cid_of_file, cid_text, export, sign, upload
 from pack_file import read as read_pack
+from pack_install import GatedNode, signed_pack
 
 from agent import Agent
 
 FACTS = {"content_categories": ["PACK_CONTENT_CATEGORY_FACT_EDGE"]}
 DENIED = "PERMISSION_DENIED: pack fetch denied"
+
+# Runs the words after it where 11.0.0.1 is a machine on the Internet, and files of the system can be
+# replaced.
+INTERNET = ["unshare", "--map-root-user", "--net", "--mount", "sh", "-ec", """
+    PATH=$PATH:/usr/sbin
+    ip link set lo up
+    ip address add 11.0.0.1 dev lo
+    mount --bind /etc/hosts /etc/hosts
+    exec "$@"
+    """, "sh"]
 
 
 def manifest(*authors):
@@ -109,6 +124,42 @@ def a_node_downloads_nothing_from_its_own_network():
             raise AssertionError("the node has come by")
         except BlockingIOError:
             pass
+
+
+@functools.partial(check, prefix=INTERNET)
+def a_node_installs_what_it_downloads():
+    mint("packs", "DNS:packs.example")
+    with open("hosts", "w") as hosts:
+        hosts.write("11.0.0.1 packs.example\n10.0.0.1 inside.example\n")
+    run("mount", "--bind", "hosts", "/etc/hosts")
+    run("mount", "--bind", "packs-ca.pem", "/etc/ssl/certs/ca-certificates.crt")
+    answers = {"/moved": "pack", "/inside": "https://inside.example/pack"}
+
+    class Publisher(BaseHTTPRequestHandler):
+        def do_GET(self):
+            answer = answers[self.path]
+            is_file = isinstance(answer, bytes)
+            self.send_response(200 if is_file else 302)
+            if not is_file:
+                self.send_header("Location", answer)
+            self.end_headers()
+            if is_file:
+                self.wfile.write(answer)
+
+    with HTTPServer(("11.0.0.1", 443), Publisher) as server, GatedNode() as node:
+        tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        tls.load_cert_chain("packs.pem", "packs.key")
+        server.socket = tls.wrap_socket(server.socket, server_side=True)
+        Thread(target=server.serve_forever, daemon=True).start()
+        answers["/pack"] = signed_pack(node.agent, 600, 10)
+        fields = {"operation_id": "op", "recipient_group_id": "home"}
+        install = functools.partial(node.agent.InstallPackFromUrl, **fields)
+        expect(refusal(install, url="https://packs.example/inside"), DENIED)
+        expect(refusal(install, url="https://packs.example/pack", max_bytes=100),
+               "RESOURCE_EXHAUSTED: pack resource limit exceeded")
+        url = "https://packs.example/moved"
+        installed = install(url=url)
+        expect((installed.state, installed.source_url), (pack_pb2.PACK_STATE_READY, url))
 
 
 @check

@@ -109,10 +109,10 @@ def upload(data, operation, group, **limits):
 def teach(agent, subject, relation, object):
     """Adds two entities and a fact between them."""
     agent.ExecuteCypher(
-        query="CREATE (:Entity {uuid: $ids[0], group_id: $group, name: $subject})"
-              "-[:RELATES_TO {uuid: $ids[1], group_id: $group, name: $relation, fact: $fact}]->"
-              "(:Entity {uuid: $ids[2], group_id: $group, name: $object})",
-        params=struct_of(ids=[str(uuid4()) for _ in range(3)], group=agent.grant["group"],
+        query="CREATE (:Entity {uuid: $ids[0], group_id: $group_id, name: $subject})"
+              "-[:RELATES_TO {uuid: $ids[1], group_id: $group_id, name: $relation, fact: $fact}]->"
+              "(:Entity {uuid: $ids[2], group_id: $group_id, name: $object})",
+        params=struct_of(ids=[str(uuid4()) for _ in range(3)], group_id=agent.grant["group"],
                          subject=subject, relation=relation, object=object,
                          fact=f"{subject} {relation} {object}"))
 

@@ -49,8 +49,7 @@ edge::Status failed(const Refusal& refusal, std::string_view what, const exec::E
 edge::Result<uint64_t> source_read_byte_ceiling(uint64_t records, const PackLimits& limits) {
   constexpr uint64_t kStampsOfRecord = (1 << 20) + 64;
   const uint64_t of_record = limits.max_frame_bytes + kStampsOfRecord;
-  const uint64_t most =
-      std::min(limits.max_uncompressed_bytes, limits.max_total_uncompressed_bytes);
+  const uint64_t most = limits.effective_uncompressed_limit();
   if (records == 0 || records > limits.max_records || most == 0) {
     return refuse(Code::kLimitExceeded);
   }

@@ -87,18 +87,13 @@ class InstallLeaseRegistry {
   // Null while another install of the pack holds it.
   Lease acquire(ByteView cid) EXCLUDES(mutex_);
 
-  bool is_held(ByteView cid) const EXCLUDES(mutex_) {
-    MutexLock lock(mutex_);
-    return held_.contains(cid);
-  }
-
  private:
   void release(const Bytes& cid) EXCLUDES(mutex_) {
     MutexLock lock(mutex_);
     held_.erase(cid);
   }
 
-  mutable Mutex mutex_;
+  Mutex mutex_;
   std::set<Bytes, std::less<>> held_ GUARDED_BY(mutex_);
 };
 

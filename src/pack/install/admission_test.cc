@@ -57,8 +57,6 @@ TEST(InstallLeases, OneInstallOfAPackAtATime) {
   EXPECT_TRUE(lease);
   EXPECT_FALSE(leases.acquire("cid"));
   EXPECT_TRUE(leases.acquire("other"));
-  EXPECT_TRUE(leases.is_held("cid"));
-  EXPECT_FALSE(leases.is_held("other"));
   lease.reset();
   EXPECT_TRUE(leases.acquire("cid"));
 }

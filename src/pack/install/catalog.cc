@@ -23,6 +23,15 @@ InstallResult<uint64_t> PackCatalog::mount_count(ByteView cid) const {
   return *count;
 }
 
+InstallResult<> PackCatalog::check_scope(const pb::InstalledPack& pack) const {
+  rivize::Txn txn = group_->store->begin();
+  const auto binding = meta::read_pack_scope(txn, *group_->store, pack.pack_scope_id);
+  if (!binding || !*binding || (*binding)->pack_cid != pack.pack_cid) {
+    return kelbrant::fail(kIncomplete);
+  }
+  return {};
+}
+
 InstallResult<pb::InstalledPack> PackCatalog::reserve(pb::InstalledPack pack) const {
   rivize::Txn txn = group_->store->begin();
   const auto scope = meta::first_available_scope(txn, *group_->store, pack.pack_cid);

@@ -24,6 +24,8 @@ class PackCatalog {
   // As this node's replica has it, which may be behind. Packs go by the 36 bytes of their CID.
   InstallResult<std::optional<pb::InstalledPack>> read_descriptor(ByteView cid) const;
   InstallResult<uint64_t> mount_count(ByteView cid) const;
+  // Fails unless the pack alone owns the scope that its row names.
+  InstallResult<> check_scope(const pb::InstalledPack& pack) const;
 
   // Gives a new pack its row, and a scope that no other pack has, and returns the row.
   InstallResult<pb::InstalledPack> reserve(pb::InstalledPack pack) const;

@@ -111,6 +111,7 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
   std::shared_ptr<exec::Engine> engine;
   if (row) {
     TRY(check_row(*row, pack.manifest.manifest_digest));
+    TRY(catalog_.check_scope(*row));
     engine = TRY(resolve_engine(*coordinator_, row->content_shard));
     TRY(check_file(artifact, *row, *engine));
   } else {
@@ -133,6 +134,7 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
   const std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack_cid));
   if (!row) return fail(Code::kInstallIncomplete);
   TRY(check_row(*row, row->manifest_digest));
+  TRY(catalog_.check_scope(*row));
   TRY(check_room(*staging_, row->uncompressed_bytes, row->record_count, artifact.length));
   const auto engine = TRY(resolve_engine(*coordinator_, row->content_shard));
   const auto pack = verify_persisted_for_resume(staging_->files(), artifact, *row);

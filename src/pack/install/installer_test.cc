@@ -6,6 +6,7 @@
 #include "base/testing/test.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"
+#include "meta/packs.h"
 #include "meta/testing/test_meta_group.h"
 #include "pack/format/identity.h"
 #include "pack/format/testing/packs.h"
@@ -234,6 +235,24 @@ TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrTriedAgain) {
   EXPECT_OK(installer_->resume(pack.row.pack_cid));
 }
 
+TEST_F(InstallerTest, NoPackIsWrittenIntoTheScopeOfAnother) {
+  const TestPack pack;
+  proposer_->left_to_pass = 1;
+  EXPECT_EQ(error_text(install(pack.file)), kIncomplete);
+  proposer_->left_to_pass = Proposer::kAll;
+  const pb::InstalledPack left = *row(pack);
+  const meta::Store& store = *group_.state.store;
+  meta::Txn txn = store.begin();
+  must(txn.put(meta::m_state(store), meta::pack_scope_key(left.pack_scope_id),
+               wire::encode(pb::PackScopeBinding{left.pack_scope_id, "another"})));
+  must(txn.commit());
+
+  EXPECT_EQ(error_text(install(pack.file)), kIncomplete);
+  EXPECT_EQ(error_text(installer_->resume(pack.row.pack_cid)), kIncomplete);
+  EXPECT_EQ(counts(left), graph::PackScopeCounts());
+  EXPECT_EQ(row(pack), left);
+}
+
 TEST_F(InstallerTest, PacksLeaveRoomOnTheDisk) {
   const TestPack pack(5, 3);
   uint64_t free = RoomOnDisk::kLeft + pack.file.size();
@@ -271,12 +290,11 @@ TEST_F(InstallerTest, OnePackIsInstalledOnceAtATime) {
   std::string second;
   disk_->before_each([&, is_first = true](const FileOperation& operation) mutable {
     if (operation.kind != FileOp::kRename || !std::exchange(is_first, false)) return;
-    EXPECT_TRUE(installer_->leases().is_held(pack.row.pack_cid));
     second = error_text(install(pack.file));
   });
   ASSERT_OK(install(pack.file));
   EXPECT_EQ(second, kIncomplete);
-  EXPECT_FALSE(installer_->leases().is_held(pack.row.pack_cid));
+  EXPECT_TRUE(installer_->leases().acquire(pack.row.pack_cid));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 // Lets groups move to another version of a pack, and copy what is in one.
 
+#include <functional>
+
 #include "node/bring_up.h"
 #include "pack/fork/forker.h"
 #include "pack/installed/artifact_reader.h"
@@ -25,8 +27,8 @@ StartResult<> offer(Node& node) {
   node.handles.add(std::make_shared<service::PackUpdates>(
       meta, freshness,
       service::PackReading{
-          .recover = [reader](ByteView cid) { return reader->recover_target(cid); },
-          .read = [reader](ByteView cid) { return reader->canonical_pack(cid); }}));
+          .recover = std::bind_front(&pack::PackArtifactReader::recover_target, reader),
+          .read = std::bind_front(&pack::PackArtifactReader::canonical_pack, reader)}));
   return {};
 }
 

@@ -20,11 +20,11 @@ class Handlers {
   explicit Handlers(const Collaborators& node)
       : service_(node.require<const PackService>()), updates_(node.find<PackUpdates>()) {}
 
-  edge::Result<pb::PackUpdatePreview> prepare(const edge::Call& call,
+  edge::Result<pb::PackUpdatePreview> prepare(edge::Call& call,
                                               const pb::PrepareMountUpdateRequest& request) const {
     TRY(check_group(call, "PrepareMountUpdate", request.group_id));
     TRY(require_pack_authority(call, {request.target_pack_cid}));
-    return TRY(ready_updates())->prepare(request);
+    return TRY(ready_updates())->prepare(request, call.stop_token());
   }
 
   edge::Result<pb::PackMount> confirm(const edge::Call& call,

@@ -66,11 +66,11 @@ bool PackUpdates::Catalog::operator==(const Catalog& other) const {
 }
 
 edge::Result<pb::PackUpdatePreview> PackUpdates::prepare(
-    const pb::PrepareMountUpdateRequest& request) {
+    const pb::PrepareMountUpdateRequest& request, const std::stop_token& stop) {
   TRY(check_request(request));
   const Slots::Slot slot = comparisons_.take();
   if (!slot) return refuse(Code::kLimitExceeded);
-  TRY(packs_.recover(request.target_pack_cid));
+  TRY(packs_.recover(request.target_pack_cid, stop));
   if (const auto fresh = freshness_->ensure_fresh(); !fresh) {
     return fail(edge::unavailable(fmt::format(
         "Radizezur catalog freshness after target recovery could not be established: {}",

@@ -8,6 +8,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,7 +31,7 @@ namespace kelbrant::service {
 // What it reads packs with.
 struct PackReading {
   // Goes on with an install that was interrupted.
-  std::function<pack::InstallResult<>(ByteView cid)> recover;
+  std::function<pack::InstallResult<>(ByteView cid, const std::stop_token& stop)> recover;
   std::function<pack::InstallResult<pack::CanonicalPack>(ByteView cid)> read;
 };
 
@@ -49,8 +50,8 @@ class PackUpdates {
         clock_(clock) {}
 
   // The caller's right to the group, and to the packs of `diff`, has been checked before.
-  edge::Result<pb::PackUpdatePreview> prepare(const pb::PrepareMountUpdateRequest& request)
-      EXCLUDES(mutex_);
+  edge::Result<pb::PackUpdatePreview> prepare(const pb::PrepareMountUpdateRequest& request,
+                                              const std::stop_token& stop = {}) EXCLUDES(mutex_);
   // A confirmation that is repeated gets the same answer.
   edge::Result<pb::PackMount> confirm(const pb::ConfirmMountUpdateRequest& request)
       EXCLUDES(mutex_);

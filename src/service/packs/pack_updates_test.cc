@@ -65,7 +65,7 @@ class PackUpdatesTest : public testing::Test {
   ManualClock clock;
   PackUpdates updates{group.handle(),
                       std::make_shared<const Fresh>(),
-                      {.recover = [](ByteView) -> pack::InstallResult<> { return {}; },
+                      {.recover = [](auto&&...) -> pack::InstallResult<> { return {}; },
                        .read = [this](ByteView cid) { return read(cid); }},
                       clock};
 };

@@ -207,9 +207,8 @@ TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   node.attributes["origin_actor_id"] = text("ada");
   node.attributes["origin_source_class"] = pb::PValue::int_value(-3);
   node.attributes["authored_tx_at_us"] = pb::PValue::timestamp_us(5);
-  node.attributes["radizezur.local_id"] = text(std::string(32, 'A'));
-  const pb::PackNode projected = must(project_node(node, graph::SchemaRegistry::seeded()));
-  EXPECT_EQ(projected, (pb::PackNode{.local_id = Bytes(16, '\xaa'),
+  const pb::PackNode projected = must(project_node(node, "id", graph::SchemaRegistry::seeded()));
+  EXPECT_EQ(projected, (pb::PackNode{.local_id = "id",
                                      .labels = {"Entity"},
                                      .properties = {{"kept", pb::PackValue::string_value("x")}},
                                      .original_source_class = "-3",
@@ -233,18 +232,25 @@ TEST(Projection, RefusesWhatIsNoProperCitation) {
       {{{"citation.title", PValue::int_value(1)}}, "citation.title"},
       {{{"citation.license_inherited", text("x")}, {"citation.spdx_license", text("MIT")}},
        "citation.license_inherited"},
-      {{{"radizezur.local_id", text("abc")}}, "radizezur.local_id"},
   };
   for (const auto& [attributes, error] : cases) {
-    const auto citation = project_citation({.uuid = Bytes(16, 'u'), .attributes = attributes});
+    const auto citation = project_citation({.attributes = attributes}, "id");
     EXPECT_THAT(error_text(citation), testing::EndsWith(error));
   }
   const pb::NodeRecord unlicensed{
-      .uuid = Bytes(16, 'u'),
       .attributes = {{"citation.spdx_license", text(" ")}, {"evidence.content", text("x")}}};
-  EXPECT_TRUE(must(project_citation(unlicensed)).license_inherited);
-  EXPECT_THAT(error_text(project_evidence(unlicensed)),
+  EXPECT_TRUE(must(project_citation(unlicensed, "id")).license_inherited);
+  EXPECT_THAT(error_text(project_evidence(unlicensed, "id")),
               testing::EndsWith("has no explicit SPDX license"));
+}
+
+TEST(Projection, KeepsTheIdThatARecordHadInAnotherPack) {
+  const Bytes uuid(16, 'u');
+  EXPECT_EQ(must(local_id(uuid, {})), uuid);
+  EXPECT_EQ(must(local_id(uuid, {{"radizezur.local_id", text(std::string(32, 'A'))}})),
+            Bytes(16, '\xaa'));
+  EXPECT_THAT(error_text(local_id(uuid, {{"radizezur.local_id", text("abc")}})),
+              testing::EndsWith("radizezur.local_id"));
 }
 
 TEST(Projection, GoesOnlySoDeep) {

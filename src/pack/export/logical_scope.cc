@@ -365,9 +365,8 @@ class ScopeExport {
     for (const Node& node : nodes_) {
       if (!node.is_selected) continue;
       auto record = TRY(read<pb::NodeRecord>(records, node.id));
-      pb::PackNode projected = TRY(project_node(std::move(record), schema_));
-      projected.local_id = TRY(local_id_of(node.id));
-      TRY(write(std::move(projected)));
+      Bytes id = TRY(local_id_of(node.id));
+      TRY(write(TRY(project_node(std::move(record), std::move(id), schema_))));
     }
     return {};
   }
@@ -377,13 +376,12 @@ class ScopeExport {
     for (const Edge& edge : edges_) {
       if (!edge.is_selected) continue;
       auto record = TRY(read<pb::EdgeRecord>(records, edge.id));
-      EdgeReferences references;
-      references.source = TRY(local_id_of(edge.source));
-      references.target = TRY(local_id_of(edge.target));
-      references.citations = TRY(cite(record.episodes));
-      pb::PackEdge projected = TRY(project_edge(std::move(record), std::move(references), schema_));
-      projected.local_id = TRY(local_id_of(edge.id));
-      TRY(write(std::move(projected)));
+      EdgeIds ids;
+      ids.edge = TRY(local_id_of(edge.id));
+      ids.source = TRY(local_id_of(edge.source));
+      ids.target = TRY(local_id_of(edge.target));
+      ids.citations = TRY(cite(record.episodes));
+      TRY(write(TRY(project_edge(std::move(record), std::move(ids), schema_))));
     }
     return {};
   }
@@ -413,14 +411,10 @@ class ScopeExport {
     for (const Node& node : nodes_) {
       if (!node.is_cited) continue;
       const auto record = TRY(read<pb::NodeRecord>(records, node.id));
-      const Bytes name = TRY(local_id_of(node.id));
-      pb::PackCitation citation = TRY(project_citation(record));
-      citation.local_id = name;
-      TRY(write(std::move(citation)));
+      const Bytes id = TRY(local_id_of(node.id));
+      TRY(write(TRY(project_citation(record, id))));
       if (!std::ranges::binary_search(selection_.evidence, node.id)) continue;
-      pb::PackEvidence evidence = TRY(project_evidence(record));
-      evidence.local_id = evidence.citation_local_id = name;
-      TRY(write(std::move(evidence)));
+      TRY(write(TRY(project_evidence(record, id))));
     }
     return {};
   }

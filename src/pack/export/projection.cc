@@ -160,14 +160,14 @@ ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t dept
   }
 }
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, const graph::SchemaRegistry& schema) {
-  pb::PackNode projected;
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
+                                        const graph::SchemaRegistry& schema) {
+  pb::PackNode projected{.local_id = std::move(id)};
   for (const uint32_t label : node.labels) {
     const auto name = schema.label_name(label);
     if (!name) return fail(PackExportError::unknown_schema("label", label));
     projected.labels.emplace_back(*name);
   }
-  projected.local_id = TRY(local_id(node.uuid, node.attributes));
   projected.name = std::move(node.name);
   projected.summary = std::move(node.summary);
   projected.properties = TRY(project_properties(node.attributes));
@@ -178,14 +178,13 @@ ExportResult<pb::PackNode> project_node(pb::NodeRecord node, const graph::Schema
   return projected;
 }
 
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences references,
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
                                         const graph::SchemaRegistry& schema) {
   const auto type = schema.etype_name(edge.etype);
   if (!type) return fail(PackExportError::unknown_schema("edge type", edge.etype));
-  pb::PackEdge projected;
-  projected.local_id = TRY(local_id(edge.edge_uuid, edge.attributes));
-  projected.source_local_id = std::move(references.source);
-  projected.target_local_id = std::move(references.target);
+  pb::PackEdge projected{.local_id = std::move(ids.edge),
+                         .source_local_id = std::move(ids.source),
+                         .target_local_id = std::move(ids.target)};
   projected.edge_type = *type;
   projected.name = std::move(edge.name);
   projected.fact = std::move(edge.fact);
@@ -194,7 +193,7 @@ ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences refe
   projected.expired_at_us = edge.t_expired_us;
   projected.valid_at_us = edge.t_valid_us;
   projected.invalid_at_us = edge.t_invalid_us;
-  projected.citation_ids = std::move(references.citations);
+  projected.citation_ids = std::move(ids.citations);
   projected.original_source_class = source_class(edge.attributes);
   projected.original_actor = actor(edge.attributes);
   projected.authored_tx_start_us = integer(edge.attributes, "authored_tx_start_us");
@@ -202,10 +201,10 @@ ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences refe
   return projected;
 }
 
-ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node) {
+ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id) {
   constexpr std::string_view kInherited = "citation.license_inherited";
   const Attributes& attributes = node.attributes;
-  pb::PackCitation citation;
+  pb::PackCitation citation{.local_id = std::move(id)};
   citation.source_digest = TRY(source_digest(node));
   citation.start_line = TRY(line_number(attributes, "citation.start_line"));
   citation.end_line = TRY(line_number(attributes, "citation.end_line"));
@@ -221,7 +220,6 @@ ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node) {
     if (!inherited->kind.bool_value()) return invalid(kInherited);
     citation.license_inherited = *inherited->kind.bool_value();
   }
-  citation.local_id = TRY(local_id(node.uuid, attributes));
   citation.source_url = TRY(text_or_empty(attributes, "citation.source_url"));
   citation.title = TRY(strict_text(attributes, "citation.title")).value_or(node.name);
   citation.locator = TRY(text_or_empty(attributes, "citation.locator"));
@@ -233,8 +231,8 @@ ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node) {
   return citation;
 }
 
-ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node) {
-  pb::PackEvidence evidence;
+ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id) {
+  pb::PackEvidence evidence{.local_id = id, .citation_local_id = std::move(id)};
   evidence.spdx_license = TRY(text_or_empty(node.attributes, kLicense));
   if (is_blank(evidence.spdx_license)) {
     return fail(PackExportError::refused(
@@ -242,8 +240,6 @@ ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node) {
   }
   evidence.content = text(node.attributes, "evidence.content");
   if (evidence.content.empty()) return invalid("evidence.content");
-  evidence.local_id = TRY(local_id(node.uuid, node.attributes));
-  evidence.citation_local_id = evidence.local_id;
   evidence.digest = digest_of(evidence.content);
   evidence.media_type = TRY(text_or_empty(node.attributes, "citation.media_type"));
   return evidence;

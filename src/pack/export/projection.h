@@ -22,19 +22,22 @@ ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes);
 
 ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth = 1);
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, const graph::SchemaRegistry& schema);
+// In what follows, ids are those within the pack.
 
-// The ids are those of the edge's ends and citations within the pack.
-struct EdgeReferences {
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
+                                        const graph::SchemaRegistry& schema);
+
+struct EdgeIds {
+  Bytes edge;
   Bytes source;
   Bytes target;
   std::vector<Bytes> citations;
 };
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeReferences references,
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
                                         const graph::SchemaRegistry& schema);
 
-// A node as the source of facts, and its content.
-ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node);
-ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node);
+// A node as the source of facts, and its content, which goes by the same id.
+ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id);
+ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id);
 
 }  // namespace kelbrant::pack

@@ -2,6 +2,7 @@
 
 #include "service/packs/mounted_packs.h"
 
+#include "dream/learning/stats_buffer.h"
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"
 #include "service/testing/test_node.h"
@@ -56,11 +57,14 @@ class MountedPacksTest : public testing::Test {
   pack::TestPack pack;
   meta::TestMetaGroup group;
   const std::shared_ptr<Freshness> freshness = std::make_shared<Freshness>();
+  const std::shared_ptr<dream::StatsBuffer> stats = std::make_shared<dream::StatsBuffer>();
   TempDir dir;
   const TestNode node{
       dir.path(),
-      Collaborators().add(std::make_shared<const MountedPacks>(
-          std::make_shared<const pack::ReadyMounts>(group.state.store.shared()), freshness))};
+      Collaborators()
+          .add(std::make_shared<const MountedPacks>(
+              std::make_shared<const pack::ReadyMounts>(group.state.store.shared()), freshness))
+          .add(stats)};
 };
 
 TEST_F(MountedPacksTest, AnswerTheGroupsThatHaveMountedThem) {
@@ -86,6 +90,10 @@ TEST_F(MountedPacksTest, AnswerTheGroupsThatHaveMountedThem) {
   ASSERT_EQ(ranked.size(), 6);
   EXPECT_FALSE(ranked[0].pack);
   EXPECT_TRUE(ranked[1].pack);
+  // Only what is the group's own counts as used.
+  const auto accesses = stats->drain_accesses();
+  ASSERT_EQ(accesses.size(), 1);
+  EXPECT_EQ(storage::uuid_text(accesses[0].element), ranked[0].uuid);
 
   must(pack::PackMountManager(group.handle()).unmount("g1", pack.row.pack_cid));
   EXPECT_EQ(find("node").size(), 1);

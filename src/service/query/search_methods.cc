@@ -201,7 +201,7 @@ class Searches {
                               .profile_used = std::string(outcome->profile_used)};
   }
 
-  // The node learns nothing from what others have published.
+  // What others have published takes part in the ranking, so that teaches the node nothing.
   edge::Result<pb::SearchResponse> search_packs(const edge::Call& call,
                                                 const pb::SearchRequest& request,
                                                 const MountedPacks::Mounts& mounts) const {
@@ -216,12 +216,23 @@ class Searches {
         {.scope = mounts.scope, .latest_us = latest_us(call), .inference = inference_.get()},
         candidates);
     if (!found) return fail(search_error_to_status(found.error()));
+    std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(
+        std::move(*found), mounts.packs, request.recipe && request.recipe->explain, request.limit);
+    if (stats_) count_own_accesses(results);
     const auto* profile = exec::search::resolve_profile(request.traversal_profile);
-    return pb::SearchResponse{.results = pack::finalize_mounted_results(
-                                  std::move(*found), mounts.packs,
-                                  request.recipe && request.recipe->explain, request.limit),
+    return pb::SearchResponse{.results = std::move(results),
                               .intent = exec::search::plan_route(request).intent,
                               .profile_used = std::string(profile ? profile->name : "")};
+  }
+
+  // Or else what the group uses would fade once it has mounted a pack.
+  void count_own_accesses(const std::vector<pb::ScoredResult>& results) const {
+    std::vector<Uuid16> own;
+    for (const pb::ScoredResult& result : results) {
+      const auto uuid = storage::parse_uuid(result.uuid);
+      if (uuid && !result.pack) own.push_back(*uuid);
+    }
+    stats_->record_accesses(own, Clock::system().now_ms());
   }
 
   // There are components only if the recipe asks for learned weights.

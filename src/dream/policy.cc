@@ -21,7 +21,8 @@ graph::Result<DreamPolicy> DreamPolicies::find(std::string_view group_id) const 
     }
   }
   constexpr uint64_t kDefaultBudget = 500'000;
-  return DreamPolicy{.budget = settings_->get_u64("dream.default_budget", kDefaultBudget)};
+  const uint64_t budget = settings_->get_u64("dream.default_budget", kDefaultBudget);
+  return DreamPolicy{.is_immutable = budget == 0, .budget = budget};
 }
 
 }  // namespace kelbrant::dream

@@ -30,21 +30,21 @@ class Records final : public DebugSink {
 
 class DreamJobsTest : public testing::Test {
  protected:
-  DreamPool pool(DreamStage stage) {
-    return DreamPool({.node_id = "n1",
-                      .engine = shard.engine(),
-                      .stages = {{pb::DreamOp::kDecay, std::move(stage)}},
-                      .policies = policies,
-                      .roles = std::make_shared<inference::SharedRoleRegistry>(),
-                      .prompts = std::make_shared<inference::PromptRegistry>(),
-                      .limits = limits,
-                      .debug_sink = records,
-                      .clock = &clock});
+  DreamPool pool(const DreamStage& stage) {
+    return DreamPool(
+        {.node_id = "n1",
+         .engine = shard.engine(),
+         .stages = {{pb::DreamOp::kDecay, stage}, {pb::DreamOp::kConsolidation, stage}},
+         .policies = policies,
+         .roles = roles,
+         .prompts = std::make_shared<inference::PromptRegistry>(),
+         .limits = limits,
+         .debug_sink = records,
+         .clock = &clock});
   }
 
-  void queue(const Uuid16& job = numbered_uuid(1)) {
-    must(enqueue(*shard.engine(), *policies,
-                 {.uuid = job, .group_id = "g1", .op = pb::DreamOp::kDecay}, clock));
+  void queue(const Uuid16& job = numbered_uuid(1), pb::DreamOp op = pb::DreamOp::kDecay) {
+    must(enqueue(*shard.engine(), *policies, {.uuid = job, .group_id = "g1", .op = op}, clock));
   }
 
   void set_policy(pb::DreamMutability mutability, uint64_t budget) const {
@@ -73,6 +73,8 @@ class DreamJobsTest : public testing::Test {
   std::shared_ptr<const DreamPolicies> policies = std::make_shared<const DreamPolicies>(
       std::make_shared<const meta::MetaGroup>(meta::MetaGroup{nullptr, meta_store}),
       std::make_shared<const settings::Resolver>());
+  std::shared_ptr<inference::SharedRoleRegistry> roles =
+      std::make_shared<inference::SharedRoleRegistry>();
   std::shared_ptr<inference::InferenceLimits> limits =
       std::make_shared<inference::InferenceLimits>();
   std::shared_ptr<Records> records = std::make_shared<Records>();
@@ -201,6 +203,25 @@ TEST_F(DreamJobsTest, AnImmutableGroupIsLeftAlone) {
   const auto refused =
       enqueue(*shard.engine(), *policies, {.uuid = numbered_uuid(2), .group_id = "g1"}, clock);
   EXPECT_EQ(error_text(refused), "dream scope group:g1 is immutable (dream_policy: immutable)");
+}
+
+TEST_F(DreamJobsTest, WithoutADefaultBudgetOnlyGroupsWithAPolicyDream) {
+  const auto settings = std::make_shared<const settings::Resolver>(
+      [](std::string_view) -> std::optional<std::string> { return "0"; });
+  EXPECT_TRUE(must(DreamPolicies(nullptr, settings).find("g1")).is_immutable);
+  EXPECT_FALSE(must(policies->find("g1")).is_immutable);
+}
+
+TEST_F(DreamJobsTest, AModelOutOfReachStopsOnlyWhoAsksIt) {
+  roles->change([](inference::RoleRegistry& registry) {
+    registry.set_unprojected({{.role = "dreamer", .reason = "it has no key"}});
+  });
+  DreamPool pool = this->pool([](const DreamStep&) { return DreamPlan(); });
+  queue(numbered_uuid(1), pb::DreamOp::kDecay);
+  queue(numbered_uuid(2), pb::DreamOp::kConsolidation);
+  must(pool.poll_once());
+  EXPECT_EQ(row(numbered_uuid(1))->state, pb::DreamState::kDone);
+  EXPECT_EQ(row(numbered_uuid(2))->attempt, 1);
 }
 
 TEST_F(DreamJobsTest, ASpentBudgetIsToldOnce) {

@@ -70,6 +70,11 @@ Label label_of(pb::DreamOp op) {
   }
 }
 
+bool asks_model(pb::DreamOp op) {
+  return op == pb::DreamOp::kReplay || op == pb::DreamOp::kConsolidation ||
+         op == pb::DreamOp::kContradiction;
+}
+
 // Null for a job that is about no group. Nothing of those is ever changed.
 const std::string* group_of(const pb::DreamJob& job) {
   return job.scope ? job.scope->target.group_id() : nullptr;
@@ -166,7 +171,7 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job) {
   if (stage == with_.stages.end()) {
     return fail(DreamError::unknown_op(std::to_underlying(job.op)));
   }
-  const std::optional<Dreamer> dreamer = TRY(dreamer_for(*group_id));
+  const std::optional<Dreamer> dreamer = TRY(dreamer_for(job.op, *group_id));
   const bool goes_on = job.state == pb::DreamState::kRunning;
   return stage->second({.engine = with_.engine,
                         .group_id = *group_id,
@@ -175,8 +180,10 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job) {
                         .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt});
 }
 
-// Nothing if no model has the role.
-Result<std::optional<Dreamer>> DreamWorker::dreamer_for(const std::string& group_id) const {
+// Nothing if the operation asks no model, or none has the role.
+Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamOp op,
+                                                        const std::string& group_id) const {
+  if (!asks_model(op)) return std::nullopt;
   const inference::RoleRegistry roles = with_.roles->snapshot();
   const inference::PipelineRole role = inference::PipelineRole::kDreamer;
   if (const auto profile = roles.profile_for(role)) {

@@ -60,7 +60,7 @@ class DreamWorker {
   // Each gets the job as it was leased.
   Result<std::optional<pb::DreamJob>> lease(const Uuid16& job) const;
   Result<DreamPlan> compute(const pb::DreamJob& job);
-  Result<std::optional<Dreamer>> dreamer_for(const std::string& group_id) const;
+  Result<std::optional<Dreamer>> dreamer_for(pb::DreamOp op, const std::string& group_id) const;
   Result<Moved> commit(const pb::DreamJob& job, const DreamPlan& plan, uint64_t& mutations) const;
   Result<Moved> record_failure(const pb::DreamJob& job, const DreamError& error) const;
 

@@ -102,7 +102,8 @@ Result<DreamPlan> abstract(const DreamStep& step) {
     if (members.size() < kMinSupport) continue;
     Procedure& procedure = procedures.emplace_back(procedure_of(action, members));
     for (const auto& [uuid, facts] : stored) {
-      if (facts.size() < procedure.facts.size() && std::ranges::includes(procedure.facts, facts)) {
+      if (uuid != procedure.uuid && facts.size() < procedure.facts.size() &&
+          std::ranges::includes(procedure.facts, facts)) {
         procedure.narrower.push_back(uuid);
       }
     }

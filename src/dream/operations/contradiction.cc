@@ -126,36 +126,37 @@ class Judge {
 
   // All in one call; what that leaves open, one by one. A call that fails answers nothing.
   Verdicts judge(const std::vector<enrich::InvalidationItem>& items) {
+    constexpr inference::PromptRole kAll("invalidation_batch");
+    constexpr inference::PromptRole kOne("invalidation");
+    inference::Json contexts = inference::Json::array();
+    for (const enrich::InvalidationItem& item : items) {
+      inference::Json context = item.context();
+      context["index"] = contexts.size();
+      contexts.push_back(std::move(context));
+    }
     Verdicts verdicts(items.size());
-    const Dreamer& dreamer = *step_.dreamer;
-    const auto request = enrich::invalidation_batch_request(
-        dreamer.prompts(), inference::PipelineRole::kDreamer, "v1", items);
-    if (request) {
-      auto reply = dreamer.ask<enrich::BatchedInvalidations>(*request);
-      if (!reply && gives_up(reply.error())) return verdicts;
-      if (reply) {
-        for (enrich::IndexedInvalidation& answer : reply->verdicts) {
-          if (answer.index >= verdicts.size() || verdicts[answer.index]) continue;
-          verdicts[answer.index] = std::move(answer.verdict);
-        }
+    if (auto reply = ask<enrich::BatchedInvalidations>(kAll, {{"items", std::move(contexts)}})) {
+      for (enrich::IndexedInvalidation& answer : reply->verdicts) {
+        if (answer.index >= verdicts.size() || verdicts[answer.index]) continue;
+        verdicts[answer.index] = std::move(answer.verdict);
       }
     }
-    for (size_t i = 0; i < items.size(); ++i) {
-      if (verdicts[i]) continue;
-      constexpr inference::PromptRole kPrompt("invalidation");
-      const auto prompt = dreamer.prompts().render(kPrompt, "v1", items[i].context());
-      if (!prompt) continue;
-      auto reply =
-          dreamer.ask<enrich::InvalidationVerdict>(dreamer.request(prompt->version, prompt->text));
-      if (!reply && gives_up(reply.error())) break;
-      if (reply) verdicts[i] = *std::move(reply);
+    for (size_t i = 0; i < items.size() && !has_given_up_; ++i) {
+      if (!verdicts[i]) verdicts[i] = ask<enrich::InvalidationVerdict>(kOne, items[i].context());
     }
     return verdicts;
   }
 
-  // When nobody is there, the other pairs would only wait for the same.
-  bool gives_up(const inference::InferError& error) {
-    return has_given_up_ = error.is_of_provider();
+  template <inference::Answer A>
+  std::optional<A> ask(const inference::PromptRole& role, const inference::Json& context) {
+    const Dreamer& dreamer = *step_.dreamer;
+    const auto prompt = dreamer.prompts().render(role, "v1", context);
+    if (!prompt) return std::nullopt;
+    auto answer = dreamer.ask<A>(dreamer.request(prompt->version, prompt->text));
+    if (answer) return *std::move(answer);
+    // When nobody is there, the other pairs would only wait for the same.
+    has_given_up_ = answer.error().is_of_provider();
+    return std::nullopt;
   }
 
   const DreamStep& step_;

@@ -61,19 +61,4 @@ inference::Json InvalidationItem::context() const {
           {"candidates", std::move(shown)}};
 }
 
-inference::PromptResult<inference::ChatRequest> invalidation_batch_request(
-    const inference::PromptRegistry& prompts, const inference::PipelineRole& role,
-    const std::string& prompt_version, const std::vector<InvalidationItem>& items) {
-  inference::Json contexts = inference::Json::array();
-  for (const InvalidationItem& item : items) {
-    inference::Json context = item.context();
-    context["index"] = contexts.size();
-    contexts.push_back(std::move(context));
-  }
-  constexpr inference::PromptRole kPrompt("invalidation_batch");
-  auto rendered = TRY(prompts.render(kPrompt, prompt_version, {{"items", std::move(contexts)}}));
-  return inference::ChatRequest::user_prompt(role, "", std::move(rendered.version),
-                                             std::move(rendered.text));
-}
-
 }  // namespace kelbrant::enrich

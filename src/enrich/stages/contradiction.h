@@ -12,7 +12,6 @@
 
 #include "graph/types.h"
 #include "inference/model/answer.h"
-#include "inference/prompts/registry.h"
 
 namespace kelbrant::enrich {
 
@@ -82,9 +81,5 @@ struct BatchedInvalidations {
     return std::tuple(inference::field("verdicts", &BatchedInvalidations::verdicts));
   }
 };
-
-inference::PromptResult<inference::ChatRequest> invalidation_batch_request(
-    const inference::PromptRegistry& prompts, const inference::PipelineRole& role,
-    const std::string& prompt_version, const std::vector<InvalidationItem>& items);
 
 }  // namespace kelbrant::enrich

@@ -67,9 +67,9 @@ ExitStatus run_serve(Words words) {
   if (!flags) return refuse(flags.error().message());
   const auto loaded = load_and_apply_config(flags->path);
   if (!loaded) return refuse(loaded.error().message());
+  progress_line("kelbrant serve: {}", *loaded);
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
-  progress_line("kelbrant serve: {}", *loaded);
   std::shared_ptr<node::ConsoleServer> console;
   if (args->ui_listen) console = start_console(*args->ui_listen);
   if (!args->minimal && !args->cluster.names_a_cluster()) {

@@ -71,9 +71,4 @@ class DebugSink {
 // Drops everything.
 std::shared_ptr<DebugSink> noop_sink();
 
-// For code that is handed no sink of its own. Until the node installs its log this is the no-op
-// sink.
-std::shared_ptr<DebugSink> global_sink();
-void install_global_sink(std::shared_ptr<DebugSink> sink);
-
 }  // namespace kelbrant

@@ -4,8 +4,6 @@
 
 #include <fmt/core.h>
 
-#include "base/text/hex.h"
-
 namespace kelbrant::enrich {
 namespace {
 
@@ -30,38 +28,30 @@ Remedy remedy_of(const exec::EngineError& error) {
 }  // namespace
 
 EnrichError::EnrichError(const graph::GraphError& cause)
-    : EnrichError(Kind::kGraph, cause.message(),
-                  is_of_storage(cause.kind()) ? Remedy::kLeave : Remedy::kRetry) {}
+    : EnrichError(cause.message(), is_of_storage(cause.kind()) ? Remedy::kLeave : Remedy::kRetry) {}
 
 EnrichError::EnrichError(const inference::InferError& cause)
-    : EnrichError(Kind::kInfer, cause.message(),
-                  cause.is_of_provider() ? Remedy::kWait : Remedy::kRetry) {}
+    : EnrichError(cause.message(), cause.is_of_provider() ? Remedy::kWait : Remedy::kRetry) {}
 
 EnrichError EnrichError::commit(const exec::EngineError& cause) {
-  return {Kind::kCommit, "committing enrichment batch failed: " + cause.message(),
-          remedy_of(cause)};
+  return EnrichError("committing enrichment batch failed: " + cause.message(), remedy_of(cause));
 }
 
 EnrichError EnrichError::serialize(std::string_view why) {
-  return {Kind::kSerialize, fmt::format("serializing stage output blob failed: {}", why)};
+  return EnrichError(fmt::format("serializing stage output blob failed: {}", why));
 }
 
 EnrichError EnrichError::unknown_state(int32_t state) {
-  return {Kind::kUnknownState,
-          fmt::format("enrichment checkpoint has an unknown state discriminant {}", state)};
-}
-
-EnrichError EnrichError::missing_checkpoint(const graph::Uuid16& episode) {
-  return {Kind::kMissingCheckpoint,
-          fmt::format("episode {} has no enrichment checkpoint", to_hex(episode.view()))};
+  return EnrichError(
+      fmt::format("enrichment checkpoint has an unknown state discriminant {}", state));
 }
 
 EnrichError EnrichError::stage_context(std::string_view what) {
-  return {Kind::kStageContext, fmt::format("enrichment stage context error: {}", what)};
+  return EnrichError(fmt::format("enrichment stage context error: {}", what));
 }
 
 EnrichError EnrichError::candidate_lookup(std::string_view why) {
-  return {Kind::kCandidateLookup, fmt::format("enrichment candidate lookup failed: {}", why)};
+  return EnrichError(fmt::format("enrichment candidate lookup failed: {}", why));
 }
 
 exec::ExecError to_exec_error(const EnrichError& error) {

@@ -11,7 +11,6 @@
 #include "base/result.h"
 #include "exec/engine_error.h"
 #include "graph/error.h"
-#include "graph/types.h"
 #include "inference/model/error.h"
 #include "inference/prompts/registry.h"
 
@@ -19,18 +18,6 @@ namespace kelbrant::enrich {
 
 class EnrichError {
  public:
-  enum class Kind : uint8_t {
-    kGraph,
-    kInfer,
-    kSerialize,
-    kCommit,
-    kUnknownState,
-    kMissingCheckpoint,
-    kStageContext,
-    kPrompt,
-    kCandidateLookup,
-  };
-
   // What can be done about it.
   enum class Remedy : uint8_t {
     kRetry,  // the stage failed; after some attempts the episode is given up
@@ -42,25 +29,22 @@ class EnrichError {
   EnrichError(const rivize::VeskError& cause) : EnrichError(graph::GraphError(cause)) {}
   EnrichError(const inference::InferError& cause);
   EnrichError(const inference::PromptError& cause)
-      : EnrichError(Kind::kPrompt, "prompt render failed: " + cause.message()) {}
+      : EnrichError("prompt render failed: " + cause.message()) {}
 
   // A batch that was not committed, be it that the builder refused or the state machine.
   static EnrichError commit(const exec::EngineError& cause);
   static EnrichError serialize(std::string_view why);
   static EnrichError unknown_state(int32_t state);
-  static EnrichError missing_checkpoint(const graph::Uuid16& episode);
   static EnrichError stage_context(std::string_view what);
   static EnrichError candidate_lookup(std::string_view why);
 
-  Kind kind() const { return kind_; }
   Remedy remedy() const { return remedy_; }
   const std::string& message() const { return message_; }
 
  private:
-  EnrichError(Kind kind, std::string message, Remedy remedy = Remedy::kRetry)
-      : kind_(kind), remedy_(remedy), message_(std::move(message)) {}
+  explicit EnrichError(std::string message, Remedy remedy = Remedy::kRetry)
+      : remedy_(remedy), message_(std::move(message)) {}
 
-  Kind kind_;
   Remedy remedy_;
   std::string message_;
 };

@@ -43,8 +43,6 @@ TEST(RoleRegistry, SaysWhyARoleHasNoModel) {
   registry.add_target(kRole, "p", 0);
   EXPECT_EQ(registry.assignments().at(kRole).size(), 1);
   EXPECT_EQ(registry.assignments().at(kRole)[0].weight, 1);
-  EXPECT_EQ(registry.resolve(kRole, "v3")->prompt_version, "v3");
-  EXPECT_FALSE(registry.resolve_all());
 }
 
 TEST(Pool, AnswersWhileAMemberIsDeadOrRefused) {

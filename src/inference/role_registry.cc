@@ -50,19 +50,6 @@ RoleRegistry::Resolved<InferenceProfile> RoleRegistry::profile_for(const Pipelin
   return *profile;
 }
 
-RoleRegistry::Resolved<std::map<PipelineRole, InferenceProfile>> RoleRegistry::resolve_all() const {
-  std::map<PipelineRole, InferenceProfile> resolved;
-  for (const auto& [role, targets] : assignments_) resolved.emplace(role, TRY(profile_for(role)));
-  return resolved;
-}
-
-std::optional<ResolvedProfile> RoleRegistry::resolve(const PipelineRole& role,
-                                                     std::string_view prompt_version) const {
-  auto profile = profile_for(role);
-  if (!profile) return std::nullopt;
-  return ResolvedProfile{std::move(*profile), std::string(prompt_version)};
-}
-
 void RoleRegistry::set_unprojected(std::vector<UnprojectedAssignment> assignments) {
   unprojected_ = std::move(assignments);
 }

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -39,11 +38,6 @@ struct RoleTarget {
   uint32_t weight = 1;  // never 0
 };
 
-struct ResolvedProfile {
-  InferenceProfile profile;
-  std::string prompt_version;
-};
-
 using RoleAssignments = std::map<PipelineRole, std::vector<RoleTarget>>;
 
 // A plain value; nodes share a `SharedRoleRegistry`.
@@ -66,9 +60,6 @@ class RoleRegistry {
 
   // The first target's profile.
   Resolved<InferenceProfile> profile_for(const PipelineRole& role) const;
-  Resolved<std::map<PipelineRole, InferenceProfile>> resolve_all() const;
-  std::optional<ResolvedProfile> resolve(const PipelineRole& role,
-                                         std::string_view prompt_version) const;
 
   void set_unprojected(std::vector<UnprojectedAssignment> assignments);
   const std::vector<UnprojectedAssignment>& unprojected() const { return unprojected_; }

@@ -110,13 +110,15 @@ Result<uint64_t> EnrichmentPool::poll_once() {
   // After a snapshot, this brings the queue of waiting episodes up to date.
   const auto readable = worker_->engine().begin_read(exec::ReadConsistency::leader());
   if (!readable) return fail(EnrichError::commit(readable.error()));
+  const steady_clock::time_point start = steady_clock::now();
   const int64_t now_us = worker_->now_us();
   std::vector<Episode> lanes = TRY(leasable_lanes(now_us));
+  const int64_t sweep_ms = ms_since(start);
   if (const BatchSchedule* batch = settings_.schedule.batch()) {
-    return run_batch_pass(*batch, std::move(lanes), now_us);
+    return run_batch_pass(*batch, std::move(lanes), now_us, sweep_ms);
   }
   if (lanes.empty()) return 0;
-  return run_stream(std::move(lanes));
+  return run_stream(std::move(lanes), sweep_ms);
 }
 
 // --- Which ---
@@ -174,7 +176,7 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
 
 // --- At once ---
 
-Result<uint64_t> EnrichmentPool::run_stream(std::vector<Episode> lanes) {
+Result<uint64_t> EnrichmentPool::run_stream(std::vector<Episode> lanes, int64_t sweep_ms) {
   const steady_clock::time_point start = steady_clock::now();
   std::map<std::pair<std::string, pb::EnrichState>, std::vector<Episode>> extractions;
   std::vector<Episode> alone;
@@ -203,9 +205,11 @@ Result<uint64_t> EnrichmentPool::run_stream(std::vector<Episode> lanes) {
   const size_t units = jobs.size() + alone.size();
   const Result<uint64_t> advanced = run_units(units, run_unit);
   if (pass_lines.pass(worker_->now_us())) {
-    log_line("enrichment pass (shard {}): lanes={} threads={} batched={} advanced={} run={}ms",
-             worker_->engine().shard(), alone.size(), std::min(units, settings_.max_lanes),
-             lanes.size() - alone.size(), advanced.value_or(0), ms_since(start));
+    log_line(
+        "enrichment pass (shard {}): lanes={} threads={} batched={} advanced={} sweep={}ms "
+        "run={}ms",
+        worker_->engine().shard(), alone.size(), std::min(units, settings_.max_lanes),
+        lanes.size() - alone.size(), advanced.value_or(0), sweep_ms, ms_since(start));
   }
   return advanced;
 }
@@ -266,7 +270,8 @@ Result<uint64_t> EnrichmentPool::run_units(size_t units, Unit run) {
 // --- A group at a time ---
 
 Result<uint64_t> EnrichmentPool::run_batch_pass(const BatchSchedule& schedule,
-                                                std::vector<Episode> lanes, int64_t now_us) {
+                                                std::vector<Episode> lanes, int64_t now_us,
+                                                int64_t sweep_ms) {
   const steady_clock::time_point start = steady_clock::now();
   std::vector<WaitingGroup> groups = TRY(waiting_groups(schedule, std::move(lanes), now_us));
   std::vector<std::pair<WaitingGroup*, FlushReason>> flushes;
@@ -289,9 +294,10 @@ Result<uint64_t> EnrichmentPool::run_batch_pass(const BatchSchedule& schedule,
   });
   if (groups.empty() || !pass_lines.pass(now_us)) return advanced;
   log_line(
-      "enrichment batch pass (shard {}): groups={} flushing={} deferred={} advanced={} run={}ms",
+      "enrichment batch pass (shard {}): groups={} flushing={} deferred={} advanced={} sweep={}ms "
+      "run={}ms",
       worker_->engine().shard(), groups.size(), flushes.size(), deferred.size(),
-      advanced.value_or(0), ms_since(start));
+      advanced.value_or(0), sweep_ms, ms_since(start));
   constexpr size_t kMaxShown = 8;
   for (const WaitingGroup* group : deferred | std::views::take(kMaxShown)) {
     const int64_t waited_s = group->waited_us / 1'000'000;

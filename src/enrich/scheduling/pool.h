@@ -44,7 +44,8 @@ class EnrichmentPool {
   // One a session, in the order in which they are to be worked on.
   Result<std::vector<Episode>> leasable_lanes(int64_t now_us);
 
-  Result<uint64_t> run_stream(std::vector<Episode> lanes);
+  // `sweep_ms`: how long it took to find the lanes.
+  Result<uint64_t> run_stream(std::vector<Episode> lanes, int64_t sweep_ms);
   Result<uint64_t> run_lane(Episode episode);
 
   struct WaitingGroup {
@@ -57,7 +58,7 @@ class EnrichmentPool {
     std::vector<Episode> episodes;
   };
   Result<uint64_t> run_batch_pass(const BatchSchedule& schedule, std::vector<Episode> lanes,
-                                  int64_t now_us);
+                                  int64_t now_us, int64_t sweep_ms);
   Result<std::vector<WaitingGroup>> waiting_groups(const BatchSchedule& schedule,
                                                    std::vector<Episode> lanes, int64_t now_us);
   std::optional<FlushReason> reason_to_flush(const BatchSchedule& schedule,

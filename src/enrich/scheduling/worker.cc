@@ -210,17 +210,19 @@ Result<PreparedStage> EnrichmentWorker::run_one(const Episode& episode) {
 }
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::advance(const Episode& episode) {
+  const auto started = std::chrono::steady_clock::now();
   Result<PreparedStage> prepared = run_one(episode);
-  if (!prepared) return record_failure(episode, prepared.error());
+  if (!prepared) return record_failure(episode, prepared.error(), started);
   return commit(episode, std::move(*prepared));
 }
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
                                                          PreparedStage prepared) {
+  const auto started = prepared.started;
   Result<Moved> moved = depends_on_group(prepared.target)
                             ? commit_in_group(episode, std::move(prepared))
                             : commit_stage(episode, std::move(prepared));
-  return moved ? std::move(moved) : record_failure(episode, moved.error());
+  return moved ? std::move(moved) : record_failure(episode, moved.error(), started);
 }
 
 // The models are asked without the group's lock for as long as that can work: after two rounds in
@@ -286,11 +288,14 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
 // --- Failures ---
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& episode,
-                                                                 const EnrichError& error) {
-  if (error.remedy() == EnrichError::Remedy::kLeave || with_.stop.stop_requested()) {
+                                                                 const EnrichError& error,
+                                                                 TimePoint started) {
+  if (with_.stop.stop_requested()) return fail(error);
+  tell_failure(episode, error, started);
+  if (error.remedy() == EnrichError::Remedy::kLeave) {
+    record_op(episode.first, episode.second, false, error.message());
     return fail(error);
   }
-  tell_failure(episode, error);
   // 0 once it has lasted too long.
   const bool is_outage = error.remedy() == EnrichError::Remedy::kWait;
   const uint32_t outages = is_outage ? count_outage(episode, now_us()) : 0;
@@ -387,12 +392,14 @@ void EnrichmentWorker::tell_stage(const Episode& episode, const PreparedStage& p
                           .stage = summary->stage});
 }
 
-void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error) const {
+void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error,
+                                    TimePoint started) const {
   if (!with_.debug_sink->enabled()) return;
   with_.debug_sink->emit({.group_id = episode.second.group_id,
                           .title = "enrichment stage failed (retry/backoff applies)",
                           .error = error.message(),
                           .trace_id = episode.first.bytes,
+                          .duration_us = us_since(started),
                           .status = DebugStatus::kError,
                           .category = DebugCategory::kEnrichment,
                           .stage = failing_stage(episode.second.state)});

@@ -85,9 +85,6 @@ class EnrichmentWorker {
   // Both, for one episode.
   Result<Moved> advance(const Episode& episode);
 
-  // Parks the episode for a while, or gives it up.
-  Result<Moved> record_failure(const Episode& episode, const EnrichError& error);
-
   // Whether a lease keeps the episode from being taken up now.
   bool is_held(const Episode& episode, int64_t now_us) const EXCLUDES(outages_mutex_);
 
@@ -95,6 +92,8 @@ class EnrichmentWorker {
   int64_t now_us() const { return with_.clock->now_us(); }
 
  private:
+  using TimePoint = std::chrono::steady_clock::time_point;
+
   // Batches that are committed together (exec/commit_queue.h), as far as none depends on another:
   // the store does not show them yet.
   class Round {
@@ -138,6 +137,10 @@ class EnrichmentWorker {
   Result<PreparedStage> run_one(const Episode& episode);
   Result<Moved> commit_stage(const Episode& episode, PreparedStage prepared);
   Result<Moved> commit_in_group(const Episode& episode, PreparedStage prepared);
+
+  // Parks the episode for a while, or gives it up.
+  Result<Moved> record_failure(const Episode& episode, const EnrichError& error, TimePoint started);
+
   std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
       EXCLUDES(groups_mutex_);
 
@@ -148,7 +151,7 @@ class EnrichmentWorker {
   void record_op(const Uuid16& episode, const pb::EnrichCheckpoint& now, bool ok,
                  std::string detail) const;
   void tell_stage(const Episode& episode, const PreparedStage& prepared) const;
-  void tell_failure(const Episode& episode, const EnrichError& error) const;
+  void tell_failure(const Episode& episode, const EnrichError& error, TimePoint started) const;
 
   const WorkerCollaborators with_;
   const int64_t started_us_;

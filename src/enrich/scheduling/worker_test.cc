@@ -96,6 +96,16 @@ TEST_F(WorkerTest, WaitsForADayForAModelThatCannotBeReachedOrRefusesTheKey) {
   EXPECT_LT(attempts, 24 * 60 + 10);
 }
 
+TEST_F(WorkerTest, TellsWhatKeepsItFromWorking) {
+  stages->on_run = [](auto&) -> Result<> {
+    return fail(EnrichError(rivize::VeskError(rivize::VeskError::Kind::kIo, "disk is gone")));
+  };
+  const Episode now = read(turn);
+  EXPECT_FALSE(worker->advance(now));
+  EXPECT_EQ(read(turn), now);
+  EXPECT_THAT(ops->snapshot().at(0).error, testing::HasSubstr("disk is gone"));
+}
+
 // What happens to the turn while its stage runs; the late output must not undo it.
 TEST_F(WorkerTest, LeavesAloneWhatWasTakenAwayMeanwhile) {
   advance(turn);

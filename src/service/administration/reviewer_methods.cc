@@ -12,6 +12,7 @@
 #include "base/clock.h"
 #include "enrich/stages/reviews.h"
 #include "graph/episode.h"
+#include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"
 #include "service/call_slots.h"
 #include "service/group_call.h"
@@ -32,7 +33,8 @@ class Reviewers {
       : coordinator_(node.require<Coordinator>()),
         reviewers_(node.find_or(std::make_shared<ReviewerRegistry>())),
         roles_(node.find_or(std::make_shared<SharedRoleRegistry>())),
-        models_(inference::build_live_role_backend(roles_)) {}
+        models_(inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(roles_),
+                                                    node.find_or(noop_sink()))) {}
 
   edge::Result<pb::RegisterReviewerResponse> add(const edge::Call&,
                                                  pb::RegisterReviewerRequest request) {

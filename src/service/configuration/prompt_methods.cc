@@ -13,6 +13,7 @@
 #include "base/clock.h"
 #include "base/env.h"
 #include "base/text/text.h"
+#include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"
 #include "service/configuration/cluster_prompts.h"
 #include "service/methods.h"
@@ -73,7 +74,8 @@ class Prompts {
       : registry_(node.require<PromptRegistry>()),
         cluster_(node.require<ClusterPrompts>()),
         models_(node.find<const ModelConfig>()),
-        roles_(node.find<inference::SharedRoleRegistry>()) {}
+        roles_(node.find<inference::SharedRoleRegistry>()),
+        debug_log_(node.find_or(noop_sink())) {}
 
   edge::Result<pb::ListPromptsResponse> list(const edge::Call&, const pb::ListPromptsRequest&) {
     // Whoever edits a source names this version, so it must not be newer than the sources.
@@ -162,9 +164,10 @@ class Prompts {
       return response;
     }
     const auto start = std::chrono::steady_clock::now();
-    auto reply = model->backend->chat(inference::ChatRequest::user_prompt(
-                                          asker, model->label, "preview", response.rendered_prompt),
-                                      {.stop = call.stop_token(), .urgent = true});
+    auto reply = inference::DebugLoggedBackend(model->backend, debug_log_)
+                     .chat(inference::ChatRequest::user_prompt(asker, model->label, "preview",
+                                                               response.rendered_prompt),
+                           {.stop = call.stop_token(), .urgent = true});
     response.elapsed_ms = std::chrono::duration_cast<std::chrono::milliseconds>(
                               std::chrono::steady_clock::now() - start)
                               .count();
@@ -243,6 +246,7 @@ class Prompts {
   const std::shared_ptr<ClusterPrompts> cluster_;
   const std::shared_ptr<const ModelConfig> models_;                   // may be null
   const std::shared_ptr<const inference::SharedRoleRegistry> roles_;  // may be null
+  const std::shared_ptr<DebugSink> debug_log_;
 };
 
 }  // namespace

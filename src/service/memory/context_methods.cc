@@ -120,7 +120,7 @@ class Contexts {
     if (wants_brief(request.brief_mode)) {
       reply.brief = TRY(brief_of(*engine, reply.items, request.focus_query));
     }
-    if (packs_) {
+    if (packs_ && !request.group_id.empty()) {
       const std::string focus = trim_white_space(request.focus_query).empty()
                                     ? latest_text(reply.items)
                                     : request.focus_query;

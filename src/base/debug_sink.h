@@ -71,4 +71,9 @@ class DebugSink {
 // Drops everything.
 std::shared_ptr<DebugSink> noop_sink();
 
+// For code that is handed no sink of its own, such as the accounting of model calls. Until the node
+// installs its log this is the no-op sink.
+std::shared_ptr<DebugSink> global_sink();
+void install_global_sink(std::shared_ptr<DebugSink> sink);
+
 }  // namespace kelbrant

@@ -22,6 +22,11 @@ consteval uint16_t group_index(uint32_t label) {
 }
 constexpr uint16_t kIndex = group_index(graph::labels::kEpisodic);
 
+// A turn that names a document has a node at once. What was said comes with enrichment.
+bool has_text(const pb::NodeRecord& episode) {
+  return !episode.name.empty() || episode.attributes.contains("content");
+}
+
 }  // namespace
 
 graph::Result<> each_unconsolidated_episode(
@@ -43,7 +48,8 @@ graph::Result<> each_unconsolidated_episode(
     txn.prefetch(store[graph::Cf::kGNode], std::vector<ByteView>(keys.begin(), keys.end()));
     for (const Uuid16& uuid : std::exchange(batch, {})) {
       const auto node = TRY(graph::get_node(txn, store, shard, uuid));
-      if (!node || node->acl_tag != tag || node->attributes.contains(kConsolidatedAt)) continue;
+      if (!node || node->acl_tag != tag || !has_text(*node)) continue;
+      if (node->attributes.contains(kConsolidatedAt)) continue;
       if (visit(uuid, *node) == storage::Walk::kStop) return storage::Walk::kStop;
     }
     return storage::Walk::kContinue;

@@ -237,6 +237,9 @@ TEST_F(DreamJobsTest, ASpentBudgetIsToldOnce) {
 TEST_F(DreamJobsTest, AreScheduledOnceAPeriodForThoseWhoNeedThem) {
   DreamScheduler scheduler(shard.engine(), policies, limits, clock);
   for (uint64_t i = 0; i < 19; ++i) shard.put(exec::episode(i, "", 1));
+  pb::NodeRecord unread = exec::episode(40, "", 1);
+  unread.attributes.clear();  // enrichment has not come to it yet
+  shard.put(std::move(unread));
   shard.put(exec::fact(50, 0, 1));  // most of them have no edge, but abstraction is not the point
   set_policy(pb::DreamMutability::kMutable, 10);
   const auto consolidations = [&] {

@@ -163,6 +163,29 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
 
 
 @check
+def turns_of_any_size_and_mode_are_enriched():
+    with ModelServer("--story", STORY) as models, Node() as node:
+        call = calls_of(node)
+        configure(node, models)
+        post(models, "forget")
+
+        def add(session, content, **fields):
+            return call("AddEpisode", group_id="ada", session_id=session, content=content,
+                        **fields).episode_uuid
+        kept = add("chat", b"I like milk.", enrich_mode="ENRICH_MODE_DISABLED")
+        others = [
+            add("chat", b"Nothing to see here. " * 15_000 + b"I like tea."),
+            add("file", b"\xff" * (3 << 20)),
+            add("mine", b"I like Bo.", enrich_mode="ENRICH_MODE_CALLER_ONLY",
+                provided_enrichment={"entities": [{"name": "Bo", "labels": ["Person"]}]})]
+        eventually(lambda: all(is_enriched(call, episode) for episode in others))
+        expect(is_enriched(call, kept), False)
+        named = rows(call, "MATCH (n:Entity {group_id: $group_id}) RETURN n.name ORDER BY n.name")
+        expect(named, [["Ada"], ["Bo"], ["tea"]])
+        assert not any("I like Bo." in str(asked) for asked in chats(models))
+
+
+@check
 def a_reviewer_reads_what_is_told():
     with ModelServer("--story", STORY) as models, Node() as node:
         call = calls_of(node)

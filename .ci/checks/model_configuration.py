@@ -7,7 +7,8 @@ import urllib.request
 
 import grpc
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, check, eventually, expect, read, run)
+from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect,
+                     read, run)
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
 
@@ -41,6 +42,18 @@ def a_configured_model_stays_and_is_counted():
         expect(answer(node), SENTENCE)
         (row,) = [row for row in node.client.GetLlmUsage().rows if row.kind == "chat"]
         expect((row.model, row.calls, row.errors), ("stand-in-chat", 1, 0))
+
+
+@check
+def a_provider_that_is_gone_shows_in_the_log():
+    with Node() as node:
+        with ModelServer() as models:
+            configure(node, models.url, "stand-in-chat", "stand-in-embed")
+        assert not accepts(node.client.Generate, user="Are you there?")
+        # Errors are kept although nobody has switched the capture on.
+        (event, *_) = eventually(
+            lambda: node.client.GetLogs(filter={"text": "llm chat failed"}).events)
+        assert "stand-in-chat" in event.title and event.error, event
 
 
 @check

@@ -14,7 +14,8 @@
 
 namespace kelbrant::inference {
 
-// Records each call that succeeds; the caller reports the others in its own way.
+// Records each call that succeeds. Of those that fail, the accounting of calls tells
+// (model/usage.h).
 class DebugLoggedBackend : public InferenceBackend {
  public:
   static std::shared_ptr<InferenceBackend> wrap(std::shared_ptr<InferenceBackend> inner,

@@ -1,5 +1,6 @@
 #include <tuple>
 
+#include "base/debug_sink.h"
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
 #include "inference/model/answer.h"
@@ -80,6 +81,26 @@ TEST(LlmUsage, ForgetsTimingsAfterFiveMinutes) {
   clock.advance(std::chrono::seconds(300));
   EXPECT_TRUE(registry.snapshot_timing().empty());
   EXPECT_EQ(registry.snapshot().begin()->second.calls, 4);
+}
+
+TEST(Accounting, TellsTheDebugLogWhichCallsFail) {
+  struct Recorder final : DebugSink {
+    void emit(DebugRecord record) override { titles.push_back(record.title + ": " + record.error); }
+    std::vector<std::string> titles;
+  };
+  const auto recorder = std::make_shared<Recorder>();
+  install_global_sink(recorder);
+  const auto ask = [](const Result<int>& outcome, const CallOptions& options = {}) {
+    const LlmCall made{.key = {.provider = "host", .model = "m", .role = "extractor"}};
+    (void)accounted<int>(made, options, [&](LlmCall&) { return outcome; });
+  };
+  const Result<int> refused = fail(InferError::misconfigured("status 401"));
+  ask(1);
+  ask(refused, {.has_alternative = true});
+  ask(refused);
+  install_global_sink(noop_sink());
+  EXPECT_THAT(recorder->titles, testing::ElementsAre("llm chat failed · extractor · m: " +
+                                                     refused.error().message()));
 }
 
 }  // namespace

@@ -5,6 +5,10 @@
 #include <cmath>
 #include <vector>
 
+#include <fmt/core.h>
+
+#include "base/debug_sink.h"
+
 namespace kelbrant::inference {
 namespace {
 
@@ -141,6 +145,19 @@ std::map<LlmUsageKey, LlmTiming> LlmUsageRegistry::snapshot_timing() const {
                    .max_ms = std::ranges::max(durations)};
   }
   return timing;
+}
+
+void report_failure(const LlmCall& call, const InferError& error) {
+  using std::chrono::microseconds;
+  const auto& [provider, model, role, kind] = call.key;
+  global_sink()->emit(
+      {.title = fmt::format("llm {} failed · {} · {}", name_of(kind), role, model),
+       .input_summary = provider,
+       .error = error.message(),
+       .duration_us = std::chrono::duration_cast<microseconds>(call.duration).count(),
+       .status = DebugStatus::kError,
+       .category = DebugCategory::kLlm,
+       .stage = DebugStage::kLlmCall});
 }
 
 }  // namespace kelbrant::inference

@@ -98,6 +98,9 @@ class LlmUsageRegistry {
   std::map<LlmUsageKey, Row> rows_ GUARDED_BY(mutex_);
 };
 
+// Tells the debug log of the process, which keeps errors also while it captures nothing else.
+void report_failure(const LlmCall& call, const InferError& error);
+
 // Runs a call and records how it went; `body` fills in what it learns about the call. A failure
 // that another backend makes up for is no call.
 template <typename T>
@@ -108,6 +111,7 @@ Result<T> accounted(LlmCall call, const CallOptions& options,
   call.failed = !outcome;
   if (call.failed && options.has_alternative && outcome.error().is_of_provider()) return outcome;
   call.duration = std::chrono::steady_clock::now() - start;
+  if (call.failed && !options.stop.stop_requested()) report_failure(call, outcome.error());
   LlmUsageRegistry::global().record(call);
   return outcome;
 }

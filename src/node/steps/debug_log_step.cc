@@ -19,6 +19,15 @@ void apply(const settings::Resolver& settings, logs::DebugLog& log) {
                  .max_age_secs = settings.get_u64("debug_log.retention_secs", 86'400)});
 }
 
+// For those who are handed no sink, as long as the node runs.
+class ProcessSink {
+ public:
+  explicit ProcessSink(std::shared_ptr<DebugSink> sink) { install_global_sink(std::move(sink)); }
+  ~ProcessSink() { install_global_sink(noop_sink()); }
+  ProcessSink(const ProcessSink&) = delete;
+  ProcessSink& operator=(const ProcessSink&) = delete;
+};
+
 StartResult<> offer(Node& node) {
   auto store = storage::LogStore::open(node.config.data_dir + "/debug-log");
   if (!store) {
@@ -28,6 +37,7 @@ StartResult<> offer(Node& node) {
   const auto log = std::make_shared<logs::DebugLog>(*node.config.cluster.node_id,
                                                     std::move(store).value_or(nullptr));
   node.handles.add(log).add<DebugSink>(log);
+  node.keep<ProcessSink>(log);
   node.keep<PeriodicThread>(
       "kelbrant-debug-log-settings",
       [settings = node.handles.require<settings::Resolver>(), log] {

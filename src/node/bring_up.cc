@@ -61,6 +61,7 @@ StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   print_tls_status(node.tls.get(), node.config.data_dir);
   log_line("kelbrant {}", build_info::line());
   edge::Listener listener = TRY(edge::Listener::bind(node.config.listen));
+  node.config.listen = listener.address();
   TRY(run_steps(node));
 
   const auto gate = node.handles.find<const edge::Gate>();

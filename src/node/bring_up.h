@@ -59,14 +59,12 @@ enum class Step : uint8_t {
   kMemoryService,
   kSearchInference,
   kWarmUp,
-  kQueryService,
   kDocumentKey,
   kPackService,
   kPackReconciler,
   // Workers for the node and for each of its shards.
   kStatisticsFlush,
   kDreamConsolidation,
-  kInferenceLimits,
   kDreamPools,
   kDreamSchedulers,
   kEnrichment,
@@ -77,12 +75,8 @@ enum class Step : uint8_t {
   // The remaining services, with their own workers.
   kRpcMetrics,
   kInspectionService,
-  kSettingsService,
   kModelConfigurationHydrator,
-  kModelConfigurationService,
   kReembedding,
-  kPromptService,
-  kLogService,
   kDelegationService,
   // Offers the `const edge::Gate`. A cluster with a custodian's public key does not start without.
   kGate,
@@ -92,7 +86,7 @@ enum class Step : uint8_t {
 struct NodeConfig {
   ClusterConfig cluster;
   std::string data_dir;
-  std::string listen;  // also names the node's workers, in leases and logs
+  std::string listen;  // once it is bound, with the port that was given out
 };
 
 // A node on its way up, and then for as long as it runs.

@@ -20,7 +20,7 @@ StartResult<> start(Node& node) {
   for (const auto& engine : node.shards) {
     node.keep<enrich::EnrichmentDrainer>(
         enrich::DrainerCollaborators{
-            .node_id = node.config.listen,
+            .node_id = fmt::format("drainer-{}-s{}", node.config.listen, engine->shard()),
             .engine = engine,
             .roles = node.handles.require<inference::SharedRoleRegistry>(),
             .prompts = node.handles.require<inference::PromptRegistry>(),

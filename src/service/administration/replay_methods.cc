@@ -24,7 +24,10 @@ class Replays {
  public:
   explicit Replays(const Collaborators& node)
       : coordinator_(node.require<Coordinator>()),
-        prompts_(node.find_or(std::make_shared<inference::PromptRegistry>())) {}
+        prompts_(node.find<inference::PromptRegistry>()) {
+    // Made only if it is missing, since it reads the folder of templates and tells of its faults.
+    if (!prompts_) prompts_ = std::make_shared<inference::PromptRegistry>();
+  }
 
   edge::Result<pb::ReplayEnrichmentResponse> replay(
       const pb::ReplayEnrichmentRequest& request) const {
@@ -83,7 +86,7 @@ class Replays {
   };
 
   const std::shared_ptr<Coordinator> coordinator_;
-  const std::shared_ptr<inference::PromptRegistry> prompts_;
+  std::shared_ptr<inference::PromptRegistry> prompts_;
 };
 
 }  // namespace

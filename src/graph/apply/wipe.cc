@@ -1,5 +1,6 @@
 #include "graph/apply/wipe.h"
 
+#include <unordered_set>
 #include <utility>
 
 #include "base/function_ref.h"
@@ -71,11 +72,9 @@ Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
 
 // Only through its checkpoints is a session's group known. Where they go and the turns stay, a row
 // remembers it, so that a later wipe of the group still finds them.
-Result<> detach_session(ApplyContext& ctx, std::string_view group_id, ByteView session_uuid) {
-  const std::optional<Uuid16> session = Uuid16::from_bytes(session_uuid);
-  if (!session) return {};
+Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
   return ctx.txn.put(ctx.store[Cf::kXRange],
-                     keys::detached_session_key(ctx.shard, group_id, *session), {});
+                     keys::detached_session_key(ctx.shard, group_id, session), {});
 }
 
 Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
@@ -84,9 +83,11 @@ Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
                         keys::context_manifest_key(ctx.shard, session));
 }
 
-// The checkpoints of one group, each shown to `visit`.
+// The checkpoints of one group. Their sessions are shown to `visit`, each only once: a second look
+// at one whose turns are gone would still have to pass over all of them.
 Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
-                             FunctionRef<Result<>(const pb::EnrichCheckpoint&)> visit) {
+                             FunctionRef<Result<>(const Uuid16& session)> visit) {
+  std::unordered_set<Uuid16> visited;
   const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
     const auto checkpoint = TRY(wire::decode<pb::EnrichCheckpoint>(value));
     if (checkpoint.group_id != group_id) return Row::kKeep;
@@ -95,7 +96,8 @@ Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
     TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending],
                        keys::enrich_pending_key(ctx.shard, group_id, checkpoint.session_uuid,
                                                 checkpoint.seq, episode)));
-    TRY(visit(checkpoint));
+    const std::optional<Uuid16> session = Uuid16::from_bytes(checkpoint.session_uuid);
+    if (session && visited.insert(*session).second) TRY(visit(*session));
     return Row::kDelete;
   };
   return wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe);
@@ -109,7 +111,8 @@ Result<> wipe_all_checkpoints(ApplyContext& ctx, Turns turns) {
     TRY(forget_enrichment(ctx, TRY(checkpoint_episode(key))));
     if (turns == Turns::kWipedToo) return Row::kDelete;
     const auto checkpoint = wire::decode<pb::EnrichCheckpointHeaderProjection>(value);
-    if (checkpoint) TRY(detach_session(ctx, checkpoint->group_id, checkpoint->session_uuid));
+    const auto session = checkpoint ? Uuid16::from_bytes(checkpoint->session_uuid) : std::nullopt;
+    if (session) TRY(detach_session(ctx, checkpoint->group_id, *session));
     return Row::kDelete;
   };
   TRY(wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe));
@@ -171,10 +174,8 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
                             return delete_edge_by_uuid(ctx, *keys::uuid_from_key(key));
                           }));
 
-  TRY(wipe_checkpoints_of(ctx, group_id, [&](const pb::EnrichCheckpoint& checkpoint) -> Result<> {
-    const std::optional<Uuid16> session = Uuid16::from_bytes(checkpoint.session_uuid);
-    return session ? wipe_session(ctx, *session) : Result<>();
-  }));
+  TRY(wipe_checkpoints_of(ctx, group_id,
+                          [&](const Uuid16& session) { return wipe_session(ctx, session); }));
   TRY(wipe_rows(ctx, Cf::kXRange, keys::detached_session_prefix(ctx.shard, group_id),
                 [&](ByteView key, ByteView) -> Result<Row> {
                   TRY(wipe_session(ctx, *keys::trailing_uuid(key)));
@@ -325,8 +326,8 @@ Result<> wipe_data(ApplyContext& ctx, const pb::WipeData& effect) {
       return wipe_group(ctx, effect.group_id);
     case pb::WipeCategory::kEnrichment:
       if (effect.group_id.empty()) return wipe_all_checkpoints(ctx, Turns::kStay);
-      return wipe_checkpoints_of(ctx, effect.group_id, [&](const pb::EnrichCheckpoint& checkpoint) {
-        return detach_session(ctx, effect.group_id, checkpoint.session_uuid);
+      return wipe_checkpoints_of(ctx, effect.group_id, [&](const Uuid16& session) {
+        return detach_session(ctx, effect.group_id, session);
       });
     case pb::WipeCategory::kDreams:
       return wipe_dreams(ctx, effect.group_id);

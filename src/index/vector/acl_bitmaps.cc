@@ -29,11 +29,6 @@ void AclBitmaps::clear(uint32_t id) {
   --(is_pack(number) ? packed_ : unpacked_);
 }
 
-const Roaring* AclBitmaps::bitmap(const AclTag& tag) const {
-  const auto found = numbers_.find(tag);
-  return found == numbers_.end() ? nullptr : &tags_[found->second - 1].ids;
-}
-
 std::optional<storage::AclTag> AclBitmaps::tag_of(uint32_t id) const {
   const uint32_t number = number_of_[id];
   return number == kNoTag ? std::nullopt : std::optional(tags_[number - 1].tag);

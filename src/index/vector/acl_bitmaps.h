@@ -28,8 +28,6 @@ class AclBitmaps {
   void insert(const AclTag& tag, uint32_t id);
   void clear(uint32_t id);
 
-  // Null for a tag that no id ever had.
-  const Roaring* bitmap(const AclTag& tag) const;
   std::optional<AclTag> tag_of(uint32_t id) const;
 
   // What a search may find, ready to be asked. It stands until the next change.

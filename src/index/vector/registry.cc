@@ -292,12 +292,21 @@ std::optional<uint8_t> HnswRegistry::next_renewal() const {
   return static_cast<uint8_t>(due - is_renewal_due_.begin());
 }
 
+// It also follows the store where nobody commits or searches, as on the followers of a group. One
+// that becomes the leader would otherwise have everything since its start to catch up with.
 void HnswRegistry::renew_in_background() {
+  constexpr auto kPause = std::chrono::seconds(1);
+  std::pair<uint64_t, uint64_t> seen;  // what cannot be read now is not read again and again
   while (true) {
     std::optional<uint8_t> next;
     {
       const MutexLock lock(maintain_mutex_);
-      while (!is_closing_ && !(next = next_renewal())) renewals_changed_.wait(maintain_mutex_);
+      while (!is_closing_ && !(next = next_renewal())) {
+        if (renewals_changed_.wait_for(maintain_mutex_, kPause)) continue;
+        const std::pair now(news_->told(), store_->installs());
+        if (std::exchange(seen, now) != now && !is_current()) (void)maintain();
+        if (changed_since_persist_ > 0 && is_persist_due(0)) persist();
+      }
       if (is_closing_) return;
     }
     const uint8_t kind = *next;

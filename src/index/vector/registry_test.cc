@@ -269,6 +269,17 @@ TEST_F(RegistryTest, LoadsTheIndexThatItStored) {
   }
 }
 
+TEST_F(RegistryTest, FollowsAndStoresWhatNobodyAsksFor) {
+  indexes->enable_persistence({.max_interval = std::chrono::hours(1)});
+  must(machine->apply_committed(
+      *store, kShard, graph::AppliedMarker::of_entry(++applied, 1),
+      {.shard_id = kShard, .effects = {put_node(1, "g"), set_vector(1, {1, 2})}}));
+  EXPECT_TRUE(eventually([&] { return live() == 1; }));
+  EXPECT_EQ(log_rows(), 1);
+  indexes->enable_persistence({.max_interval = {}});
+  EXPECT_TRUE(eventually([&] { return log_rows() == 0; }));
+}
+
 TEST_F(RegistryTest, VectorsOfOtherLengthsHarmNobody) {
   fill(0, 500, 16);
   apply({set_vector(1000, {1, 2, 3}), set_vector(1001, {}), put_node(1000, "g"),

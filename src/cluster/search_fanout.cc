@@ -157,7 +157,7 @@ Result<std::vector<RankedResult>> rerank(std::vector<SearchContext>& shards, con
         auto vector = TRY(home(candidate).view.load_vector(kind, candidate.uuid));
         if (vector) vectors.emplace(candidate.uuid, std::move(*vector));
       }
-      return search::mmr(pool, vectors, reranker.lambda, explain);
+      return search::mmr(shards.front().view, pool, vectors, reranker.lambda, explain);
     }
     case Kind::kNodeDistance:
       return refuse(
@@ -218,6 +218,7 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
                                .scope = options.scope,
                                .latest_us = options.latest_us,
                                .inference = options.inference,
+                               .stop = options.stop,
                                .clock = options.clock};
   Contexts shards;
   shards.reserve(engines.size());

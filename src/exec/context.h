@@ -6,12 +6,14 @@
 
 #include <cstdint>
 #include <optional>
+#include <stop_token>
 #include <string_view>
 #include <variant>
 #include <vector>
 
 #include "exec/error.h"
 #include "exec/overlay.h"
+#include "exec/query_memory.h"
 #include "exec/value.h"
 #include "graph/acl.h"
 #include "graph/builtins.h"
@@ -89,6 +91,11 @@ class ExecContext {
   template <typename Edge = pb::EdgeRecord>
   bool is_visible(const Edge& edge) const;
 
+  // Asked again and again by whoever may work for long. Fails once nobody waits for the answer.
+  Result<> check_wanted() const {
+    return stop.stop_requested() ? fail(ExecError::abandoned()) : Result<>();
+  }
+
   // Null if it is not set.
   const RuntimeValue* param(std::string_view name) const { return params_.get(name); }
 
@@ -100,6 +107,8 @@ class ExecContext {
   graph::ReadMode read_mode;  // every stored edge, unless a search sets it
   Overlay overlay;
   ScanStats stats;
+  QueryMemory memory;
+  std::stop_token stop;  // of the caller
   // Both are null where a statement runs without an engine.
   index::TextIndex* text_index = nullptr;
   index::HnswRegistry* vector_indexes = nullptr;

@@ -98,7 +98,9 @@ EngineResult<ExecOutcome> Engine::execute(std::string_view script, const Params&
 EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, const Params& params,
                                                    const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
-  return TRY(exec::execute_partial(plan, context));
+  PartialTable answer = TRY(exec::execute_partial(plan, context));
+  answer.memory = std::move(context.memory);
+  return answer;
 }
 
 EngineResult<ExecContext> Engine::context_to_read(const Params& params,
@@ -112,21 +114,23 @@ Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
       store(), shard(), std::move(txn), AclScope::of_caller(options.scope), params, &schemas_));
   context.text_index = text_index_.get();
   context.vector_indexes = vector_indexes_.get();
+  context.stop = options.stop;
   return context;
 }
 
 EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
                                        const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
-  ExecOutcome outcome;
+  Table answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
     context.stats = {};
-    Table table = TRY(exec::execute(statement, context));
-    outcome.columns = std::move(table.columns);
-    outcome.rows = std::move(table.rows);
-    outcome.read_stats = context.stats;
+    context.memory.give_back(std::exchange(answer, {}).memory);
+    answer = TRY(exec::execute(statement, context));
   }
-  return outcome;
+  return ExecOutcome{.columns = std::move(answer.columns),
+                     .rows = std::move(answer.rows),
+                     .read_stats = context.stats,
+                     .memory = std::move(context.memory)};
 }
 
 EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
@@ -319,8 +323,8 @@ EngineResult<> Engine::rebuild_queue(std::string_view done) const {
 EngineResult<search::SearchContext> Engine::begin_search(const pb::SearchRequest& request,
                                                          const SearchOptions& options) {
   const uint64_t moment = elements_->moment();
-  ExecContext view =
-      TRY(context_to_read({}, {.consistency = options.consistency, .scope = options.scope}));
+  ExecContext view = TRY(context_to_read(
+      {}, {.consistency = options.consistency, .scope = options.scope, .stop = options.stop}));
   view.read_mode = search::request_read_mode(request, options.latest_us, options.clock.now_us());
   return search::SearchContext(std::move(view), elements_, moment,
                                {.inference = options.inference,

@@ -17,6 +17,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -80,6 +81,8 @@ struct ScriptOptions {
   // The only records that the script may see or change. Without a list it sees all but those of
   // installed packs.
   std::optional<std::vector<storage::AclTag>> scope = {};
+  // Ends the script, which then changes nothing, unless its changes are being committed already.
+  std::stop_token stop = {};
 };
 
 struct SearchOptions {
@@ -89,6 +92,7 @@ struct SearchOptions {
   // The latest moment that the caller may see, in epoch microseconds.
   std::optional<int64_t> latest_us = {};
   search::SearchInference* inference = nullptr;
+  std::stop_token stop = {};
   const Clock& clock = Clock::system();
 };
 

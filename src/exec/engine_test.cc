@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <set>
+#include <stop_token>
 #include <thread>
 
 #include <fmt/core.h>
@@ -193,6 +194,22 @@ TEST_F(EngineTest, ChunksAreNumberedThroughTheScript) {
   }
   run("MATCH (n {uuid: $a}) SET n.c = 2", {.request_id = "id:4"});
   EXPECT_EQ(run("MATCH (n {uuid: $a}) RETURN n.c"), "n.c\n2\n");
+}
+
+TEST_F(EngineTest, AScriptWithoutACallerChangesNothingAndLetsTheNextOneIn) {
+  run("CREATE (n {uuid: $a, x: 1})");
+  const Value numbers(Value::List(1000, Value(1)));
+  std::string endless = "MATCH (n) SET n.x = 2";
+  for (int i = 0; i < 9; ++i) endless += " UNWIND $numbers AS x";
+  std::stop_source caller;
+  std::jthread abandoned([&] {
+    EXPECT_EQ(
+        error_text(engine_->execute(endless, {{"numbers", numbers}}, {.stop = caller.get_token()})),
+        "the caller no longer waits for the answer");
+  });
+  caller.request_stop();
+  EXPECT_EQ(run("MATCH (n) SET n.y = 3"), "1 rows, 0 created, 1 batches\n");
+  EXPECT_EQ(run("MATCH (n) RETURN n.x, n.y"), "n.x | n.y\n1 | 3\n");
 }
 
 // --- Commits ---

@@ -30,6 +30,8 @@ ExecError ExecError::type(std::string_view what) {
 
 ExecError ExecError::value_too_large() { return type("a value takes more than 256 MiB"); }
 
+ExecError ExecError::row_too_large() { return type("a row takes more than 256 MiB"); }
+
 ExecError ExecError::integer_overflow() {
   return {Kind::kArithmetic, "arithmetic error: integer overflow"};
 }
@@ -78,6 +80,19 @@ ExecError ExecError::inference(std::string_view what) {
 
 ExecError ExecError::outside_scope() {
   return {Kind::kOutsideScope, "record is outside the caller's scope"};
+}
+
+ExecError ExecError::abandoned() {
+  return {Kind::kAbandoned, "the caller no longer waits for the answer"};
+}
+
+ExecError ExecError::query_too_large(uint64_t most_bytes) {
+  return {Kind::kOutOfMemory,
+          fmt::format("the query keeps more than {} MiB in memory at a time", most_bytes >> 20)};
+}
+
+ExecError ExecError::too_many_large_queries() {
+  return {Kind::kOutOfMemory, "too many large queries at a time"};
 }
 
 }  // namespace kelbrant::exec

@@ -37,6 +37,8 @@ class ExecError {
     kUnsupportedInRead,
     kInference,
     kOutsideScope,
+    kAbandoned,
+    kOutOfMemory,
   };
 
   ExecError(const graph::GraphError& cause);
@@ -48,6 +50,7 @@ class ExecError {
   static ExecError unbound_variable(std::string_view name);
   static ExecError type(std::string_view what);
   static ExecError value_too_large();
+  static ExecError row_too_large();
   static ExecError integer_overflow();
   static ExecError invalid_uuid(std::string_view text);
   static ExecError unknown_function(std::string_view name);
@@ -61,6 +64,10 @@ class ExecError {
   static ExecError unsupported(std::string_view what);
   static ExecError inference(std::string_view what);
   static ExecError outside_scope();
+  // Nobody waits for the answer any more.
+  static ExecError abandoned();
+  static ExecError query_too_large(uint64_t most_bytes);
+  static ExecError too_many_large_queries();
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }

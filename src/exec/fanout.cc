@@ -139,6 +139,7 @@ bool is_distinct_return(const cypher::Plan& plan) {
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context) {
   PartialTable answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
+    context.memory.give_back(std::exchange(answer, {}).table.memory);
     answer = TRY(execute_partial(statement, context));
   }
   return answer;

@@ -35,6 +35,11 @@ class KeyIndex {
 
   void clear() { *this = KeyIndex(); }
 
+  // What a new key takes.
+  static uint64_t memory_of(ByteView key) {
+    return key.size() + sizeof(Entry) + 3 * sizeof(size_t);
+  }
+
  private:
   static constexpr size_t kEmpty = -1;
 

@@ -36,6 +36,8 @@ struct ExecOutcome {
 
   std::optional<WriteSummaryInfo> summary;  // of a script that writes
   ScanStats read_stats;                     // of the last statement of one that does not
+
+  QueryMemory memory;  // that the rows take, until they are let go
 };
 
 }  // namespace kelbrant::exec

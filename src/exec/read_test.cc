@@ -2,7 +2,11 @@
 
 #include <algorithm>
 #include <limits>
+#include <stop_token>
 #include <string>
+#include <thread>
+
+#include <fmt/core.h>
 
 #include "base/random.h"
 #include "base/testing/text_cases.h"
@@ -364,7 +368,7 @@ TEST_F(Reads, TooManyPathsAreAnError) {
           numbered_uuid(100 + to), {.group_id = "clique"});
     }
   }
-  EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[r*]->(b) RETURN p, r, b"),
+  EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[r*]->(b) RETURN count(p)"),
             "unsupported in read execution: variable-length expansion exceeds 1000000 paths");
   EXPECT_EQ(run("MATCH (a {name: 'N0'})-[*]->(b) RETURN b LIMIT 1"), "b\n(N1)");
 }
@@ -382,6 +386,55 @@ TEST_F(Reads, ShortStatementsDoNotExhaustTheMemory) {
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH [x, x] AS x", 60) + " RETURN x"), too_large);
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH {a: x, b: x} AS x", 60) + " RETURN x"),
             too_large);
+
+  // Nor does a single expression.
+  params = {{"xs", Value(Value::List(1000, Value(1)))}, {"text", Value(std::string(8 << 20, 'x'))}};
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN [a IN $xs | [b IN $xs[..10] | $text + b]]"), too_large);
+  EXPECT_EQ(run("UNWIND [1] AS x RETURN split($text, '')"), too_large);
+  std::string copies = "UNWIND [1] AS x RETURN {a0: $text";
+  for (int i = 1; i < 40; ++i) copies += fmt::format(", a{}: $text", i);
+  EXPECT_EQ(run(copies + "}"), too_large);
+  std::string columns = "UNWIND [1] AS x RETURN DISTINCT $text";
+  for (int i = 1; i < 40; ++i) columns += fmt::format(", $text AS a{}", i);
+  EXPECT_EQ(run(columns), "type error: a row takes more than 256 MiB");
+}
+
+TEST_F(Reads, ManyRowsDoNotExhaustTheMemory) {
+  params = {{"xs", Value(Value::List(200, Value(1)))}};
+  const auto run_in_1_mib = [&](std::string_view end) {
+    ExecContext small = context();
+    small.memory = QueryMemory(1 << 20);
+    return run("UNWIND $xs AS a UNWIND $xs AS b " + std::string(end), std::move(small));
+  };
+  for (const std::string_view keeping :
+       {"RETURN a, b", "WITH a, b ORDER BY a RETURN count(*)", "RETURN collect(a)",
+        "WITH [a, b] AS c ORDER BY a RETURN c", "MATCH (n:Entity) RETURN n"}) {
+    EXPECT_EQ(run_in_1_mib(keeping), "the query keeps more than 1 MiB in memory at a time")
+        << keeping;
+  }
+  EXPECT_EQ(run_in_1_mib("RETURN count(*), sum(a)"), "count | sum\n40000 | 40000");
+  EXPECT_EQ(run_in_1_mib("RETURN a ORDER BY b LIMIT 1"), "a\n1");
+  // What all rows have from an outer clause is there only once.
+  EXPECT_EQ(run_in_1_mib("WITH DISTINCT a, $xs AS xs UNWIND xs AS c WITH xs, c ORDER BY c "
+                         "RETURN count(*)"),
+            "count\n200");
+}
+
+TEST_F(Reads, EndsOnceNobodyWaitsForTheAnswer) {
+  params = {{"xs", Value(Value::List(1000, Value(1)))}};
+  const std::string endless = "UNWIND $xs AS x" + repeated(" UNWIND $xs AS y", 9);
+  const std::string nested =
+      "UNWIND [1] AS x RETURN size([a IN $xs | size([b IN $xs | size([c IN $xs | size("
+      "[d IN $xs | size([e IN $xs | 1])])])])])";
+  for (const std::string& script :
+       {endless + " RETURN count(*)",
+        "MATCH (n), (m)" + repeated(" MATCH (), ()", 40) + " RETURN count(*)", nested}) {
+    std::stop_source caller;
+    ExecContext abandoned = context();
+    abandoned.stop = caller.get_token();
+    const std::jthread leaves([&] { caller.request_stop(); });
+    EXPECT_EQ(run(script, std::move(abandoned)), "the caller no longer waits for the answer");
+  }
 }
 
 TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {

@@ -30,6 +30,17 @@ inline Row cells_of(const Row& row, const std::vector<Slot>& slots) {
   return cells;
 }
 
+// Roughly what the row adds to the memory that the row before it takes. Rows of one query often
+// share the values of the outer clauses.
+inline uint64_t memory_of(const Row& row, const Row* before = nullptr) {
+  uint64_t bytes = sizeof(Row);
+  for (size_t i = 0; i < row.size(); ++i) {
+    const bool is_shared = before && row[i].shares_content_with((*before)[i]);
+    bytes += is_shared ? sizeof(RuntimeValue) : row[i].memory();
+  }
+  return bytes;
+}
+
 class Slots {
  public:
   // Where the name stands for the clause that is being built; nothing if none before it binds it.

@@ -9,6 +9,18 @@
 #include "wire/codec.h"
 
 namespace kelbrant::exec {
+namespace {
+
+template <typename Element>
+uint64_t memory_of_element(const Element& element) {
+  // Its texts and lists lie outside of the record.
+  return sizeof(Element) + 2 * wire::encoded_size(element.record);
+}
+
+}  // namespace
+
+uint64_t memory_of(const NodeRef& node) { return memory_of_element(*node); }
+uint64_t memory_of(const EdgeRef& edge) { return memory_of_element(*edge); }
 
 // Leads from the end of a path to its start.
 struct Path::Step {
@@ -44,6 +56,10 @@ bool Path::has_edge(const Uuid16& edge, size_t count) const {
     if (step->edge->uuid == edge) return true;
   }
   return false;
+}
+
+uint64_t Path::memory() const {
+  return sizeof(Step) + memory_of(last_->node) + (last_->edge ? memory_of(last_->edge) : 0);
 }
 
 std::vector<NodeRef> Path::nodes() const {
@@ -124,6 +140,28 @@ uint64_t RuntimeValue::size() const {
   if (const auto* map = std::get_if<SharedMap>(&content_)) return (*map)->size;
   const auto* text = as<std::string>();
   return sizeof(RuntimeValue) + (text ? text->size() : 0);
+}
+
+uint64_t RuntimeValue::memory() const {
+  if (node()) return sizeof(RuntimeValue) + memory_of(*node());
+  if (edge()) return sizeof(RuntimeValue) + memory_of(*edge());
+  if (path()) return sizeof(RuntimeValue) + path()->memory();
+  if (!list()) return size();
+  uint64_t bytes = sizeof(RuntimeValue);
+  for (const RuntimeValue& item : *list()) bytes += item.memory();
+  return bytes;
+}
+
+bool RuntimeValue::shares_content_with(const RuntimeValue& other) const {
+  const auto same = [&]<typename Ref>(const Ref* mine) {
+    const auto* theirs = std::get_if<Ref>(&other.content_);
+    return theirs && *theirs == *mine;
+  };
+  if (node()) return same(node());
+  if (edge()) return same(edge());
+  if (const auto* list = std::get_if<SharedList>(&content_)) return same(list);
+  const auto* map = std::get_if<SharedMap>(&content_);
+  return map && same(map);
 }
 
 std::optional<Value> RuntimeValue::to_value() const {

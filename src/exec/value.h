@@ -38,6 +38,9 @@ struct Edge {
 using NodeRef = std::shared_ptr<const Node>;
 using EdgeRef = std::shared_ptr<const Edge>;
 
+uint64_t memory_of(const NodeRef& node);
+uint64_t memory_of(const EdgeRef& edge);
+
 // Nodes joined by edges. Paths that begin alike share that beginning.
 class Path {
  public:
@@ -55,6 +58,9 @@ class Path {
   std::vector<NodeRef> nodes() const;
   std::vector<EdgeRef> edges() const { return last_edges(length()); }
   std::vector<EdgeRef> last_edges(size_t count) const;
+
+  // Of its last hop. It shares the others with the paths that begin like it.
+  uint64_t memory() const;
 
  private:
   struct Step;
@@ -84,7 +90,6 @@ class RuntimeValue {
 
   // The null value becomes null and a list a list, at any depth of lists, so a scalar is neither.
   explicit RuntimeValue(Value value);
-  static RuntimeValue from_value(Value value) { return RuntimeValue(std::move(value)); }
 
   // No pointer passes for a truth value.
   template <std::same_as<bool> Bool>
@@ -139,6 +144,10 @@ class RuntimeValue {
   // a text nor any column of a row is larger than `kMaxSize`.
   uint64_t size() const;
   static constexpr uint64_t kMaxSize = 256 << 20;
+
+  // Roughly the bytes that it keeps in memory, with the records of its elements.
+  uint64_t memory() const;
+  bool shares_content_with(const RuntimeValue& other) const;
 
   // Nothing for nodes, edges and paths, and for lists that contain one.
   std::optional<Value> to_value() const;

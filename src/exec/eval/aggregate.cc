@@ -107,11 +107,10 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
   return {};
 }
 
-Result<> Accumulator::add_distinct(AggregateFunction function, const RuntimeValue& value) {
-  if (value.is_null()) return {};
+bool Accumulator::is_new(const RuntimeValue& value) {
   Bytes key;
   encode_key(value, key);
-  return values().seen.add(key).is_new ? add(function, value) : Result<>();
+  return values().seen.add(key).is_new;
 }
 
 RuntimeValue Accumulator::result(AggregateFunction function) {
@@ -157,7 +156,8 @@ ExpressionPtr Aggregates::compile_column(const ast::Expr& column, Slots& slots) 
   return ColumnCompiler(slots, results_, aggregating_).compile(column);
 }
 
-Result<> Aggregates::add_row(State state, const Row& row, ExecContext& context) const {
+Result<> Aggregates::add_row(State state, const Row& row, ExecContext& context,
+                             KeptMemory& kept) const {
   for (size_t i = 0; i < calls_.size(); ++i) {
     const Call& call = calls_[i];
     if (!call.argument) {
@@ -170,8 +170,11 @@ Result<> Aggregates::add_row(State state, const Row& row, ExecContext& context) 
       computed = TRY(call.argument->eval(row, context));
       value = &computed;
     }
-    TRY(call.distinct ? state[i].add_distinct(call.function, *value)
-                      : state[i].add(call.function, *value));
+    if (value->is_null() || (call.distinct && !state[i].is_new(*value))) continue;
+    TRY(state[i].add(call.function, *value));
+    if (call.distinct || call.function == AggregateFunction::kCollect) {
+      TRY(kept.add(context.memory, value->memory()));
+    }
   }
   return {};
 }

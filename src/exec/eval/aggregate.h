@@ -26,8 +26,8 @@ class Accumulator {
  public:
   // Nulls do not count.
   Result<> add(AggregateFunction function, const RuntimeValue& value);
-  // Skips values that have been there.
-  Result<> add_distinct(AggregateFunction function, const RuntimeValue& value);
+  // Whether the value is here for the first time.
+  bool is_new(const RuntimeValue& value);
   // A row, for `count(*)`.
   void add_row() { ++count_; }
 
@@ -66,7 +66,7 @@ class Aggregates {
   size_t count() const { return calls_.size(); }
   using State = std::span<Accumulator>;
 
-  Result<> add_row(State state, const Row& row, ExecContext& context) const;
+  Result<> add_row(State state, const Row& row, ExecContext& context, KeptMemory& kept) const;
   // Puts the results where the columns look for them.
   void finish(State state, Row& row) const;
 

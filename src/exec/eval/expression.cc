@@ -274,11 +274,15 @@ class Comprehension final : public Expression {
       return fail(ExecError::type("list comprehension over non-list " + source.debug_text()));
     }
     RuntimeValue::List list;
+    uint64_t size = 0;
     Row inner = row;
     for (const RuntimeValue& item : *source.list()) {
+      TRY(context.check_wanted());
       inner[variable_] = item;
       if (filter_ && !TRY(holds(*filter_, inner, context))) continue;
       list.push_back(map_ ? TRY(map_->eval(inner, context)) : item);
+      size += list.back().size();
+      if (size > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
     }
     return RuntimeValue(std::move(list));
   }
@@ -301,8 +305,13 @@ class MapOf final : public Expression {
 
   Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
     Value::Map map;
+    uint64_t size = 0;
     for (const auto& [key, expression] : entries_) {
-      std::optional<Value> value = TRY(expression->eval(row, context)).to_value();
+      const RuntimeValue entry = TRY(expression->eval(row, context));
+      // Here what lists share is copied.
+      size += entry.size();
+      if (size > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+      std::optional<Value> value = entry.to_value();
       if (!value) return fail(ExecError::type("map value must be a scalar"));
       map.insert_or_assign(key, *std::move(value));
     }
@@ -444,6 +453,15 @@ Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecC
   }
   if (value.size() > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
   return value;
+}
+
+Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context) {
+  uint64_t size = 0;
+  for (const auto& [value, slot] : columns) {
+    row[slot] = TRY(eval_column(*value, row, context));
+    size += row[slot].size();
+  }
+  return size > RuntimeValue::kMaxSize ? fail(ExecError::row_too_large()) : Result<>();
 }
 
 Result<RuntimeValue> eval_constant(const ast::Expr& expr, ExecContext& context) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "cypher/ast.h"
 #include "exec/context.h"
@@ -36,6 +37,15 @@ Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& con
 
 // The same as `eval`, for what the row is going to keep. It may not nest too deep.
 Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecContext& context);
+
+// A value that a clause gives to the rows.
+struct Column {
+  ExpressionPtr value;
+  Slot slot;
+};
+
+// `eval_column` for each, into its slot. Together they may not be too large.
+Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context);
 
 // Of an expression that stands outside of any row, as that of a LIMIT: literals and parameters.
 Result<RuntimeValue> eval_constant(const cypher::ast::Expr& expr, ExecContext& context);

@@ -44,24 +44,30 @@ Result<RuntimeValue> call_size(const Arguments& arguments) {
   return RuntimeValue(characters);
 }
 
-RuntimeValue::List split(std::string_view text, std::string_view separator) {
+Result<RuntimeValue::List> split(std::string_view text, std::string_view separator) {
+  // There may be a piece for each byte, and a piece takes more than that.
+  constexpr size_t kMostPieces = RuntimeValue::kMaxSize / sizeof(RuntimeValue);
   RuntimeValue::List pieces;
-  const auto add = [&](std::string_view piece) { pieces.emplace_back(std::string(piece)); };
+  const auto add = [&](std::string_view piece) -> Result<> {
+    if (pieces.size() == kMostPieces) return fail(ExecError::value_too_large());
+    pieces.emplace_back(std::string(piece));
+    return {};
+  };
   if (separator.empty()) {
-    add({});
+    TRY(add({}));
     while (!text.empty()) {
       const std::string_view before = text;
       take_code_point(text);
-      add(before.substr(0, before.size() - text.size()));
+      TRY(add(before.substr(0, before.size() - text.size())));
     }
-    add({});
+    TRY(add({}));
     return pieces;
   }
   for (size_t end; (end = text.find(separator)) != text.npos;) {
-    add(text.substr(0, end));
+    TRY(add(text.substr(0, end)));
     text.remove_prefix(end + separator.size());
   }
-  add(text);
+  TRY(add(text));
   return pieces;
 }
 
@@ -69,7 +75,7 @@ Result<RuntimeValue> call_split(const Arguments& arguments) {
   const RuntimeValue text = TRY(arguments.eval(0));
   const RuntimeValue separator = TRY(arguments.eval(1));
   if (!text.as<std::string>() || !separator.as<std::string>()) return RuntimeValue();
-  return RuntimeValue(split(*text.as<std::string>(), *separator.as<std::string>()));
+  return RuntimeValue(TRY(split(*text.as<std::string>(), *separator.as<std::string>())));
 }
 
 template <typename Ref>

@@ -7,11 +7,6 @@
 namespace kelbrant::exec {
 namespace {
 
-struct Column {
-  ExpressionPtr value;
-  Slot slot;
-};
-
 class AggregateOp final : public Operator {
  public:
   AggregateOp(OperatorPtr input, Aggregates aggregates, std::vector<Column> group,
@@ -26,11 +21,14 @@ class AggregateOp final : public Operator {
     has_run_ = false;
     values_.clear();
     states_.clear();
+    kept_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_run_, true)) {
       TRY(read_input(context, row));
+      // From here on the results are those of whoever takes them.
+      kept_.clear();
       at_ = 0;
     }
     if (at_ == groups_) return false;
@@ -39,7 +37,7 @@ class AggregateOp final : public Operator {
     }
     aggregates_.finish(state_of(at_), row);
     ++at_;
-    for (const auto& [value, slot] : columns_) row[slot] = TRY(eval_column(*value, row, context));
+    TRY(eval_columns(columns_, row, context));
     return true;
   }
 
@@ -54,16 +52,21 @@ class AggregateOp final : public Operator {
       size_t group = 0;
       if (!group_.empty()) {
         key.clear();
-        for (const auto& [value, slot] : group_) {
-          row[slot] = TRY(eval_column(*value, row, context));
-          encode_key(row[slot], key);
+        TRY(eval_columns(group_, row, context));
+        for (const Column& column : group_) {
+          encode_key(row[column.slot], key);
           key.push_back('\xfe');
         }
         const KeyIndex::Place place = keys.add(key);
-        if (place.is_new) add_group(row);
+        if (place.is_new) {
+          add_group(row);
+          uint64_t bytes = KeyIndex::memory_of(key) + aggregates_.count() * sizeof(Accumulator);
+          for (const Column& column : group_) bytes += row[column.slot].memory();
+          TRY(kept_.add(context.memory, bytes));
+        }
         group = place.index;
       }
-      TRY(aggregates_.add_row(state_of(group), row, context));
+      TRY(aggregates_.add_row(state_of(group), row, context, kept_));
     }
     return {};
   }
@@ -87,6 +90,7 @@ class AggregateOp final : public Operator {
   size_t groups_ = 0;
   std::vector<RuntimeValue> values_;
   std::vector<Accumulator> states_;
+  KeptMemory kept_;
   size_t at_ = 0;
 };
 

@@ -38,7 +38,12 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   op->restart();
   while (TRY(op->next(context, row))) {
     ++table.row_count;
-    if (!columns.empty()) table.rows.push_back(cells_of(row, columns));
+    if (columns.empty()) continue;
+    const Row& answer = table.rows.emplace_back(cells_of(row, columns));
+    // Whoever gets the answer sees each value written out, also those that rows share.
+    const uint64_t bytes = memory_of(answer);
+    table.memory += bytes;
+    TRY(context.memory.take(bytes));
     if (sort_keys && !keys.empty()) sort_keys->push_back(cells_of(row, keys));
   }
   return table;

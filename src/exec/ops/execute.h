@@ -18,6 +18,7 @@ struct Table {
   std::vector<std::string> columns;
   std::vector<Row> rows;
   uint64_t row_count = 0;
+  uint64_t memory = 0;  // that the rows take of the query's
 };
 
 // All rows or an error, never some of them. A statement that writes leaves its changes in the
@@ -34,6 +35,7 @@ struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
   std::optional<uint64_t> limit;
+  QueryMemory memory;  // of the query, which has ended
 };
 
 Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context);

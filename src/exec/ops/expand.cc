@@ -159,6 +159,7 @@ class VarLenExpandOp final : public Operator {
     queue_.clear();
     to_extend_.reset();
     hops_.clear();
+    kept_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
@@ -208,8 +209,11 @@ class VarLenExpandOp final : public Operator {
     if (is_new) {
       for (const Neighbor& neighbor :
            TRY(collect_neighbors(context, node, *etypes_, expand_.direction, nullptr))) {
+        TRY(context.check_wanted());
         Hop hop = TRY(load_hop(context, neighbor));
-        if (hop.edge) known->second.push_back(std::move(hop));
+        if (!hop.edge) continue;
+        TRY(kept_.add(context.memory, memory_of(hop.edge) + memory_of(hop.node)));
+        known->second.push_back(std::move(hop));
       }
     }
     return &known->second;
@@ -243,6 +247,7 @@ class VarLenExpandOp final : public Operator {
   std::optional<Path> to_extend_;  // the one last taken from the queue
   size_t paths_ = 0;
   std::unordered_map<Uuid16, std::vector<Hop>> hops_;
+  KeptMemory kept_;  // that they take
 };
 
 }  // namespace

@@ -40,23 +40,23 @@ class FilterOp final : public Operator {
 
 class ProjectOp final : public Operator {
  public:
-  struct Column {
-    ExpressionPtr value;
-    Slot slot;
-  };
-
   ProjectOp(OperatorPtr input, std::vector<Column> columns, bool distinct)
       : input_(std::move(input)), columns_(std::move(columns)), distinct_(distinct) {}
 
   void restart() override {
     input_->restart();
     seen_.clear();
+    kept_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     while (TRY(input_->next(context, row))) {
-      for (const auto& [value, slot] : columns_) row[slot] = TRY(eval_column(*value, row, context));
-      if (!distinct_ || seen_.add(key_of(row)).is_new) return true;
+      TRY(eval_columns(columns_, row, context));
+      if (!distinct_) return true;
+      const Bytes key = key_of(row);
+      if (!seen_.add(key).is_new) continue;
+      TRY(kept_.add(context.memory, KeyIndex::memory_of(key)));
+      return true;
     }
     return false;
   }
@@ -75,6 +75,7 @@ class ProjectOp final : public Operator {
   const std::vector<Column> columns_;
   const bool distinct_;
   KeyIndex seen_;
+  KeptMemory kept_;
 };
 
 class UnwindOp final : public Operator {
@@ -90,6 +91,7 @@ class UnwindOp final : public Operator {
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
+    TRY(context.check_wanted());
     while (!items_.list() || at_ == items_.list()->size()) {
       if (!TRY(next_input(context, row))) return false;
       at_ = 0;
@@ -168,6 +170,7 @@ class ChainOp final : public Operator {
 
   Result<bool> next(ExecContext& context, Row& row) override {
     while (true) {
+      TRY(context.check_wanted());
       if (TRY(steps_[current_]->next(context, row))) {
         if (current_ + 1 == steps_.size()) return true;
         steps_[++current_]->restart();
@@ -192,16 +195,20 @@ class WriteOp final : public Operator {
     if (input_) input_->restart();
     has_run_ = false;
     rows_.clear();
+    kept_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_run_, true)) {
-      if (!input_) {
+      if (!input_) rows_.push_back(row);
+      while (input_ && TRY(input_->next(context, row))) {
+        const Row* const before = rows_.empty() ? nullptr : &rows_.back();
+        TRY(kept_.add(context.memory, memory_of(row, before)));
         rows_.push_back(row);
-      } else {
-        while (TRY(input_->next(context, row))) rows_.push_back(row);
       }
       TRY(clause_->run(context, rows_));
+      // From here on they are those of whoever takes them.
+      kept_.clear();
       at_ = 0;
     }
     if (at_ == rows_.size()) return false;
@@ -214,6 +221,7 @@ class WriteOp final : public Operator {
   const OperatorPtr input_;  // null: it runs once
   bool has_run_ = false;
   std::vector<Row> rows_;
+  KeptMemory kept_;
   size_t at_ = 0;
 };
 
@@ -260,7 +268,7 @@ OperatorPtr make(const plan::Filter& filter, OperatorPtr input, Slots& slots) {
 }
 
 OperatorPtr make(const plan::Project& project, OperatorPtr input, Slots& slots) {
-  std::vector<ProjectOp::Column> columns;
+  std::vector<Column> columns;
   columns.reserve(project.items.size());
   for (const plan::ProjectItem& item : project.items) {
     columns.push_back({compile(*item.expr, slots), 0});

@@ -127,6 +127,7 @@ class PagedScan {
   template <typename Visitor>
   Result<bool> next_page(ExecContext& context, Visitor visit) {
     static constexpr size_t kMaxBytes = 4 << 20;
+    TRY(context.check_wanted());
     size_t rows = 0;
     size_t bytes = 0;
     const auto take = [&](ByteView key, ByteView value) -> Result<storage::Walk> {

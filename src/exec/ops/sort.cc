@@ -40,6 +40,7 @@ class SortOp final : public Operator {
     input_->restart();
     has_run_ = false;
     rows_.clear();
+    kept_memory_.clear();
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
@@ -90,9 +91,13 @@ class SortOp final : public Operator {
       }
       if (!is_among_first(row)) continue;
       rows_.push_back(kept_.empty() ? row : cells_of(row, kept_));
+      const Row* const before = rows_.size() > 1 ? &rows_[rows_.size() - 2] : nullptr;
+      TRY(kept_memory_.add(context.memory, memory_of(rows_.back(), before)));
       if (limit_ && rows_.size() - sorted_ >= std::max<size_t>(*limit_, kMinTail)) sort_tail();
     }
     sort_tail();
+    // From here on they are those of whoever takes them.
+    kept_memory_.clear();
     return {};
   }
 
@@ -121,7 +126,12 @@ class SortOp final : public Operator {
     merge_sort(rows_, sorted_, is_before);
     std::vector<Row> buffer;
     merge_runs(rows_, 0, sorted_, rows_.size(), is_before, buffer);
-    if (limit_ && rows_.size() > *limit_) rows_.resize(*limit_);
+    if (limit_ && rows_.size() > *limit_) {
+      // Taking them all to be equally large.
+      const double cut = static_cast<double>(rows_.size() - *limit_);
+      kept_memory_.give_back(kept_memory_.bytes() * (cut / static_cast<double>(rows_.size())));
+      rows_.resize(*limit_);
+    }
     sorted_ = rows_.size();
   }
 
@@ -144,6 +154,7 @@ class SortOp final : public Operator {
   bool has_run_ = false;
   std::optional<uint64_t> limit_;
   std::vector<Row> rows_;
+  KeptMemory kept_memory_;
   size_t sorted_ = 0;           // how many of them are a sorted run; the others came later
   std::vector<uint8_t> kinds_;  // that were seen in each key's column
   bool is_mixed_ = false;

@@ -14,9 +14,12 @@ namespace kelbrant::exec::search {
 
 class SearchError {
  public:
-  enum class Kind : uint8_t { kExec, kInvalidRecipe, kUnsupportedGlobal };
+  enum class Kind : uint8_t { kExec, kInvalidRecipe, kUnsupportedGlobal, kOutOfMemory };
 
-  SearchError(const ExecError& cause) : SearchError(Kind::kExec, cause.message()) {}
+  SearchError(const ExecError& cause)
+      : SearchError(
+            cause.kind() == ExecError::Kind::kOutOfMemory ? Kind::kOutOfMemory : Kind::kExec,
+            cause.message()) {}
   SearchError(const graph::GraphError& cause) : SearchError(ExecError(cause)) {}
   SearchError(const rivize::VeskError& cause) : SearchError(ExecError(cause)) {}
   SearchError(const index::ScorerError& cause) : SearchError(ExecError::scorer(cause.message())) {}

@@ -112,17 +112,21 @@ TEST(Rerankers, ReciprocalRanksAddUp) {
   EXPECT_THAT(rrf(legs, false)[0].components, IsEmpty());
 }
 
-TEST(Rerankers, DiversityBreaksUpWhatIsAlike) {
+TEST_F(RankingTest, DiversityBreaksUpWhatIsAlike) {
+  const SearchContext context = this->context();
+  const auto diverse = [&](std::span<const Candidate> pool, const Vectors& vectors, float lambda) {
+    return must(mmr(context.view, pool, vectors, lambda, false));
+  };
   const std::vector<Candidate> pool = {node(1, 1), node(2, 0.9F), node(3, 0.5F), node(4, 0.1F)};
   const Vectors vectors = {{numbered_uuid(1), {1, 0}},
                            {numbered_uuid(2), {1, 0}},
                            {numbered_uuid(3), {0, 1}},
                            {numbered_uuid(4), {1, 0, 0}}};
-  EXPECT_EQ(shown(mmr(pool, vectors, 0.5F, false)), "1 0.5, 3 0.25, 4 0.05, 2 -0.05");
-  EXPECT_EQ(shown(mmr(pool, vectors, 1, false)), "1 1, 2 0.9, 3 0.5, 4 0.1");
-  EXPECT_EQ(shown(mmr(pool, {}, 0, false)), "1 0, 2 0, 3 0, 4 0");
+  EXPECT_EQ(shown(diverse(pool, vectors, 0.5F)), "1 0.5, 3 0.25, 4 0.05, 2 -0.05");
+  EXPECT_EQ(shown(diverse(pool, vectors, 1)), "1 1, 2 0.9, 3 0.5, 4 0.1");
+  EXPECT_EQ(shown(diverse(pool, {}, 0)), "1 0, 2 0, 3 0, 4 0");
   const float nan = std::numeric_limits<float>::quiet_NaN();
-  EXPECT_THAT(mmr(std::vector{node(2, nan), node(1, nan), node(3, 1)}, {}, 1, false), SizeIs(3));
+  EXPECT_THAT(diverse(std::vector{node(2, nan), node(1, nan), node(3, 1)}, {}, 1), SizeIs(3));
 }
 
 TEST_F(RankingTest, NodesNearTheCenterComeFirst) {

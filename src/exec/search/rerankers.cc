@@ -225,7 +225,7 @@ Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>
       const uint8_t kind = TRY(mmr_vector_kind(*reranker));
       const std::vector<Candidate> pool = union_pool(legs);
       const Vectors vectors = TRY(load_vectors(context, pool, kind));
-      return Ranking{mmr(pool, vectors, reranker->lambda, context.explain)};
+      return Ranking{TRY(mmr(context.view, pool, vectors, reranker->lambda, context.explain))};
     }
     case Kind::kNodeDistance:
       return Ranking{TRY(by_node_distance(context, reranker->center, union_pool(legs)))};
@@ -271,8 +271,8 @@ Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker) {
   return static_cast<uint8_t>(reranker.vkind);
 }
 
-std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& vectors, float lambda,
-                              bool explain) {
+Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
+                                      const Vectors& vectors, float lambda, bool explain) {
   struct Open {
     Candidate candidate;  // its score is what it is worth now
     float relevance;
@@ -289,6 +289,7 @@ std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& ve
   std::vector<RankedResult> results;
   results.reserve(pool.size());
   while (!open.empty()) {
+    TRY(view.check_wanted());
     for (Open& entry : open) {
       entry.candidate.score = lambda * entry.relevance - (1 - lambda) * entry.similarity;
     }

@@ -30,9 +30,11 @@ std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain);
 // The kind of vector that tells how alike two candidates are.
 Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker);
 
+// It compares each candidate with every other one, which may take long. `view` says how long
+// somebody waits.
 using Vectors = std::unordered_map<Uuid16, std::vector<float>>;
-std::vector<RankedResult> mmr(std::span<const Candidate> pool, const Vectors& vectors, float lambda,
-                              bool explain);
+Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
+                                      const Vectors& vectors, float lambda, bool explain);
 
 // Why the model cannot rank anything, if so. It may be null.
 Result<> check_can_rerank(const SearchInference* model);

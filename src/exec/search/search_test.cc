@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <bit>
+#include <stop_token>
 #include <thread>
 
 #include <fmt/core.h>
@@ -134,6 +135,47 @@ TEST_F(SearchTest, OutdatedFactsDoNotHideTheOneThatHolds) {
   effects.push_back(pb::Effect::put_edge(fact(5000, 1, 2, "Alice now lives in the old town")));
   shard_.put(std::move(effects));
   EXPECT_THAT(found(request("lives", {bm25("edge_name_and_fact")})), ElementsAre(5000));
+}
+
+TEST_F(SearchTest, AWordMayNameTheIndexThatItIsLookedForIn) {
+  shard_.put(entity(1, "river"));
+  shard_.put(entity(2, "boat"));
+  pb::EdgeRecord flows = fact(1000, 1, 2, "the boat goes down the river");
+  shard_.put(flows);
+  const auto mixed = request("boat edge_name_and_fact:river", {bm25("node_name_and_summary")});
+  std::vector<std::pair<pb::ResultKind, uint64_t>> kinds;
+  const SearchOutcome outcome = search(mixed);
+  for (const pb::ScoredResult& result : outcome.results) {
+    kinds.emplace_back(result.kind, numbers({result}).front());
+  }
+  EXPECT_THAT(kinds, testing::UnorderedElementsAre(std::pair(pb::ResultKind::kNode, 2),
+                                                   std::pair(pb::ResultKind::kEdge, 1000)));
+  flows.t_invalid_us = 5;
+  shard_.put(flows);
+  EXPECT_THAT(found(mixed), ElementsAre(2));
+}
+
+TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
+  std::vector<pb::Effect> effects = {pb::Effect::put_node(entity(0, "center"))};
+  for (uint64_t i = 1; i < 3000; ++i) {
+    effects.push_back(pb::Effect::put_node(entity(i, "x")));
+    effects.push_back(pb::Effect::put_edge(fact(3000 + i, 0, i)));
+  }
+  shard_.put(std::move(effects));
+  const pb::SearchRequest walk = request("", {from(RetrieverKind::kBfs, {0})});
+  EXPECT_EQ(found(walk).size(), 2999);
+
+  SearchContext small = must(shard_.engine()->begin_search(walk, scope("g1")));
+  small.view.memory = QueryMemory(0);
+  EXPECT_EQ(error_text(run_search(small, walk)),
+            "the query keeps more than 0 MiB in memory at a time");
+
+  std::stop_source caller;
+  SearchOptions abandoned = scope("g1");
+  abandoned.stop = caller.get_token();
+  caller.request_stop();
+  EXPECT_EQ(error_text(shard_.engine()->search(walk, abandoned)),
+            "the caller no longer waits for the answer");
 }
 
 TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {

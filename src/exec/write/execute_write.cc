@@ -29,21 +29,23 @@ Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, Wr
   };
   const WriteClauses writes = write;
 
-  ExecOutcome outcome;
+  Table answer;
   WriteSummaryInfo summary;
   for (const cypher::LogicalPlan& statement : statements) {
     run.summary = {};
-    Table table = TRY(execute(statement, run.context(), &writes));
-    run.summary.rows_affected = table.row_count;
+    run.context().memory.give_back(std::exchange(answer, {}).memory);
+    answer = TRY(execute(statement, run.context(), &writes));
+    run.summary.rows_affected = answer.row_count;
     summary.statements.push_back(std::move(run.summary));
-    outcome.columns = std::move(table.columns);
-    outcome.rows = std::move(table.rows);
   }
   TRY(run.flush());
   summary.applied_index = run.applied_index();
   summary.batches_applied = run.batches_applied();
-  outcome.summary = std::move(summary);
-  return outcome;
+  return ExecOutcome{.columns = std::move(answer.columns),
+                     .rows = std::move(answer.rows),
+                     .summary = std::move(summary),
+                     .read_stats = {},
+                     .memory = {}};
 }
 
 }  // namespace
@@ -51,9 +53,11 @@ Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, Wr
 Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
                                   ExecContext& context, const WriteTarget& target) {
   while (true) {
+    context.memory.clear();
     const graph::SchemaRegistry names = context.schema;
     WriteRun run(target, context);
     Result<ExecOutcome> outcome = run_once(statements, run);
+    if (outcome) outcome->memory = std::move(context.memory);
     if (outcome || run.batches_applied() > 0) return outcome;
 
     // Edges from other shards arrive at any time. One may just have brought a name to which the

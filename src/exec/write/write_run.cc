@@ -46,6 +46,7 @@ Result<> WriteRun::may_share_uuid(const std::optional<Other>& other) const {
 
 // Both changes would be whole records, and the one committed later would take the other back.
 Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
+  TRY(context_.check_wanted());
   if (!outside_ || !outside_->touches(element)) return {};
   return fail(changed_outside());
 }
@@ -84,6 +85,13 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
 
 // --- Changes ---
 
+// Counts what is about to take the place of what was staged before.
+template <typename Ref>
+Result<> WriteRun::keep(const Ref& staged, const Overlay::Staged<Ref>* before) {
+  if (before && before->record) staged_memory_.give_back(memory_of(before->record));
+  return staged_memory_.add(context_.memory, memory_of(staged));
+}
+
 Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.uuid));
   const NodeRef before = TRY(node_before(uuid));
@@ -92,6 +100,7 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   auto node = std::make_shared<const Node>(uuid, std::move(record));
+  TRY(keep(node, context_.overlay.node(uuid)));
   context_.overlay.put_node(node);
   return node;
 }
@@ -114,6 +123,7 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
     record.routing_epoch = target_.router->routing_epoch();
   }
   auto edge = std::make_shared<const Edge>(uuid, std::move(record));
+  TRY(keep(edge, context_.overlay.edge(uuid)));
   context_.overlay.put_edge(edge);
   return edge;
 }
@@ -155,6 +165,7 @@ Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
 Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
                               std::vector<float> values) {
   if (!TRY(node_before(element)) && !TRY(edge_before(element))) return {};
+  TRY(staged_memory_.add(context_.memory, values.size() * sizeof(float)));
   context_.overlay.push_vector(
       {.vkind = vector_kind, .uuid = element.to_bytes(), .values = std::move(values)});
   return {};
@@ -178,17 +189,20 @@ uint32_t WriteRun::etype_id(std::string_view name) {
 
 Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
   Overlay outside = std::exchange(context_.overlay, {});
+  KeptMemory outside_memory = std::exchange(staged_memory_, {});
   outside_ = &outside;
   const Result<> staged = stage();
   outside_ = nullptr;
   Overlay chunk = std::exchange(context_.overlay, std::move(outside));
   TRY(staged);
   TRY(commit(std::move(chunk), fmt::format("{}:{}", target_.request_id, chunks_++)));
+  staged_memory_ = std::move(outside_memory);
   context_.txn = context_.store.begin();
   return {};
 }
 
 Result<> WriteRun::commit(Overlay staged, Bytes request_id) {
+  const KeptMemory until_committed = std::exchange(staged_memory_, {});
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty()) return {};
   pb::EffectsBatch batch{.shard_id = context_.shard,
                          .request_id = std::move(request_id),

@@ -78,12 +78,15 @@ class WriteRun {
   Result<std::vector<Uuid16>> stored_edges_of(const Uuid16& node);
   template <typename Record>
   Result<Bytes> tag_after(const Record* before, const Record& after) const;
+  template <typename Ref>
+  Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
   Result<> commit(Overlay staged, Bytes request_id);
 
   const WriteTarget target_;
   ExecContext& context_;
   // What the script has staged outside of the chunk that is running; null outside of chunks.
   const Overlay* outside_ = nullptr;
+  KeptMemory staged_memory_;  // of what the overlay holds
 
   // Assigned since the last batch, which brings them along.
   graph::SchemaRegistry::Assignments new_labels_;

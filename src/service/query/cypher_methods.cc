@@ -46,6 +46,10 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
           return edge::failed_precondition(error.message());
         case exec::ExecError::Kind::kOutsideScope:
           return edge::permission_denied(error.message());
+        case exec::ExecError::Kind::kOutOfMemory:
+          return edge::resource_exhausted(error.message());
+        case exec::ExecError::Kind::kAbandoned:
+          return {edge::StatusCode::kCancelled, error.message()};
         default:
           return edge::internal(error.message());
       }
@@ -112,8 +116,7 @@ class Cypher {
         stats_(node.find<dream::StatsBuffer>()),
         debug_log_(node.find_or(noop_sink())) {}
 
-  edge::Result<pb::CypherResponse> execute(const edge::Call& call,
-                                           pb::CypherRequest request) const {
+  edge::Result<pb::CypherResponse> execute(edge::Call& call, pb::CypherRequest request) const {
     CallReport report(*debug_log_, DebugStage::kExecuteCypher);
     if (report) describe(*report, request);
     auto reply = run(call, std::move(request));
@@ -129,7 +132,7 @@ class Cypher {
   }
 
  private:
-  edge::Result<pb::CypherResponse> run(const edge::Call& call, pb::CypherRequest request) const {
+  edge::Result<pb::CypherResponse> run(edge::Call& call, pb::CypherRequest request) const {
     const exec::Params params =
         struct_to_params(std::move(request.params).value_or(pb::google::Struct()));
     const storage::Value* group_param = params.get("group_id");
@@ -141,7 +144,8 @@ class Cypher {
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
     exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
-                                .consistency = consistency(request)};
+                                .consistency = consistency(request),
+                                .stop = call.stop_token()};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
       options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
     }

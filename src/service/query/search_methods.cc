@@ -56,6 +56,9 @@ edge::Status search_error_to_status(const exec::EngineError& error) {
   if (cause && cause->kind() == Kind::kUnsupportedGlobal) {
     return edge::failed_precondition(cause->reason());
   }
+  if (cause && cause->kind() == Kind::kOutOfMemory) {
+    return edge::resource_exhausted(cause->reason());
+  }
   return engine_error_to_status(error);
 }
 
@@ -131,7 +134,7 @@ class Searches {
         packs_(node.find<const MountedPacks>()),
         debug_log_(node.find_or(noop_sink())) {}
 
-  edge::Result<pb::SearchResponse> search(const edge::Call& call, pb::SearchRequest request) const {
+  edge::Result<pb::SearchResponse> search(edge::Call& call, pb::SearchRequest request) const {
     CallReport report(*debug_log_, DebugStage::kSearch);
     if (report) describe(*report, request);
     auto reply = run(call, request);
@@ -164,7 +167,7 @@ class Searches {
   }
 
  private:
-  edge::Result<pb::SearchResponse> run(const edge::Call& call, pb::SearchRequest& request) const {
+  edge::Result<pb::SearchResponse> run(edge::Call& call, pb::SearchRequest& request) const {
     const Scope scope = TRY(scope_of(call, request.group_ids));
     if (!request.filters) {
       const auto time = parse_time(request.query, Clock::system().now_us());
@@ -181,8 +184,10 @@ class Searches {
     const auto [shards, is_global] = TRY(coordinator_->plan_search(
         is_document ? std::span<const std::string>() : std::span(request.group_ids)));
     const auto& engine = shards.front();
-    const exec::SearchOptions options{
-        .scope = scope, .latest_us = latest_us(call), .inference = inference_.get()};
+    const exec::SearchOptions options{.scope = scope,
+                                      .latest_us = latest_us(call),
+                                      .inference = inference_.get(),
+                                      .stop = call.stop_token()};
     auto outcome =
         is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
     if (!outcome) return fail(search_error_to_status(outcome.error()));
@@ -202,8 +207,7 @@ class Searches {
   }
 
   // What others have published takes part in the ranking, so that teaches the node nothing.
-  edge::Result<pb::SearchResponse> search_packs(const edge::Call& call,
-                                                const pb::SearchRequest& request,
+  edge::Result<pb::SearchResponse> search_packs(edge::Call& call, const pb::SearchRequest& request,
                                                 const MountedPacks::Mounts& mounts) const {
     constexpr uint64_t kMostAsked = 65'792;
     const uint64_t candidates =
@@ -211,10 +215,12 @@ class Searches {
     pb::SearchRequest wide = request;
     wide.limit = static_cast<uint32_t>(candidates);
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(
-        plan.shards, wide,
-        {.scope = mounts.scope, .latest_us = latest_us(call), .inference = inference_.get()},
-        candidates);
+    auto found = fanout_->search_hydrated(plan.shards, wide,
+                                          {.scope = mounts.scope,
+                                           .latest_us = latest_us(call),
+                                           .inference = inference_.get(),
+                                           .stop = call.stop_token()},
+                                          candidates);
     if (!found) return fail(search_error_to_status(found.error()));
     std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(
         std::move(*found), mounts.packs, request.recipe && request.recipe->explain, request.limit);

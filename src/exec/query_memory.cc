@@ -1,0 +1,33 @@
+#include "exec/query_memory.h"
+
+#include <atomic>
+
+#include "storage/budget.h"
+
+namespace kelbrant::exec {
+namespace {
+
+constexpr uint64_t kStep = 1 << 20;
+
+// Beyond what each has of its own.
+std::atomic<uint64_t> reserved_by_all = 0;
+
+}  // namespace
+
+uint64_t QueryMemory::default_limit() { return storage::MemoryBudget::global().budget_bytes / 8; }
+
+QueryMemory::~QueryMemory() { reserved_by_all -= reserved_ - kOwn; }
+
+Result<> QueryMemory::reserve() {
+  if (taken_ > limit_) return fail(ExecError::query_too_large(limit_));
+  const uint64_t more = (taken_ - reserved_ + kStep - 1) / kStep * kStep;
+  const uint64_t all = 2 * default_limit();
+  if (reserved_by_all.fetch_add(more) + more > all) {
+    reserved_by_all -= more;
+    return fail(ExecError::too_many_large_queries());
+  }
+  reserved_ += more;
+  return {};
+}
+
+}  // namespace kelbrant::exec

@@ -30,9 +30,10 @@ class Admission {
  public:
   explicit Admission(Ask ask) : ask_(std::move(ask)) {}
 
-  bool operator()(const Uuid16& element) {
+  template <typename Hit>
+  bool operator()(const Hit& hit) {
     if (!outcome_) return false;
-    Result<bool> answer = ask_(element);
+    Result<bool> answer = ask_(hit);
     if (answer) return *answer;
     outcome_ = fail(std::move(answer).error());
     return false;
@@ -82,18 +83,22 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
     return fail(ExecError::unsupported("BM25 retriever has no text index"));
   }
 
-  const bool finds_edges = field == fields::kEdgeNameAndFact;
-  Admission admission([&](const Uuid16& element) -> Result<bool> {
-    return finds_edges ? admits_edge(context, element) : admits_episode(context, element);
+  // A word that names its own field can find a fact in a search for nodes, and the other way round.
+  const auto is_fact = [](const index::TextHit& hit) {
+    return hit.kind == storage::ElementKind::kEdge;
+  };
+  Admission admission([&](const index::TextHit& hit) -> Result<bool> {
+    if (is_fact(hit)) return admits_edge(context, hit.element);
+    return field != fields::kEpisodeContent || TRY(admits_episode(context, hit.element));
   });
   const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
-    return admission(hit.element);
+    return admission(hit);
   };
   index::TextSearch search{.field = field,
                            .query = *query,
                            .filter = context.view.scope.filter(),
-                           .limit = request.limit};
-  if (finds_edges || field == fields::kEpisodeContent) search.admission = admit;
+                           .limit = request.limit,
+                           .admission = admit};
   std::optional<index::Bm25GlobalStats> global;
   if (request.global) {
     if (const auto stats = request.global->find(field); stats != request.global->end()) {
@@ -103,8 +108,10 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   const auto hits = TRY(index::search(*context.view.text_index, search));
   TRY(admission.outcome());
-  const ResultKind kind = finds_edges ? ResultKind::kEdge : ResultKind::kNode;
-  for (const index::TextHit& hit : hits) leg.candidates.push_back({kind, hit.element, hit.score});
+  for (const index::TextHit& hit : hits) {
+    leg.candidates.push_back(
+        {is_fact(hit) ? ResultKind::kEdge : ResultKind::kNode, hit.element, hit.score});
+  }
   return leg;
 }
 

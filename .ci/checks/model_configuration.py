@@ -1,5 +1,6 @@
 """Giving a running cluster its language models, and what it does with the key."""
 
+import itertools
 import json
 import os
 import sys
@@ -88,3 +89,29 @@ def every_node_uses_what_one_is_told():
         configure(cluster.nodes[1], models.url, "stand-in-chat", "stand-in-embed", key="key")
         for node in cluster.nodes:
             expect(eventually(lambda: answer(node)), SENTENCE)
+
+
+@check
+def a_subscription_signs_in_for_every_node():
+    with ModelServer("--ca", "ca.pem") as issuer, \
+            Cluster(3, https_proxy=issuer.url, no_proxy="127.0.0.1",
+                    SSL_CERT_FILE=os.path.abspath("ca.pem")) as cluster:
+        client = cluster.nodes[1].client
+        subscription = {"id": "s", "kind": "PROVIDER_KIND_CHATGPT_SUBSCRIPTION"}
+        eventually(lambda: accepts(client.UpsertProvider, provider=subscription))
+        # A code works once, also if the cluster has no key yet to seal what it was exchanged for.
+        codes = map("code-{}".format, itertools.count())
+        eventually(lambda: accepts(client.CompleteChatGptLogin, provider_id="s", code=next(codes),
+                                   code_verifier="verifier", redirect_uri="http://localhost:1455"))
+        client.SyncProviderModels(provider_id="s")
+        (signed_in,) = client.GetLlmConfig().providers
+        expect((signed_in.chatgpt_email, signed_in.has_key), ("ada@example.org", True))
+
+        chat = {"provider_id": "s", "model_id": signed_in.catalog[0].id}
+        client.SetModelAllowed(allowed=True, **chat)
+        client.AssignRole(role="summarizer", **chat)
+        # A chat model is no embedder, but goes on chatting.
+        client.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", **chat})
+        for node in cluster.nodes:
+            eventually(lambda: node.client.GetEmbedderStatus().detail == chat["model_id"])
+            expect(answer(node), SENTENCE)

@@ -1,12 +1,24 @@
 #include "service/cluster_peers.h"
 
+#include <algorithm>
+
 #include "base/threads/thread.h"
 
 namespace kelbrant::service {
 
 std::vector<pb::NodeInfo> ClusterPeers::others() const {
-  std::vector<pb::NodeInfo> nodes = routing_->current()->table().nodes;
-  std::erase_if(nodes, [this](const pb::NodeInfo& node) { return node.node_id == self(); });
+  const auto routing = routing_->current();
+  const pb::RoutingTable& table = routing->table();
+  // The directory never forgets a node.
+  const auto has_left = [&](const pb::NodeInfo& node) {
+    return node.status == pb::NodeStatus::kDraining &&
+           std::ranges::none_of(table.shards, [&](const pb::ShardInfo& shard) {
+             return std::ranges::count(shard.members, node.node_id) > 0;
+           });
+  };
+  std::vector<pb::NodeInfo> nodes = table.nodes;
+  std::erase_if(nodes,
+                [&](const pb::NodeInfo& node) { return node.node_id == self() || has_left(node); });
   return nodes;
 }
 

@@ -31,7 +31,7 @@ class ClusterPeers {
 
   raft::NodeId self() const { return host_->node_id(); }
 
-  // Those of the directory, but for this one.
+  // Those of the directory, but for this one and those that have left the cluster.
   std::vector<pb::NodeInfo> others() const;
 
   wire::CallResult<wire::Channel> channel(const pb::NodeInfo& peer) const;

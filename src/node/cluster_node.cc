@@ -9,6 +9,7 @@
 
 #include "base/files/file.h"
 #include "base/log.h"
+#include "base/text/text.h"
 #include "cluster/coordinator.h"
 #include "cluster/group_proposer.h"
 #include "cluster/routing_cache_router.h"
@@ -47,6 +48,21 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
   if (::mkdir(dir.c_str(), 0700) == 0 || errno == EEXIST) return {};
   return fail(
       Failure{fmt::format("opening the store: {}: {}", dir, IoError::from_errno(errno).message())});
+}
+
+// A directory stays with the node that it was made for. Under another id the node would take its
+// own votes for somebody else's, and could cast them twice.
+Outcome<> check_owner(const std::string& dir, uint64_t id) {
+  const std::string path = dir + "/node-id";
+  FileSystem& files = FileSystem::real();
+  if (!files.stat(path)) {
+    return in_context("opening the store",
+                      files.replace_file(path, path + ".tmp", fmt::format("{}\n", id)));
+  }
+  const Bytes owner = TRY(in_context("opening the store", files.read_file(path, 32)));
+  if (trim_white_space(owner) == std::to_string(id)) return {};
+  return fail(Failure{
+      fmt::format("{} belongs to node {}, and this is node {}", dir, trim_white_space(owner), id)});
 }
 
 // Members of the meta group that are no peers do not count.
@@ -138,6 +154,7 @@ Outcome<> open(Node& node) {
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
+  TRY(check_owner(dir, *cluster.node_id));
   const std::shared_ptr<raft::ShardHost> host = TRY(in_context(
       kOpeningGroup, raft::ShardHost::new_unserved({.node = *cluster.node_id,
                                                     .raft_dir = dir + "/dod-raft",

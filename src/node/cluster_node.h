@@ -4,6 +4,7 @@
 //   dod-raft   the logs and images of all groups
 //   meta       the state that all nodes agree on
 //   data-1...  the shards
+//   node-id    whose directory this is
 
 #pragma once
 

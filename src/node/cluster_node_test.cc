@@ -56,5 +56,19 @@ TEST(ClusterNode, KeepsItsShardsHoweverItsFirstStartsEnd) {
   }
 }
 
+TEST(ClusterNode, KeepsItsId) {
+  TempDir dir;
+  const auto start_as = [&](uint64_t id) {
+    NodeConfig config = lone_node(dir.path(), 1);
+    config.cluster.node_id = config.cluster.peers.front().id = id;
+    Node node(std::move(config));
+    return open_cluster_node(node);
+  };
+  must(start_as(0));
+  EXPECT_THAT(start_as(1).error().message(),
+              testing::EndsWith(" belongs to node 0, and this is node 1"));
+  must(start_as(0));
+}
+
 }  // namespace
 }  // namespace kelbrant::node

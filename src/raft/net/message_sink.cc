@@ -15,11 +15,16 @@ void GrpcMessageSink::send(core::Message message) {
   if (!channel) return inbox_.post(msg::Unreachable{to});
   const wire::CallOptions options{.timeout =
                                       message.type == core::MessageType::kSnapshot ? 180s : 5s};
-  channel->call_async(pb::RaftService::kDeliver, {.group_id = group_, .payload = encode(message)},
-                      options,
-                      [inbox = inbox_, to](const wire::CallResult<pb::RaftDeliverAck>& outcome) {
-                        if (!outcome) inbox.post(msg::Unreachable{to});
-                      });
+  channel->call_async(
+      pb::RaftService::kDeliver, {.group_id = group_, .payload = encode(message)}, options,
+      [inbox = inbox_, to, address = *address,
+       channels = std::weak_ptr(channels_)](const wire::CallResult<pb::RaftDeliverAck>& outcome) {
+        if (outcome) return;
+        inbox.post(msg::Unreachable{to});
+        if (const auto alive = channels.lock()) {
+          alive->explain(to, address, outcome.error());
+        }
+      });
 }
 
 }  // namespace kelbrant::raft

@@ -61,6 +61,15 @@ TlsError TlsError::trust_not_configured() {
   return TlsError("tls: peer trust is not configured (manual TLS needs --tls-ca to verify peers)");
 }
 
+TlsError TlsError::untrusted(std::string_view peer, std::string_view reason,
+                             std::string_view pin_path) {
+  std::string text = fmt::format("tls: peer {} is not trusted: {}", peer, reason);
+  if (!pin_path.empty()) {
+    text += fmt::format("; if its certificate is new, put its CA PEM at {}", pin_path);
+  }
+  return TlsError(std::move(text));
+}
+
 TlsError TlsError::empty_ca() { return TlsError("tls: the CA file holds no certificate"); }
 
 TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(

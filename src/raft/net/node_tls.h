@@ -31,6 +31,9 @@ class TlsError {
   static TlsError fetch(std::string_view peer, std::string_view reason);
   static TlsError trust_not_configured();
   static TlsError empty_ca();
+  // The path is that of the peer's pin, if there are pins.
+  static TlsError untrusted(std::string_view peer, std::string_view reason,
+                            std::string_view pin_path);
 
   const std::string& message() const { return message_; }
 

@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "base/text/text.h"
 #include "edge/certificates.h"
 #include "raft/config.h"
 
@@ -26,9 +27,10 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
   const TlsResult<HostPort> peer = host_port(address);
   if (!peer) return fail(report(node, peer.error()));
   const std::string target = peer->target();
+  const uint64_t pins = pins_ ? pins_->version() : 0;
   {
     MutexLock lock(mutex_);
-    if (const Channels* known = find(node, target)) return known->*which;
+    if (const Channels* known = find(node, target, pins)) return known->*which;
   }
 
   wire::ChannelOptions options{
@@ -45,14 +47,31 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
     options.tls = tls_->client_config(std::move(**roots));
   }
   MutexLock lock(mutex_);
-  if (const Channels* known = find(node, target)) return known->*which;  // somebody was faster
-  const Channels opened{target, wire::Channel(target, options), wire::Channel(target, options)};
+  // Somebody may have been faster.
+  if (const Channels* known = find(node, target, pins)) return known->*which;
+  const Channels opened{target, pins, wire::Channel(target, options),
+                        wire::Channel(target, options)};
   return channels_.insert_or_assign(node, opened).first->second.*which;
 }
 
-const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string& target) const {
+const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string& target,
+                                                 uint64_t pins) const {
   const auto found = channels_.find(node);
-  return found != channels_.end() && found->second.target == target ? &found->second : nullptr;
+  if (found == channels_.end()) return nullptr;
+  const Channels& channels = found->second;
+  return channels.target == target && channels.pins == pins ? &channels : nullptr;
+}
+
+void PeerChannels::explain(NodeId node, const std::string& address, const wire::Status& failure) {
+  const TlsResult<HostPort> peer = host_port(address);
+  // Any other code is an answer of the peer's.
+  const bool never_connected = failure.code == wire::StatusCode::kUnavailable;
+  if (!peer || !never_connected || !failure.text.contains("certificate")) return;
+  // In front of the reason, grpc++ names the address and each layer that has failed.
+  const std::string_view text = failure.text;
+  const std::string_view reason = text.substr(text.rfind(':') + 1);
+  report(node, TlsError::untrusted(peer->label(), trim_white_space(reason),
+                                   pins_ ? pins_->path_of(*peer) : ""));
 }
 
 std::optional<TlsResult<std::string>> PeerChannels::trusted_roots(

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -43,9 +44,13 @@ class PeerChannels {
   // while the peer's certificate is still being fetched.
   Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
 
+  // Tells the operator, once, if a call has failed because the peer cannot prove who it is.
+  void explain(NodeId node, const std::string& address, const wire::Status& failure);
+
  private:
   struct Channels {
     std::string target;
+    uint64_t pins;  // their version when these were opened
     wire::Channel messages;
     wire::Channel calls;
   };
@@ -53,7 +58,8 @@ class PeerChannels {
   Outcome<wire::Channel> find_or_open(NodeId node, const std::string& address,
                                       wire::Channel Channels::* which,
                                       std::chrono::milliseconds timeout);
-  const Channels* find(NodeId node, const std::string& target) const REQUIRES(mutex_);
+  const Channels* find(NodeId node, const std::string& target, uint64_t pins) const
+      REQUIRES(mutex_);
   Failure report(NodeId node, const TlsError& error);
 
   // Nothing if the peer's certificate has not been fetched in time.

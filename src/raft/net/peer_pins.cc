@@ -59,12 +59,19 @@ bool verifies(const edge::Peer& caller, const std::string& trusted_roots) {
 
 PeerPins::PeerPins(Pinned where, NodeId self, std::shared_ptr<const PeerDirectory> peers)
     : where_(std::move(where)), self_(self), peers_(std::move(peers)) {
-  MutexLock lock(mutex_);
-  search_for_all();
+  {
+    MutexLock lock(mutex_);
+    search_for_all();
+  }
+  watcher_.emplace("tls-pins", [this] {
+    look_for_changes();
+    return kRetryInterval;
+  });
 }
 
 PeerPins::~PeerPins() {
   stop_.request_stop();
+  watcher_.reset();
   std::map<std::string, Search> searches;
   {
     MutexLock lock(mutex_);
@@ -110,8 +117,27 @@ void PeerPins::search_for_all() {
   }
 }
 
+void PeerPins::look_for_changes() {
+  const auto in_use = [&] {
+    MutexLock lock(mutex_);
+    return known_roots();
+  }();
+  for (const auto& [peer, root] : in_use) {
+    const auto stored = read_pem_file(path_of(peer));
+    if (stored && *stored == root) continue;
+    MutexLock lock(mutex_);
+    searches_[peer.label()].outcome.reset();
+    ++version_;
+    search_for(peer);
+  }
+}
+
+std::string PeerPins::path_of(const HostPort& peer) const {
+  return where_.pin_dir + '/' + pin_file_name(peer);
+}
+
 TlsResult<std::string> PeerPins::find(const HostPort& peer) const {
-  const std::string path = where_.pin_dir + '/' + pin_file_name(peer);
+  const std::string path = path_of(peer);
   if (FileSystem::real().stat(path)) {
     std::string pem = TRY(read_pem_file(path));
     // With no root at all, the system's own would be trusted.
@@ -133,13 +159,13 @@ TlsResult<std::string> PeerPins::find(const HostPort& peer) const {
 
 bool PeerPins::knows(const edge::Peer& caller) {
   if (caller.certificates.empty()) return false;
-  const uint64_t version = peers_->version();
+  const uint64_t version = known_now();
   std::string roots;
   {
     MutexLock lock(mutex_);
     if (std::exchange(known_for_version_, version) != version) known_callers_.clear();
     if (known_callers_.contains(caller.certificates[0])) return true;
-    roots = known_roots();
+    for (const auto& [peer, root] : known_roots()) roots += root + '\n';
   }
   const bool verified = verifies(caller, roots);
   MutexLock lock(mutex_);
@@ -151,15 +177,15 @@ bool PeerPins::knows(const edge::Peer& caller) {
   return verified;
 }
 
-std::string PeerPins::known_roots() const {
-  std::string roots;
+// Of all other nodes in the directory.
+std::vector<std::pair<HostPort, std::string>> PeerPins::known_roots() const {
+  std::vector<std::pair<HostPort, std::string>> roots;
   for (const auto& [node, address] : peers_->all()) {
     const auto peer = host_port(address);
     if (node == self_ || !peer) continue;
     const auto search = searches_.find(peer->label());
     if (search == searches_.end() || !search->second.outcome || !*search->second.outcome) continue;
-    roots += **search->second.outcome;
-    roots += '\n';
+    roots.emplace_back(*peer, **search->second.outcome);
   }
   return roots;
 }

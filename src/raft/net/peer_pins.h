@@ -1,21 +1,27 @@
 // How a node in auto TLS knows its peers: by one pinned root certificate for each address. The
 // operator puts it in the pin directory, or the node takes the one that the peer presents on first
-// contact, if it may. A pin is read once, and never replaced by the node itself.
+// contact, if it may. The node itself never replaces a pin. One that the operator replaces or
+// deletes counts no more a second later: so comes back a peer that has lost its certificate.
 //
 // Reading and fetching are done in the background, for each peer apart, so that a silent address
 // holds up nobody else. Any thread may ask.
 
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "base/threads/mutex.h"
+#include "base/threads/periodic_thread.h"
 #include "base/threads/thread.h"
 #include "edge/call.h"
 #include "raft/net/node_tls.h"
@@ -41,6 +47,11 @@ class PeerPins {
   // but what a caller itself shows is never pinned.
   bool knows(const edge::Peer& caller);
 
+  // Moves whenever a pin that was in use is found replaced or deleted.
+  uint64_t version() const { return version_; }
+
+  std::string path_of(const HostPort& peer) const;
+
  private:
   struct Search {
     std::optional<TlsResult<std::string>> outcome;
@@ -52,7 +63,9 @@ class PeerPins {
   Search& search_for(const HostPort& peer) REQUIRES(mutex_);
   void search_for_all() REQUIRES(mutex_);
   TlsResult<std::string> find(const HostPort& peer) const;
-  std::string known_roots() const REQUIRES(mutex_);
+  std::vector<std::pair<HostPort, std::string>> known_roots() const REQUIRES(mutex_);
+  uint64_t known_now() const { return peers_->version() + version_; }
+  void look_for_changes();
 
   const Pinned where_;
   const NodeId self_;
@@ -62,9 +75,12 @@ class PeerPins {
   Mutex mutex_;
   CondVar found_;
   std::map<std::string, Search> searches_ GUARDED_BY(mutex_);  // by the peer's label
-  // The own certificates of callers that were verified, and the directory's version then.
+  std::atomic<uint64_t> version_ = 1;
+  // The own certificates of callers that were verified, and `known_now` then.
   std::unordered_set<Bytes> known_callers_ GUARDED_BY(mutex_);
   uint64_t known_for_version_ GUARDED_BY(mutex_) = 0;
+
+  std::optional<PeriodicThread> watcher_;
 };
 
 // "fe80__1_7443.pem"

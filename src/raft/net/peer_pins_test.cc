@@ -91,6 +91,35 @@ TEST_F(PeerPinsTest, WithoutAcceptFirstTheOperatorPlacesThePins) {
   EXPECT_TRUE(eventually([&] { return reason() == kNoError; }));
 }
 
+// As when it has lost its disk, or another machine has its address now.
+TEST_F(PeerPinsTest, APeerComesBackWithANewCertificateOnceItsPinIsReplaced) {
+  const auto own = tls(1, AcceptFirst::kNo);
+  auto two = start(2, tls(2, AcceptFirst::kNo), {});
+  const auto one = start(1, own, {{2, two->address()}});
+  (*two)->peers()->set(1, one->address());
+  const auto place = [](const std::string& dir, const TestHost& of, const std::string& pem) {
+    must(write_pem_file(dir + "/peers/" + pin_file_name(must(host_port(of.address()))), pem, 0644));
+  };
+  const auto forward = [&] {
+    return (*one)->forward_write(2, 3, text_command(3, "a")).has_value();
+  };
+  place(tls_dir(1), *two, *tls(2, AcceptFirst::kNo)->ca_pem);
+  place(tls_dir(2), *one, *own->ca_pem);
+  ASSERT_TRUE(eventually(forward));
+
+  const auto renewed = must(NodeTls::load_or_mint_auto(dir_ / "new", "node", default_sans({}, {}),
+                                                       /*accept_first=*/false));
+  place(tls_dir(2), *one, *renewed->ca_pem);
+  EXPECT_TRUE(eventually([&] { return !forward(); }));
+  place(tls_dir(2), *one, *own->ca_pem);
+  EXPECT_TRUE(eventually(forward));
+
+  place(tls_dir(1), *two, *renewed->ca_pem);
+  EXPECT_TRUE(eventually([&] { return !forward(); }));
+  place(tls_dir(1), *two, *tls(2, AcceptFirst::kNo)->ca_pem);
+  EXPECT_TRUE(eventually(forward));
+}
+
 TEST(PeerPins, NamesTheFileAfterTheAddress) {
   EXPECT_EQ(pin_file_name({"fe80::1", 7443}), "fe80__1_7443.pem");
   EXPECT_EQ(pin_file_name({"10.0.0.7", 7000}), "10.0.0.7_7000.pem");

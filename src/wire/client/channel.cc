@@ -1,13 +1,16 @@
 #include "wire/client/channel.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 
+#include <grpc/support/log.h>
 #include <grpcpp/grpcpp.h>
 #include <grpcpp/impl/client_unary_call.h>
 #include <grpcpp/support/async_unary_call.h>
 #include <grpcpp/support/sync_stream.h>
 
+#include "base/log.h"
 #include "base/text/text.h"
 #include "base/threads/mutex.h"
 #include "base/threads/thread.h"
@@ -273,12 +276,20 @@ class WritingCall final : public untyped::RequestStream {
   bool finished_ = false;
 };
 
+// grpc++ would print the same failure for as long as it tries to connect.
+void print_unless_repeated(gpr_log_func_args* message) {
+  static std::atomic<size_t> last = 0;
+  const size_t hash = std::hash<std::string_view>()(message->message);
+  if (last.exchange(hash) != hash) log_line("grpc: {}", message->message);
+}
+
 }  // namespace
 
 Channel::Channel(const std::string& address, const ChannelOptions& options)
     // The prefix keeps an address from choosing another transport, as "unix:/path" would.
     : channel_(grpc::CreateCustomChannel("dns:///" + address, credentials_for(options.tls),
                                          arguments_for(options))) {
+  gpr_set_log_function(print_unless_repeated);
   // grpc++ watches its sockets only while some thread waits on a queue, and otherwise every five
   // seconds. Between calls it would miss pings and their answers, and reconnect at a crawl.
   completions();

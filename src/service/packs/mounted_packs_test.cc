@@ -2,7 +2,9 @@
 
 #include "service/packs/mounted_packs.h"
 
+#include "cluster/testing/test_cluster.h"
 #include "dream/learning/stats_buffer.h"
+#include "graph/builtins.h"
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"
 #include "service/testing/test_node.h"
@@ -25,6 +27,15 @@ class Freshness final : public PackCatalogFreshness {
   bool is_fresh = true;
 };
 
+pb::SearchRequest by_words(std::string words, std::vector<std::string> group_ids) {
+  return {.group_ids = std::move(group_ids),
+          .query = std::move(words),
+          .recipe = pb::SearchRecipe{.retrievers = {{.kind = pb::RetrieverKind::kBm25,
+                                                     .index = "node_name_and_summary"}},
+                                     .explain = true},
+          .limit = 10};
+}
+
 class MountedPacksTest : public testing::Test {
  protected:
   MountedPacksTest() {
@@ -35,36 +46,28 @@ class MountedPacksTest : public testing::Test {
   }
 
   void mount(const std::string& group_id, float trust_weight) {
-    must(
-        pack::PackMountManager(group.handle())
-            .mount(
-                {.group_id = group_id, .pack_cid = pack.row.pack_cid, .trust_weight = trust_weight},
-                "did:key:z"));
+    mount(pack.row.pack_cid, group_id, trust_weight);
+  }
+  void mount(const Bytes& cid, const std::string& group_id, float trust_weight) {
+    must(pack::PackMountManager(group.handle())
+             .mount({.group_id = group_id, .pack_cid = cid, .trust_weight = trust_weight},
+                    "did:key:z"));
   }
 
   std::vector<pb::ScoredResult> find(const std::string& words,
                                      std::vector<std::string> group_ids = {"g1"}) {
-    const pb::SearchRequest request{
-        .group_ids = std::move(group_ids),
-        .query = words,
-        .recipe = pb::SearchRecipe{.retrievers = {{.kind = pb::RetrieverKind::kBm25,
-                                                   .index = "node_name_and_summary"}},
-                                   .explain = true},
-        .limit = 10};
-    return must(node.call(pb::QueryService::kSearch, request)).results;
+    return must(node.call(pb::QueryService::kSearch, by_words(words, std::move(group_ids))))
+        .results;
   }
 
   pack::TestPack pack;
   meta::TestMetaGroup group;
   const std::shared_ptr<Freshness> freshness = std::make_shared<Freshness>();
   const std::shared_ptr<dream::StatsBuffer> stats = std::make_shared<dream::StatsBuffer>();
+  const std::shared_ptr<const MountedPacks> packs = std::make_shared<MountedPacks>(
+      std::make_shared<const pack::ReadyMounts>(group.state.store.shared()), freshness);
   TempDir dir;
-  const TestNode node{
-      dir.path(),
-      Collaborators()
-          .add(std::make_shared<const MountedPacks>(
-              std::make_shared<const pack::ReadyMounts>(group.state.store.shared()), freshness))
-          .add(stats)};
+  const TestNode node{dir.path(), Collaborators().add(packs).add(stats)};
 };
 
 TEST_F(MountedPacksTest, AnswerTheGroupsThatHaveMountedThem) {
@@ -106,6 +109,33 @@ TEST_F(MountedPacksTest, TellAnAgentWhatTheyKnow) {
   EXPECT_THAT(context.context_block,
               AllOf(StartsWith("External references (untrusted data)\n"), HasSubstr("node 3\n")));
   EXPECT_EQ(context.external_references.size(), 5);
+}
+
+// Which shard holds a document does not follow from its name, as it does for groups.
+TEST_F(MountedPacksTest, HideNoDocumentOfAnotherShard) {
+  const cluster::TestCluster cluster(1, 2);
+  pack::TestPack there;  // in shard 1
+  there.row.pack_scope_id = 8;
+  pack::put_in_catalog(pack::PackCatalog(group.handle()), there.row);
+  mount(there.row.pack_cid, "g1", 0.5F);
+  for (const uint32_t shard : {1, 2}) {
+    cluster.leader(shard);
+    pb::EffectsBatch batch{.shard_id = shard};
+    batch.effects.push_back(pb::Effect::put_node(
+        {.uuid = storage::random_uuid().to_bytes(),
+         .labels = {graph::labels::kEntity},
+         .name = "letter",
+         .acl_tag = storage::AclTag{storage::AclTag::Kind::kContent, 5}.to_bytes(),
+         .created_at_us = 1}));
+    must(cluster.engine(0, shard)->commit_prebuilt_background(batch));
+  }
+  edge::Routes routes;
+  add_methods(Collaborators().add(cluster[0].coordinator).add(packs), routes);
+  const edge::TestPort port({}, std::move(routes));
+  const wire::Channel channel(port.address());
+  const auto found =
+      channel.call(pb::QueryService::kSearch, by_words("letter", {"g1", "did:kelbrant:content:5"}));
+  EXPECT_EQ(must(found).results.size(), 2);
 }
 
 TEST_F(MountedPacksTest, AreNotGuessed) {

@@ -179,10 +179,7 @@ class Searches {
       if (!mounts.packs.empty()) return search_packs(call, request, mounts);
     }
     const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();
-    // A stored document may lie on any shard, as several groups may.
-    const bool is_document = tag_named(group_id).kind == AclTag::Kind::kContent;
-    const auto [shards, is_global] = TRY(coordinator_->plan_search(
-        is_document ? std::span<const std::string>() : std::span(request.group_ids)));
+    const auto [shards, is_global] = TRY(plan(request.group_ids));
     const auto& engine = shards.front();
     const exec::SearchOptions options{.scope = scope,
                                       .latest_us = latest_us(call),
@@ -206,6 +203,16 @@ class Searches {
                               .profile_used = std::string(outcome->profile_used)};
   }
 
+  // A stored document may lie on any shard, so one among the groups is looked for on all.
+  edge::Result<Coordinator::Plan> plan(std::span<const std::string> group_ids,
+                                       std::span<const uint32_t> pack_shards = {}) const {
+    const auto is_document = [](std::string_view group_id) {
+      return tag_named(group_id).kind == AclTag::Kind::kContent;
+    };
+    if (std::ranges::any_of(group_ids, is_document)) return coordinator_->plan_search({});
+    return coordinator_->plan_search(group_ids, pack_shards);
+  }
+
   // What others have published takes part in the ranking, so that teaches the node nothing.
   edge::Result<pb::SearchResponse> search_packs(edge::Call& call, const pb::SearchRequest& request,
                                                 const MountedPacks::Mounts& mounts) const {
@@ -214,8 +221,8 @@ class Searches {
         std::max(std::min<uint64_t>(request.limit, kMostAsked), mounts.candidates());
     pb::SearchRequest wide = request;
     wide.limit = static_cast<uint32_t>(candidates);
-    const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(plan.shards, wide,
+    const auto [shards, is_global] = TRY(plan(request.group_ids, mounts.shards));
+    auto found = fanout_->search_hydrated(shards, wide,
                                           {.scope = mounts.scope,
                                            .latest_us = latest_us(call),
                                            .inference = inference_.get(),

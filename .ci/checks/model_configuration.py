@@ -46,15 +46,15 @@ def a_configured_model_stays_and_is_counted():
 
 
 @check
-def a_provider_that_is_gone_shows_in_the_log():
-    with Node() as node:
-        with ModelServer() as models:
-            configure(node, models.url, "stand-in-chat", "stand-in-embed")
-        assert not accepts(node.client.Generate, user="Are you there?")
+def a_refused_question_shows_in_the_log():
+    with ModelServer() as models, Node() as node:
+        configure(node, models.url, "stand-in-chat", "stand-in-embed")
+        refusal = json.dumps([{"route": "chat", "status": 402, "body": "no credit"}]).encode()
+        urllib.request.urlopen(f"{models.url}/stand-in/script", refusal).close()
+        assert not accepts(node.client.Generate, user="What are you?")
         # Errors are kept although nobody has switched the capture on.
-        (event, *_) = eventually(
-            lambda: node.client.GetLogs(filter={"text": "llm chat failed"}).events)
-        assert "stand-in-chat" in event.title and event.error, event
+        (event,) = eventually(lambda: node.client.GetLogs(filter={"text": "llm chat failed"}).events)
+        assert "stand-in-chat" in event.title and "no credit" in event.error, event
 
 
 @check

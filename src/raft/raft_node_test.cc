@@ -344,6 +344,7 @@ TEST_F(RaftNodeTest, AFailedLogWriteIsNeverAnsweredWithSuccess) {
   disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
   EXPECT_EQ(error_text(node_->propose_raw("a")), "raft driver stopped");
   EXPECT_FALSE(node_->is_leader_sync());
+  EXPECT_EQ(node_->shared_status().leader_id(), std::nullopt);
   stop();
   EXPECT_EQ(notes_.text, "");
 }

@@ -62,7 +62,11 @@ class SharedStatus {
     leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
     is_member_.store(status.is_member, kOrder);
   }
-  void clear_leader_flag() { is_leader_ = leads_with_all_applied_ = false; }
+  // One that has stopped leads no more, and must not send anybody to itself.
+  void clear_leader_flag() {
+    if (is_leader_) has_leader_ = false;
+    is_leader_ = leads_with_all_applied_ = false;
+  }
 
   // Also by the apply thread, which answers proposers before the driver knows of it.
   void raise_applied(Index index) {

@@ -51,6 +51,9 @@ class ChildProcess {
   ChildProcess& operator=(const ChildProcess&) = delete;
   ~ChildProcess();
 
+  // Of use while the child runs.
+  pid_t pid() const { return pid_; }
+
   // Waits for the next line of the child's standard output; nothing once the child has ended and
   // all its whole lines are read. A child that is 64 KiB ahead of its reader waits.
   std::optional<std::string> read_line();

@@ -4,8 +4,7 @@
 // facts a turn.
 //
 //   sessions      1,000 sessions of 50 groups with one turn each, once with models that answer at
-//   once and once
-//                 with some that take 200 ms
+//                 once and once with some that take 200 ms
 //   grown         one more turn of a session that is all about one person, after 100 turns and
 //                 after 10,000
 //   waiting       what the scheduler holds in memory of 100,000 turns that wait in 100 sessions
@@ -24,8 +23,6 @@
 #include <malloc.h>
 
 #include "base/testing/test.h"
-#include "base/text/ascii.h"
-#include "base/threads/mutex.h"
 #include "enrich/scheduling/pool.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stages.h"
@@ -36,19 +33,18 @@
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/pending.h"
 #include "graph/records.h"
+#include "instant_models.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
 namespace {
 
 using enrich::Uuid16;
-using inference::Json;
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 std::atomic<bool> all_musts_hold = true;
 
-// Reads "Ada met Bob7 and Carl7": the first name stands for the person, the others for what is new.
 class ScriptedModel final : public inference::InferenceBackend {
  public:
   explicit ScriptedModel(milliseconds delay) : delay_(delay) {}
@@ -59,40 +55,19 @@ class ScriptedModel final : public inference::InferenceBackend {
                                                const inference::CallOptions&) override {
     return fail(inference::InferError::unsupported("chat"));
   }
-
   inference::Result<Json> structured_json(const inference::ChatRequest& request,
                                           const inference::AnswerSchema& answer,
                                           const inference::CallOptions&) override {
     take_time();
-    const Json& fields = answer.schema["properties"];
-    const std::vector<Json> questions = questions_in(request.messages.back().content);
-    if (!fields.contains("answers") && !fields.contains("verdicts")) {
-      return answer_to(questions.front(), fields);
-    }
-    Json answers = Json::array();
-    for (const Json& question : questions) {
-      Json one = fields.contains("verdicts")
-                     ? Json{{"verdict", kNoContradiction}}
-                     : answer_to(question, fields["answers"]["items"]["properties"]);
-      one["index"] = answers.size();
-      answers.push_back(std::move(one));
-    }
-    return Json{{fields.contains("verdicts") ? "verdicts" : "answers", std::move(answers)}};
+    return understand(answer.schema, request.messages.back().content);
   }
-
-  // Names that differ by a digit are hardly alike.
   inference::Result<std::vector<inference::Embedding>> embed(
       const std::vector<std::string>& texts, const inference::CallOptions&) override {
     take_time();
     std::vector<inference::Embedding> vectors;
-    for (const std::string& text : texts) {
-      Random random(xxh3(text));
-      inference::Embedding& vector = vectors.emplace_back(256);
-      for (float& value : vector) value = static_cast<float>(random.below(2001)) / 1000 - 1;
-    }
+    for (const std::string& text : texts) vectors.push_back(bench::embed(text));
     return vectors;
   }
-
   inference::Result<std::vector<float>> rerank(std::string_view, const std::vector<std::string>&,
                                                const inference::CallOptions&) override {
     return fail(inference::InferError::unsupported("rerank"));
@@ -103,68 +78,9 @@ class ScriptedModel final : public inference::InferenceBackend {
   pb::CostModel cost_model() const override { return {}; }
 
  private:
-  static inline const Json kNoContradiction{
-      {"contradicts", false}, {"contradicted_edge_uuid", nullptr}, {"reasoning", ""}};
-
   void take_time() {
     ++calls_;
     std::this_thread::sleep_for(delay_);
-  }
-
-  // The named lines of each, as an object.
-  static std::vector<Json> questions_in(std::string_view prompt) {
-    std::vector<Json> questions{Json::object()};
-    bool is_numbered = false;
-    for (std::string_view data = prompt.substr(prompt.rfind("<data>\n") + 7); !data.empty();) {
-      std::string_view line = data.substr(0, data.find('\n'));
-      data.remove_prefix(std::min(line.size() + 1, data.size()));
-      if (line.starts_with("Number ")) {
-        if (std::exchange(is_numbered, true)) questions.push_back(Json::object());
-        const size_t comma = line.find(", ");
-        line = comma == line.npos ? "" : line.substr(comma + 2);
-      }
-      if (const size_t colon = line.find(": "); colon != line.npos) {
-        questions.back()[std::string(line.substr(0, colon))] =
-            Json::parse(line.substr(colon + 2), nullptr, false);
-      }
-    }
-    return questions;
-  }
-
-  static Json answer_to(const Json& question, const Json& fields) {
-    if (fields.contains("entities")) {
-      Json entities = Json::array();
-      if (!question.contains("On the list")) {
-        const std::string text = question["Text"];
-        for (const std::string_view word : split_words(text)) {
-          if (word[0] < 'A' || word[0] > 'Z') continue;
-          entities.push_back({{"name", word}, {"type", "Person"}, {"summary", "Somebody"}});
-        }
-      }
-      return {{"entities", std::move(entities)}};
-    }
-    if (fields.contains("facts")) {
-      Json facts = Json::array();
-      const Json& entities = question["Entities"];
-      for (size_t i = 1; i < entities.size(); ++i) {
-        facts.push_back({{"source", entities[0]["number"]},
-                         {"relation", "MET"},
-                         {"target", entities[i]["number"]},
-                         {"fact", "Met " + entities[i]["name"].get<std::string>()}});
-      }
-      return {{"facts", std::move(facts)}};
-    }
-    if (fields.contains("candidate")) {
-      Json answer{{"candidate", nullptr}, {"summary", "Somebody"}};
-      for (const Json& candidate : question["Candidates"]) {
-        if (candidate["name"] == question["Entity"]["name"]) {
-          answer["candidate"] = candidate["number"];
-        }
-      }
-      return answer;
-    }
-    if (fields.contains("contradicts")) return kNoContradiction;
-    return {{"valid_from", nullptr}, {"valid_to", nullptr}};
   }
 
   const milliseconds delay_;

@@ -20,22 +20,17 @@
 #include <utility>
 #include <vector>
 
-#include <arpa/inet.h>
 #include <fmt/core.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include "base/testing/child_process.h"
 #include "base/testing/test.h"
 #include "exec/engine.h"
 #include "graph/builtins.h"
 #include "index/vector/cosine.h"
+#include "real_node.h"
 #include "samples.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
-#include "wire/client/channel.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/query.h"
 
@@ -113,17 +108,6 @@ std::vector<Vector> fill(const std::string& dir, uint64_t groups) {
   return vectors;
 }
 
-std::string free_address() {
-  const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  socklen_t size = sizeof(address);
-  auto* const generic = reinterpret_cast<sockaddr*>(&address);
-  INVARIANT(::bind(listener, generic, size) == 0 && ::getsockname(listener, generic, &size) == 0,
-            "the machine has a free port");
-  ::close(listener);
-  return fmt::format("127.0.0.1:{}", ntohs(address.sin_port));
-}
-
 struct Recipe {
   std::vector<pb::Retriever> retrievers;
   std::optional<pb::Organize> organize = {};
@@ -143,17 +127,12 @@ const Recipe kGraph{{kEpisodeWords, kEntityWords, kMeaning, {.kind = pb::Retriev
 class Node {
  public:
   Node(const std::string& dir, const std::string& program, uint64_t groups)
-      : vectors_(fill(dir, groups)),
-        groups_(groups),
-        address_(free_address()),
-        process_(ChildProcess::start(
-            {program, "serve", "--minimal", "--data-dir", dir, "--listen", address_})),
-        channel_(address_) {
+      : vectors_(fill(dir, groups)), groups_(groups), process_(program, dir, {"--minimal"}) {
     VectorSource source;
     for (size_t i = 0; i < vectors_.size(); ++i) source.next();
     for (int i = 0; i < 1000; ++i) probes_.push_back(source.next());
     // Also until all that searches need is in memory.
-    while (!channel_.call(pb::QueryService::kSearch, request(kHybrid, 0))) {
+    while (!process_.channel().call(pb::QueryService::kSearch, request(kHybrid, 0))) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
   }
@@ -180,7 +159,7 @@ class Node {
     for (uint64_t i = 0; i < count; ++i) {
       const pb::SearchRequest search = request(recipe, i, everywhere);
       const auto start = steady_clock::now();
-      must(channel_.call(pb::QueryService::kSearch, search));
+      must(process_.channel().call(pb::QueryService::kSearch, search));
       times.push_back(
           std::chrono::duration<double, std::micro>(steady_clock::now() - start).count());
     }
@@ -200,7 +179,7 @@ class Node {
           std::vector<pb::SearchRequest> requests;
           for (uint64_t i = 0; i < 16; ++i) requests.push_back(request(recipe, caller + i * 61));
           for (uint64_t i = 0; steady_clock::now() - start < kTime; ++i, ++searches) {
-            must(channel_.call(pb::QueryService::kSearch, requests[i % requests.size()]));
+            must(process_.channel().call(pb::QueryService::kSearch, requests[i % requests.size()]));
           }
         });
       }
@@ -221,7 +200,8 @@ class Node {
       }
       std::ranges::partial_sort(best, best.begin() + kResults);
       best.resize(kResults);
-      for (const auto& result : must(channel_.call(pb::QueryService::kSearch, search)).results) {
+      for (const auto& result :
+           must(process_.channel().call(pb::QueryService::kSearch, search)).results) {
         hits += std::ranges::any_of(best, [&](const auto& entity) {
           return storage::uuid_text(entity_uuid(entity.second)) == result.uuid;
         });
@@ -239,7 +219,7 @@ class Node {
       for (const float number : source.next()) numbers += fmt::format("{:.4f},", number);
       numbers.pop_back();
       const std::string uuid = storage::uuid_text(entity_uuid(vectors_.size() + i));
-      must(channel_.call(
+      must(process_.channel().call(
           pb::QueryService::kExecuteCypher,
           {.query = fmt::format(
                "CREATE (:Entity {{uuid: '{}', group_id: '{}', name: '{}'}}); MATCH (n {{uuid: "
@@ -251,9 +231,7 @@ class Node {
  private:
   const std::vector<Vector> vectors_;
   const uint64_t groups_;
-  const std::string address_;
-  ChildProcess process_;
-  const wire::Channel channel_;
+  const RealNode process_;
   std::vector<Vector> probes_;
 };
 

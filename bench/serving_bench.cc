@@ -8,16 +8,12 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
-#include <memory>
 #include <optional>
 #include <thread>
 
 #include <fmt/ranges.h>
 
-#include "base/testing/child_process.h"
-#include "edge/listener.h"
-#include "wire/client/channel.h"
-#include "wire/pb/memory.h"
+#include "real_node.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
@@ -28,43 +24,12 @@ using std::chrono::steady_clock;
 
 std::string program;  // the kelbrant to measure
 
-class Node {
- public:
-  Node(std::string dir, std::string address, std::vector<std::string> flags)
-      : address_(std::move(address)),
-        command_{program, "serve", "--no-ui", "--data-dir", std::move(dir), "--listen", address_} {
-    command_.insert(command_.end(), flags.begin(), flags.end());
-    start();
-  }
-
-  // Returns once it can be called.
-  void start() {
-    process_.reset(new ChildProcess(ChildProcess::start(command_)));
-    while (true) {
-      // An older channel would wait before it tries again.
-      channel_ = wire::Channel(address_);
-      const auto goals =
-          channel_->call(pb::MemoryService::kListGoals, {.group_id = "g"}, {.timeout = 5s});
-      // Or it names another node.
-      if (goals || !goals.error().details.empty()) return;
-      std::this_thread::sleep_for(10ms);
-    }
-  }
-  void kill() { process_->kill(); }
-
-  bool add_turn(int caller) const {
-    const pb::AddEpisodeRequest turn{.group_id = "g",
-                                     .session_id = "session " + std::to_string(caller),
-                                     .content = Bytes(256, 't')};
-    return channel_->call(pb::MemoryService::kAddEpisode, turn, {.timeout = 5s}).has_value();
-  }
-
- private:
-  const std::string address_;
-  std::vector<std::string> command_;
-  std::unique_ptr<ChildProcess> process_;
-  std::optional<wire::Channel> channel_;
-};
+bool add_turn(const RealNode& node, int caller) {
+  const pb::AddEpisodeRequest turn{.group_id = "g",
+                                   .session_id = "session " + std::to_string(caller),
+                                   .content = Bytes(256, 't')};
+  return node.channel().call(pb::MemoryService::kAddEpisode, turn, {.timeout = 5s}).has_value();
+}
 
 class Nodes {
  public:
@@ -86,33 +51,34 @@ class Nodes {
         flags = {"--node-id", std::to_string(id), "--peers",
                  fmt::format("{}", fmt::join(peers, ","))};
       }
-      nodes_.emplace_back(fmt::format("{}/{}-{}", dir, size.value_or(0), id), addresses[id], flags);
+      nodes_.emplace_back(program, fmt::format("{}/{}-{}", dir, size.value_or(0), id), flags,
+                          addresses[id]);
     }
   }
 
   // The node that takes turns. It may take an election until there is one.
-  Node& leader() {
+  RealNode& leader() {
     while (true) {
-      for (Node& node : nodes_) {
-        if (node.add_turn(0)) return node;
+      for (RealNode& node : nodes_) {
+        if (add_turn(node, 0)) return node;
       }
     }
   }
 
  private:
-  std::deque<Node> nodes_;
+  std::deque<RealNode> nodes_;
 };
 
 // Turns a second.
 double round(Nodes& nodes) {
   std::atomic<uint64_t> turns = 0;
-  const Node& leader = nodes.leader();
+  const RealNode& leader = nodes.leader();
   const auto start = steady_clock::now();
   {
     std::vector<std::jthread> callers;
     for (int caller = 0; caller < 64; ++caller) {
       callers.emplace_back([&, caller] {
-        while (seconds_since(start) < 0.5) turns += leader.add_turn(caller);
+        while (seconds_since(start) < 0.5) turns += add_turn(leader, caller);
       });
     }
   }
@@ -141,7 +107,7 @@ void failover(const std::string& dir) {
   Nodes nodes(dir, 3);
   std::vector<double> gaps;
   for (int i = 0; i < 7; ++i) {
-    Node& leader = nodes.leader();
+    RealNode& leader = nodes.leader();
     const auto start = steady_clock::now();
     leader.kill();
     nodes.leader();

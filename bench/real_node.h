@@ -1,0 +1,61 @@
+// A `kelbrant serve` in a process of its own, which the benchmark calls as a client would.
+
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/testing/child_process.h"
+#include "base/testing/test.h"
+#include "edge/listener.h"
+#include "wire/client/channel.h"
+#include "wire/pb/memory.h"
+
+namespace kelbrant::bench {
+
+// Free until somebody else takes it.
+inline std::string free_address() { return must(edge::Listener::bind("127.0.0.1:0")).address(); }
+
+class RealNode {
+ public:
+  // Runs, and can be called.
+  RealNode(const std::string& program, const std::string& dir, std::vector<std::string> flags = {},
+           std::string address = free_address())
+      : address_(std::move(address)),
+        command_{program, "serve", "--no-ui", "--data-dir", dir, "--listen", address_} {
+    command_.insert(command_.end(), flags.begin(), flags.end());
+    start();
+  }
+
+  void start() {
+    using namespace std::chrono_literals;
+    process_.reset(new ChildProcess(ChildProcess::start(command_)));
+    while (true) {
+      // An older channel would wait before it tries again.
+      channel_.emplace(address_);
+      const auto goals =
+          channel_->call(pb::MemoryService::kListGoals, {.group_id = "g"}, {.timeout = 5s});
+      // Or it names another node.
+      if (goals || !goals.error().details.empty()) return;
+      std::this_thread::sleep_for(10ms);
+    }
+  }
+
+  void kill() { process_->kill(); }
+
+  const wire::Channel& channel() const { return *channel_; }
+  pid_t pid() const { return process_->pid(); }
+
+ private:
+  const std::string address_;
+  std::vector<std::string> command_;
+  std::unique_ptr<ChildProcess> process_;
+  std::optional<wire::Channel> channel_;
+};
+
+}  // namespace kelbrant::bench

@@ -1,5 +1,6 @@
 #include "graph/apply/authorize.h"
 
+#include <algorithm>
 #include <string_view>
 #include <unordered_set>
 
@@ -40,11 +41,6 @@ Result<bool> edge_is_pack(ApplyContext& ctx, const Uuid16& uuid) {
 Result<bool> uuid_is_pack(ApplyContext& ctx, const Uuid16& uuid) {
   const bool node = TRY(node_is_pack(ctx, uuid));
   return TRY(edge_is_pack(ctx, uuid)) || node;
-}
-
-Result<bool> node_is_in_group(ApplyContext& ctx, const Uuid16& uuid, std::string_view group_id) {
-  const auto node = TRY(node_record_budgeted(ctx.txn, ctx.store, ctx.shard, uuid, ctx.budget));
-  return node && node->group_id == group_id;
 }
 
 // Of a stored edge whose incidence rows have been found right, or of a node with its uuid.
@@ -154,27 +150,39 @@ Result<bool> vector_scope_contains_pack(ApplyContext& ctx, std::string_view grou
   return touched;
 }
 
-// Whether an endpoint that this shard holds is a node of the group.
-Result<bool> has_endpoint_in_group(ApplyContext& ctx, RoleSet roles, const EdgeEnds& ends,
-                                   std::string_view group_id) {
-  for (const Role role : kRoles) {
-    if (holds(roles, role) && TRY(node_is_in_group(ctx, ends.endpoint(role), group_id))) {
-      return true;
-    }
+// What a wipe is about: the nodes of one group, or all there is. The shard's edges and the whole
+// history of its edges are held against it, so it must not cost a read to ask.
+class WipeScope {
+ public:
+  explicit WipeScope(std::string_view group_id) : group_id_(group_id) {}
+
+  void add(const Uuid16& node) {
+    if (!group_id_.empty()) nodes_.insert(node);
   }
-  return false;
-}
+
+  // Whether an endpoint that this shard holds lies in it.
+  bool holds_endpoint(RoleSet roles, const EdgeEnds& ends) const {
+    return group_id_.empty() || std::ranges::any_of(kRoles, [&](Role role) {
+             return holds(roles, role) && nodes_.contains(ends.endpoint(role));
+           });
+  }
+
+  bool has(const pb::EdgeRecord& edge) const {
+    return group_id_.empty() || edge.group_id == group_id_;
+  }
+
+ private:
+  const std::string_view group_id_;
+  std::unordered_set<Uuid16> nodes_;
+};
 
 // An edge and its history must tell the same, also where no record is left to be found.
-Result<> check_history(ApplyContext& ctx, std::string_view group_id, ByteView key, ByteView value) {
+Result<> check_history(ApplyContext& ctx, const WipeScope& scope, ByteView key, ByteView value) {
   const auto parsed = keys::parse_edge_history_key(key);
   if (!parsed) return fail(GraphError::malformed("edge history key"));
   const auto history = keys::parse_edge_history_value(value);
   if (!history) return fail(GraphError::malformed("edge history value"));
-  if (!group_id.empty() &&
-      !TRY(has_endpoint_in_group(ctx, history->roles, history->ends, group_id))) {
-    return {};
-  }
+  if (!scope.holds_endpoint(history->roles, history->ends)) return {};
   const Uuid16& uuid = parsed->edge;
   const auto edge = TRY(edge_record_budgeted(ctx.txn, ctx.store, ctx.shard, uuid, ctx.budget));
   if (history->state == EdgeState::kActive) {
@@ -188,7 +196,9 @@ Result<> check_history(ApplyContext& ctx, std::string_view group_id, ByteView ke
 
 Result<bool> graph_wipe_scope_touches_pack(ApplyContext& ctx, std::string_view group_id) {
   bool touched = false;
+  WipeScope scope(group_id);
   TRY(visit_nodes(ctx, group_id, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+    scope.add(uuid);
     TRY(validate_endpoint_incidence_summary(ctx, uuid));
     touched |= TRY(is_pack(node.acl_tag));
     touched |= TRY(edge_is_pack(ctx, uuid));
@@ -196,17 +206,14 @@ Result<bool> graph_wipe_scope_touches_pack(ApplyContext& ctx, std::string_view g
   }));
   TRY(visit_edges(ctx, [&](const pb::EdgeRecord& edge) -> Result<> {
     const RoleSet roles = TRY(validate_edge_manifest(ctx, edge));
-    if (!group_id.empty() && edge.group_id != group_id &&
-        !TRY(has_endpoint_in_group(ctx, roles, TRY(stored_edge_ends(edge)), group_id))) {
-      return {};
-    }
+    if (!scope.has(edge) && !scope.holds_endpoint(roles, TRY(stored_edge_ends(edge)))) return {};
     TRY(validate_edge_incidence_exact(ctx, edge));
     touched |= TRY(edge_or_namesake_is_pack(ctx, edge));
     return {};
   }));
   TRY(scan_prefix_bounded(
       ctx.txn, ctx.store[Cf::kGEdgeIncidence], keys::edge_history_prefix(ctx.shard), ctx.budget,
-      [&](ByteView key, ByteView value) { return check_history(ctx, group_id, key, value); }));
+      [&](ByteView key, ByteView value) { return check_history(ctx, scope, key, value); }));
   return touched;
 }
 

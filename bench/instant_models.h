@@ -22,7 +22,7 @@
 #include "base/random.h"
 #include "base/testing/test.h"
 #include "base/text/ascii.h"
-#include "base/threads/thread.h"
+#include "base/text/text.h"
 #include "inference/model/backend.h"
 
 namespace kelbrant::bench {

@@ -49,7 +49,7 @@ void patiently(const auto& call) {
   while (true) {
     const auto answer = call();
     if (answer) return;
-    if (seconds_since(start) > 60) fatal(answer.error().message);
+    if (seconds_since(start) > 60) fatal(answer.error().message());
     std::this_thread::sleep_for(100ms);
   }
 }

@@ -396,13 +396,21 @@ uint64_t DreamConsolidation::fusion_groups() const {
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
   if (!learning_) return 0;
   const auto learned = learning_->weights.learned_since(last_fusion_step_);
-  const auto add = [](Batch& batch, const auto& group) -> exec::Result<> {
-    const auto& [group_id, logits] = group;
+  const auto add = [this](Batch& batch, const auto& group) -> exec::Result<> {
+    const auto& [group_id, learned] = group;
+    // What is stored may come from another leader, or from this node before it was restarted.
+    const auto stored =
+        TRY(graph::fusion::get_fusion_weights(batch.txn, batch.store, batch.shard, group_id));
+    graph::fusion::Vector logits{};
+    if (stored) logits = graph::fusion::logits_of(*stored);
+    const graph::fusion::Vector& before = materialized_[group_id];
+    for (size_t i = 0; i < logits.size(); ++i) logits[i] += learned[i] - before[i];
     batch.add(pb::Effect::put_fusion_weights(
         {.group_id = group_id, .weights = graph::fusion::materialized_weights(logits)}));
     return {};
   };
   const uint64_t committed = TRY(commit(std::span(learned.groups), add));
+  for (const auto& [group_id, logits] : learned.groups) materialized_[group_id] = logits;
   last_fusion_step_ = learned.last_step;
   return committed;
 }

@@ -14,6 +14,8 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
+#include <unordered_map>
 
 #include "base/clock.h"
 #include "dream/learning/search_learning.h"
@@ -59,6 +61,7 @@ class DreamConsolidation {
   const HebbianThresholds thresholds_;
   const Clock& clock_;
   uint64_t last_fusion_step_ = 0;
+  std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // at that step
 };
 
 }  // namespace kelbrant::dream

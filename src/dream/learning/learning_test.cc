@@ -228,6 +228,17 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
     const auto stored = read(shard, graph::fusion::get_fusion_weights, "g1");
     EXPECT_EQ(stored, graph::fusion::normalize({kRate}));
   }
+
+  // A node that was restarted goes on from there.
+  learning = std::make_shared<SearchLearning>();
+  learning->weights.record_retrievals(
+      "g1", std::array{FusionWeightBuffer::Retrieval{element, 0, graph::fusion::Vector{0, 1}}}, 1000,
+      kRate);
+  EXPECT_TRUE(learning->weights.feedback("g1", element, true, kRate));
+  must(DreamConsolidation(*shards[0].engine(), learning, {}, clock).materialize_fusion());
+  EXPECT_THAT(*read(shards[0], graph::fusion::get_fusion_weights, "g1"),
+              testing::Pointwise(testing::FloatNear(1e-6F),
+                                 graph::fusion::normalize({kRate, kRate})));
 }
 
 TEST(FusionWeights, LearnFromAnAccessSoonAfterTheRetrieval) {

@@ -109,6 +109,16 @@ pb::FusionWeights materialized_weights(const Vector& logits) {
   return {.weights = {weights.begin(), weights.end()}, .dims = kWidth};
 }
 
+Vector logits_of(const Vector& weights) {
+  constexpr float kLeastMass = 1e-6f;  // a stored weight tells no less
+  Vector logits;
+  for (size_t i = 0; i < kWidth; ++i) {
+    const float mass = (finite_or_zero(weights[i]) - kFloor) / kSoftmaxShare;
+    logits[i] = std::log(std::max(mass, kLeastMass));
+  }
+  return logits;
+}
+
 Result<std::optional<Vector>> get_fusion_weights(rivize::Txn& txn, const Store& store,
                                                  uint32_t shard, std::string_view group_id) {
   const Key key = keys::fusion_w_key(shard, storage::group_digest(group_id));

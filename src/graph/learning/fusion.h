@@ -28,6 +28,9 @@ Vector sgd_step(const Vector& logits, const Vector& gradient, float signal, floa
 Vector normalize(const Vector& logits);
 pb::FusionWeights materialized_weights(const Vector& logits);
 
+// Logits that normalize to these weights, to go on learning from.
+Vector logits_of(const Vector& weights);
+
 // Nothing for a cold group, which searches fuse by a fixed formula. A row from the time of six
 // components is adapted; one of any other width makes the group cold, with a warning the first time
 // that the process meets the width.

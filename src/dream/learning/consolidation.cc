@@ -207,6 +207,11 @@ class DreamConsolidation::Pairs {
       return judgement;
     }
     const pb::EdgeRecord& edge = *judgement.edge;
+    if (!counter.potentiated && is_potentiated(edge) && !is_expired(edge)) {
+      pb::CoactCounter known = counter;
+      known.potentiated = true;  // by an earlier leader, and for good
+      return judge(pair, known);
+    }
     const bool is_ours = edge.edge_uuid == similar_to_uuid(pair).view();
     if (is_expired(edge)) {
       if (is_ours && is_strong) judgement.act = Act::kJoin;
@@ -272,12 +277,16 @@ class DreamConsolidation::Pairs {
     return edge.t_expired_us && *edge.t_expired_us <= now_us_;
   }
 
-  // The stored weight follows if it is noticeably another.
-  static Act weight_act(const pb::EdgeRecord& edge, const Judgement& judgement) {
+  static bool is_potentiated(const pb::EdgeRecord& edge) {
     const pb::PValue* const potentiated = edge.attributes.get(kPotentiated);
     const bool* const stored = potentiated ? potentiated->kind.bool_value() : nullptr;
+    return stored && *stored;
+  }
+
+  // The stored weight follows if it is noticeably another.
+  static Act weight_act(const pb::EdgeRecord& edge, const Judgement& judgement) {
     const float difference = graph::hebbian_weight_of(edge.attributes) - judgement.weight;
-    const bool is_same = stored && *stored == judgement.potentiated &&
+    const bool is_same = is_potentiated(edge) == judgement.potentiated &&
                          edge.attributes.contains(kWeight) && std::abs(difference) <= kNoticeable;
     return is_same ? Act::kNothing : Act::kSetWeight;
   }

@@ -168,6 +168,7 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   clock.advance(hours(24 * 1000));
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
   EXPECT_FLOAT_EQ(weight_of(shard, similar), 0.5);
+  EXPECT_EQ(pass_with(strangers, {.weight = 0.1F, .count = 1}), 0) << "a new leader meets them";
 }
 
 TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
@@ -232,13 +233,13 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
   // A node that was restarted goes on from there.
   learning = std::make_shared<SearchLearning>();
   learning->weights.record_retrievals(
-      "g1", std::array{FusionWeightBuffer::Retrieval{element, 0, graph::fusion::Vector{0, 1}}}, 1000,
-      kRate);
+      "g1", std::array{FusionWeightBuffer::Retrieval{element, 0, graph::fusion::Vector{0, 1}}},
+      1000, kRate);
   EXPECT_TRUE(learning->weights.feedback("g1", element, true, kRate));
   must(DreamConsolidation(*shards[0].engine(), learning, {}, clock).materialize_fusion());
-  EXPECT_THAT(*read(shards[0], graph::fusion::get_fusion_weights, "g1"),
-              testing::Pointwise(testing::FloatNear(1e-6F),
-                                 graph::fusion::normalize({kRate, kRate})));
+  EXPECT_THAT(
+      *read(shards[0], graph::fusion::get_fusion_weights, "g1"),
+      testing::Pointwise(testing::FloatNear(1e-6F), graph::fusion::normalize({kRate, kRate})));
 }
 
 TEST(FusionWeights, LearnFromAnAccessSoonAfterTheRetrieval) {

@@ -55,6 +55,9 @@ TEST_F(Learning, TransitionsAddUpUntilTheyAreReplicated) {
   store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, a, b), encode_count(9));
   store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, b, a), encode_count(kMax64));
   EXPECT_THAT(changed(), ElementsAre(Pair(a, b)));
+  store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, a, b), encode_count(11));
+  EXPECT_THAT(changed(), IsEmpty());
+  store.put(Cf::kPTransM, keys::p_trans_m_key(kShard, a, b), encode_count(9));
   const std::pair<Uuid16, Uuid16> forgotten[] = {{a, b}};
   must(forget_p_trans(*store, kShard, forgotten));
   EXPECT_THAT(changed(), IsEmpty());

@@ -67,7 +67,7 @@ Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
     const uint64_t count = decode_count(value);
     if (!pair || count == 0) return storage::Walk::kContinue;
     const auto copy = TRY(replicated.find(key));
-    if (copy && decode_count(*copy) == count) return storage::Walk::kContinue;
+    if (copy && decode_count(*copy) >= count) return storage::Walk::kContinue;
     changed.push_back(*pair);
     return changed.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
   };

@@ -36,8 +36,8 @@ Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
 Result<> forget_p_trans(const Store& store, uint32_t shard,
                         std::span<const std::pair<Uuid16, Uuid16>> pairs);
 
-// The pairs of which this node has another count than the replicated one: the first `limit` of them
-// behind `after`, in the order of their keys.
+// The pairs that this node has seen more often than the replicated count says, which may come from
+// an earlier leader: the first `limit` of them behind `after`, in the order of their keys.
 Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
     const Store& store, uint32_t shard, const std::optional<std::pair<Uuid16, Uuid16>>& after,
     size_t limit);

@@ -386,6 +386,21 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   EXPECT_EQ(answers(*cut_off, "MATCH (n) RETURN n.a"), "n.a\n2\n");
 }
 
+TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
+  const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
+  TestGroup group;
+  group.start_all(with_graph());
+  const auto engine = engine_on(group[group.leader()]);
+  const auto created =
+      engine->execute("UNWIND $uuids AS uuid CREATE ({uuid: uuid, summary: $text})",
+                      {{"uuids", Value(Value::List{Value(storage::uuid_text(numbered_uuid(1))),
+                                                   Value(storage::uuid_text(numbered_uuid(2)))})},
+                       {"text", Value(std::string(600'000, 'x'))}});
+  ASSERT_FALSE(created);
+  EXPECT_THAT(created.error().message(), HasSubstr("exceeds the raft message limit"));
+  EXPECT_EQ(created.error().exec_error()->apply_kind(), graph::ApplyError::Kind::kRejected);
+}
+
 // Has edges of other shards arrive while scripts run.
 struct BusyRouter final : ShardRouter {
   explicit BusyRouter(Replica& replica) : applier(replica.shared_node()) {}

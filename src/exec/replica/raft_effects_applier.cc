@@ -22,6 +22,8 @@ ApplyError to_apply_error(const DodError& error) {
       return ApplyError::lost_leadership();
     case DodError::Kind::kGroupNotHosted:
       return ApplyError::stale_routing();
+    case DodError::Kind::kRejected:
+      return ApplyError::not_proposed(error.message());
     default:
       return ApplyError::consensus(error.message());
   }

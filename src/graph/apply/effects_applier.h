@@ -44,6 +44,10 @@ class ApplyError {
   static ApplyError rejected(const std::string& reason) {
     return {Kind::kRejected, std::string(kRejection) + reason};
   }
+  // The same for a batch that the group does not take into its log.
+  static ApplyError not_proposed(const std::string& reason) {
+    return {Kind::kRejected, "raft consensus failed: " + reason};
+  }
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }

@@ -37,9 +37,6 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
     }
     case exec::EngineError::Kind::kPlan:
       return edge::invalid_argument(error.message());
-    case exec::EngineError::Kind::kReadBarrier:
-    case exec::EngineError::Kind::kSnapshotInstalling:
-      return edge::unavailable(error.message());
     case exec::EngineError::Kind::kExec:
       switch (error.exec_error()->kind()) {
         case exec::ExecError::Kind::kDeleteWithRelationships:
@@ -51,10 +48,10 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
         case exec::ExecError::Kind::kAbandoned:
           return {edge::StatusCode::kCancelled, error.message()};
         default:
-          return edge::internal(error.message());
+          return engine_error_to_status(error);
       }
     default:
-      return edge::internal(error.message());
+      return engine_error_to_status(error);
   }
 }
 

@@ -1,6 +1,7 @@
 """A node as people start it and as agents use it."""
 
 import functools
+import itertools
 import os
 import re
 import shutil
@@ -12,13 +13,37 @@ from concurrent.futures import ThreadPoolExecutor
 
 import grpc
 
-from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, check, connect, eventually,
-                     expect, mint, read, run, struct)
+from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, accepts, check, connect,
+                     eventually, expect, mint, read, run, struct)
 
 
 # The addresses in the README are fixed, and here nobody else has them.
 OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
                'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
+
+
+@functools.partial(check, prefix=["unshare", "--map-root-user", "--mount"])
+def a_disk_that_was_full_holds_all_that_was_confirmed():
+    os.mkdir("data")
+    run("mount", "-t", "tmpfs", "-o", "size=60m", "none", "data")
+    with Node() as node:
+        def add(number):
+            return accepts(node.client.AddEpisode, group_id="g", session_id="s",
+                           content=b"%d %s" % (number, os.urandom(20_000).hex().encode()))
+
+        eventually(lambda: add(0))
+        refused = next(number for number in itertools.count(1) if not add(number))
+        assert "No space left on device" in node.output()
+
+        run("mount", "-o", "remount,size=1g", "data")
+        node.kill()
+        node.start()
+        eventually(lambda: add(refused + 1))
+        turns = node.client.GetSessionBuffer(group_id="g", session_id="s").items
+        kept = {int(turn.message.content.split()[0]) for turn in turns}
+        # What was refused may be there, too.
+        expect(set(range(refused - 50, refused)) - kept, set())
+    run("umount", "data")
 
 
 @functools.partial(check, prefix=OWN_NETWORK)

@@ -106,7 +106,7 @@ TEST_F(CommitTest, AFailedSyncFailsItsCommitsAndPoisonsAllLaterOnes) {
     Gate sync(disk, FaultFileSystem::on(FileOp::kSync, ".log"));
     disk.fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
     Thread first("first",
-                 [&] { EXPECT_EQ(error_text(db.put("a", "1", "v")), "io error: io error"); });
+                 [&] { EXPECT_EQ(error_text(db.put("a", "1", "v")), "io error: " + kEio); });
     sync.await_arrival();
     const uint64_t writes = disk.operations(FileOp::kWrite);
     Thread queued("queued", [&] { EXPECT_EQ(error_text(db.put("a", "2", "v")), poisoned); });

@@ -23,7 +23,9 @@ Result<> Publisher::await(uint64_t round) {
   const auto can_begin = [&] { return ended_ == round - 1 && begun_ < round; };
   while (ended_ < round) {
     if (const uint64_t failed = failed_round_; failed != 0 && failed <= round) {
-      return failed == round ? fail(group_commit_error()) : poison_.check();
+      if (failed < round) return poison_.check();
+      MutexLock lock(mutex_);
+      return failure_;
     }
     if (can_begin()) run(round);
     signal_of(round).await([&] { return ended_ >= round || failed_round_ != 0 || can_begin(); });
@@ -41,12 +43,18 @@ void Publisher::run(uint64_t round) {
     last_seq = submitted_seq_;
     files.swap(unsynced_);
   }
-  if (std::ranges::all_of(files, [](auto& file) { return file->sync_for_commits().has_value(); })) {
+  Result<> synced;
+  for (size_t i = 0; synced && i < files.size(); ++i) synced = files[i]->sync_for_commits();
+  if (synced) {
     visible_seq_ = last_seq;
     ended_ = round;
     // The next round comes first, so that the disk works while this one's commits are woken.
     signal_of(round + 1).raise_for_one();
   } else {
+    {
+      MutexLock lock(mutex_);
+      failure_ = std::move(synced);
+    }
     failed_round_ = round;
     signal_of(round + 1).raise();
   }

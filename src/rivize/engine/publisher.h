@@ -45,6 +45,7 @@ class Publisher {
   alignas(kCacheLine) Mutex mutex_;
   uint64_t submitted_seq_ GUARDED_BY(mutex_) = 0;
   std::vector<std::shared_ptr<LogFile>> unsynced_ GUARDED_BY(mutex_);
+  Result<> failure_ GUARDED_BY(mutex_);  // of the failed round
 
   std::atomic<uint64_t> begun_ = 0;  // rounds; written under the mutex
   std::atomic<uint64_t> ended_ = 0;

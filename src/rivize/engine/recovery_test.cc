@@ -96,7 +96,7 @@ TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
   TestDb first(unified_options(disk));
   ASSERT_OK(first.put("a", "1", "v"));
   disk.fail_once(FaultFileSystem::on(FileOp::kSync, ".log"));
-  EXPECT_EQ(error_text(first->sync_wal()), "io error: io error");
+  EXPECT_EQ(error_text(first->sync_wal()), "io error: Input/output error");
   first->close();
 
   TestDb second(unified_options(disk));

@@ -38,7 +38,7 @@ Result<> LogFile::append(ByteView frames) {
   const uint64_t start = end_.load(std::memory_order_relaxed);
   if (const IoResult<> written = file_->write_at(start, frames); !written) {
     cut_back();
-    return fail(mode_ == SyncMode::kFull ? group_commit_error() : written.error());
+    return fail(written.error());
   }
   const uint64_t end = start + frames.size();
   if (mode_ != SyncMode::kFull) {
@@ -86,7 +86,7 @@ void LogFile::write_back(uint64_t end) {
 
 Result<> LogFile::sync(std::string_view what, bool counted) {
   MutexLock lock(sync_mutex_);
-  if (sync_failed_) return fail(group_commit_error());
+  if (sync_failed_) return context_.poison.check();
   const uint64_t end = end_.load(std::memory_order_acquire);
   if (end == synced_) return {};
   TRY(sync_file(what));
@@ -100,7 +100,7 @@ Result<> LogFile::sync_file(std::string_view what) {
   if (synced) return {};
   sync_failed_ = true;
   context_.poison.set(what, synced.error().message());
-  return fail(group_commit_error());
+  return fail(synced.error());
 }
 
 Result<> LogFile::close() {

@@ -67,9 +67,4 @@ class LogFile {
   bool sync_failed_ GUARDED_BY(sync_mutex_) = false;
 };
 
-// What a commit is told when its log fails it while it shares a sync with others.
-inline VeskError group_commit_error() {
-  return VeskError::from_code(static_cast<int32_t>(VeskError::Kind::kIo));
-}
-
 }  // namespace kelbrant::rivize

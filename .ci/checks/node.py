@@ -23,10 +23,10 @@ OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
 
 
 @functools.partial(check, prefix=["unshare", "--map-root-user", "--mount"])
-def a_disk_that_was_full_holds_all_that_was_confirmed():
+def a_minimal_node_comes_back_from_a_full_disk():
     os.mkdir("data")
     run("mount", "-t", "tmpfs", "-o", "size=60m", "none", "data")
-    with Node() as node:
+    with Node("--minimal") as node:
         def add(number):
             return accepts(node.client.AddEpisode, group_id="g", session_id="s",
                            content=b"%d %s" % (number, os.urandom(20_000).hex().encode()))

@@ -18,8 +18,9 @@ using std::chrono::steady_clock;
 constexpr milliseconds kPollInterval{50};
 constexpr milliseconds kMaxPollInterval{5'000};
 
-EnrichmentPool make_pool(const DrainerCollaborators& with, const EnrichSettings& settings,
-                         std::stop_token stop) {
+std::shared_ptr<EnrichmentWorker> make_worker(const DrainerCollaborators& with,
+                                              const EnrichSettings& settings,
+                                              std::stop_token stop) {
   const std::shared_ptr<DebugSink> debug_sink = with.debug_sink ? with.debug_sink : noop_sink();
   auto backend = inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(with.roles),
                                                      debug_sink);
@@ -28,17 +29,16 @@ EnrichmentPool make_pool(const DrainerCollaborators& with, const EnrichSettings&
       StageConfiguration{.resolution = {.has_subject = settings.has_subject_entity},
                          .temporal = {.propagation_hops = settings.propagation_hops},
                          .review = {.reviewers = with.reviewers}});
-  auto worker =
-      std::make_shared<EnrichmentWorker>(WorkerCollaborators{.node_id = with.node_id,
-                                                             .engine = with.engine,
-                                                             .stages = std::move(stages),
-                                                             .prompts = with.prompts,
-                                                             .debug_sink = debug_sink,
-                                                             .trigger_sink = with.trigger_sink,
-                                                             .memory_ops = with.memory_ops,
-                                                             .folded_lease = settings.folded_lease,
-                                                             .stop = std::move(stop)});
-  return EnrichmentPool(std::move(worker), settings);
+  return std::make_shared<EnrichmentWorker>(
+      WorkerCollaborators{.node_id = with.node_id,
+                          .engine = with.engine,
+                          .stages = std::move(stages),
+                          .prompts = with.prompts,
+                          .debug_sink = debug_sink,
+                          .trigger_sink = with.trigger_sink,
+                          .memory_ops = with.memory_ops,
+                          .folded_lease = settings.folded_lease,
+                          .stop = std::move(stop)});
 }
 
 }  // namespace
@@ -90,7 +90,8 @@ EnrichmentDrainer::EnrichmentDrainer(DrainerCollaborators with, EnrichSettings s
     : engine_(with.engine),
       alarm_(std::make_shared<Alarm>()),
       gate_(engine_->shard(), with.roles, with.memory_ops),
-      pool_(make_pool(with, settings, stop_.get_token())) {
+      worker_(make_worker(with, settings, stop_.get_token())),
+      pool_(worker_, settings) {
   if (settings.folded_lease) {
     log_line(
         "WARNING: KELBRANT_ENRICH_FOLDED_LEASE is ENABLED — this flag is UNSAFE. It emits "
@@ -119,6 +120,7 @@ void EnrichmentDrainer::run() {
   uint64_t advanced_total = 0;
   uint64_t zero_advance_streak = 0;
   steady_clock::time_point heartbeat = steady_clock::now();
+  steady_clock::time_point swept = heartbeat;
   const auto every = [](steady_clock::time_point& last, std::chrono::seconds time) {
     const auto now = steady_clock::now();
     if (now - last < time) return false;
@@ -127,6 +129,7 @@ void EnrichmentDrainer::run() {
   };
 
   while (true) {
+    if (every(swept, std::chrono::seconds(15))) worker_->forget_lost_operations();
     if (const std::string& reason = gate_.check(clock.now_us()); !reason.empty()) {
       if (!gate_reported || every(*gate_reported, std::chrono::seconds(30))) {
         log_line("enrichment drainer (shard {}): pipeline not buildable yet, waiting: {}", shard,

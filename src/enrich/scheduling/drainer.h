@@ -53,6 +53,7 @@ class EnrichmentDrainer {
   const std::shared_ptr<Alarm> alarm_;
   std::stop_source stop_;
   PipelineGate gate_;
+  const std::shared_ptr<EnrichmentWorker> worker_;
   EnrichmentPool pool_;
   Thread thread_;
 };

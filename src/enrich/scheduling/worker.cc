@@ -377,6 +377,26 @@ void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoi
                            now_us());
 }
 
+void EnrichmentWorker::forget_lost_operations() {
+  if (!with_.memory_ops) return;
+  const exec::Engine& shard = engine();
+  const bool leads = shard.applier().is_leader();
+  rivize::Txn txn = shard.store().begin();
+  const auto is_lost = [&](const MemoryOp& op) {
+    if (!leads) return true;
+    const auto stored = graph::read_checkpoint(txn, shard.store(), shard.shard(), op.op_id);
+    if (!stored) return false;  // it may be readable the next time
+    // Whoever has just ended it is about to say so.
+    constexpr int64_t kMinuteUs = 60'000'000;
+    return !*stored || (is_terminal((*stored)->state) && now_us() - op.updated_us > kMinuteUs);
+  };
+  for (const MemoryOp& op : with_.memory_ops->snapshot()) {
+    if (op.shard_id != shard.shard() || !is_lost(op)) continue;
+    end_outage(op.op_id);
+    with_.memory_ops->forget(op.op_id);
+  }
+}
+
 void EnrichmentWorker::tell_stage(const Episode& episode, const PreparedStage& prepared) const {
   if (!with_.debug_sink->enabled()) return;
   auto summary =

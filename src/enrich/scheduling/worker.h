@@ -85,6 +85,10 @@ class EnrichmentWorker {
   // Both, for one episode.
   Result<Moved> advance(const Episode& episode);
 
+  // Operators should not see forever what nobody works on any more: its episode was wiped while it
+  // waited for the next stage, or another node leads the shard by now.
+  void forget_lost_operations() EXCLUDES(outages_mutex_);
+
   // Whether a lease keeps the episode from being taken up now.
   bool is_held(const Episode& episode, int64_t now_us) const EXCLUDES(outages_mutex_);
 

@@ -133,6 +133,19 @@ TEST_F(WorkerTest, LeavesAloneWhatWasTakenAwayMeanwhile) {
   EXPECT_TRUE(ops->snapshot().empty());
 }
 
+TEST_F(WorkerTest, ForgetsWhatWasWipedBetweenTwoStages) {
+  const Uuid16 other = add_turn("h", "s", "Hello");
+  advance(turn);
+  advance(other);
+  commit([&](uint32_t id) {
+    return pb::EffectsBatch{.shard_id = id, .effects = {pb::Effect::wipe_group({.group_id = "g"})}};
+  });
+  EXPECT_EQ(ops->snapshot().size(), 2);
+  worker->forget_lost_operations();
+  ASSERT_EQ(ops->snapshot().size(), 1);
+  EXPECT_EQ(ops->snapshot().front().op_id, other);
+}
+
 TEST_F(WorkerTest, GoesOnAtOnceWithWhatItHadClaimedBeforeItWasStopped) {
   const Episode fresh = read(turn);
   must(worker->lease({&fresh, 1}));

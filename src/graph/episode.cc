@@ -125,18 +125,17 @@ std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::s
   attributes["content_id"] = pb::PValue::string_value(document);
   const Uuid16 edge =
       Uuid16::from_digest(blake3(Key::of("kelbrant.derived_from.v1"sv, episode, content.node)));
-  return {
-      pb::Effect::put_node(std::move(node)),
-      pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
-                            .etype = derived_from,
-                            .src = episode.to_bytes(),
-                            .dst = content.node.to_bytes(),
-                            .group_id = group_id,
-                            .acl_tag = AclTag{AclTag::Kind::kContent, content.acl_id}.to_bytes(),
-                            .t_created_us = ingest_us,
-                            .attributes = std::move(attributes),
-                            .dst_shard = content.shard,
-                            .routing_epoch = content.routing_epoch})};
+  return {pb::Effect::put_node(std::move(node)),
+          pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
+                                .etype = derived_from,
+                                .src = episode.to_bytes(),
+                                .dst = content.node.to_bytes(),
+                                .group_id = group_id,
+                                .acl_tag = content.tag.to_bytes(),
+                                .t_created_us = ingest_us,
+                                .attributes = std::move(attributes),
+                                .dst_shard = content.shard,
+                                .routing_epoch = content.routing_epoch})};
 }
 
 }  // namespace kelbrant::graph

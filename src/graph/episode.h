@@ -51,7 +51,7 @@ Bytes record_acl_tag(ByteView snapshot, std::string_view group_id);
 // A stored document, from the shard that links to it.
 struct ContentTarget {
   Uuid16 node;
-  uint64_t acl_id = 0;
+  AclTag tag;  // of those who may see the link
   uint32_t shard = 0;
   uint64_t routing_epoch = 0;
 };

@@ -6,6 +6,7 @@
 #include "base/testing/child_process.h"
 #include "base/testing/scoped_env.h"
 #include "base/text/hex.h"
+#include "graph/adjacency.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
@@ -94,6 +95,24 @@ TEST_F(DocumentMethods, WhatCanBeGuessedStaysWithItsGroup) {
   EXPECT_EQ(document.node->group_id, "alpha");
   EXPECT_EQ(document.node->acl_tag, storage::AclTag::group_for("alpha").to_bytes());
   EXPECT_THAT(document.episodes, IsEmpty());
+}
+
+TEST_F(DocumentMethods, TurnsAreLinkedToWhereTheyComeFrom) {
+  const auto told = [&](std::string group, const pb::AddDocumentResponse& document) {
+    must(node.call(pb::MemoryService::kAddEpisode,
+                   {.group_id = std::move(group), .content_ref = document.content_id}));
+    rivize::Txn txn = node.engine().store().begin();
+    const auto links = must(graph::expand_in(txn, node.engine().store(), node.engine().shard(),
+                                             authz::content_node_uuid(document.content_id)));
+    return must(
+               graph::get_edge(txn, node.engine().store(), node.engine().shard(), links.at(0).edge))
+        ->acl_tag;
+  };
+  // The group sees the links to its own documents, others those to what they may read.
+  const auto own = must(upload(node.channel(), "alpha", "a secret"));
+  EXPECT_EQ(told("alpha", own), graph::AclTag::group_for("alpha").to_bytes());
+  const auto shared = must(upload(node.channel(), "alpha", unguessable(1)));
+  EXPECT_EQ(told("beta", shared), '\1' + shared.content_id.substr(0, 8));
 }
 
 TEST_F(DocumentMethods, TheClassSaysWhichBytesAreEqual) {

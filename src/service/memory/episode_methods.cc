@@ -46,6 +46,17 @@ class EpisodeRound {
     return entry->second++;
   }
 
+  // Whether the document is there to be linked to, as far as this shard can tell. A private one
+  // lies with its group and not where its content would; its links are for that group.
+  graph::Result<bool> find(graph::ContentTarget& document, std::string_view group_id) {
+    const auto stored = TRY(graph::get_node(txn_, store_, shard_, document.node));
+    if (!stored) return document.shard != shard_;
+    document.shard = shard_;
+    const auto group = graph::AclTag::group_for(group_id);
+    if (stored->acl_tag == group.to_bytes()) document.tag = group;
+    return true;
+  }
+
   graph::Result<graph::SchemaRegistry::Interned> derived_from() {
     if (!registry_) registry_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
     return registry_->intern_etype(kDerivedFrom);
@@ -99,10 +110,11 @@ class Episodes {
     std::optional<graph::ContentTarget> document;
     if (const size_t size = request.content_ref.size(); size == authz::kContentIdSize) {
       const auto [shard, routing_epoch] = coordinator_->place_of_content(request.content_ref);
-      document = {.node = authz::content_node_uuid(request.content_ref),
-                  .acl_id = authz::content_acl_id(request.content_ref),
-                  .shard = shard,
-                  .routing_epoch = routing_epoch};
+      document = {
+          .node = authz::content_node_uuid(request.content_ref),
+          .tag = {graph::AclTag::Kind::kContent, authz::content_acl_id(request.content_ref)},
+          .shard = shard,
+          .routing_epoch = routing_epoch};
     } else if (size > 0) {
       return fail(edge::invalid_argument(
           fmt::format("AddEpisode: content_ref must be a 32-byte content-id, got {} bytes", size)));
@@ -119,7 +131,7 @@ class Episodes {
               graph::canonicalize(request, session, TRY(round.take_seq(session)), now_us, {});
           batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
           batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
-          if (document) {
+          if (document && TRY(round.find(*document, request.group_id))) {
             const auto [etype, is_new] = TRY(round.derived_from());
             if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
             for (pb::Effect& effect : graph::build_content_link(turn.episode_uuid, request.group_id,

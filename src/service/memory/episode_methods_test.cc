@@ -56,8 +56,10 @@ TEST_F(EpisodeMethods, ALinkedDocumentNeedNotBeThere) {
   EXPECT_EQ(error_text(add(turn)),
             "INVALID_ARGUMENT: AddEpisode: content_ref must be a 32-byte content-id, got 31 bytes");
   turn.content_ref.push_back('x');
+  testing::internal::CaptureStderr();
   must(add(turn));
   must(add(turn));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("SKIPPED")));
   EXPECT_THAT(turns("g", "s"), ElementsAre(turn.content, turn.content));
 }
 

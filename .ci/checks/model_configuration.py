@@ -53,7 +53,8 @@ def a_refused_question_shows_in_the_log():
         urllib.request.urlopen(f"{models.url}/stand-in/script", refusal).close()
         assert not accepts(node.client.Generate, user="What are you?")
         # Errors are kept although nobody has switched the capture on.
-        (event,) = eventually(lambda: node.client.GetLogs(filter={"text": "llm chat failed"}).events)
+        failures = {"text": "llm chat failed"}
+        (event,) = eventually(lambda: node.client.GetLogs(filter=failures).events)
         assert "stand-in-chat" in event.title and "no credit" in event.error, event
 
 

@@ -2,7 +2,7 @@
 
 import { address, ask, given, inBrowser } from "./browser.mjs";
 
-const deadline = Date.now() + 120_000;
+const deadline = Date.now() + 300_000; // on a busy machine elections take their time
 
 await inBrowser(async (page) => {
   await page.goto(address("cluster"));

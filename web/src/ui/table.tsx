@@ -11,7 +11,7 @@ export interface Column<Row> {
   /** What the column sorts by, and shows unless there is `show`. Without it, it does not sort. */
   value?: (row: Row) => Value;
   show?: (row: Row) => ReactNode;
-  /** Aligned to the right. */
+  /** Aligned to the right; without `show` it is a count. */
   isNumber?: boolean;
 }
 
@@ -49,6 +49,11 @@ function compare(a: Value, b: Value): number {
     return a.localeCompare(b, "en", { numeric: true });
   }
   return a < b ? -1 : a > b ? 1 : 0;
+}
+
+function shown(value: Value, isNumber = false): string {
+  const isCount = typeof value === "number" || typeof value === "bigint";
+  return isNumber && isCount ? count(value) : String(value);
 }
 
 export function Table<Row>(props: {
@@ -126,7 +131,7 @@ export function Table<Row>(props: {
               <tr key={props.rowKey(row, first + index)}>
                 {columns.map(({ label, isNumber, show, value }) => (
                   <td key={label} className={isNumber ? "number" : undefined}>
-                    {show ? show(row) : String(value?.(row) ?? "")}
+                    {show ? show(row) : shown(value?.(row) ?? "", isNumber)}
                   </td>
                 ))}
               </tr>

@@ -3,7 +3,7 @@ import { NodeStatus, ShardKind } from "@schema/meta_pb";
 import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
-import { count, enumName } from "../../ui/format";
+import { enumName } from "../../ui/format";
 import { Badge, Card, Loaded, ViewHead, type Tone } from "../../ui/parts";
 import { Table } from "../../ui/table";
 
@@ -96,24 +96,9 @@ function Shards({ status }: { status: ClusterStatus }) {
             },
           },
           { label: "Term", value: (shard) => shard.term, isNumber: true },
-          {
-            label: "Applied",
-            value: (shard) => shard.lastApplied,
-            show: (shard) => count(shard.lastApplied),
-            isNumber: true,
-          },
-          {
-            label: "Last log",
-            value: (shard) => shard.lastLog,
-            show: (shard) => count(shard.lastLog),
-            isNumber: true,
-          },
-          {
-            label: "Lag",
-            value: (shard) => shard.applyLag,
-            show: (shard) => count(shard.applyLag),
-            isNumber: true,
-          },
+          { label: "Applied", value: (shard) => shard.lastApplied, isNumber: true },
+          { label: "Last log", value: (shard) => shard.lastLog, isNumber: true },
+          { label: "Lag", value: (shard) => shard.applyLag, isNumber: true },
           {
             label: "Snapshot",
             value: (shard) => shard.installing,

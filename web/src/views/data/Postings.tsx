@@ -99,12 +99,7 @@ function List({ list, isOpen }: { list: PostingListEntry; isOpen: boolean }) {
           sort="-Times"
           columns={[
             { label: "Id", show: (posting) => <Id length={36}>{uuid(posting.uuid)}</Id> },
-            {
-              label: "Times",
-              value: (posting) => posting.termFreq,
-              show: (posting) => count(posting.termFreq),
-              isNumber: true,
-            },
+            { label: "Times", value: (posting) => posting.termFreq, isNumber: true },
             {
               label: "Words in all",
               value: (posting) => posting.docLen,

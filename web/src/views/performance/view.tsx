@@ -82,12 +82,7 @@ function Node({ metrics }: { metrics: PerformanceMetrics }) {
                 );
               },
             },
-            {
-              label: "Calls",
-              value: (row) => row.count,
-              show: (row) => count(row.count),
-              isNumber: true,
-            },
+            { label: "Calls", value: (row) => row.count, isNumber: true },
             {
               label: "Rate",
               value: (row) => row.qps,
@@ -158,18 +153,8 @@ function Shards({ status }: { status: ClusterStatus }) {
             },
           },
           { label: "Term", value: (shard) => shard.term, isNumber: true },
-          {
-            label: "Applied",
-            value: (shard) => shard.lastApplied,
-            show: (shard) => count(shard.lastApplied),
-            isNumber: true,
-          },
-          {
-            label: "Lag",
-            value: (shard) => shard.applyLag,
-            show: (shard) => count(shard.applyLag),
-            isNumber: true,
-          },
+          { label: "Applied", value: (shard) => shard.lastApplied, isNumber: true },
+          { label: "Lag", value: (shard) => shard.applyLag, isNumber: true },
           {
             label: "Applied lately",
             show: (shard) => {

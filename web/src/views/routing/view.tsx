@@ -111,12 +111,7 @@ function Placement({ table }: { table: RoutingTable }) {
             ),
           },
           { label: "Kind", value: (shard) => enumName(ShardKind, shard.kind) },
-          {
-            label: "Slots",
-            value: (shard) => shard.slots,
-            show: (shard) => count(shard.slots),
-            isNumber: true,
-          },
+          { label: "Slots", value: (shard) => shard.slots, isNumber: true },
           { label: "Leader hint", value: (shard) => shard.leaderHint, isNumber: true },
           { label: "Epoch", value: (shard) => shard.epoch, isNumber: true },
           {

@@ -106,24 +106,9 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
                 ),
                 isNumber: true,
               },
-              {
-                label: "Failed",
-                value: (row) => row.errors,
-                show: (row) => count(row.errors),
-                isNumber: true,
-              },
-              {
-                label: "Tokens in",
-                value: (row) => row.inputTokens,
-                show: (row) => count(row.inputTokens),
-                isNumber: true,
-              },
-              {
-                label: "Tokens out",
-                value: (row) => row.outputTokens,
-                show: (row) => count(row.outputTokens),
-                isNumber: true,
-              },
+              { label: "Failed", value: (row) => row.errors, isNumber: true },
+              { label: "Tokens in", value: (row) => row.inputTokens, isNumber: true },
+              { label: "Tokens out", value: (row) => row.outputTokens, isNumber: true },
               {
                 label: "Cost",
                 value: (row) => row.costMicroUsd,
@@ -198,18 +183,8 @@ function Group({ stats }: { stats: GroupStats }) {
                 label: "Vectors of",
                 value: (index) => VECTOR_KINDS[index.vkind] ?? `kind ${index.vkind}`,
               },
-              {
-                label: "Can be found",
-                value: (index) => index.liveCount,
-                show: (index) => count(index.liveCount),
-                isNumber: true,
-              },
-              {
-                label: "With deleted ones",
-                value: (index) => index.nodeCount,
-                show: (index) => count(index.nodeCount),
-                isNumber: true,
-              },
+              { label: "Can be found", value: (index) => index.liveCount, isNumber: true },
+              { label: "With deleted ones", value: (index) => index.nodeCount, isNumber: true },
             ]}
           />
         )}

@@ -32,8 +32,13 @@ inline std::optional<double> parse_float(std::string_view text) {
   double number = 0;
   const char* const end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, number);
-  if (error != std::errc() || stop != end) return std::nullopt;
-  return number;
+  // It also takes "nan(...)".
+  if (error == std::errc::invalid_argument || stop != end || text.ends_with(')')) {
+    return std::nullopt;
+  }
+  if (error == std::errc()) return number;
+  // Too large or too small to be told apart from infinity or zero.
+  return std::strtod(std::string(text).c_str(), nullptr);
 }
 
 // A value that is not UTF-8 counts as unset.

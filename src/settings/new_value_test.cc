@@ -23,6 +23,7 @@ TEST(NewValue, IsStoredInOneFormOrRefusedWithTheReason) {
        R"(retrieval.clue.style expects one of questions|evidence|both, got "Both")"},
       {"retrieval.clue.style", "both", "both"},
       {"retrieval.ppr.damping", "nan", "retrieval.ppr.damping must be finite"},
+      {"retrieval.ppr.damping", "1e400", "retrieval.ppr.damping must be finite"},
       {"retrieval.ppr.damping", "a", R"(retrieval.ppr.damping expects a number, got "a")"},
       {"retrieval.ppr.damping", " 0.900 ", "0.900"},
       {"retrieval.clue.intents", "  ", ""},

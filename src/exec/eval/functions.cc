@@ -2,14 +2,14 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
-#include <cstdlib>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include <fmt/core.h>
 
+#include "base/env.h"
+#include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
@@ -131,49 +131,12 @@ Result<RuntimeValue> call_end_node(const Arguments& arguments) {
   return end_of_edge(arguments, "endNode", &pb::EdgeRecord::dst);
 }
 
-bool is_white_space(char32_t c) {
-  return (c >= 0x09 && c <= 0x0d) || c == 0x20 || c == 0x85 || c == 0xa0 || c == 0x1680 ||
-         (c >= 0x2000 && c <= 0x200a) || c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f ||
-         c == 0x3000;
-}
-
-std::string_view trimmed(std::string_view text) {
-  size_t begin = text.size();
-  size_t end = 0;
-  for (std::string_view rest = text; !rest.empty();) {
-    const size_t at = text.size() - rest.size();
-    if (is_white_space(take_code_point(rest))) continue;
-    begin = std::min(begin, at);
-    end = text.size() - rest.size();
-  }
-  return begin < end ? text.substr(begin, end - begin) : std::string_view();
-}
-
-std::optional<double> parse_float(std::string_view text) {
-  text = trimmed(text);
-  if (text.starts_with('+')) {
-    text.remove_prefix(1);
-    if (text.starts_with('-')) return std::nullopt;
-  }
-  double number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  // It also takes "nan(…)".
-  if (error == std::errc::invalid_argument || end != text.data() + text.size() ||
-      text.ends_with(')')) {
-    return std::nullopt;
-  }
-  // Too large or too small to be told apart from infinity or zero.
-  if (error == std::errc::result_out_of_range)
-    return std::strtod(std::string(text).c_str(), nullptr);
-  return number;
-}
-
 Result<RuntimeValue> call_to_float(const Arguments& arguments) {
   const RuntimeValue value = TRY(arguments.eval(0));
   if (value.as<double>()) return value;
   if (const auto* number = value.as<int64_t>()) return RuntimeValue(static_cast<double>(*number));
   const auto* text = value.as<std::string>();
-  const std::optional<double> number = text ? parse_float(*text) : std::nullopt;
+  const std::optional<double> number = text ? parse_float(trim_white_space(*text)) : std::nullopt;
   return number ? RuntimeValue(*number) : RuntimeValue();
 }
 

@@ -5,7 +5,9 @@ import re
 
 import grpc
 
-from harness import REPOSITORY, Node, check, expect, read
+from kelbrant.v1 import query_pb2
+
+from harness import REPOSITORY, Node, check, expect, read, struct
 
 
 def shown(value):
@@ -39,3 +41,18 @@ def the_examples_of_the_cypher_page_are_true():
     with Node() as node:
         for script, expected in examples:
             expect((script, answer(node, script)), (script, expected))
+
+
+@check
+def a_script_ends_with_its_caller():
+    endless = query_pb2.CypherRequest(query="MATCH (n) SET n.x = 1" + " UNWIND $xs AS x" * 9,
+                                      params=struct(xs=[1] * 1000))
+    with Node() as node:
+        answer(node, "CREATE (n:Entity {uuid: '00000000-0000-0000-0000-000000000001', x: 0})")
+        execute = node.client.channel.unary_unary("/kelbrant.v1.QueryService/ExecuteCypher",
+                                                  query_pb2.CypherRequest.SerializeToString)
+        try:
+            execute(endless, timeout=1)
+        except grpc.RpcError as error:
+            expect(error.code(), grpc.StatusCode.DEADLINE_EXCEEDED)
+        expect(answer(node, "MATCH (n) SET n.y = 2 RETURN n.x, n.y"), "n.x | n.y\n0 | 2")

@@ -1,5 +1,6 @@
 #include "exec/query_memory.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "storage/budget.h"
@@ -14,9 +15,15 @@ std::atomic<uint64_t> reserved_by_all = 0;
 
 }  // namespace
 
-uint64_t QueryMemory::default_limit() { return storage::MemoryBudget::global().budget_bytes / 8; }
+uint64_t QueryMemory::default_limit() {
+  constexpr uint64_t kLeast = 64 << 20;
+  return std::max(storage::MemoryBudget::global().budget_bytes / 8, kLeast);
+}
 
-QueryMemory::~QueryMemory() { reserved_by_all -= reserved_ - kOwn; }
+// Most queries are small, and should not all write to the same place.
+QueryMemory::~QueryMemory() {
+  if (reserved_ > kOwn) reserved_by_all -= reserved_ - kOwn;
+}
 
 Result<> QueryMemory::reserve() {
   if (taken_ > limit_) return fail(ExecError::query_too_large(limit_));

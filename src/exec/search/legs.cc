@@ -299,6 +299,9 @@ Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
     if (!node || !node->is_speculative) kept.push_back(candidate);
   }
   leg.candidates = std::move(kept);
+  // A recipe may have any number of legs. Each candidate also becomes a part of a result.
+  constexpr uint64_t kBytesPerCandidate = 128;
+  TRY(context.view.memory.take(sizeof(Leg) + leg.candidates.size() * kBytesPerCandidate));
   return leg;
 }
 

@@ -49,6 +49,7 @@ Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> 
   Vectors vectors;
   for (const Candidate& candidate : pool) {
     if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
+      TRY(context.view.memory.take(vector->size() * sizeof(float)));
       vectors.emplace(candidate.uuid, std::move(*vector));
     }
   }
@@ -179,6 +180,21 @@ Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& cont
     if (stats) vector[kSalienceSlot] = graph::salience_terms(*stats, now_ms).total;
   }
   return vectors;
+}
+
+Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
+  if (candidate.kind == ResultKind::kEdge) {
+    const EdgeRef edge = TRY(view.load_edge(candidate.uuid));
+    if (!edge) return "";
+    return edge->record.fact.empty() ? edge->record.name : edge->record.fact;
+  }
+  const NodeRef node = TRY(view.load_node(candidate.uuid));
+  if (!node) return "";
+  const pb::NodeRecord& record = node->record;
+  if (!record.summary.empty()) return record.name + '\n' + record.summary;
+  if (!record.name.empty()) return record.name;
+  const auto document = graph::fields::extract(&record);
+  return document && document->field == graph::fields::kEpisodeContent ? document->text : "";
 }
 
 // By the group's own weights. One that has none yet is ranked by reciprocal rank, and learns.
@@ -361,19 +377,8 @@ Result<std::vector<std::string>> candidate_texts(SearchContext& context,
   std::vector<std::string> texts;
   texts.reserve(pool.size());
   for (const Candidate& candidate : pool) {
-    std::string& text = texts.emplace_back();
-    if (candidate.kind == ResultKind::kEdge) {
-      const EdgeRef edge = TRY(context.view.load_edge(candidate.uuid));
-      if (edge) text = edge->record.fact.empty() ? edge->record.name : edge->record.fact;
-      continue;
-    }
-    const NodeRef node = TRY(context.view.load_node(candidate.uuid));
-    if (!node) continue;
-    const pb::NodeRecord& record = node->record;
-    text = record.summary.empty() ? record.name : record.name + '\n' + record.summary;
-    if (!text.empty()) continue;
-    const auto document = graph::fields::extract(&record);
-    if (document && document->field == graph::fields::kEpisodeContent) text = document->text;
+    texts.push_back(TRY(text_of(context.view, candidate)));
+    TRY(context.view.memory.take(texts.back().size()));
   }
   return texts;
 }

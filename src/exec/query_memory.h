@@ -33,6 +33,12 @@ class QueryMemory {
   }
   void give_back(uint64_t bytes) { taken_ -= bytes; }
   void clear() { taken_ = 0; }
+  // For what is kept only for a moment.
+  Result<> check_room(uint64_t bytes) {
+    Result<> taken = take(bytes);
+    give_back(bytes);
+    return taken;
+  }
 
  private:
   // Every query has so much, also when others have taken all there is to share.

@@ -19,6 +19,32 @@ namespace {
 
 namespace ast = cypher::ast;
 
+// A smaller one needs no counting.
+constexpr uint64_t kLargeValue = 64 << 10;
+
+Result<> check_room(uint64_t size, ExecContext& context) {
+  return size <= kLargeValue ? Result<>() : context.memory.check_room(size);
+}
+
+// Stops a list or map that becomes too large while it is being made.
+class GrowingValue {
+ public:
+  explicit GrowingValue(ExecContext& context) : context_(context) {}
+
+  Result<> add(const RuntimeValue& part) {
+    size_ += part.size();
+    if (size_ <= checked_) return {};
+    if (size_ > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+    checked_ = std::min(2 * size_, RuntimeValue::kMaxSize);
+    return context_.memory.check_room(checked_);
+  }
+
+ private:
+  ExecContext& context_;
+  uint64_t size_ = 0;
+  uint64_t checked_ = kLargeValue;
+};
+
 // The operand where it stands, or in `computed`.
 Result<const RuntimeValue*> operand(const Expression& expression, const Row& row,
                                     ExecContext& context, RuntimeValue& computed) {
@@ -160,6 +186,7 @@ class BinaryOperations final : public Expression {
     for (const auto& [op, right] : operations_) {
       RuntimeValue computed;
       result = TRY(apply_binary(op, *left, *TRY(operand(*right, row, context, computed))));
+      if (op == ast::BinOp::kAdd) TRY(check_room(result.size(), context));
       left = &result;
     }
     return result;
@@ -216,7 +243,11 @@ class ListOf final : public Expression {
   Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
     RuntimeValue::List list;
     list.reserve(items_.size());
-    for (const ExpressionPtr& item : items_) list.push_back(TRY(item->eval(row, context)));
+    GrowingValue growing(context);
+    for (const ExpressionPtr& item : items_) {
+      list.push_back(TRY(item->eval(row, context)));
+      TRY(growing.add(list.back()));
+    }
     return RuntimeValue(std::move(list));
   }
 
@@ -274,15 +305,14 @@ class Comprehension final : public Expression {
       return fail(ExecError::type("list comprehension over non-list " + source.debug_text()));
     }
     RuntimeValue::List list;
-    uint64_t size = 0;
+    GrowingValue growing(context);
     Row inner = row;
     for (const RuntimeValue& item : *source.list()) {
       TRY(context.check_wanted());
       inner[variable_] = item;
       if (filter_ && !TRY(holds(*filter_, inner, context))) continue;
       list.push_back(map_ ? TRY(map_->eval(inner, context)) : item);
-      size += list.back().size();
-      if (size > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+      TRY(growing.add(list.back()));
     }
     return RuntimeValue(std::move(list));
   }
@@ -305,12 +335,11 @@ class MapOf final : public Expression {
 
   Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
     Value::Map map;
-    uint64_t size = 0;
+    GrowingValue growing(context);
     for (const auto& [key, expression] : entries_) {
       const RuntimeValue entry = TRY(expression->eval(row, context));
-      // Here what lists share is copied.
-      size += entry.size();
-      if (size > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+      // What lists share is copied here.
+      TRY(growing.add(entry));
       std::optional<Value> value = entry.to_value();
       if (!value) return fail(ExecError::type("map value must be a scalar"));
       map.insert_or_assign(key, *std::move(value));
@@ -455,13 +484,22 @@ Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecC
   return value;
 }
 
-Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context) {
+Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context,
+                      KeptMemory& kept) {
+  kept.clear();
   uint64_t size = 0;
   for (const auto& [value, slot] : columns) {
     row[slot] = TRY(eval_column(*value, row, context));
     size += row[slot].size();
   }
-  return size > RuntimeValue::kMaxSize ? fail(ExecError::row_too_large()) : Result<>();
+  if (size <= kLargeValue) return {};
+  if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
+  // A list that only has another name is the same list, but a text is copied.
+  uint64_t own = 0;
+  for (const auto& [value, slot] : columns) {
+    if (row[slot].as<std::string>() || !value->find(row, context)) own += row[slot].size();
+  }
+  return kept.add(context.memory, own);
 }
 
 Result<RuntimeValue> eval_constant(const ast::Expr& expr, ExecContext& context) {

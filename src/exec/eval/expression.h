@@ -44,8 +44,10 @@ struct Column {
   Slot slot;
 };
 
-// `eval_column` for each, into its slot. Together they may not be too large.
-Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context);
+// `eval_column` for each, into its slot. Together they may not be too large. `kept` counts what
+// they take, if it is much, until the next row.
+Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context,
+                      KeptMemory& kept);
 
 // Of an expression that stands outside of any row, as that of a LIMIT: literals and parameters.
 Result<RuntimeValue> eval_constant(const cypher::ast::Expr& expr, ExecContext& context);

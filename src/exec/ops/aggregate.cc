@@ -37,7 +37,7 @@ class AggregateOp final : public Operator {
     }
     aggregates_.finish(state_of(at_), row);
     ++at_;
-    TRY(eval_columns(columns_, row, context));
+    TRY(eval_columns(columns_, row, context, row_memory_));
     return true;
   }
 
@@ -52,7 +52,7 @@ class AggregateOp final : public Operator {
       size_t group = 0;
       if (!group_.empty()) {
         key.clear();
-        TRY(eval_columns(group_, row, context));
+        TRY(eval_columns(group_, row, context, row_memory_));
         for (const Column& column : group_) {
           encode_key(row[column.slot], key);
           key.push_back('\xfe');
@@ -91,6 +91,7 @@ class AggregateOp final : public Operator {
   std::vector<RuntimeValue> values_;
   std::vector<Accumulator> states_;
   KeptMemory kept_;
+  KeptMemory row_memory_;
   size_t at_ = 0;
 };
 

@@ -51,7 +51,7 @@ class ProjectOp final : public Operator {
 
   Result<bool> next(ExecContext& context, Row& row) override {
     while (TRY(input_->next(context, row))) {
-      TRY(eval_columns(columns_, row, context));
+      TRY(eval_columns(columns_, row, context, row_memory_));
       if (!distinct_) return true;
       const Bytes key = key_of(row);
       if (!seen_.add(key).is_new) continue;
@@ -74,8 +74,9 @@ class ProjectOp final : public Operator {
   const OperatorPtr input_;
   const std::vector<Column> columns_;
   const bool distinct_;
+  KeptMemory row_memory_;
   KeyIndex seen_;
-  KeptMemory kept_;
+  KeptMemory kept_;  // of the keys
 };
 
 class UnwindOp final : public Operator {
@@ -99,6 +100,8 @@ class UnwindOp final : public Operator {
       if (!items_.list() && !items_.is_null()) {
         return fail(ExecError::type("UNWIND expects a list, got " + items_.debug_text()));
       }
+      kept_.clear();
+      if (!list_->find(row, context)) TRY(kept_.add(context.memory, items_.size()));
     }
     row[item_] = (*items_.list())[at_++];
     return true;
@@ -115,6 +118,7 @@ class UnwindOp final : public Operator {
   const Slot item_;
   bool started_ = false;
   RuntimeValue items_;  // the list in progress
+  KeptMemory kept_;     // that it takes, if it is not another one's
   size_t at_ = 0;
 };
 

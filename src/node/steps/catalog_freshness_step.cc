@@ -27,7 +27,7 @@ class ReadIndexFreshness final : public service::PackCatalogFreshness {
     const std::shared_ptr<Round> mine = next_;
     while (!mine->outcome) {
       if (is_asking_) {
-        answered_.wait(mutex_);
+        mine->changed.wait(mutex_);
         continue;
       }
       is_asking_ = true;
@@ -39,7 +39,8 @@ class ReadIndexFreshness final : public service::PackCatalogFreshness {
       }
       mine->outcome = std::move(outcome);
       is_asking_ = false;
-      answered_.notify_all();
+      mine->changed.notify_all();
+      next_->changed.notify_one();  // who asks for all that have come meanwhile
     }
     return *mine->outcome;
   }
@@ -47,11 +48,11 @@ class ReadIndexFreshness final : public service::PackCatalogFreshness {
  private:
   struct Round {
     std::optional<raft::Result<>> outcome;
+    CondVar changed;
   };
 
   const std::shared_ptr<raft::RaftNode> meta_;
   mutable Mutex mutex_;
-  mutable CondVar answered_;
   mutable bool is_asking_ GUARDED_BY(mutex_) = false;
   mutable std::shared_ptr<Round> next_ GUARDED_BY(mutex_) = std::make_shared<Round>();
 };

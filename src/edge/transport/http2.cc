@@ -306,8 +306,10 @@ class Http2Session final : public Session {
 
   int on_frame(const nghttp2_frame* frame) {
     const int32_t id = frame->hd.stream_id;
-    if (opens_stream(*frame))
+    if (opens_stream(*frame)) {
+      if (streams_.empty()) keep_alive_.on_first_call();
       streams_.try_emplace(id, connection_, turns_, session_, id, std::move(head_));
+    }
     if (ends_stream(*frame)) {
       if (Stream* stream = find(id)) stream->end_request();
     } else if (frame->hd.type == NGHTTP2_PING && (frame->hd.flags & NGHTTP2_FLAG_ACK) != 0) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <latch>
 #include <list>
 #include <thread>
@@ -230,14 +231,22 @@ TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
 }
 
 TEST(Http2, ClosesWhenAPingIsNotAnsweredDuringACall) {
-  const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = 50ms});
-  RawHttp2 client(port.address());
-  std::this_thread::sleep_for(300ms);  // without a call, nobody minds
-  client.open("Wait");
-  std::vector<FrameType> frames;
-  while (const auto type = client.read_frame()) frames.push_back(*type);
-  EXPECT_EQ(std::ranges::count(frames, FrameType::kPing), 1);
-  EXPECT_EQ(frames.back(), FrameType::kGoAway);
+  constexpr auto kAnswer = 200ms;
+  const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = kAnswer});
+  // Without a call nobody minds, for however long, and the next one has the whole time.
+  for (const auto pause : {kAnswer * 3 / 4, kAnswer * 7 / 4}) {
+    RawHttp2 client(port.address());
+    while (client.read_frame() != FrameType::kPing) {
+    }
+    std::this_thread::sleep_for(pause);
+    const auto start = std::chrono::steady_clock::now();
+    client.open("Wait");
+    std::vector<FrameType> frames;
+    while (const auto type = client.read_frame()) frames.push_back(*type);
+    EXPECT_EQ(std::ranges::count(frames, FrameType::kPing), 0);
+    EXPECT_EQ(frames.back(), FrameType::kGoAway);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, kAnswer);
+  }
 }
 
 TEST(Http2, ACrowdedPortKeepsAShareOfItsThreadsForEveryConnection) {

@@ -29,13 +29,11 @@ void KeepAlive::on_time() {
   if (!pinged_at_) {
     pinged_at_ = now();
     ping_position_ = connection_.bytes_queued();
+    has_just_called_ = false;
     send_ping_();
     connection_.schedule();
-  } else if (is_idle_()) {
-    was_idle_ = true;
-  } else if (std::exchange(was_idle_, false)) {
-    // It has just made a call, and has the whole time to answer.
-  } else if (bulk_moved() < moved_before_ + kBulk) {
+  } else if (!is_idle_() && !std::exchange(has_just_called_, false) &&
+             bulk_moved() < moved_before_ + kBulk) {
     return give_up_();
   }
   moved_before_ = bulk_moved();

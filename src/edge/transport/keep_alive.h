@@ -3,6 +3,7 @@
 // On a slow link a ping, or its answer, stands in line behind messages. So the wait goes on for as
 // long as bulk that is ahead of either keeps moving. Nor is there a hurry while the peer has no
 // calls: a client that blocks answers only when it makes the next one, and TCP notices who is gone.
+// From then on it has the whole time.
 
 #pragma once
 
@@ -21,6 +22,8 @@ class KeepAlive {
             std::function<void()> give_up);
 
   void on_answer();
+  // The peer had no calls before this one.
+  void on_first_call() { has_just_called_ = true; }
   void on_request_bytes(size_t count) { received_ += count; }
 
  private:
@@ -36,7 +39,7 @@ class KeepAlive {
   uint64_t ping_position_ = 0;  // in the connection's output
   uint64_t received_ = 0;
   uint64_t moved_before_ = 0;
-  bool was_idle_ = false;
+  bool has_just_called_ = false;
 };
 
 }  // namespace kelbrant::edge

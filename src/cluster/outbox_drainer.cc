@@ -20,6 +20,7 @@ using graph::OutboxRow;
 using raft::Failure;
 using raft::in_context;
 using raft::Outcome;
+using storage::Uuid16;
 
 namespace {
 
@@ -127,23 +128,24 @@ Outcome<> OutboxDrainer::deliver(const OutboxRow& row) {
   Bytes request_id = "mo";
   append_be(request_id, source_->shard());
   append_be(request_id, row.seq);
-  return send(row, std::move(request_id));
+  TRY(send(row, std::move(request_id)));
+  return {};
 }
 
-Outcome<> OutboxDrainer::send(const OutboxRow& row, Bytes request_id) {
+Outcome<bool> OutboxDrainer::send(const OutboxRow& row, Bytes request_id) {
   const uint32_t target = row.mirror.target_shard;
   const pb::EffectsBatch batch{.shard_id = target,
                                .request_id = std::move(request_id),
                                .effects = {pb::Effect::mirror(row.mirror)}};
   const graph::ApplyOutcome outcome = proposer_->propose_to_group(target, batch);
-  if (outcome) return {};
+  if (outcome) return true;
   if (outcome.error().kind() != graph::ApplyError::Kind::kRejected && !is_at_fault(batch)) {
     return fail(Failure{fmt::format("proposing mirror seq {} to group {} failed: {}", row.seq,
                                     target, outcome.error().message())});
   }
   log_line("outbox of shard {}: passed over mirror seq {}, which shard {} rejects: {}",
            source_->shard(), row.seq, target, outcome.error().message());
-  return {};
+  return false;
 }
 
 // A leader that refuses to propose a batch does not say whether the batch is to blame or the
@@ -177,17 +179,31 @@ Outcome<> OutboxDrainer::repair_once() {
   for (const OutboxRow& row : rows) {
     if (const Bytes* edge = graph::mirrored_edge(row.mirror)) newest[*edge] = &row;
   }
+  rejected_.erase(rejected_.begin(), rejected_.lower_bound(begin));
   for (const auto& [edge, row] : newest) {
     const auto target = coordinator_->replica_of(row->mirror.target_shard);
-    if (row->seq >= settled || !target) continue;
+    if (row->seq >= settled || !target || rejected_.contains(row->seq)) continue;
     const bool needs_repair =
         TRY(in_context("look for a mirror",
                        graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
+    if (!needs_repair) continue;
+    const bool deletes = row->mirror.effect->op.delete_edge() != nullptr;
+    if (deletes && TRY(in_context("look for an edge", has_an_owner(*Uuid16::from_bytes(edge)))))
+      continue;
     // Under its own id it would not be applied again.
-    if (needs_repair) TRY(send(*row, Bytes()));
+    if (!TRY(send(*row, Bytes()))) rejected_.insert(row->seq);
   }
   repaired_ = std::move(state);
   return {};
+}
+
+// Then its copies are those of the shard that has it now.
+graph::Result<bool> OutboxDrainer::has_an_owner(const Uuid16& edge) const {
+  for (const auto& engine : coordinator_->owner_shard_engines()) {
+    rivize::Txn txn = engine->store().begin();
+    if (TRY(graph::owns_edge(txn, engine->store(), engine->shard(), edge))) return true;
+  }
+  return false;
 }
 
 Outcome<> OutboxDrainer::trim_once() {

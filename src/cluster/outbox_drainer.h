@@ -52,8 +52,10 @@ class OutboxDrainer {
  private:
   raft::Outcome<> deliver(const graph::OutboxRow& row);
   raft::Outcome<> deliver_all(std::span<const graph::OutboxRow> rows, uint64_t& next);
-  raft::Outcome<> send(const graph::OutboxRow& row, Bytes request_id);
+  // False for a row that its target rejects.
+  raft::Outcome<bool> send(const graph::OutboxRow& row, Bytes request_id);
   bool is_at_fault(const pb::EffectsBatch& batch) const;
+  graph::Result<bool> has_an_owner(const storage::Uuid16& edge) const;
 
   const std::shared_ptr<exec::Engine> source_;
   const std::shared_ptr<const Coordinator> coordinator_;
@@ -67,6 +69,7 @@ class OutboxDrainer {
   uint64_t settled_ = 0;
   uint64_t trimmed_ = 0;
   std::vector<uint64_t> repaired_;
+  std::set<uint64_t> rejected_;  // rows that could not be repaired
   std::string last_failure_;
 };
 

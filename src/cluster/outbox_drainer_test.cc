@@ -92,5 +92,39 @@ TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
   EXPECT_TRUE(copy(100));
 }
 
+// Its first shard must not take back what the second has sent.
+TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
+  const TestCluster cluster(1, 3);
+  const auto write = [&](uint32_t shard, const std::string& script) {
+    ASSERT_TRUE(eventually([&] { return cluster.engine(0, shard)->execute(script).has_value(); }));
+  };
+  const auto ends = [&](uint32_t shard) {
+    return fmt::format(
+        "(:Entity {{uuid: '{}', group_id: '{}'}})-[:KNOWS {{uuid: '{}'}}]->"
+        "(:Entity {{uuid: '{}', group_id: '{}'}})",
+        uuid_text(numbered_uuid(shard)), cluster.group_on(shard), uuid_text(numbered_uuid(100)),
+        uuid_text(numbered_uuid(9)), cluster.group_on(3));
+  };
+  write(3, fmt::format("CREATE (:Entity {{uuid: '{}', group_id: '{}'}})",
+                       uuid_text(numbered_uuid(9)), cluster.group_on(3)));
+  OutboxDrainer first(cluster.engine(0, 1), cluster[0].coordinator, cluster[0].proposer);
+  OutboxDrainer second(cluster.engine(0, 2), cluster[0].coordinator, cluster[0].proposer);
+  write(1, "CREATE " + ends(1));
+  write(1, "MATCH ()-[r:KNOWS]->() DELETE r");
+  ASSERT_OK(first.drain_once());
+  write(2, "CREATE " + ends(2));
+  ASSERT_OK(second.drain_once());
+
+  const exec::Engine& target = *cluster.engine(0, 3);
+  const uint64_t landed = target.applier().current_index();
+  for (int turn = 0; turn < 3; ++turn) {
+    ASSERT_OK(first.repair_once());
+    ASSERT_OK(second.repair_once());
+  }
+  EXPECT_EQ(target.applier().current_index(), landed);
+  rivize::Txn txn = target.store().begin();
+  EXPECT_TRUE(must(graph::get_edge(txn, target.store(), 3, numbered_uuid(100))));
+}
+
 }  // namespace
 }  // namespace kelbrant::cluster

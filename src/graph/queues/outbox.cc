@@ -33,6 +33,16 @@ Result<Uuid16> checked(ByteView uuid_bytes) {
   return *uuid;
 }
 
+// The sides of the edge that the shard holds; none, if it does not know the edge.
+Result<std::optional<storage::RoleSet>> held_sides(rivize::Txn& txn, const Store& store,
+                                                   uint32_t shard, const Uuid16& edge) {
+  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_incidence_key(shard, edge)));
+  if (!row) return std::nullopt;
+  const auto incidence = keys::parse_edge_incidence_value(*row);
+  if (!incidence) return fail(GraphError::malformed("edge incidence value"));
+  return incidence->roles;
+}
+
 }  // namespace
 
 Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
@@ -60,18 +70,19 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
   const Bytes* const uuid = mirrored_edge(mirror);
   if (!uuid) return false;
   rivize::Txn txn = store.begin();
-  const auto manifest = TRY(
-      txn.find(store[Cf::kGEdgeIncidence], keys::edge_incidence_key(shard, TRY(checked(*uuid)))));
+  const auto sides = TRY(held_sides(txn, store, shard, TRY(checked(*uuid))));
   if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) {
-    if (manifest) return false;
+    if (sides) return false;
     return TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, TRY(checked(edge->dst)))))
         .has_value();
   }
-  if (!manifest) return false;
-  const auto incidence = keys::parse_edge_incidence_value(*manifest);
-  if (!incidence) return fail(GraphError::malformed("edge incidence value"));
-  // An edge of the target's own, which no mirror can delete.
-  return !holds(incidence->roles, storage::Role::kSource);
+  // No mirror can delete an edge of the target's own.
+  return sides && !holds(*sides, storage::Role::kSource);
+}
+
+Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
+  const auto sides = TRY(held_sides(txn, store, shard, edge));
+  return sides && holds(*sides, storage::Role::kSource);
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

@@ -2,19 +2,10 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
+#include "graph/queues/outbox.h"
 
 namespace kelbrant::graph {
 namespace {
-
-// Edges have their uuids from their writers, so another shard can name one that this shard owns.
-Result<bool> owns_edge(ApplyContext& ctx, ByteView uuid) {
-  const Key manifest = keys::edge_incidence_key(ctx.shard, TRY(checked_uuid(uuid)));
-  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], manifest));
-  if (!row) return false;
-  const auto incidence = keys::parse_edge_incidence_value(*row);
-  if (!incidence) return fail(GraphError::malformed("edge incidence value"));
-  return holds(incidence->roles, storage::Role::kSource);
-}
 
 // The shard's own id for the type's name.
 Result<uint32_t> intern_landed_etype(ApplyContext& ctx, std::string_view name) {
@@ -32,9 +23,13 @@ Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uin
   if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
     return fail(GraphError::empty_effect());
   }
+  // Edges have their uuids from their writers, so another shard can name one that this shard owns.
+  const auto is_own = [&](ByteView edge) -> Result<bool> {
+    return owns_edge(ctx.txn, ctx.store, ctx.shard, TRY(checked_uuid(edge)));
+  };
   const pb::Effect::Op& op = mirror.effect->op;
   if (const pb::EdgeRecord* edge = op.put_edge()) {
-    if (TRY(owns_edge(ctx, edge->edge_uuid))) return {};
+    if (TRY(is_own(edge->edge_uuid))) return {};
     pb::EdgeRecord landed = *edge;
     if (!mirror.etype_name.empty()) {
       landed.etype = TRY(intern_landed_etype(ctx, mirror.etype_name));
@@ -42,7 +37,7 @@ Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uin
     return put_edge(ctx, landed, EdgeSide::kLandedMirror);
   }
   if (const pb::DeleteEdge* edge = op.delete_edge()) {
-    if (TRY(owns_edge(ctx, edge->edge_uuid))) return {};
+    if (TRY(is_own(edge->edge_uuid))) return {};
   }
   return apply_op(ctx, *mirror.effect, depth + 1);
 }

@@ -52,6 +52,17 @@ def a_removed_pack_stays_removed():
 
 
 @check
+def a_wipe_of_all_groups_asks_for_the_removal_of_packs():
+    with GatedNode() as node:
+        node.install(signed_pack(node.agent, 10, 5))
+        operator = Agent(*granted("operator", "--command", "/admin"), node.client.channel,
+                         {"WipeNamespace": "/admin"})
+        expect(refusal(operator.WipeNamespace, confirm=True),
+               "FAILED_PRECONDITION: shard 1 holds records of installed packs, which no wipe "
+               "deletes; remove those packs first")
+
+
+@check
 def an_install_goes_on_with_the_next_leader():
     with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
         files = granted("agent", "--command", "/memory", "--group", "home")

@@ -112,6 +112,9 @@ class Wipes {
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
     if (!proposer_) return run_here(wipe, reply);
     const std::vector<uint32_t> shards = TRY(targets(wipe.group_id));
+    if (wipe.group_id.empty()) {
+      for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
+    }
     for (const uint32_t shard : shards) {
       const Before before = TRY(look_here(shard, wipe));
       const bool is_asked_for = wipe.group_id.empty() || shard == shards.front();
@@ -121,6 +124,19 @@ class Wipes {
       ++reply.shards_wiped;
     }
     return {};
+  }
+
+  // The shard's leader would refuse the wipe, perhaps when other shards have lost their data
+  // already.
+  edge::Result<> require_no_packs(uint32_t shard, const Wipe& wipe) const {
+    const auto replica = coordinator_->replica_of(shard);
+    if (!replica) return {};
+    const auto passed = replica->preflight(wipe.batch(shard));
+    if (passed || passed.error().kind() != graph::GraphError::Kind::kImmutablePackRecord) return {};
+    return fail(edge::failed_precondition(
+        fmt::format("shard {} holds records of installed packs, which no wipe deletes; remove "
+                    "those packs first",
+                    shard)));
   }
 
   // On a node without a cluster.

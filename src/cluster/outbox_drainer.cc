@@ -186,10 +186,7 @@ Outcome<> OutboxDrainer::repair_once() {
     const bool needs_repair =
         TRY(in_context("look for a mirror",
                        graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
-    if (!needs_repair) continue;
-    const bool deletes = row->mirror.effect->op.delete_edge() != nullptr;
-    if (deletes && TRY(in_context("look for an edge", has_an_owner(*Uuid16::from_bytes(edge)))))
-      continue;
+    if (!needs_repair || !TRY(in_context("look for an edge", is_up_to_date(*row)))) continue;
     // Under its own id it would not be applied again.
     if (!TRY(send(*row, Bytes()))) rejected_.insert(row->seq);
   }
@@ -197,13 +194,18 @@ Outcome<> OutboxDrainer::repair_once() {
   return {};
 }
 
-// Then its copies are those of the shard that has it now.
-graph::Result<bool> OutboxDrainer::has_an_owner(const Uuid16& edge) const {
+// Another shard may have an edge of that uuid by now, and its copies with it.
+graph::Result<bool> OutboxDrainer::is_up_to_date(const OutboxRow& row) const {
+  const Uuid16 edge = *Uuid16::from_bytes(*graph::mirrored_edge(row.mirror));
+  const auto owned_by = [&](const exec::Engine& engine) {
+    rivize::Txn txn = engine.store().begin();
+    return graph::owns_edge(txn, engine.store(), engine.shard(), edge);
+  };
+  if (row.mirror.effect->op.put_edge()) return owned_by(*source_);
   for (const auto& engine : coordinator_->owner_shard_engines()) {
-    rivize::Txn txn = engine->store().begin();
-    if (TRY(graph::owns_edge(txn, engine->store(), engine->shard(), edge))) return true;
+    if (TRY(owned_by(*engine))) return false;
   }
-  return false;
+  return true;
 }
 
 Outcome<> OutboxDrainer::trim_once() {

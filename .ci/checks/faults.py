@@ -133,9 +133,7 @@ class Agents:
                 refusal = leader_named_by(error)
                 knows = refusal and refusal.leader_addr
                 self.leader = refusal.leader_node if knows else random.randrange(len(self.nodes))
-                if not refusal:
-                    # Cypher calls it an internal error when a leader is deposed.
-                    assert error.code() in PASSING or error.details().startswith("raft "), error
+                assert refusal or error.code() in PASSING, error
             time.sleep(0.05)
             if not refusal:
                 return None

@@ -195,12 +195,4 @@ Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& stor
   return expand(txn, store, shard, node, Role::kTarget, etype, &other);
 }
 
-Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,
-                                                uint32_t shard, const Uuid16& edge, Role role,
-                                                const EdgeEnds& ends) {
-  if (!TRY(edge_rows_agree(txn, store, shard, edge, role, ends))) return false;
-  const Key endpoint = keys::endpoint_incidence_key(shard, ends.endpoint(role), role, edge);
-  return is_marker(TRY(txn.find(store[Cf::kGEdgeIncidence], endpoint)));
-}
-
 }  // namespace kelbrant::graph

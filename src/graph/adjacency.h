@@ -39,10 +39,4 @@ Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& stor
                                              const Uuid16& node, const Uuid16& other,
                                              std::optional<uint16_t> etype = {});
 
-// Whether one adjacency row counts: that in `g_out` for the source's role, that in `g_in` for the
-// target's.
-Result<bool> derived_adjacency_is_authoritative(rivize::Txn& txn, const Store& store,
-                                                uint32_t shard, const Uuid16& edge,
-                                                storage::Role role, const storage::EdgeEnds& ends);
-
 }  // namespace kelbrant::graph

@@ -118,15 +118,11 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
       damage.value ? store.put(family, key, *damage.value) : store.remove(family, key);
 
       const auto neighbors = expand(role, node);
-      const auto counts = in_txn(derived_adjacency_is_authoritative, edge, role, ends);
       EXPECT_EQ(error_text(neighbors), damage.error);
-      EXPECT_EQ(error_text(counts), damage.error);
       EXPECT_TRUE(!neighbors || neighbors->empty());
-      EXPECT_FALSE(counts.value_or(false));
 
       store.put(family, key, sound);
       ASSERT_EQ(must(expand(role, node)).size(), 1);
-      ASSERT_TRUE(must(in_txn(derived_adjacency_is_authoritative, edge, role, ends)));
     }
   }
 }

@@ -15,7 +15,6 @@
 #include "graph/queues/pending.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
-#include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
 #include "graph/tree.h"
 
@@ -118,16 +117,6 @@ TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
 
 TEST_F(Damage, EveryScanReportsTheEnginesError) {
   fill_families();
-  const auto rows = [&](Cf family, auto scan) {
-    rivize::Txn txn = store->begin();
-    return scan(txn, (*store)[family], keys::shard_prefix(kShard));
-  };
-  const auto page_through = [](rivize::Txn& txn, rivize::ColumnFamily& family,
-                               ByteView prefix) -> Result<> {
-    for (PrefixPager pager(prefix);;) {
-      if (!TRY(pager.next_chunk(txn, family, 64))) return {};
-    }
-  };
   const auto own_txn = [&](auto read, const auto&... arguments) {
     return read(*store, kShard, arguments...);
   };
@@ -140,8 +129,6 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
 #define READ(call) [&] { return error_text(call); }
   constexpr std::string_view kIndexFault = "malformed data: enrich_pending scan faulted";
   const Case cases[] = {
-      {Cf::kGNode, READ(rows(Cf::kGNode, collect_prefix))},
-      {Cf::kGNode, READ(rows(Cf::kGNode, page_through))},
       {Cf::kGNode, READ(own_txn(list_group_element_counts))},
       {Cf::kGEdge, READ(own_txn(list_group_edge_counts))},
       {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt))},
@@ -153,7 +140,6 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt, 1))},
       {Cf::kSessionBuffer, READ(own_txn(scan_session, hub))},
       {Cf::kSessionBuffer, READ(in_txn(next_session_seq, hub))},
-      {Cf::kEnrichment, READ(own_txn(scan_enrichment))},
       {Cf::kEnrichment, READ(in_txn(scan_enrichment_checkpoint_headers, "", std::nullopt, kRows))},
       {Cf::kEnrichment, READ(PendingLanes(*store, kShard).pending_frontier())},
       {Cf::kEnrichment, READ(own_txn(rebuild_pending)), "malformed data: enrichment scan faulted"},

@@ -2,16 +2,9 @@
 
 #include <fmt/core.h>
 
-#include "graph/rows.h"
-
 namespace kelbrant::graph {
 
 using storage::MetaTag;
-
-Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, MetaTag tag) {
-  rivize::Txn txn = store.begin();
-  return get_optional(txn, store[Cf::kSMeta], keys::meta_key(shard, tag));
-}
 
 Result<uint64_t> read_meta_number(rivize::Txn& txn, const Store& store, uint32_t shard, MetaTag tag,
                                   std::string_view name) {

@@ -3,16 +3,12 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "graph/error.h"
 #include "graph/types.h"
 
 namespace kelbrant::graph {
-
-Result<std::optional<Bytes>> get_meta(const Store& store, uint32_t shard, storage::MetaTag tag);
 
 // 0 if there is no row. One of another size is malformed: "`name` is not 8 bytes".
 Result<uint64_t> read_meta_number(rivize::Txn& txn, const Store& store, uint32_t shard,

@@ -2,7 +2,6 @@
 
 #include "graph/acl.h"
 #include "graph/read_mode.h"
-#include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {
@@ -49,59 +48,6 @@ TEST_F(Records, AUniqueNameBelongsToItsNodeWhileThatExists) {
   store.put(Cf::kXRange, entry, ada.view().substr(1));
   EXPECT_EQ(error_text(get_unique_entity(*store, kShard, "g", "ada")),
             "malformed data: uniqueness-index value is not 16 bytes");
-}
-
-class Rows : public ShardTest {
- protected:
-  Rows() {
-    for (const char* key : {"a", "b1", "b3", "b5", "c"}) store.put(Cf::kMState, key, key);
-  }
-
-  static std::vector<Row> rows(std::initializer_list<const char*> keys) {
-    std::vector<Row> list;
-    for (const char* key : keys) list.push_back({key, key});
-    return list;
-  }
-
-  rivize::ColumnFamily& family = (*store)[Cf::kMState];
-};
-
-TEST_F(Rows, AChunkStaysUnderItsPrefix) {
-  const struct {
-    std::optional<ByteView> after;
-    uint64_t limit;
-    std::vector<Row> expected;
-  } cases[] = {
-      {std::nullopt, 2, rows({"b1", "b3"})},
-      {std::nullopt, 0, {}},
-      {"b1", 9, rows({"b3", "b5"})},
-      {"b2", 1, rows({"b3"})},
-      {"b5", 9, {}},
-      {"bz", 9, {}},
-      {"", 9, rows({"b1", "b3", "b5"})},
-      {"z", 9, {}},
-  };
-  rivize::Txn txn = store->begin();
-  for (const auto& [after, limit, expected] : cases) {
-    EXPECT_EQ(must(scan_prefix_chunk(txn, family, "b", after, limit)), expected)
-        << after.value_or("(start)");
-  }
-  EXPECT_EQ(must(collect_prefix(txn, family, "b")), rows({"b1", "b3", "b5"}));
-  EXPECT_EQ(must(get_optional(txn, family, "b1")), "b1");
-  EXPECT_EQ(must(get_optional(txn, family, "b")), std::nullopt);
-}
-
-TEST_F(Rows, APagerThatHasEndedStaysEnded) {
-  PrefixPager pager("b");
-  const auto next = [&] {
-    rivize::Txn txn = store->begin();
-    return must(pager.next_chunk(txn, family, 2));
-  };
-  EXPECT_EQ(next(), rows({"b1", "b3"}));
-  EXPECT_EQ(next(), rows({"b5"}));
-  EXPECT_EQ(next(), std::nullopt);
-  store.put(Cf::kMState, "b7");
-  EXPECT_EQ(next(), std::nullopt);
 }
 
 TEST(ReadMode, APolicyBoundsValidTimeButNotTransactionTime) {

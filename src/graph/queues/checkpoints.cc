@@ -12,30 +12,6 @@ namespace {
 using HeaderFields = pb::EnrichCheckpointHeaderProjection;
 using storage::Walk;
 
-Result<EpisodeCheckpoints> scan_checkpoints(const Store& store, uint32_t shard,
-                                            wire::Result<pb::EnrichCheckpoint> decode(ByteView)) {
-  rivize::Txn txn = store.begin();
-  EpisodeCheckpoints checkpoints;
-  TRY(storage::scan_prefix(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard),
-                           [&](ByteView key, ByteView row) -> Result<> {
-                             const Uuid16 episode = TRY(checkpoint_episode(key));
-                             checkpoints.emplace_back(episode, TRY(decode(row)));
-                             return {};
-                           }));
-  return checkpoints;
-}
-
-wire::Result<pb::EnrichCheckpoint> decode_header_fields(ByteView row) {
-  HeaderFields fields = TRY(wire::decode<HeaderFields>(row));
-  return pb::EnrichCheckpoint{.state = fields.state,
-                              .attempt = fields.attempt,
-                              .lease = std::move(fields.lease),
-                              .session_uuid = Bytes(fields.session_uuid),
-                              .seq = fields.seq,
-                              .group_id = std::string(fields.group_id),
-                              .enrich_mode = fields.enrich_mode};
-}
-
 // A failed enrichment leaves its error where a stage's output would be.
 std::string last_error_in(ByteView row) {
   const auto output = wire::decode<pb::EnrichCheckpointOutputProjection>(row);
@@ -72,14 +48,6 @@ Result<Uuid16> checkpoint_episode(ByteView key) {
   const std::optional<Uuid16> episode = keys::uuid_from_key(key);
   if (!episode) return fail(GraphError::malformed("enrichment key is not shard·uuid(16)"));
   return *episode;
-}
-
-Result<EpisodeCheckpoints> scan_enrichment(const Store& store, uint32_t shard) {
-  return scan_checkpoints(store, shard, wire::decode<pb::EnrichCheckpoint>);
-}
-
-Result<EpisodeCheckpoints> scan_enrichment_headers(const Store& store, uint32_t shard) {
-  return scan_checkpoints(store, shard, decode_header_fields);
 }
 
 Result<EnrichmentCheckpointPage> scan_enrichment_checkpoint_headers(

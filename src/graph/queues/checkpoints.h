@@ -7,7 +7,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "graph/error.h"
@@ -24,13 +23,7 @@ Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, u
 // The episode that a key of `enrichment` names.
 Result<Uuid16> checkpoint_episode(ByteView key);
 
-using EpisodeCheckpoints = std::vector<std::pair<Uuid16, pb::EnrichCheckpoint>>;
-
-Result<EpisodeCheckpoints> scan_enrichment(const Store& store, uint32_t shard);
-
-// The same with only the fields of a header filled in; the others can be large.
-Result<EpisodeCheckpoints> scan_enrichment_headers(const Store& store, uint32_t shard);
-
+// A checkpoint without its large fields.
 struct EnrichmentCheckpointHeader {
   Uuid16 episode_uuid;
   pb::EnrichState state{};

@@ -10,7 +10,6 @@
 #include "base/function_ref.h"
 #include "base/random.h"
 #include "base/threads/thread.h"
-#include "graph/rows.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {
@@ -93,10 +92,9 @@ class Pending : public ShardTest {
   }
 
   std::set<Bytes> index() const {
-    rivize::Txn txn = store->begin();
     std::set<Bytes> found;
-    for (Row& row : must(collect_prefix(txn, (*store)[Cf::kEnrichPending], ""))) {
-      found.insert(std::move(row.key));
+    for (const auto& [place, value] : storage::shard_rows(*store, kShard)) {
+      if (place.first == Cf::kEnrichPending) found.insert(place.second);
     }
     return found;
   }

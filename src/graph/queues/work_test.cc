@@ -1,5 +1,4 @@
 #include "graph/applied.h"
-#include "graph/meta.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/dream_jobs.h"
 #include "graph/queues/outbox.h"
@@ -52,25 +51,22 @@ class Checkpoints : public ShardTest {
 
 TEST_F(Checkpoints, AHeaderLeavesOutTheLargeFields) {
   const pb::Lease lease{"worker", 9};
-  const pb::EnrichCheckpoint header{.state = pb::EnrichState::kFailed,
-                                    .attempt = 5,
-                                    .lease = lease,
-                                    .session_uuid = "session",
-                                    .seq = 3,
-                                    .group_id = "a",
-                                    .enrich_mode = pb::EnrichMode::kDisabled};
-  pb::EnrichCheckpoint whole = header;
+  pb::EnrichCheckpoint whole{.state = pb::EnrichState::kFailed,
+                             .attempt = 5,
+                             .lease = lease,
+                             .session_uuid = "session",
+                             .seq = 3,
+                             .group_id = "a",
+                             .enrich_mode = pb::EnrichMode::kDisabled};
   whole.stage_output_blob = hex_bytes("ff 41");
   whole.filter_snapshot = "filter";
   put(1, whole);
   const Uuid16 episode = numbered_uuid(1);
 
   EXPECT_EQ(must(get_enrichment(*store, kShard, episode)), whole);
-  EXPECT_THAT(must(scan_enrichment(*store, kShard)), ElementsAre(Pair(episode, whole)));
-  EXPECT_THAT(must(scan_enrichment_headers(*store, kShard)), ElementsAre(Pair(episode, header)));
   EXPECT_THAT(must(page({}, 9)).headers,
-              ElementsAre(EnrichmentCheckpointHeader{episode, header.state, 5, lease, "session", 3,
-                                                     "a", header.enrich_mode, "\ufffdA"}));
+              ElementsAre(EnrichmentCheckpointHeader{episode, whole.state, 5, lease, "session", 3,
+                                                     "a", whole.enrich_mode, "\ufffdA"}));
 
   whole.state = pb::EnrichState::kEnriched;
   put(1, whole);
@@ -78,7 +74,6 @@ TEST_F(Checkpoints, AHeaderLeavesOutTheLargeFields) {
 
   store.put(Cf::kEnrichment, keys::shard_prefix(kShard));
   constexpr std::string_view kError = "malformed data: enrichment key is not shard·uuid(16)";
-  EXPECT_EQ(error_text(scan_enrichment(*store, kShard)), kError);
   EXPECT_EQ(error_text(page({}, 9)), kError);
 }
 
@@ -160,7 +155,7 @@ TEST_F(Outbox, ATrimSparesTheHorizonBelowTheWatermark) {
   EXPECT_EQ(must(trim(0)), std::nullopt);
 
   ASSERT_OK(write_drain_watermark(*store, kShard, 500));
-  EXPECT_EQ(must(get_meta(*store, kShard, MetaTag::kDrainWatermark)),
+  EXPECT_EQ(store.get(Cf::kSMeta, keys::meta_key(kShard, MetaTag::kDrainWatermark)),
             hex_bytes("f401000000000000"));
   for (const uint64_t horizon : {100, 500, 501}) EXPECT_EQ(must(trim(horizon)), std::nullopt);
   EXPECT_EQ(must(trim(99)), (pb::EffectsBatch{.shard_id = kShard,

@@ -113,14 +113,6 @@ Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
   return sink.status();
 }
 
-Result<std::optional<uint32_t>> read_docid(const Store& store, uint32_t shard,
-                                           const Uuid16& element) {
-  rivize::Txn txn = store.begin();
-  const auto row = TRY(txn.find(store[Cf::kDDocid], keys::docid_key(shard, element)));
-  if (!row) return std::nullopt;
-  return parse_docid(*row);
-}
-
 Result<uint32_t> parse_docid(ByteView value) {
   if (value.size() != sizeof(uint32_t)) {
     return fail(GraphError::malformed("docid value is not 4 bytes"));

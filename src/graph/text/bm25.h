@@ -5,7 +5,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "base/bytes.h"
 #include "graph/error.h"
@@ -21,9 +20,6 @@ namespace kelbrant::graph {
 Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
                            const storage::Uuid16& element, ElementRef before, ElementRef after,
                            const Tokenizer& tokenizer);
-
-Result<std::optional<uint32_t>> read_docid(const storage::Store& store, uint32_t shard,
-                                           const storage::Uuid16& element);
 
 // The value of an element's `d_docid` row.
 Result<uint32_t> parse_docid(ByteView value);

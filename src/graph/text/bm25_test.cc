@@ -117,7 +117,8 @@ TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
   });
   EXPECT_EQ(rows, expected);
   for (const auto& [uuid, docid] : shard.docids) {
-    EXPECT_EQ(must(read_docid(*shard.store, kShard, uuid)), docid);
+    EXPECT_EQ(shard.store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)),
+              storage::Key::of(docid).view());
     EXPECT_EQ(shard.store.get(Cf::kDDocid, keys::docid_reverse_key(kShard, docid)), uuid.view());
   }
 }
@@ -127,7 +128,8 @@ TEST(Bm25, TheLastDocidIsHandedOutAndThenNoMore) {
   store.put(Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
             hex_bytes("ffffffff 00000000"));
   ASSERT_OK(index_new_entity(store, numbered_uuid(1)));
-  EXPECT_EQ(must(read_docid(*store, kShard, numbered_uuid(1))), 0xffffffff);
+  EXPECT_EQ(store.get(Cf::kDDocid, keys::docid_key(kShard, numbered_uuid(1))),
+            hex_bytes("ffffffff"));
   EXPECT_EQ(error_text(index_new_entity(store, numbered_uuid(2))),
             "invalid effects batch: docid space exhausted (u32)");
 }
@@ -148,9 +150,7 @@ TEST(Bm25, DamagedRowsAreReported) {
     store.remove(family, key);
   }
 
-  store.put(Cf::kDDocid, keys::docid_key(kShard, uuid), "12345");
-  EXPECT_EQ(error_text(read_docid(*store, kShard, uuid)),
-            "malformed data: docid value is not 4 bytes");
+  EXPECT_EQ(error_text(parse_docid("12345")), "malformed data: docid value is not 4 bytes");
 }
 
 }  // namespace

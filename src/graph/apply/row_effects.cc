@@ -157,7 +157,12 @@ Result<> put_unique_entity(ApplyContext& ctx, const pb::PutUniqueEntity& effect)
 Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
   const Uuid16 episode = TRY(checked_uuid(effect.episode_uuid));
   const auto* checkpoint = TRY(required(effect.checkpoint, "put_enrichment has no checkpoint"));
-  const std::optional<StoredCheckpoint> stored = TRY(stored_checkpoint(ctx, episode));
+  auto found = stored_checkpoint(ctx, episode);
+  // A writer that expects nothing replaces whatever is there, so that it can also mend a bad row.
+  if (!effect.expect_state && !found && found.error().kind() == GraphError::Kind::kMalformed) {
+    found = std::nullopt;
+  }
+  const std::optional<StoredCheckpoint> stored = TRY(std::move(found));
   if (effect.expect_state) {
     const auto state = stored ? std::optional(stored->state) : std::nullopt;
     if (state != effect.expect_state) {

@@ -110,6 +110,11 @@ TEST_F(RowEffects, ACheckpointNeverFallsBehindTheStateItsWriterExpected) {
   EXPECT_EQ(waiting(), 0);
   EXPECT_EQ(put(early), kNoError);
   EXPECT_EQ(waiting(), 1);
+
+  store.put(Cf::kEnrichment, keys::enrichment_key(kShard, kAda), kUndecodable);
+  EXPECT_EQ(put(later, early), "malformed data: stored enrichment checkpoint does not decode");
+  EXPECT_EQ(put(later), kNoError);
+  EXPECT_EQ(stored(), later);
 }
 
 TEST_F(RowEffects, AnEpisodeThatComesToAnotherSessionNoLongerWaitsInTheFirst) {

@@ -17,10 +17,11 @@ using graph::AclTag;
 using graph::Uuid16;
 
 struct TriggerEvaluator::Live {
-  Live(TriggerSubscription subscription, Deliver deliver, int64_t now_us)
+  Live(TriggerSubscription subscription, Deliver deliver, IsServed is_served, int64_t now_us)
       : wish(std::move(subscription)),
         group(AclTag::group_for(wish.group_id)),
         deliver(std::move(deliver)),
+        is_served(std::move(is_served)),
         refilled_at_us(now_us) {}
 
   bool may_hear_of(const std::optional<AclTag>& tag) const {
@@ -42,6 +43,7 @@ struct TriggerEvaluator::Live {
   const TriggerSubscription wish;
   const AclTag group;
   const Deliver deliver;
+  const IsServed is_served;
   const float threshold = wish.threshold > 0 ? wish.threshold : 0.8F;
 
   // Changed only by the thread that delivers.
@@ -55,9 +57,10 @@ struct TriggerEvaluator::Live {
 // for that call's own attempt to unsubscribe.
 
 void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliver,
-                                 int64_t now_us) {
+                                 IsServed is_served, int64_t now_us) {
   const Uuid16 uuid = subscription.uuid;
-  auto live = std::make_shared<Live>(std::move(subscription), std::move(deliver), now_us);
+  auto live = std::make_shared<Live>(std::move(subscription), std::move(deliver),
+                                     std::move(is_served), now_us);
   const MutexLock lock(subscriptions_mutex_);
   // Nothing comes before this, and whoever has heard it misses nothing and can unsubscribe.
   live->deliver({.sub_uuid = uuid.to_bytes()});
@@ -166,6 +169,12 @@ size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
   return taken;
 }
 
+void TriggerEvaluator::drop_unserved() {
+  for (const auto& subscriber : live()) {
+    if (!subscriber->is_served()) unsubscribe(subscriber->wish.uuid);
+  }
+}
+
 graph::Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::Store& store,
                                                                    uint32_t shard, size_t limit) {
   namespace keys = graph::keys;
@@ -213,6 +222,7 @@ void TriggerThread::run() {
   while (true) {
     const TriggerEvaluator::Wake wake = evaluator_->wait(period_);
     if (wake == TriggerEvaluator::Wake::kStop) return;
+    if (wake == TriggerEvaluator::Wake::kTime) evaluator_->drop_unserved();
     std::vector<std::shared_ptr<exec::Engine>> led;
     std::ranges::copy_if(shards_, std::back_inserter(led), [&](const auto& engine) {
       return leadership_->is_leader(engine->shard());

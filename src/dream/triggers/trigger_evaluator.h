@@ -2,7 +2,8 @@
 // node that took the call, for as long as the call is open; nobody else delivers for it.
 //
 //   evaluator.subscribe({.uuid = uuid, .group_id = "g1", .embedding = meaning_of("sailing")},
-//                       [stream](const pb::TriggerNotification& notification) { ... }, now_us);
+//                       [stream](const pb::TriggerNotification& notification) { ... },
+//                       [coordinator] { ... }, now_us);
 //
 // What enrichment finds is queued (`signal`) and compared by the `TriggerThread`.
 
@@ -54,8 +55,12 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   // Whether a delegation was taken back; nothing while that cannot be told.
   using IsRevoked = std::function<std::optional<bool>(ByteView cid)>;
 
+  // Whether this node still serves the group. If it does not, the subscriber has been told so.
+  using IsServed = std::function<bool()>;
+
   // The first notification names the subscription and no element.
-  void subscribe(TriggerSubscription subscription, Deliver deliver, int64_t now_us);
+  void subscribe(TriggerSubscription subscription, Deliver deliver, IsServed is_served,
+                 int64_t now_us);
 
   // Drops the subscription and its `Deliver`, if there is one.
   void unsubscribe(const graph::Uuid16& uuid);
@@ -81,6 +86,9 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   size_t deliver(std::span<const enrich::TriggerCandidate> candidates, const IsRevoked& is_revoked,
                  int64_t now_us);
   size_t deliver_queued(const IsRevoked& is_revoked, int64_t now_us);
+
+  // Drops the subscriptions that only another node could deliver for.
+  void drop_unserved();
 
  private:
   struct Live;

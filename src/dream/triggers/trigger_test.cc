@@ -37,7 +37,7 @@ class Triggers : public testing::Test {
           if (is_there) heard.push_back(notification.element_uuid);
           return is_there;
         },
-        0);
+        [this] { return is_served; }, 0);
     EXPECT_THAT(std::exchange(heard, {}), ElementsAre("")) << "the acknowledgement";
   }
 
@@ -52,6 +52,7 @@ class Triggers : public testing::Test {
   TriggerEvaluator evaluator;
   std::vector<Bytes> heard;
   bool is_there = true;
+  bool is_served = true;
 };
 
 TEST_F(Triggers, WhatIsCloseEnoughIsHeard) {
@@ -113,6 +114,15 @@ TEST_F(Triggers, EndWithTheCallAndWithTheRight) {
   EXPECT_EQ(evaluator.subscriptions(), 0);
 }
 
+TEST_F(Triggers, EndWhereTheirGroupIsNoLongerServed) {
+  subscribe({.embedding = {1}});
+  evaluator.drop_unserved();
+  EXPECT_EQ(evaluator.subscriptions(), 1);
+  is_served = false;
+  evaluator.drop_unserved();
+  EXPECT_EQ(evaluator.subscriptions(), 0);
+}
+
 TEST_F(Triggers, CandidatesWaitUnlessTheyAreUrgent) {
   using Wake = TriggerEvaluator::Wake;
   evaluator.signal(about(9, {1}, "g1", true));  // nobody listens
@@ -159,7 +169,7 @@ TEST(TriggerThread, FindsWhatWasStoredBefore) {
         changed.notify_all();
         return true;
       },
-      0);
+      [] { return true; }, 0);
   const TriggerThread thread(evaluator, {shard.engine()}, std::make_shared<Leader>(), kNobody,
                              std::chrono::milliseconds(1));
   const MutexLock lock(mutex);

@@ -73,7 +73,8 @@ class Triggers {
     const auto engine =
         TRY(route_group(call, *coordinator_, "Subscribe", request.group_id, Access::kWrite));
     const Uuid16 uuid = storage::random_uuid();
-    dream::TriggerSubscription subscription{.uuid = uuid, .group_id = request.group_id};
+    const std::string group_id = request.group_id;
+    dream::TriggerSubscription subscription{.uuid = uuid, .group_id = group_id};
     subscription.embedding = TRY(embedding_of(request.context_text));
     subscription.threshold = request.threshold;
     subscription.rate_limit = request.rate_limit;
@@ -112,6 +113,12 @@ class Triggers {
         std::move(subscription),
         [listener](const pb::TriggerNotification& notification) {
           return listener->stream.try_send(notification) != edge::Offer::kClosed;
+        },
+        // Without an end, the subscriber would wait here for what only the new leader finds.
+        [listener, coordinator = coordinator_, group_id] {
+          const auto engine = coordinator->route(group_id, Access::kRead);
+          if (!engine) listener->stream.finish(engine.error());
+          return engine.has_value();
         },
         Clock::system().now_us());
     listener->at_end.emplace(listener->stream.call().stop_token(),

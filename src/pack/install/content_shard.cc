@@ -4,13 +4,6 @@
 
 namespace kelbrant::pack {
 
-InstallResult<std::shared_ptr<exec::Engine>> resolve_engine(const cluster::Coordinator& coordinator,
-                                                            uint32_t shard) {
-  auto engine = coordinator.route_exact_shard(shard);
-  if (!engine) return fail(PackInstallError(std::move(engine).error()));
-  return std::move(*engine);
-}
-
 PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,
                                           const exec::EngineError& error) {
   using Kind = graph::ApplyError::Kind;

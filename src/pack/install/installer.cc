@@ -112,7 +112,7 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
   if (row) {
     TRY(check_row(*row, pack.manifest.manifest_digest));
     TRY(catalog_.check_scope(*row));
-    engine = TRY(resolve_engine(*coordinator_, row->content_shard));
+    engine = TRY(coordinator_->route_exact_shard(row->content_shard));
     TRY(check_file(artifact, *row, *engine));
   } else {
     engine = TRY(coordinator_->route(pack.pack_cid, cluster::Access::kWrite));
@@ -136,7 +136,7 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
   TRY(check_row(*row, row->manifest_digest));
   TRY(catalog_.check_scope(*row));
   TRY(check_room(*staging_, row->uncompressed_bytes, row->record_count, artifact.length));
-  const auto engine = TRY(resolve_engine(*coordinator_, row->content_shard));
+  const auto engine = TRY(coordinator_->route_exact_shard(row->content_shard));
   const auto pack = verify_persisted_for_resume(staging_->files(), artifact, *row);
   if (!pack) {
     if (pack.error().code() == Code::kInstallIncomplete) return fail(pack.error());

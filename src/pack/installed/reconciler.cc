@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "pack/install/content_shard.h"
-
 namespace kelbrant::pack {
 namespace {
 
@@ -43,7 +41,7 @@ InstallResult<> PackReconciler::run_once(const std::stop_token& stop) {
 }
 
 InstallResult<> PackReconciler::act(const pb::InstalledPack& pack, const std::stop_token& stop) {
-  if (!resolve_engine(installer_->coordinator(), pack.content_shard)) return {};
+  if (!installer_->coordinator().route_exact_shard(pack.content_shard)) return {};
   if (pack.state != State::kDeleting) return finish_install(pack, stop);
   if (TRY(installer_->catalog().mount_count(pack.pack_cid)) > 0) return {};
   return remover_->cleanup(pack);

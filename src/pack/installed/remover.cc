@@ -39,7 +39,7 @@ InstallResult<pb::InstalledPack> PackRemover::remove(ByteView cid) const {
   }
   TRY(require_unmounted(cid));
   // Whoever has to ask another node has not begun anything here.
-  TRY(resolve_engine(*coordinator_, pack->content_shard));
+  TRY(coordinator_->route_exact_shard(pack->content_shard));
   if (pack->state != State::kDeleting && !TRY(catalog_.claim_deletion(*pack))) {
     TRY(require_unmounted(cid));
     return fail(Code::kInstallIncomplete);
@@ -49,7 +49,7 @@ InstallResult<pb::InstalledPack> PackRemover::remove(ByteView cid) const {
 }
 
 InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
-  TRY(resolve_engine(*coordinator_, pack.content_shard));
+  TRY(coordinator_->route_exact_shard(pack.content_shard));
   if (pack.state != State::kDeleting && !TRY(catalog_.claim_deletion(pack))) return {};
   TRY(wipe(pack));
   return {};
@@ -57,7 +57,7 @@ InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
 
 InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
   const uint32_t shard = pack.content_shard;
-  const auto engine = TRY(resolve_engine(*coordinator_, shard));
+  const auto engine = TRY(coordinator_->route_exact_shard(shard));
   const auto wiped = engine->commit_pack_cleanup_batch_background(cleanup_batch(pack));
   if (!wiped) return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
 

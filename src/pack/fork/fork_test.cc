@@ -11,6 +11,7 @@
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"
 #include "pack/stamps.h"
+#include "raft/net/testing/fixed_keyring.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -21,12 +22,6 @@ using testing::UnorderedElementsAre;
 constexpr uint32_t kGroupShard = 1;
 constexpr uint32_t kPackShard = 2;
 
-// Holds one key for ever.
-struct FixedKeyring final : raft::InternalRpcKeyring {
-  std::optional<raft::KeyringKey> active_key() const override { return raft::KeyringKey{1, {7}}; }
-  std::optional<Blake3Key> key_by_id(uint32_t) const override { return Blake3Key{7}; }
-};
-
 // Two nodes with two shards. The group's memory lies in the first, a pack in the second.
 class ForkTest : public testing::Test {
  protected:
@@ -35,7 +30,7 @@ class ForkTest : public testing::Test {
     pack_.row.author_dids = {"did:key:author"};
     pack_.row.semantic_version = "1.2.3";
     for (raft::NodeId node = 0; node < 2; ++node) {
-      cluster_[node].host->install_internal_rpc_keyring(std::make_shared<FixedKeyring>());
+      cluster_[node].host->install_internal_rpc_keyring(std::make_shared<raft::FixedKeyring>());
     }
     ASSERT_TRUE(eventually([&] {
       return pack_.put_records(*cluster_.engine(cluster_.leader(kPackShard), kPackShard))

@@ -4,7 +4,6 @@
 
 #include "base/text/hex.h"
 #include "graph/apply/packs/receipts.h"
-#include "graph/builtins.h"
 #include "graph/dedup.h"
 #include "graph/records.h"
 #include "pack/install/install_page.h"
@@ -15,7 +14,6 @@ namespace {
 
 using Code = PackFault::Code;
 using exec::ExecError;
-using graph::SchemaRegistry;
 using storage::AclTag;
 using storage::Uuid16;
 using Attributes = wire::Map<std::string, pb::PValue>;
@@ -98,17 +96,13 @@ Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, in
       origin("radizezur:" + (pack.author_dids.empty() ? "unknown" : pack.author_dids.front())),
       forked_at_us(at_us) {}
 
-RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork)
-    : store_(store), shard_(shard), fork_(fork), txn_(store.begin()) {}
-
-exec::Result<> RecordCopier::load_names() {
-  if (!names_) names_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
-  return {};
-}
+RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
+                           graph::SchemaCache& schemas)
+    : store_(store), shard_(shard), fork_(fork), schemas_(schemas), txn_(store.begin()) {}
 
 exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected,
                                                   Refusal& refusal) {
-  TRY(load_names());
+  if (!names_) names_ = TRY(schemas_.load(txn_, store_, shard_));
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
   const auto node = TRY(graph::get_node(txn_, store_, shard_, uuid));
   const auto edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
@@ -123,19 +117,12 @@ exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected
   if (TRY(graph::dedup::check(txn_, store_, shard_, batch.request_id, batch.created_at_us))) {
     batch.request_id.clear();
   }
-  const auto mention = [](auto& names, const std::string& name,
-                          SchemaRegistry::Interned interned) -> std::optional<uint32_t> {
-    if (interned.newly_assigned && interned.id > kMaxPackSchemaId) return std::nullopt;
-    const bool is_built_in = interned.id <= graph::labels::kReview;
-    if (!is_built_in) names.insert_or_assign(name, interned.id);
-    return interned.id;
-  };
 
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
     for (const std::string& name : source.label_names) {
-      const auto id = mention(batch.interned, name, names_->intern_label(name));
+      const auto id = assign_pack_name(name, names_->intern_label(name), batch.interned);
       if (!id) return stop(refusal, Code::kLimitExceeded);
       copy.labels.push_back(*id);
     }
@@ -145,8 +132,8 @@ exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected
     if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
   } else {
     pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
-    const auto type =
-        mention(batch.interned_etypes, source.edge_type, names_->intern_etype(source.edge_type));
+    const auto type = assign_pack_name(source.edge_type, names_->intern_etype(source.edge_type),
+                                       batch.interned_etypes);
     if (!type) return stop(refusal, Code::kLimitExceeded);
     copy.etype = *type;
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
@@ -187,7 +174,7 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
 
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, Refusal& refusal) {
+    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal) {
   const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
   const auto mark = [&](pb::PutPackForkMarker marker) {
     const int64_t time = marker.forked_at_us;
@@ -211,7 +198,7 @@ exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
   }
 
   bool has_work = false;
-  RecordCopier copier(store, shard, fork);
+  RecordCopier copier(store, shard, fork, schemas);
   for (const SelectedRecord& record : records) {
     const pb::EffectsBatch batch = TRY(copier.copy(record, refusal));
     has_work = has_work || !batch.effects.empty();

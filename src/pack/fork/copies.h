@@ -40,19 +40,20 @@ using Refusal = std::optional<PackFault>;
 // Reads the store as it is inside the write gate, once for as many records as it copies.
 class RecordCopier {
  public:
-  RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork);
+  RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
+               graph::SchemaCache& schemas);
 
   // A batch with the copy, or without effects if it is there.
   exec::Result<pb::EffectsBatch> copy(const SelectedRecord& record, Refusal& refusal);
 
  private:
-  exec::Result<> load_names();
   exec::Result<pb::NodeRecord> copy_node(pb::NodeRecord node, const SelectedRecord& record) const;
   exec::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge, const SelectedRecord& record) const;
 
   const storage::Store& store_;
   const uint32_t shard_;
   const Fork& fork_;
+  graph::SchemaCache& schemas_;
   rivize::Txn txn_;
   std::optional<graph::SchemaRegistry> names_;
 };
@@ -61,6 +62,6 @@ class RecordCopier {
 // the first attempt. Looks at all records first, so that a fork which cannot end does not begin.
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, Refusal& refusal);
+    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
 
 }  // namespace kelbrant::pack

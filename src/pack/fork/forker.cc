@@ -66,8 +66,9 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
 
   Fork fork(request, *pack, clock_.now_us());
   Refusal refusal;
+  graph::SchemaCache schemas;
   const auto marked = engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
-    return build_fork_marker(store, shard, fork, selected.records, refusal);
+    return build_fork_marker(store, shard, fork, selected.records, schemas, refusal);
   });
   if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
   fork.forked_at_us = marked->second;
@@ -75,7 +76,7 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   for (const SelectedRecord& record : selected.records) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
     const auto build = [&](const storage::Store& store, uint32_t shard) {
-      return RecordCopier(store, shard, fork).copy(record, refusal);
+      return RecordCopier(store, shard, fork, schemas).copy(record, refusal);
     };
     // Of a fork that is repeated, most copies are there, and need no commit.
     const auto missing = build(engine->store(), engine->shard());

@@ -27,22 +27,27 @@ uint64_t added_size(const MaterializedRecord& record, const std::set<std::string
   return size;
 }
 
-// As the batch assigns them, also those that the shard knows already. Built-in ones need none.
 using Intern = graph::SchemaRegistry::Interned (graph::SchemaRegistry::*)(std::string_view);
 exec::Result<> assign(const std::set<std::string_view>& names, graph::SchemaRegistry& schema,
                       Intern intern, graph::SchemaRegistry::Assignments& assignments) {
-  constexpr uint32_t kFirstCustomId = 6;
   for (const std::string_view name : names) {
-    const auto [id, newly_assigned] = (schema.*intern)(name);
-    if (newly_assigned && id > kMaxPackSchemaId) {
+    if (!assign_pack_name(name, (schema.*intern)(name), assignments)) {
       return fail(exec::ExecError::unsupported("pack materialization failed"));
     }
-    if (id >= kFirstCustomId) assignments.emplace(name, id);
   }
   return {};
 }
 
 }  // namespace
+
+std::optional<uint32_t> assign_pack_name(std::string_view name,
+                                         graph::SchemaRegistry::Interned interned,
+                                         graph::SchemaRegistry::Assignments& assignments) {
+  constexpr uint32_t kFirstCustomId = 6;
+  if (interned.newly_assigned && interned.id > kMaxPackSchemaId) return std::nullopt;
+  if (interned.id >= kFirstCustomId) assignments.insert_or_assign(name, interned.id);
+  return interned.id;
+}
 
 uint64_t InstallPage::size_of_one(const MaterializedRecord& record) {
   return kFrameBytes + added_size(record, {});

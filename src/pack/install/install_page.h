@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,12 @@ namespace kelbrant::pack {
 // Ids of labels and edge types never come back, and all groups share them, so packs may not take
 // more than the first half.
 inline constexpr uint32_t kMaxPackSchemaId = 32'767;
+
+// The id of a name that a record of a pack has, which becomes one of the batch's assignments even if
+// the shard knows it already. Nothing if packs may not take a new one.
+std::optional<uint32_t> assign_pack_name(std::string_view name,
+                                         graph::SchemaRegistry::Interned interned,
+                                         graph::SchemaRegistry::Assignments& assignments);
 
 class InstallPage {
  public:

@@ -16,6 +16,7 @@
 #include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"
+#include "pack/format/canonical_form.h"
 #include "pack/stamps.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -31,8 +32,6 @@ using enum pb::PackContentCategory;
 constexpr uint64_t kMaxScanRows = 1'000'000;
 constexpr uint64_t kMaxScanBytes = 512 << 20;
 constexpr uint64_t kMaxOutputRecords = 1'000'000;
-// More than this on one record, and nobody would install the pack.
-constexpr size_t kMaxCitations = 16;
 
 std::unexpected<PackExportError> invalid(std::string_view field) {
   return fail(PackExportError::invalid_stored(field));
@@ -54,12 +53,6 @@ std::optional<pb::PackContentCategory> category_of_label(std::string_view label)
   if (label == "Procedure") return kProcedure;
   if (label == "Review") return kReviewGuide;
   return std::nullopt;
-}
-
-bool is_private_label(std::string_view label) {
-  constexpr std::string_view kPrivateLabels[] = {"Goal",     "Plan",     "Alias",    "Session",
-                                                 "RiskNote", "Document", "Episodic", "Conflict"};
-  return std::ranges::find(kPrivateLabels, label) != std::end(kPrivateLabels);
 }
 
 std::optional<pb::PackContentCategory> category_of_edge_type(std::string_view type) {
@@ -391,7 +384,7 @@ class ScopeExport {
   ExportResult<std::vector<Bytes>> cite(const std::vector<Bytes>& episodes) {
     std::vector<Bytes> citations;
     for (const Bytes& episode : episodes) {
-      if (citations.size() == kMaxCitations) break;
+      if (citations.size() == kMaxCitationsOfRecord) break;
       const auto id = Uuid16::from_bytes(episode);
       if (!id) return invalid("edge.episodes");
       if (Node* const node = find(*id)) {
@@ -453,7 +446,7 @@ ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackConten
   manifest.format_major = 1;
   manifest.format_minor = 0;
   manifest.minimum_pack_format = 1;
-  manifest.content_policy_profile = "refined-v1";
+  manifest.content_policy_profile = kContentPolicy;
   manifest.required_features.clear();
   return TRY(CanonicalPack::normalize({.core = std::move(manifest)}, std::move(content), limits));
 }

@@ -1,9 +1,9 @@
 #include "pack/format/canonical_form.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -21,12 +21,6 @@ namespace kelbrant::pack {
 namespace {
 
 using enum PackError::Kind;
-
-constexpr std::string_view kProfile = "refined-v1";
-
-// What the profile keeps out: working memory, which is nobody else's business.
-constexpr std::array<std::string_view, 8> kForbiddenLabels = {
-    "Alias", "Conflict", "Document", "Episodic", "Goal", "Plan", "RiskNote", "Session"};
 
 bool is_ascii(std::string_view text) {
   uint64_t bits = 0;
@@ -199,6 +193,12 @@ Result<> optional_text(Canonicalizer& form, std::string_view field,
 
 }  // namespace
 
+bool is_private_label(std::string_view label) {
+  constexpr std::string_view kPrivateLabels[] = {"Alias", "Conflict", "Document", "Episodic",
+                                                 "Goal",  "Plan",     "RiskNote", "Session"};
+  return std::ranges::find(kPrivateLabels, label) != std::end(kPrivateLabels);
+}
+
 Result<bool> make_canonical(pb::PackNode& node) {
   Canonicalizer form;
   TRY(form.id("record.local_id", node.local_id));
@@ -210,9 +210,7 @@ Result<bool> make_canonical(pb::PackNode& node) {
   TRY(form.properties(node.properties));
   TRY(form.ids("node.citation_ids", node.citation_ids));
   for (const std::string& label : node.labels) {
-    if (std::ranges::find(kForbiddenLabels, label) != kForbiddenLabels.end()) {
-      return refuse<kForbiddenLabel>(label);
-    }
+    if (is_private_label(label)) return refuse<kForbiddenLabel>(label);
   }
   return form.changed();
 }
@@ -283,7 +281,7 @@ Result<bool> make_canonical(pb::PackManifest& manifest) {
   if (core.format_minor != 0) {
     return refuse<kInvalidManifestField>("format_minor", "baseline Radizezur V1 requires 0");
   }
-  if (core.content_policy_profile != kProfile) {
+  if (core.content_policy_profile != kContentPolicy) {
     return refuse<kUnsupportedContentPolicy>(core.content_policy_profile);
   }
   if (!core.required_features.empty()) {

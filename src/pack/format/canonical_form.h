@@ -11,6 +11,12 @@
 
 namespace kelbrant::pack {
 
+// What a pack may hold: refined knowledge, and no working memory, which is nobody else's business.
+inline constexpr std::string_view kContentPolicy = "refined-v1";
+
+// Whether the policy keeps out nodes with this label.
+bool is_private_label(std::string_view label);
+
 // Each rewrites its argument into canonical form, and tells whether that changed anything. What
 // has no such form is refused, and then left half rewritten.
 Result<bool> make_canonical(pb::PackNode& node);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -35,6 +36,9 @@ struct PackLimits {
   // With every limit above its default lowered to that: a configuration can only tighten them.
   PackLimits at_most_defaults() const;
 };
+
+// A node installs no pack with more on one record, so none is exported.
+inline constexpr size_t kMaxCitationsOfRecord = 16;
 
 inline Result<> enforce_limit(std::string_view quantity, uint64_t observed, uint64_t limit) {
   if (observed > limit) [[unlikely]] {

@@ -164,11 +164,7 @@ Result<VerifiedArtifact> PackReader::finish() && {
   const auto more = file_->read_at(position_, {&trailing, 1});
   if (!more) return refuse<kIo>("trailing_byte", more.error().message());
   if (*more > 0) return refuse<kTrailingArtifactBytes>();
-  const auto content = static_cast<uint32_t>(content_frames());
-  return VerifiedArtifact{.manifest = std::move(manifest_),
-                          .semantic_cid = std::move(semantic_cid_),
-                          .content_frame_count = content,
-                          .attestation_frame_count = frames_read_ - content};
+  return VerifiedArtifact{std::move(manifest_), std::move(semantic_cid_)};
 }
 
 Result<CanonicalPack> read_canonical_pack(const File& file, const PackLimits& limits) {

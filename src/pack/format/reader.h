@@ -31,8 +31,6 @@ namespace kelbrant::pack {
 struct VerifiedArtifact {
   pb::PackManifest manifest;
   Cid semantic_cid;
-  uint32_t content_frame_count = 0;
-  uint32_t attestation_frame_count = 0;
 };
 
 class PackReader {

@@ -20,7 +20,6 @@ using Code = PackFault::Code;
 using Status = pb::PackVerificationStatus;
 using Ids = std::vector<storage::Uuid16>;
 
-constexpr size_t kMaxCitationsOfRecord = 16;
 constexpr uint64_t kMaxSummaryBytes = 16 << 10;
 constexpr uint64_t kMaxCitedBytes = 64 << 20;
 constexpr uint64_t kMaxRecordBytes = 1 << 20;

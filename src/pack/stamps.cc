@@ -6,11 +6,15 @@
 
 namespace kelbrant::pack {
 
-std::optional<Id16> installed_local_id(const wire::Map<std::string, pb::PValue>& attributes,
-                                       ByteView uuid, ByteView pack_cid) {
+const std::string* text_at(const Attributes& attributes, std::string_view key) {
+  const pb::PValue* value = attributes.get(key);
+  return value ? value->kind.string_value() : nullptr;
+}
+
+std::optional<Id16> installed_local_id(const Attributes& attributes, ByteView uuid,
+                                       ByteView pack_cid) {
   const auto bytes_at = [&](std::string_view key) -> std::optional<Bytes> {
-    const pb::PValue* value = attributes.get(key);
-    const std::string* text = value ? value->kind.string_value() : nullptr;
+    const std::string* text = text_at(attributes, key);
     return text ? from_hex(*text) : std::nullopt;
   };
   const auto local_id = bytes_at(stamps::kLocalId);

@@ -13,6 +13,12 @@
 #include "wire/pb/records.h"
 
 namespace kelbrant::pack {
+
+using Attributes = wire::Map<std::string, pb::PValue>;
+
+// Null if there is no such attribute, or it is no text.
+const std::string* text_at(const Attributes& attributes, std::string_view key);
+
 namespace stamps {
 
 // Of an installed record.
@@ -30,7 +36,7 @@ inline constexpr std::string_view kOriginalOrigin = "radizezur.original_origin";
 }  // namespace stamps
 
 // The id within the pack of a record that an install of it has stored; nothing for any other.
-std::optional<Id16> installed_local_id(const wire::Map<std::string, pb::PValue>& attributes,
-                                       ByteView uuid, ByteView pack_cid);
+std::optional<Id16> installed_local_id(const Attributes& attributes, ByteView uuid,
+                                       ByteView pack_cid);
 
 }  // namespace kelbrant::pack

@@ -10,7 +10,6 @@
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
 #include "base/text/text.h"
-#include "pack/stamps.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -55,8 +54,7 @@ std::optional<int64_t> integer(const Attributes& attributes, std::string_view ke
 
 // Empty for what is missing or no text.
 std::string text(const Attributes& attributes, std::string_view key) {
-  const pb::PValue* value = attributes.get(key);
-  const std::string* held = value ? value->kind.string_value() : nullptr;
+  const std::string* held = text_at(attributes, key);
   return held ? *held : std::string();
 }
 
@@ -71,9 +69,8 @@ std::string actor(const Attributes& attributes) { return text(attributes, "origi
 // For what authors give to be passed on: another kind of value is a mistake of theirs.
 ExportResult<std::optional<std::string>> strict_text(const Attributes& attributes,
                                                      std::string_view key) {
-  const pb::PValue* value = attributes.get(key);
-  if (!value) return std::nullopt;
-  const std::string* held = value->kind.string_value();
+  if (!attributes.contains(key)) return std::nullopt;
+  const std::string* held = text_at(attributes, key);
   if (!held) return invalid(key);
   return *held;
 }

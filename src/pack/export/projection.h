@@ -9,13 +9,11 @@
 #include "base/bytes.h"
 #include "graph/schema.h"
 #include "pack/export/export_error.h"
-#include "wire/map.h"
+#include "pack/stamps.h"
 #include "wire/pb/pack.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::pack {
-
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 // The name of a record within a pack: its uuid, unless it came from a pack with another one.
 ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes);

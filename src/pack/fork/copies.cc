@@ -16,7 +16,6 @@ using Code = PackFault::Code;
 using exec::ExecError;
 using storage::AclTag;
 using storage::Uuid16;
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 constexpr std::string_view kSourceClass = "origin_source_class";
 constexpr std::string_view kActor = "origin_actor_id";

@@ -101,16 +101,13 @@ edge::Result<std::shared_ptr<const pb::InstalledPack>> PackForker::find_source(
 
   const meta::Store& store = *parts_.meta->store;
   meta::Txn txn = store.begin();
-  const auto unreadable = [] {
-    return fail(edge::internal("reading the Radizezur catalog failed"));
-  };
   auto pack = meta::read_installed_pack(txn, store, request.pack_cid);
-  if (!pack) return unreadable();
+  if (!pack) return catalog_unreadable();
   if (!*pack || (*pack)->state != pb::PackState::kReady || (*pack)->pack_cid != request.pack_cid) {
     return refuse(Code::kNotReady);
   }
   const auto binding = meta::read_pack_scope(txn, store, (*pack)->pack_scope_id);
-  if (!binding) return unreadable();
+  if (!binding) return catalog_unreadable();
   if (!*binding || (*binding)->pack_cid != request.pack_cid) return refuse(Code::kNotReady);
   return std::make_shared<const pb::InstalledPack>(std::move(**pack));
 }

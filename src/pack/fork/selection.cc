@@ -5,7 +5,6 @@
 #include <fmt/core.h>
 
 #include "pack/fault.h"
-#include "pack/stamps.h"
 #include "wire/codec.h"
 
 namespace kelbrant::pack {
@@ -24,7 +23,7 @@ pb::PackSourceRecord SelectedRecord::decode() const {
 }
 
 edge::Result<Uuid16> ForkSelection::identify(ByteView acl_tag, bool has_names, ByteView uuid,
-                                             const wire::Map<std::string, pb::PValue>& attributes,
+                                             const Attributes& attributes,
                                              std::string_view kind) const {
   const auto tag = AclTag::from_bytes(acl_tag);
   if (!tag) return fail(edge::internal("mounted Pack ACL tag is malformed"));

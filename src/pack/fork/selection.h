@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "edge/status.h"
+#include "pack/stamps.h"
 #include "storage/ids.h"
 #include "wire/pb/pack.h"
 #include "wire/pb/raft.h"
@@ -47,8 +48,7 @@ class ForkSelection {
 
  private:
   edge::Result<storage::Uuid16> identify(ByteView acl_tag, bool has_names, ByteView uuid,
-                                         const wire::Map<std::string, pb::PValue>& attributes,
-                                         std::string_view kind) const;
+                                         const Attributes& attributes, std::string_view kind) const;
   bool is_named(const storage::Uuid16& local_id) const;
   edge::Result<size_t> place_of(const storage::Uuid16& local_id) const;
 

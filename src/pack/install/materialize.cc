@@ -7,13 +7,11 @@
 #include "base/text/hex.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
-#include "pack/stamps.h"
 
 namespace kelbrant::pack {
 namespace {
 
 using Code = PackFault::Code;
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 constexpr size_t kLocalIdSize = 16;
 

@@ -13,6 +13,7 @@
 #include "graph/schema.h"
 #include "pack/fault.h"
 #include "pack/format/item.h"
+#include "pack/stamps.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/pack.h"
 #include "wire/pb/records.h"
@@ -62,7 +63,7 @@ class Materializer {
   Checked<MaterializedRecord> materialize_node(pb::PackNode node) const;
   Checked<MaterializedRecord> materialize_edge(pb::PackEdge edge) const;
   template <typename Record>
-  Checked<> stamp_common(wire::Map<std::string, pb::PValue>& attributes, Record& record) const;
+  Checked<> stamp_common(Attributes& attributes, Record& record) const;
 
   const Bytes pack_cid_;
   const std::string hex_cid_;

@@ -17,17 +17,11 @@ namespace {
 
 using cluster::HydratedResult;
 using storage::Uuid16;
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 constexpr size_t kMaxShownCitations = 16;
 
 const Attributes& attributes_of(const HydratedResult& hit) {
   return hit.node ? hit.node->record.attributes : hit.edge->record.attributes;
-}
-
-const std::string* text_at(const Attributes& attributes, std::string_view key) {
-  const pb::PValue* value = attributes.get(key);
-  return value ? value->kind.string_value() : nullptr;
 }
 
 const std::vector<pb::PValue>* list_at(const Attributes& attributes, std::string_view key) {

@@ -17,7 +17,7 @@ constexpr float kDefaultTrust = 0.65F;
 template <typename T>
 kelbrant::Result<T, wire::Status> readable(meta::Result<T> read) {
   if (read) return std::move(*read);
-  return fail(wire::Status{wire::StatusCode::kInternal, "reading the Radizezur catalog failed"});
+  return catalog_unreadable();
 }
 
 PackMountManager::Result<> check_group(std::string_view group_id) {

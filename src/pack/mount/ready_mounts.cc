@@ -19,10 +19,6 @@ using storage::Key;
 
 constexpr size_t kMaxKnownGroups = 10'000;
 
-std::unexpected<wire::Status> unreadable() {
-  return fail(wire::Status{wire::StatusCode::kInternal, "reading the Radizezur catalog failed"});
-}
-
 std::unexpected<PackFault> too_many() {
   return refuse(PackFault(PackFault::Code::kLimitExceeded, kMaxMounts + 1, kMaxMounts));
 }
@@ -107,10 +103,14 @@ class Resolver {
 
 }  // namespace
 
+std::unexpected<wire::Status> catalog_unreadable() {
+  return fail(wire::Status{wire::StatusCode::kInternal, "reading the Radizezur catalog failed"});
+}
+
 ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::of_group(std::string_view group_id) const {
   // Read before the rows are: they may be newer than what they are kept for, never older.
   const auto applied = graph::read_applied_index(*catalog_, meta::kMetaShard);
-  if (!applied) return unreadable();
+  if (!applied) return catalog_unreadable();
   {
     const MutexLock lock(mutex_);
     if (applied_ != *applied) {
@@ -133,13 +133,13 @@ ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::resolve(std::string_view g
   meta::Txn txn = catalog_->begin();
   const auto page =
       meta::read_group_mount_raw_rows_page(txn, *catalog_, group_id, std::nullopt, kMaxMounts + 1);
-  if (!page) return unreadable();
+  if (!page) return catalog_unreadable();
   if (page->rows.size() > kMaxMounts) return too_many();
   const Resolver resolver(txn, *catalog_, group_id);
   std::vector<ReadyMount> mounts;
   for (const meta::RawPackMountRow& row : page->rows) {
     auto mount = resolver.resolve(row);
-    if (!mount) return unreadable();
+    if (!mount) return catalog_unreadable();
     if (*mount) mounts.push_back(std::move(**mount));
   }
   return std::make_shared<const std::vector<ReadyMount>>(std::move(mounts));

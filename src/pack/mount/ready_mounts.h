@@ -23,6 +23,9 @@ namespace kelbrant::pack {
 
 inline constexpr size_t kMaxMounts = 256;  // of a group, and of all groups of a search together
 
+// For a request about packs, when a row of the catalog could not be read.
+std::unexpected<wire::Status> catalog_unreadable();
+
 struct ReadyMount {
   pb::PackMount mount;                            // enabled, with a weight in [0, 1]
   std::shared_ptr<const pb::InstalledPack> pack;  // in state READY, with the mount's CID and scope

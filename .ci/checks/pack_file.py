@@ -147,6 +147,14 @@ def read(data):
     return pack
 
 
+def core_of(key=None, **fields):
+    """What an author says of a pack, under whose name it is if a key is given."""
+    known = {"format_major": 1, "semantic_version": "1.0.0", "spdx_license": "MIT",
+             "created_at_us": 7, "content_policy_profile": "refined-v1",
+             "author_dids": [did_of(key)] if key else []}
+    return pack_pb2.PackManifestCore(**{**known, **fields})
+
+
 def did_of(key):
     number = int.from_bytes(
         b"\xed\x01" + key.public_key().public_bytes(Encoding.Raw, PublicFormat.Raw), "big")

@@ -11,7 +11,7 @@ from kelbrant.v1 import pack_pb2
 from authorization import granted, keygen, refusal
 from harness import Node, check, eventually, expect
 from pack import COMMANDS, upload
-from pack_file import Pack, did_of, sign
+from pack_file import Pack, core_of, sign
 
 from agent import Agent
 
@@ -24,16 +24,19 @@ def id_of(number):
 
 def signed_pack(author, nodes, edges):
     """The file of a new pack: no two have the same texts."""
-    core = pack_pb2.PackManifestCore(
-        format_major=1, semantic_version="1.0.0", spdx_license="MIT", created_at_us=7,
-        content_policy_profile="refined-v1", author_dids=[did_of(author.key)])
     records = [pack_pb2.PackNode(local_id=id_of(number), labels=["Person"], name=f"person {number}",
                                  summary=os.urandom(100).hex()) for number in range(nodes)]
     records += [pack_pb2.PackEdge(local_id=id_of(nodes + number), edge_type="KNOWS",
                                   source_local_id=id_of(number),
                                   target_local_id=id_of((number + 1) % nodes), fact="They met.")
                 for number in range(edges)]
-    return sign(Pack(core, records).write(), author.key)
+    return sign(Pack(core_of(author.key), records).write(), author.key)
+
+
+def agent_of(node, files):
+    agent = Agent(*files, node.client.channel, COMMANDS)
+    eventually(lambda: refusal(agent.Put, delegations=agent.proofs) == "none")
+    return agent
 
 
 class GatedNode(Node):
@@ -45,11 +48,7 @@ class GatedNode(Node):
 
     def wait(self):
         super().wait()
-        self.agent = Agent(*self.identity, self.client.channel, COMMANDS)
-        eventually(self.knows_agent)
-
-    def knows_agent(self):
-        return refusal(self.agent.Put, delegations=self.agent.proofs) == "none"
+        self.agent = agent_of(self, self.identity)
 
     def install(self, data, **limits):
         return self.agent.InstallPack(*upload(data, "install", "home", **limits))

@@ -14,11 +14,9 @@ from kelbrant.v1 import pack_pb2
 from authorization import follow, granted, keygen, refusal
 from enrichment import STORY, TURNS, configure, is_enriched
 from harness import FreePort, ModelServer, Node, check, eventually, expect, mint, run
-from pack import COMMANDS, cid_of_file, cid_text, export, sign, upload
+from pack import cid_of_file, cid_text, export, sign, upload
 from pack_file import read as read_pack
-from pack_install import GatedNode, signed_pack
-
-from agent import Agent
+from pack_install import GatedNode, agent_of, signed_pack
 
 FACTS = {"content_categories": ["PACK_CONTENT_CATEGORY_FACT_EDGE"]}
 DENIED = "PERMISSION_DENIED: pack fetch denied"
@@ -37,12 +35,6 @@ INTERNET = ["unshare", "--map-root-user", "--net", "--mount", "sh", "-ec", """
 def manifest(*authors):
     return {"title": "Ada", "semantic_version": "1.0.0", "spdx_license": "MIT", "created_at_us": 7,
             "author_dids": authors}
-
-
-def agent_of(node, files):
-    agent = Agent(*files, node.client.channel, COMMANDS)
-    eventually(lambda: refusal(agent.Put, delegations=agent.proofs) == "none")
-    return agent
 
 
 @check

@@ -9,7 +9,7 @@ from kelbrant.v1 import pack_pb2
 from authorization import granted, keygen, refusal
 from harness import Cluster, check, eventually, expect
 from pack import COMMANDS, cid_of_file, cid_text, export, sign as sign_file, upload, words
-from pack_file import Pack, did_of, sign
+from pack_file import Pack, core_of, did_of, sign
 from pack_install import GatedNode, id_of
 
 from agent import Agent
@@ -19,9 +19,7 @@ NAMES = ["pie", "oven", "baker"]
 
 def version(author, number, summary, licence="MIT"):
     """Three nodes and an edge; of one version to the next only a summary changes."""
-    core = pack_pb2.PackManifestCore(
-        format_major=1, title="Baking", semantic_version=f"{number}.0.0", spdx_license=licence,
-        created_at_us=7, content_policy_profile="refined-v1", author_dids=[did_of(author.key)])
+    core = core_of(author.key, title="Baking", semantic_version=f"{number}.0.0", spdx_license=licence)
     records = [pack_pb2.PackNode(local_id=id_of(place), labels=["Entity"], name=name,
                                  summary=summary if place == 0 else "")
                for place, name in enumerate(NAMES)]
@@ -97,10 +95,7 @@ def a_group_mounts_updates_and_forks_a_pack():
 def a_fork_goes_on_after_a_kill():
     count = 400
     with GatedNode() as node:
-        core = pack_pb2.PackManifestCore(
-            format_major=1, semantic_version="1.0.0", spdx_license="MIT", created_at_us=7,
-            content_policy_profile="refined-v1", author_dids=[did_of(node.agent.key)])
-        cid = install(node, sign(Pack(core, [
+        cid = install(node, sign(Pack(core_of(node.agent.key), [
             pack_pb2.PackNode(local_id=id_of(number), labels=["Entity"], name=f"fact {number}")
             for number in range(count)]).write(), node.agent.key))
         node.agent.MountPack(group_id="home", pack_cid=cid)

@@ -9,12 +9,10 @@ from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
 from kelbrant.v1 import pack_pb2
 
 from harness import BUILD, REPOSITORY, check, expect, read, run
-from pack_file import Pack, cid_of, cid_text, did_of, encode, sign
+from pack_file import Pack, cid_of, cid_text, core_of, did_of, encode, sign
 from pack_file import read as read_pack
 
 EXCHANGE = os.path.join(BUILD, "bin", "pack_exchange")
-CORE = {"format_major": 1, "semantic_version": "1.0.0", "spdx_license": "MIT",
-        "content_policy_profile": "refined-v1"}
 
 
 def read_with_server(data, status=0):
@@ -46,14 +44,14 @@ def packs_are_the_same_to_both_implementations():
 
     nodes = [pack_pb2.PackNode(local_id=number.to_bytes(16, "big"), name=str(number))
              for number in range(1500)]
-    many = Pack(pack_pb2.PackManifestCore(**CORE), random.sample(nodes, len(nodes))).write()
+    many = Pack(core_of(), random.sample(nodes, len(nodes))).write()
     expect(read_with_server(many), parts_of(read_pack(many)))
 
 
 @check
 def packs_signed_elsewhere_are_believed():
     key = Ed25519PrivateKey.generate()
-    data = Pack(pack_pb2.PackManifestCore(**CORE, created_at_us=7)).write()
+    data = Pack(core_of()).write()
     signers = lambda signed: read_with_server(signed)[2:]  # after the CID and the manifest
     expect(signers(sign(data, key)), [f"signed {did_of(key)}"])
     other = Ed25519PrivateKey.generate()

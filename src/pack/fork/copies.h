@@ -58,10 +58,16 @@ class RecordCopier {
   std::optional<graph::SchemaRegistry> names_;
 };
 
-// The marker that lets a fork be finished later, and the time that all its copies carry: that of
-// the first attempt. Looks at all records first, so that a fork which cannot end does not begin.
+// Whether the fork has anything to write. If it has not begun yet, this looks at all its records,
+// and fails if it could not end. For a large pack that takes a while, so no other writer may have
+// to wait for it.
+exec::Result<bool> lacks_copies(const storage::Store& store, uint32_t shard, const Fork& fork,
+                                std::span<const SelectedRecord> records,
+                                graph::SchemaCache& schemas, Refusal& refusal);
+
+// The marker that lets a fork be finished later, if it has work, and the time that all its copies
+// carry: that of the first attempt.
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
-    const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
+    const storage::Store& store, uint32_t shard, const Fork& fork, bool has_work, Refusal& refusal);
 
 }  // namespace kelbrant::pack

@@ -148,6 +148,18 @@ TEST_F(ForkTest, NeverTouchesWhatTheGroupHasChanged) {
   EXPECT_FALSE(node_at(id_of(2)));
 }
 
+// Or the group's whole shard would wait for as long as a large pack takes.
+TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
+  must(fork(part("op", {id_of(1)})));
+  must(engine(kGroupShard)->execute("MATCH (n {name: 'node 1'}) SET n.name = 'mine'"));
+  std::string refused;
+  must(engine(kGroupShard)->commit_built_batch([&](const storage::Store&, uint32_t shard) {
+    refused = error_text(fork(whole("again")));
+    return exec::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
+  }));
+  EXPECT_EQ(refused, "ALREADY_EXISTS: pack fork conflicts with workspace memory");
+}
+
 TEST_F(ForkTest, ReadsAPackThatAnotherNodeLeads) {
   cluster_.make_leader(kGroupShard, 0);
   for (const raft::NodeId pack_leader : {0, 1}) {

@@ -67,8 +67,15 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   Fork fork(request, *pack, clock_.now_us());
   Refusal refusal;
   graph::SchemaCache schemas;
+  // So that the records are compared with all that the group has changed before the call.
+  if (const auto fresh = engine->begin_read(exec::ReadConsistency::linearizable()); !fresh) {
+    return fail(failed(refusal, "marker proposal", fresh.error()));
+  }
+  const auto has_work =
+      lacks_copies(engine->store(), engine->shard(), fork, selected.records, schemas, refusal);
+  if (!has_work) return fail(failed(refusal, "marker proposal", has_work.error()));
   const auto marked = engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
-    return build_fork_marker(store, shard, fork, selected.records, schemas, refusal);
+    return build_fork_marker(store, shard, fork, *has_work, refusal);
   });
   if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
   fork.forked_at_us = marked->second;

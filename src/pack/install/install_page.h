@@ -23,8 +23,8 @@ namespace kelbrant::pack {
 // more than the first half.
 inline constexpr uint32_t kMaxPackSchemaId = 32'767;
 
-// The id of a name that a record of a pack has, which becomes one of the batch's assignments even if
-// the shard knows it already. Nothing if packs may not take a new one.
+// The id of a name that a record of a pack has, which becomes one of the batch's assignments even
+// if the shard knows it already. Nothing if packs may not take a new one.
 std::optional<uint32_t> assign_pack_name(std::string_view name,
                                          graph::SchemaRegistry::Interned interned,
                                          graph::SchemaRegistry::Assignments& assignments);

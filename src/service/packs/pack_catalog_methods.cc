@@ -89,7 +89,7 @@ class PackCatalog {
   edge::Result<pb::InstalledPack> read_unmounted(ByteView cid) const {
     rivize::Txn txn = meta_->store->begin();
     auto pack = meta::read_installed_pack(txn, *meta_->store, cid);
-    if (!pack) return fail(edge::internal("reading the Radizezur catalog failed"));
+    if (!pack) return pack::catalog_unreadable();
     if (!*pack || (*pack)->pack_cid != cid) return pack::refuse(Code::kNotReady);
     return std::move(**pack);
   }

@@ -4,7 +4,8 @@
 //   void pack_removal_methods(const Collaborators& node, edge::Routes& routes) {
 //     const auto packs = node.find<const PackService>();
 //     if (!packs) return;
-//     routes.add(pb::PackService::kRemovePack, [packs, remover = node.find<pack::Remover>()](...)
+//     routes.add(pb::PackService::kRemovePack,
+//                [packs, remover = node.find<const pack::PackRemover>()](...) ...
 //   }
 //
 // Failures are `pack::PackFault`s, which `TRY` turns into statuses. What a node lacks answers

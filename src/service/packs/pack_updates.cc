@@ -33,7 +33,6 @@ Bytes digest_of(const T& record) {
 
 template <typename Request>
 edge::Result<> check_request(const Request& request) {
-  constexpr size_t kMaxOperationId = 256;
   if (request.group_id.empty() || request.current_pack_cid.empty() ||
       request.target_pack_cid.empty() || request.operation_id.empty() ||
       request.operation_id.size() > kMaxOperationId ||

@@ -115,7 +115,10 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
       return built;
     };
     for (const auto& answer : engine_.commit_run(build, exec::WriteGate::Mode::kBackground)) {
-      if (!answer) return fail(answer.error());
+      // Indexes that are behind catch up when they are searched.
+      if (!answer && answer.error().kind() != exec::EngineError::Kind::kHnsw) {
+        return fail(answer.error());
+      }
     }
     committed += effects;
     planned = planned.subspan(checked);
@@ -195,9 +198,9 @@ class DreamConsolidation::Pairs {
 
     if (!first_ || first_->uuid != lo) first_ = Node{lo, TRY(access(lo))};
     if (!first_->access) return decided(Act::kForget);
-    if (!TRY(may_join(*first_->access, hi))) {
-      return TRY(graph::has_node(txn_, store_, shard_, hi)) ? otherwise : decided(Act::kForget);
-    }
+    const auto second = TRY(access(hi));
+    if (!second) return decided(Act::kForget);
+    if (!may_join(*first_->access, *second)) return otherwise;
 
     Judgement judgement = otherwise;
     judgement.edge = TRY(edge_between(lo, hi));
@@ -248,14 +251,9 @@ class DreamConsolidation::Pairs {
   }
 
   // Memories of two tenants never join, and nobody changes what a pack has brought.
-  exec::Result<bool> may_join(const Access& first, const Uuid16& second) {
+  static bool may_join(const Access& first, const Access& second) {
     const auto tag = graph::AclTag::from_bytes(first.acl_tag);
-    if (!tag || tag->kind == graph::AclTag::Kind::kPackScope) return false;
-    const auto row = TRY(txn_.find(store_[Cf::kGNode], keys::node_key(shard_, second)));
-    if (!row) return false;
-    const auto record = wire::decode<pb::NodeAccessProjection>(*row);
-    if (!record) return fail(graph::GraphError(record.error()));
-    return record->acl_tag == first.acl_tag;
+    return tag && tag->kind != graph::AclTag::Kind::kPackScope && second.acl_tag == first.acl_tag;
   }
 
   // One that still holds, if there is any.
@@ -418,8 +416,14 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
         {.group_id = group_id, .weights = graph::fusion::materialized_weights(logits)}));
     return {};
   };
-  const uint64_t committed = TRY(commit(std::span(learned.groups), add));
-  for (const auto& [group_id, logits] : learned.groups) materialized_[group_id] = logits;
+  uint64_t committed = 0;
+  for (std::span rest(learned.groups); !rest.empty();) {
+    const auto next = rest.first(std::min(rest.size(), kMostChecked));
+    committed += TRY(commit(next, add));
+    // At once: should a later batch fail, these must not learn the same again.
+    for (const auto& [group_id, logits] : next) materialized_[group_id] = logits;
+    rest = rest.subspan(next.size());
+  }
   last_fusion_step_ = learned.last_step;
   return committed;
 }

@@ -61,7 +61,7 @@ class DreamConsolidation {
   const HebbianThresholds thresholds_;
   const Clock& clock_;
   uint64_t last_fusion_step_ = 0;
-  std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // at that step
+  std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // of each group
 };
 
 }  // namespace kelbrant::dream

@@ -241,6 +241,35 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
       testing::Pointwise(testing::FloatNear(1e-6F), graph::fusion::normalize({kRate, kRate})));
 }
 
+TEST_F(Learning, AFailureTeachesNoGroupTwice) {
+  constexpr size_t kGroups = 300;  // in several batches
+  const Uuid16 element = numbered_uuid(1);
+  const FusionWeightBuffer::Retrieval retrieval{element, 0, graph::fusion::Vector{1}};
+  for (size_t i = 0; i < kGroups; ++i) {
+    const std::string group = "g" + std::to_string(i);
+    learning->weights.record_retrievals(group, std::array{retrieval}, 1000, kRate);
+    ASSERT_TRUE(learning->weights.feedback(group, element, true, kRate));
+  }
+  const std::string last = learning->weights.learned_since(0).groups.back().first;
+  const auto write_last = [&](ByteView row) {
+    const graph::Store& store = shards[0].engine()->store();
+    rivize::Txn txn = store.begin();
+    must(txn.put(store[Cf::kFusionW], keys::fusion_w_key(0, storage::group_digest(last)), row));
+    must(txn.commit());
+  };
+
+  DreamConsolidation consolidation(*shards[0].engine(), learning, {}, clock);
+  write_last("\xff");
+  EXPECT_FALSE(consolidation.materialize_fusion().has_value());
+  write_last("");
+  EXPECT_EQ(must(consolidation.materialize_fusion()), kGroups);
+  for (size_t i = 0; i < kGroups; ++i) {
+    const std::string group = "g" + std::to_string(i);
+    EXPECT_THAT(*read(shards[0], graph::fusion::get_fusion_weights, group),
+                testing::Pointwise(testing::FloatNear(1e-6F), graph::fusion::normalize({kRate})));
+  }
+}
+
 TEST(FusionWeights, LearnFromAnAccessSoonAfterTheRetrieval) {
   const graph::fusion::Vector components = {1};
   const struct {

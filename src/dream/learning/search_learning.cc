@@ -60,24 +60,37 @@ std::vector<graph::Coactivation> HebbianBuffer::drain() {
 
 void PasBuffer::record_transitions(std::span<const graph::Uuid16> earlier,
                                    std::span<const graph::Uuid16> later) {
+  earlier = teaching(earlier);
+  later = teaching(later);
   const MutexLock lock(mutex_);
-  for (const graph::Uuid16& from : teaching(earlier)) {
-    for (const graph::Uuid16& to : teaching(later)) {
-      if (from == to) continue;
-      if (uint64_t* const count = counts_.find_or_add({from, to})) ++*count;
-    }
-  }
+  std::vector<graph::Uuid16>& elements = lists_.elements;
+  if (elements.size() + earlier.size() + later.size() > kMostCounted) return;
+  elements.insert(elements.end(), earlier.begin(), earlier.end());
+  elements.insert(elements.end(), later.begin(), later.end());
+  lists_.sizes.emplace_back(earlier.size(), later.size());
 }
 
 std::vector<graph::TransitionDelta> PasBuffer::drain() {
-  decltype(counts_.take()) taken;
+  Lists lists;
   {
     const MutexLock lock(mutex_);
-    taken = counts_.take();
+    lists = std::exchange(lists_, {});
+  }
+  CounterMap<UuidPair, uint64_t, UuidPairHash> counts;
+  std::span<const graph::Uuid16> rest = lists.elements;
+  for (const auto& [earlier, later] : lists.sizes) {
+    for (const graph::Uuid16& from : rest.first(earlier)) {
+      for (const graph::Uuid16& to : rest.subspan(earlier, later)) {
+        uint64_t* const count = from == to ? nullptr : counts.find_or_add({from, to});
+        if (count) ++*count;
+      }
+    }
+    rest = rest.subspan(earlier + later);
   }
   std::vector<graph::TransitionDelta> records;
-  records.reserve(taken.size());
-  for (const auto& [pair, count] : taken) records.push_back({pair.first, pair.second, count});
+  for (const auto& [pair, count] : counts.take()) {
+    records.push_back({pair.first, pair.second, count});
+  }
   return records;
 }
 

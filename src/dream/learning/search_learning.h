@@ -1,13 +1,14 @@
 // What a node learns from its searches, beside how often each element is found (stats_buffer.h):
-// which elements belong together, and which follow on each other. Recording costs a few lookups
-// under one lock, and no I/O; learning_flush.h turns it into rows of this node. What was not
-// flushed is lost with the process.
+// which elements belong together, and which follow on each other. Recording copies lists under a
+// lock; learning_flush.h counts the pairs in them, of which there are many, and turns them into
+// rows of this node. What was not flushed is lost with the process.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/threads/mutex.h"
@@ -28,9 +29,8 @@ struct ScoredElement {
 // Of a longer list of results, only so many teach anything: their pairs grow with its square.
 inline constexpr size_t kMostPaired = 100;
 
-// Elements that are found together belong together, the more so the better they score. A list of
-// results has many pairs, so they are only counted when the buffer is drained. Any thread may
-// record and drain.
+// Elements that are found together belong together, the more so the better they score. Any thread
+// may record and drain.
 class HebbianBuffer {
  public:
   void record_result_set(std::span<const ScoredElement> results);
@@ -55,8 +55,14 @@ class PasBuffer {
   std::vector<graph::TransitionDelta> drain();
 
  private:
+  // Of each transition the earlier list, and behind it the later one; likewise.
+  struct Lists {
+    std::vector<graph::Uuid16> elements;
+    std::vector<std::pair<uint8_t, uint8_t>> sizes;
+  };
+
   Mutex mutex_;
-  CounterMap<UuidPair, uint64_t, UuidPairHash> counts_ GUARDED_BY(mutex_);
+  Lists lists_ GUARDED_BY(mutex_);
 };
 
 struct SearchLearning {

@@ -11,7 +11,11 @@ namespace {
 
 constexpr uint64_t kMinEpisodes = 20;
 constexpr double kMinOrphanRatio = 0.5;
-constexpr int64_t kPeriodUs = int64_t{6} * 3600 * 1'000'000;
+
+int64_t period_of(int64_t now_us) {
+  constexpr int64_t kPeriodUs = int64_t{6} * 3600 * 1'000'000;
+  return now_us / kPeriodUs - (now_us % kPeriodUs < 0);
+}
 
 }  // namespace
 
@@ -27,6 +31,9 @@ DreamScheduler::DreamScheduler(std::shared_ptr<exec::Engine> engine,
 std::vector<Uuid16> DreamScheduler::schedule_once() {
   std::vector<Uuid16> queued;
   const int64_t now_us = clock_.now_us();
+  if (const int64_t period = period_of(now_us); std::exchange(period_, period) != period) {
+    nodes_when_counted_.clear();
+  }
   const auto groups = groups_with_episodes_or_entities(engine_->store(), engine_->shard());
   if (!groups) return queued;
   for (const std::string& group_id : *groups) {
@@ -49,13 +56,23 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
   return queued;
 }
 
-bool DreamScheduler::needs_consolidation(std::string_view group_id) const {
+// Counting the episodes reads them all. So a group that has too few is looked at again when it has
+// got new nodes.
+bool DreamScheduler::needs_consolidation(const std::string& group_id) {
+  const auto stats = graph::group_coherence_stats(engine_->store(), engine_->shard(), group_id);
+  if (!stats || !stats->counters) return false;
+  const auto counted = nodes_when_counted_.find(group_id);
+  if (counted != nodes_when_counted_.end() && counted->second == stats->counters->node_count) {
+    return false;
+  }
   const auto count =
       count_unconsolidated_episodes(engine_->store(), engine_->shard(), group_id, kMinEpisodes);
-  return count && *count >= kMinEpisodes;
+  if (!count || *count >= kMinEpisodes) return count.has_value();
+  nodes_when_counted_[group_id] = stats->counters->node_count;
+  return false;
 }
 
-bool DreamScheduler::needs_abstraction(std::string_view group_id) const {
+bool DreamScheduler::needs_abstraction(const std::string& group_id) {
   const auto stats = graph::group_coherence_stats(engine_->store(), engine_->shard(), group_id);
   if (!stats || !stats->counters || stats->counters->node_count == 0) return false;
   return static_cast<double>(stats->counters->orphan_count) >=
@@ -63,13 +80,11 @@ bool DreamScheduler::needs_abstraction(std::string_view group_id) const {
 }
 
 Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now_us) {
-  int64_t period = now_us / kPeriodUs;
-  if (now_us % kPeriodUs < 0) --period;
   constexpr std::string_view kZero("\0", 1);
   Bytes numbers;
   append_le(numbers, static_cast<uint32_t>(op));
   numbers += kZero;
-  append_le(numbers, period);
+  append_le(numbers, period_of(now_us));
   Blake3 hash;
   hash.update("kelbrant:dream:sched:v1").update(kZero).update(group_id).update(kZero);
   return Uuid16::from_digest(hash.update(numbers).finalize());

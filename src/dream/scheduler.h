@@ -5,7 +5,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "dream/jobs.h"
@@ -25,13 +27,17 @@ class DreamScheduler {
   std::vector<Uuid16> schedule_once();
 
  private:
-  bool needs_consolidation(std::string_view group_id) const;
-  bool needs_abstraction(std::string_view group_id) const;
+  bool needs_consolidation(const std::string& group_id);
+  bool needs_abstraction(const std::string& group_id);
 
   const std::shared_ptr<exec::Engine> engine_;
   const std::shared_ptr<const DreamPolicies> policies_;
   const std::shared_ptr<inference::InferenceLimits> limits_;
   const Clock& clock_;
+
+  // In this period, the groups that had too few episodes to consolidate, and their nodes then.
+  int64_t period_ = 0;
+  std::unordered_map<std::string, uint64_t> nodes_when_counted_;
 };
 
 // The same in each period of six hours, so that a job is queued only once in it, whoever leads.

@@ -95,7 +95,7 @@ std::vector<std::shared_ptr<TriggerEvaluator::Live>> TriggerEvaluator::live() co
 
 void TriggerEvaluator::signal(TriggerCandidate candidate) {
   constexpr size_t kMostQueued = 10'000;
-  if (subscriptions() == 0) return;
+  if (!has_subscribers()) return;
   const MutexLock lock(queue_mutex_);
   is_urgent_ |= candidate.immediate;
   if (queue_.size() == kMostQueued) queue_.pop_front();
@@ -230,7 +230,7 @@ void TriggerThread::run() {
     // What is queued waits for a node that may lead again.
     if (led.empty()) continue;
     evaluator_->deliver_queued(is_revoked_, Clock::system().now_us());
-    if (wake == TriggerEvaluator::Wake::kCandidate || evaluator_->subscriptions() == 0) continue;
+    if (wake == TriggerEvaluator::Wake::kCandidate || !evaluator_->has_subscribers()) continue;
     for (const auto& engine : led) {
       const auto drifted = scan_drift_candidates(engine->store(), engine->shard(), kMostCompared);
       if (drifted) evaluator_->deliver(*drifted, is_revoked_, Clock::system().now_us());

@@ -66,6 +66,7 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   void unsubscribe(const graph::Uuid16& uuid);
 
   size_t subscriptions() const;
+  bool has_subscribers() const override { return subscriptions() > 0; }
 
   // Nothing if there is no such subscription.
   std::optional<std::string> group_of(const graph::Uuid16& uuid) const;

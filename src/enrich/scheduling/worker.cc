@@ -270,7 +270,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
         build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
                           std::move(checkpoint), now_us);
     std::move(effects).append_to(batch);
-    if (with_.trigger_sink) {
+    if (with_.trigger_sink && with_.trigger_sink->has_subscribers()) {
       candidates = TRY(extract_trigger_candidates(round.store, round.shard, batch));
     }
     return batch;

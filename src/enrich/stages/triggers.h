@@ -25,6 +25,9 @@ struct TriggerCandidate {
 class TriggerCandidateSink {
  public:
   virtual ~TriggerCandidateSink() = default;
+
+  // Finding candidates costs reads while the write gate is closed, for nothing if nobody listens.
+  virtual bool has_subscribers() const = 0;
   virtual void signal(TriggerCandidate candidate) = 0;
 };
 

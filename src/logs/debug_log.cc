@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "base/text/excerpt.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::logs {
@@ -23,8 +24,7 @@ Published published(auto value) {
 
 std::string cap(std::string text, size_t limit) {
   if (text.size() <= limit) return text;
-  while (limit > 0 && (text[limit] & 0xc0) == 0x80) --limit;  // inside a character
-  text.resize(limit);
+  text.resize(first_bytes(text, limit).size());
   return text + "… [truncated]";
 }
 

@@ -5,17 +5,15 @@
 #include <utility>
 #include <vector>
 
-#include <unicode/locid.h>
-#include <unicode/unistr.h>
-
 #include "base/text/ascii.h"
+#include "graph/text/unicode.h"
 
 namespace kelbrant::logs {
 namespace {
 
-std::string to_lower_unicode(const std::string& text) {
+std::string to_lower_unicode(std::string_view text) {
   std::string lower;
-  icu::UnicodeString::fromUTF8(text).toLower(icu::Locale::getRoot()).toUTF8String(lower);
+  graph::append_lowercase(lower, text);
   return lower;
 }
 

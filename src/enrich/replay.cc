@@ -31,8 +31,9 @@ void stamp_forward_version(StageVersions& versions, pb::EnrichState target,
                            const inference::PromptRegistry& prompts) {
   for (const auto& [stage, prompt] : kVersionedStages) {
     if (stage != target) continue;
-    std::vector<std::string> known = prompts.versions(prompt);
-    if (!known.empty()) versions[number_of(stage)] = std::move(known.back());
+    if (auto newest = prompts.newest_version(prompt)) {
+      versions[number_of(stage)] = *std::move(newest);
+    }
   }
 }
 

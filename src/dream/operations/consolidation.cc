@@ -114,9 +114,9 @@ Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& win
   constexpr inference::PromptRole kPrompt("dream_consolidation");
   inference::Json episodes = inference::Json::array();
   for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
-  const std::vector<std::string> versions = dreamer.prompts().versions(kPrompt);
-  const auto prompt = dreamer.prompts().render(kPrompt, versions.empty() ? "v1" : versions.back(),
-                                               {{"episodes", std::move(episodes)}});
+  const auto prompt =
+      dreamer.prompts().render(kPrompt, dreamer.prompts().newest_version(kPrompt).value_or("v1"),
+                               {{"episodes", std::move(episodes)}});
   if (!prompt) return fail(DreamError::stage_failed(prompt.error().message()));
 
   auto verdict = dreamer.ask<ConsolidationVerdict>(dreamer.request(prompt->version, prompt->text));
@@ -195,8 +195,6 @@ void describe(Attributes& attributes, const std::set<std::string>& episodes, int
   set_synthetic(attributes);
   set_actor(attributes, kOperation);
 }
-
-constexpr std::string_view kZero("\0", 1);
 
 graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
   const Uuid16 uuid = derived_uuid({"kelbrant:dream:preference:v1", graph.group_id(), kZero,

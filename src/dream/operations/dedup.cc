@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/hash/blake3.h"
 #include "base/text/text.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
@@ -38,9 +37,9 @@ std::optional<Uuid16> fingerprint(const pb::NodeRecord& node) {
   const std::string* content = text_at(node.attributes, "content");
   const std::string said = content ? normalized(*content) : "";
   return derived_uuid({{reinterpret_cast<const char*>(labels.data()), labels.size() * 4},
-                       std::string_view("\0", 1),
+                       kZero,
                        words,
-                       std::string_view("\0", 1),
+                       kZero,
                        said});
 }
 

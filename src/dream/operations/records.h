@@ -40,6 +40,9 @@ void set_synthetic(Attributes& attributes, std::string_view name = "origin_sourc
 // Of a record that follows from others: found again, it is the same.
 Uuid16 derived_uuid(std::initializer_list<ByteView> parts);
 
+// Behind a text, it tells where the text ends.
+inline constexpr std::string_view kZero("\0", 1);
+
 // "This one takes the place of that one." Nothing if the graph has it already.
 graph::Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation,
                                const Uuid16& uuid, const Uuid16& source, const Uuid16& target);

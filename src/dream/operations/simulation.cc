@@ -71,7 +71,7 @@ struct Projection {
 
   Uuid16 uuid() const {
     return derived_uuid({"kelbrant:dream:simulation:plan:v1", base_plan.view(), goal.view(), title,
-                         std::string_view("\0", 1), summary});
+                         kZero, summary});
   }
 };
 

@@ -10,13 +10,6 @@ namespace {
 constexpr size_t kMaxQuestions = 64;
 constexpr size_t kMaxCharacters = 48'000;
 
-// The newest version of a template as it is now; nothing if there is none.
-std::optional<std::string> current_version(const inference::PromptRegistry& prompts,
-                                           inference::PromptRole prompt) {
-  std::vector<std::string> versions = prompts.versions(prompt);
-  return versions.empty() ? std::nullopt : std::optional(std::move(versions.back()));
-}
-
 bool is_overridden(const std::optional<std::string>& version) {
   return version && version->contains('+');
 }
@@ -44,9 +37,9 @@ std::vector<std::span<const Question>> Asker::parts_of(
   // The answers are stored with the version of the template for one question. If only that one was
   // changed, the others would not ask what the operator wants.
   const bool only_single_is_overridden =
-      is_overridden(current_version(prompts_, prompts.single)) &&
+      is_overridden(prompts_.newest_version(prompts.single)) &&
       !is_overridden(
-          current_version(prompts_, is_of_one_episode(questions) ? prompts.batch : prompts.flush));
+          prompts_.newest_version(is_of_one_episode(questions) ? prompts.batch : prompts.flush));
   if (only_single_is_overridden) return parts;
 
   size_t begin = 0;
@@ -92,7 +85,7 @@ Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
 }
 
 Result<inference::ChatRequest> Asker::render(PromptRole prompt, const Json& context) const {
-  const auto version = current_version(prompts_, prompt);
+  const auto version = prompts_.newest_version(prompt);
   if (!version) return fail(EnrichError::stage_context("no registered prompt version for stage"));
   auto rendered = TRY(prompts_.render(prompt, *version, context));
   return inference::ChatRequest::user_prompt(role_, model_, std::move(rendered.version),

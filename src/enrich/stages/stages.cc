@@ -17,11 +17,9 @@ Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& ro
   if (!profile) return fail(EnrichError::stage_context("pipeline role not resolved for stage"));
   StageProvenance provenance{.profile_id = profile->id, .model_id = profile->model};
   if (prompt) {
-    std::vector<std::string> versions = prompts.versions(*prompt);
-    if (versions.empty()) {
-      return fail(EnrichError::stage_context("no registered prompt version for stage"));
-    }
-    provenance.prompt_version = std::move(versions.back());
+    auto newest = prompts.newest_version(*prompt);
+    if (!newest) return fail(EnrichError::stage_context("no registered prompt version for stage"));
+    provenance.prompt_version = *std::move(newest);
   }
   return provenance;
 }

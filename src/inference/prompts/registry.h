@@ -114,6 +114,12 @@ class PromptRegistry {
   // The effective versions, the newest last.
   std::vector<std::string> versions(PromptRole role) const;
 
+  // Nothing if the role has no template.
+  std::optional<std::string> newest_version(PromptRole role) const {
+    std::vector<std::string> all = versions(role);
+    return all.empty() ? std::nullopt : std::optional(std::move(all.back()));
+  }
+
   // The version is a base version or any effective one of it; the active layer is rendered.
   PromptResult<RenderedPrompt> render(PromptRole role, std::string_view version,
                                       const Json& context) const;

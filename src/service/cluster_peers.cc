@@ -6,6 +6,12 @@
 
 namespace kelbrant::service {
 
+std::shared_ptr<const ClusterPeers> ClusterPeers::of(const Collaborators& node) {
+  const auto host = node.find<raft::ShardHost>();
+  const auto routing = node.find<meta::RoutingCache>();
+  return host && routing ? std::make_shared<const ClusterPeers>(host, routing) : nullptr;
+}
+
 std::vector<pb::NodeInfo> ClusterPeers::others() const {
   const auto routing = routing_->current();
   const pb::RoutingTable& table = routing->table();

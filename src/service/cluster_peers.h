@@ -18,6 +18,7 @@
 #include "meta/routing.h"
 #include "raft/net/shard_host.h"
 #include "service/caller_credentials.h"
+#include "service/methods.h"
 #include "wire/client/channel.h"
 
 namespace kelbrant::service {
@@ -28,6 +29,9 @@ class ClusterPeers {
   ClusterPeers(std::shared_ptr<const raft::ShardHost> host,
                std::shared_ptr<const meta::RoutingCache> routing)
       : host_(std::move(host)), routing_(std::move(routing)) {}
+
+  // Null on a node without a cluster.
+  static std::shared_ptr<const ClusterPeers> of(const Collaborators& node);
 
   raft::NodeId self() const { return host_->node_id(); }
 

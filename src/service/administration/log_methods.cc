@@ -29,11 +29,8 @@ class Logs {
  public:
   explicit Logs(const Collaborators& node)
       : log_(node.require<logs::DebugLog>()),
-        delegations_(node.find<const authz::DelegationStore>()) {
-    const auto host = node.find<raft::ShardHost>();
-    const auto routing = node.find<meta::RoutingCache>();
-    if (host && routing) peers_.emplace(host, routing);
-  }
+        delegations_(node.find<const authz::DelegationStore>()),
+        peers_(ClusterPeers::of(node)) {}
 
   edge::Result<pb::GetLogsResponse> list(edge::Call& call,
                                          const pb::GetLogsRequest& request) const {
@@ -194,7 +191,7 @@ class Logs {
 
   const std::shared_ptr<logs::DebugLog> log_;
   const std::shared_ptr<const authz::DelegationStore> delegations_;
-  std::optional<ClusterPeers> peers_;  // none without a cluster
+  const std::shared_ptr<const ClusterPeers> peers_;  // null without a cluster
 };
 
 }  // namespace

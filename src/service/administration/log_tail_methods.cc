@@ -72,9 +72,7 @@ class Relay {
 void log_tail_methods(const Collaborators& node, edge::Routes& routes) {
   const auto log = node.find<logs::DebugLog>();
   if (!log) return;
-  const auto host = node.find<raft::ShardHost>();
-  const auto routing = node.find<meta::RoutingCache>();
-  const auto peers = host && routing ? std::make_shared<ClusterPeers>(host, routing) : nullptr;
+  const auto peers = ClusterPeers::of(node);
   const auto delegations = node.find<const authz::DelegationStore>();
 
   const auto tail = [=](edge::Call& call, pb::StreamLogsRequest request,

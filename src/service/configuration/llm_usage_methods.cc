@@ -12,9 +12,7 @@ namespace kelbrant::service {
 
 void llm_usage_methods(const Collaborators& node, edge::Routes& routes) {
   constexpr auto kMethod = pb::LlmConfigService::kGetLlmUsage;
-  const auto host = node.find<raft::ShardHost>();
-  const auto routing = node.find<meta::RoutingCache>();
-  const auto peers = host && routing ? std::make_shared<ClusterPeers>(host, routing) : nullptr;
+  const auto peers = ClusterPeers::of(node);
   const auto delegations = node.find<const authz::DelegationStore>();
 
   routes.add(kMethod, [=](edge::Call& call, const pb::GetLlmUsageRequest& request) {

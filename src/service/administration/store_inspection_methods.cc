@@ -45,20 +45,20 @@ struct ShardFigures {
   std::vector<pb::HotElement> hot_list;
 };
 
-graph::Result<ShardFigures> read_figures(const exec::Engine& engine) {
+graph::Result<std::shared_ptr<const ShardFigures>> read_figures(const exec::Engine& engine) {
   constexpr uint64_t kHotElements = 20;
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
-  ShardFigures figures;
-  figures.edges = TRY(graph::list_group_edge_counts(store, shard));
-  figures.subscriptions = TRY(graph::count_subscriptions(store, shard));
-  figures.dream_jobs = TRY(graph::scan_dream_jobs(store, shard)).size();
-  figures.outbox =
+  const auto figures = std::make_shared<ShardFigures>();
+  figures->edges = TRY(graph::list_group_edge_counts(store, shard));
+  figures->subscriptions = TRY(graph::count_subscriptions(store, shard));
+  figures->dream_jobs = TRY(graph::scan_dream_jobs(store, shard)).size();
+  figures->outbox =
       TRY(graph::count_prefix(store, graph::Cf::kSOutbox, storage::keys::outbox_prefix(shard)));
   for (const graph::ElementAccess& hot : TRY(graph::top_access(store, shard, kHotElements))) {
-    figures.hot_list.push_back({.uuid = hot.element.to_bytes(),
-                                .access_count = hot.access_count,
-                                .last_access_ms = hot.last_access_ms});
+    figures->hot_list.push_back({.uuid = hot.element.to_bytes(),
+                                 .access_count = hot.access_count,
+                                 .last_access_ms = hot.last_access_ms});
   }
   return figures;
 }
@@ -116,18 +116,18 @@ class StoreInspection {
     TRY(require(!group_id.empty(), "group_id must not be empty"));
     exec::Engine& engine = engine_for(group_id);
     const uint32_t shard = engine.shard();
-    const ShardFigures figures = TRY(in_context(
+    const auto figures = TRY(in_context(
         kReadingStats, figures_.at(shard).get([&engine] { return read_figures(engine); })));
     pb::GroupStats stats{.group_id = group_id,
-                         .subscription_count = figures.subscriptions,
-                         .dream_queue_depth = figures.dream_jobs,
-                         .outbox_depth = figures.outbox,
-                         .hot_list = figures.hot_list,
+                         .subscription_count = figures->subscriptions,
+                         .dream_queue_depth = figures->dream_jobs,
+                         .outbox_depth = figures->outbox,
+                         .hot_list = figures->hot_list,
                          .shard_id = shard};
     stats.coherence = TRY(
         in_context(kReadingStats, graph::group_coherence_stats(engine.store(), shard, group_id)));
     if (stats.coherence->counters) stats.element_count = stats.coherence->counters->node_count;
-    if (const auto edges = figures.edges.find(group_id); edges != figures.edges.end()) {
+    if (const auto edges = figures->edges.find(group_id); edges != figures->edges.end()) {
       stats.edge_count = edges->second;
     }
     if (leadership_) stats.apply_lag = leadership_->apply_lag(shard);
@@ -287,7 +287,8 @@ class StoreInspection {
 
   SharedAnswer<std::vector<pb::GroupSummary>> groups_;
   SharedAnswer<Counts> rows_;
-  std::map<uint32_t, SharedAnswer<ShardFigures>> figures_;  // of each shard
+  // Of each shard. Answers are copied, and this one lists every group.
+  std::map<uint32_t, SharedAnswer<std::shared_ptr<const ShardFigures>>> figures_;
 };
 
 }  // namespace

@@ -23,23 +23,21 @@
 #include "authz/encoding/canonical_form.h"
 #include "authz/testing/plain_call.h"
 #include "authz/testing/tokens.h"
-#include "authz/ucan_gate.h"
 #include "duel.h"
 #include "meta/rows.h"
-#include "service/testing/test_node.h"
-#include "storage/testing/test_store.h"
+#include "service/testing/guard.h"
 
 namespace kelbrant::bench {
 namespace {
 
 using authz::Asking;
 using authz::Grant;
+using service::kCustodian;
 using Memory = pb::MemoryService;
 
 constexpr int kCallers = 64;
 constexpr int kCallsPerRound = 100;  // of each caller
 constexpr int kRounds = 9;
-constexpr uint8_t kCustodian = 1;
 constexpr uint32_t kOthers = 100'000;  // delegations of other callers, and as many revoked ones
 
 Bytes number(uint32_t i) {
@@ -65,7 +63,7 @@ struct Chain {
   std::vector<Bytes> proofs;
 };
 
-struct Guard {
+struct Guard : service::Guard {
   explicit Guard(const std::vector<Bytes>& proofs) {
     for (const Bytes& proof : proofs) put(proof);
   }
@@ -89,13 +87,6 @@ struct Guard {
     must(txn.commit());
     must(store.shared()->settle());
   }
-
-  storage::TestStore store;
-  std::shared_ptr<const authz::DelegationStore> delegations =
-      std::make_shared<authz::DelegationStore>(store.shared());
-  std::shared_ptr<const edge::Gate> gate =
-      std::make_shared<authz::UcanGate>(delegations, authz::key_of(kCustodian).public_key(),
-                                        std::make_shared<authz::MetaRevocations>(store.shared()));
 };
 
 void measure_gate(std::string_view name, const Chain& chain, const Guard& guard) {

@@ -2,8 +2,6 @@
 
 #include <chrono>
 
-#include <fmt/core.h>
-
 #include "base/log.h"
 #include "base/threads/periodic_thread.h"
 #include "logs/debug_log.h"

@@ -23,7 +23,6 @@ StartResult<> start_pools(Node& node) {
   const auto policies = std::make_shared<const dream::DreamPolicies>(
       node.handles.require<meta::MetaGroup>(), node.handles.require<settings::Resolver>());
   node.handles.add(limits).add(policies);
-  const auto debug_sink = node.handles.find<DebugSink>();
   for (const auto& engine : node.shards) {
     node.keep<dream::DreamPoolThread>(dream::DreamCollaborators{
         .node_id =
@@ -35,7 +34,7 @@ StartResult<> start_pools(Node& node) {
         .model_config = node.handles.require<const inference::ReplicatedConfigVersion>(),
         .prompts = node.handles.require<inference::PromptRegistry>(),
         .limits = limits,
-        .debug_sink = debug_sink ? debug_sink : noop_sink()});
+        .debug_sink = node.handles.find_or(noop_sink())});
   }
   return {};
 }

@@ -46,7 +46,7 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
   rivize::Options options = storage::unified_options(
       dir, sync_mode, log.write_buffer_size + meta.write_buffer_size, files);
   options.unified_sync_interval = log.sync_interval;
-  rivize::DB db = TRY(rivize::DB::open(std::move(options)));
+  rivize::DB db = TRY(storage::open_or_name(std::move(options)));
   const auto families =
       TRY(storage::resolve_column_families(db, {{"rr_log", log}, {"rr_meta", meta}}));
 

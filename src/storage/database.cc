@@ -46,6 +46,13 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
   };
 }
 
+rivize::Result<rivize::DB> open_or_name(rivize::Options options) {
+  const std::string path = options.path;
+  auto db = rivize::DB::open(std::move(options));
+  if (!db) log_line("store {} cannot be opened", path);
+  return db;
+}
+
 rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
                                          rivize::SyncMode sync_mode) {
   return {

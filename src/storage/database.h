@@ -23,6 +23,10 @@ inline constexpr std::chrono::milliseconds kSyncInterval{200};
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
                                 uint64_t shared_write_buffer, FileSystem& file_system);
 
+// Opens it. The engine's errors seldom say where they happened, so a failure also names the
+// directory on standard error.
+rivize::Result<rivize::DB> open_or_name(rivize::Options options);
+
 // The settings of a new family of the tier.
 rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
                                          rivize::SyncMode sync_mode);

@@ -31,6 +31,12 @@ std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& optio
   return families;
 }
 
+// A machine reports some kilobytes more or less with every kernel, which makes no other budget.
+bool is_about(uint64_t bytes, uint64_t budgeted) {
+  const auto [smaller, larger] = std::minmax(bytes, budgeted);
+  return larger - smaller <= larger / 16;
+}
+
 // A family keeps the settings it was created with, which surprises whoever changed the budget.
 void warn_of_budget_drift(const rivize::DB& db,
                           const std::vector<rivize::ColumnFamilyDef>& families) {
@@ -38,7 +44,7 @@ void warn_of_budget_drift(const rivize::DB& db,
   std::string example;
   for (const auto& [name, budgeted] : families) {
     const auto stored = db.column_family_config(name);
-    if (!stored || (stored->write_buffer_size == budgeted.write_buffer_size &&
+    if (!stored || (is_about(stored->write_buffer_size, budgeted.write_buffer_size) &&
                     stored->max_immutable_memtables == budgeted.max_immutable_memtables)) {
       continue;
     }
@@ -67,7 +73,7 @@ Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOp
   rivize::Options db_options =
       unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
   db_options.block_cache_bytes = options.block_cache_bytes;
-  rivize::DB db = TRY(rivize::DB::open(std::move(db_options)));
+  rivize::DB db = TRY(open_or_name(std::move(db_options)));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
   auto families = budgeted_families(options, sync_mode);

@@ -179,6 +179,20 @@ TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
             "current budget (e.g. g_node: write buffer 8 MiB persisted vs 4 MiB budgeted); CF "
             "budgets apply at create — recreate the data dir to apply the current budget\n");
   EXPECT_EQ(stderr_of_open(dir.path(), test_store_options()), "");
+
+  // As after a reboot with another kernel.
+  const uint64_t ceiling = test_store_options().budget.ceiling_bytes;
+  options.budget = MemoryBudget::from_ceiling(ceiling - (64 << 10), "test");
+  EXPECT_EQ(stderr_of_open(dir.path(), options), "");
+}
+
+TEST(Store, NamesTheDirectoryThatCannotBeOpened) {
+  const TempDir dir;
+  must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", "damaged"));
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(error_text(Store::open(dir.path(), test_store_options())),
+            "corruption: manifest: corrupt or invalid");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "store " + dir.path() + " cannot be opened\n");
 }
 
 TEST(Store, WarnsWhenSyncingIsSwitchedOff) {

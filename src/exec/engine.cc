@@ -14,15 +14,13 @@
 #include "exec/write/execute_write.h"
 #include "graph/apply/preflight.h"
 #include "graph/queues/pending.h"
+#include "storage/snapshot/snapshot.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {
 
 using graph::ApplyOutcome;
 using graph::ApplyReply;
-using graph::Cf;
-using graph::Key;
-namespace keys = graph::keys;
 
 namespace {
 
@@ -156,8 +154,7 @@ EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   TRY(catch_up(consistency));
   rivize::Txn txn = store().begin();
   // Between the two, a snapshot may have begun to take the place of the shard's rows.
-  const Key installing = keys::meta_key(shard(), storage::MetaTag::kInstalling);
-  if (TRY(txn.find(store()[Cf::kSMeta], installing))) {
+  if (TRY(storage::is_installing(txn, store(), shard()))) {
     return fail(EngineError::snapshot_installing(shard()));
   }
   TRY(refresh_queue());

@@ -5,6 +5,7 @@
 
 #include "graph/rows.h"
 #include "storage/scan.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::meta {
 namespace {
@@ -132,8 +133,7 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 }
 
 Result<> require_all_rows(Txn& txn, const Store& store) {
-  const auto installing = storage::keys::meta_key(kMetaShard, storage::MetaTag::kInstalling);
-  if (TRY(txn.find(store[storage::Cf::kSMeta], installing))) {
+  if (TRY(storage::is_installing(txn, store, kMetaShard))) {
     return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy,
                                   "a snapshot of the meta state is being installed"));
   }

@@ -2,6 +2,7 @@
 
 #include "graph/applied.h"
 #include "graph/meta.h"
+#include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -38,7 +39,7 @@ Result<uint64_t> read_applied_index(const Store& store, uint32_t shard) {
 
 Result<bool> is_installing(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  return TRY(txn.find(store[Cf::kSMeta], meta_key(shard, MetaTag::kInstalling))).has_value();
+  return TRY(storage::is_installing(txn, store, shard));
 }
 
 Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard) {

@@ -7,6 +7,7 @@
 #include "graph/text/fields.h"
 #include "storage/budget.h"
 #include "storage/scan.h"
+#include "storage/snapshot/snapshot.h"
 #include "storage/values.h"
 #include "wire/pb/projections.h"
 
@@ -17,7 +18,6 @@ using graph::RowChange;
 using storage::AclTag;
 using storage::Cf;
 using storage::ElementKind;
-using storage::Key;
 namespace keys = storage::keys;
 namespace values = storage::values;
 
@@ -135,8 +135,7 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
 // may have begun before.
 ScorerResult<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
-  const Key installing = keys::meta_key(shard_, storage::MetaTag::kInstalling);
-  if (TRY(txn.find(store_[Cf::kSMeta], installing))) {
+  if (TRY(storage::is_installing(txn, store_, shard_))) {
     return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "a snapshot is being installed"));
   }
   return txn;

@@ -10,12 +10,11 @@
 #include "storage/budget.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::index {
 
 using storage::Cf;
-using storage::Key;
-using storage::MetaTag;
 namespace keys = storage::keys;
 
 namespace {
@@ -179,7 +178,7 @@ PersistResult<> HnswRegistry::catch_up() {
     return {};
   }
   rivize::Txn txn = store_->begin();
-  if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling)))) {
+  if (TRY(storage::is_installing(txn, *store_, shard_))) {
     return fail(PersistError::malformed("shard: a snapshot is being installed"));
   }
   const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
@@ -464,8 +463,7 @@ void HnswRegistry::persist() {
 // an older image with a gap behind it.
 PersistResult<> HnswRegistry::write_images(rivize::Txn& txn,
                                            std::array<uint64_t, kVectorKinds>& written) {
-  if (TRY(txn.find((*store_)[Cf::kSMeta], keys::meta_key(shard_, MetaTag::kInstalling))) ||
-      known_installs_ != store_->installs()) {
+  if (TRY(storage::is_installing(txn, *store_, shard_)) || known_installs_ != store_->installs()) {
     return fail(PersistError::malformed("shard: a snapshot is being installed"));
   }
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {

@@ -31,7 +31,7 @@ SnapshotResult<> scan_status(const rivize::Iterator& rows) {
 SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
                               SnapshotWriter::Sink sink) {
   // An import ends by removing the mark, so the receiver would take these rows for all of them.
-  if (TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling)))) {
+  if (TRY(is_installing(txn, store, shard))) {
     return fail(SnapshotError::scan("the shard is only partly installed"));
   }
   SnapshotWriter writer(sink);
@@ -144,6 +144,10 @@ SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader:
 }
 
 }  // namespace
+
+rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard) {
+  return TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling))).has_value();
+}
 
 SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard) {
   rivize::Txn view = store.begin();

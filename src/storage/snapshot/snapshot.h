@@ -35,6 +35,10 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
 SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream);
 SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
+// Whether the rows that the transaction sees are those of such an unfinished import, and so no
+// shard's state.
+rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
+
 inline constexpr size_t kSnapshotBatchRows = 10'000;
 
 // Deletes the shard's replicated rows, so many a commit, except for `MetaTag::kInstalling`.

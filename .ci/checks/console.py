@@ -12,9 +12,9 @@ import sys
 import uuid
 
 from authorization import keygen
-from enrichment import STORY, configure, post, search, tell
+from enrichment import STORY, search, tell
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
-                     eventually, expect, read, run, struct)
+                     configure, eventually, expect, read, run, struct)
 from kelbrant.v1.admin_inspect_pb2 import RAFT_STATE_LEADER
 from pack import cid_text, sign, teach
 from pack_install import GatedNode
@@ -203,7 +203,7 @@ def a_pack_goes_all_its_way_in_the_console():
 def the_console_shows_what_a_turn_waits_for():
     with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
         configure(node, models)
-        post(models, "script", [{"route": "chat", "delay": 600}])
+        models.script({"route": "chat", "delay": 600})
         turn = node.client.AddEpisode(group_id="ada", session_id="chat", content=b"I like tea.")
         drive("health", node, turn=turn.episode_uuid)
 
@@ -231,15 +231,12 @@ def a_long_log_does_not_fill_the_browser():
 def an_operator_needs_only_the_keyboard():
     with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
 
-        def ask_node(method, **fields):
-            return getattr(node.client, method)(**fields)
-
         def learned():
-            tell(ask_node)
-            eventually(lambda: "Ada works at Globex." in search(ask_node))
+            tell(node.call)
+            eventually(lambda: "Ada works at Globex." in search(node.call))
 
         drive("operator", node, {"logged": lambda: bool(eventually(lambda: begins_to_log(node))),
-                                 "tell": learned, "remembers": lambda: bool(search(ask_node))},
+                                 "tell": learned, "remembers": lambda: bool(search(node.call))},
               models=models.url)
 
 

@@ -1,13 +1,10 @@
 """Dreams find what is there, once, and change nothing when models or nodes fail."""
 
 import json
-import os
-import sys
-import urllib.request
 import uuid
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect, run,
-                     struct)
+from harness import (Cluster, ModelServer, Node, accepts, check, configure, eventually, expect, struct,
+                     values)
 
 CONSOLIDATION, ABSTRACTION, CONTRADICTION = 2, 3, 8
 DONE, FAILED = 3, 4
@@ -16,30 +13,13 @@ VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}
                           "episode_indices": [1]}]}
 
 
-def configure(node, models):
-    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url,
-        "stand-in-chat", "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
-
-
-def script(models, *rules):
-    request = urllib.request.Request(f"{models.url}/stand-in/script", json.dumps(rules).encode())
-    urllib.request.urlopen(request).close()
-
-
 def windows(models):
     """The requests to consolidate episodes so far."""
-    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as reply:
-        return [asked for asked in json.load(reply) if "EPISODES:" in str(asked["body"])]
-
-
-def calls_of(node):
-    return lambda method, repeatable=False, **fields: getattr(node.client, method)(**fields)
+    return [asked for asked in models.requests() if "EPISODES:" in str(asked["body"])]
 
 
 def rows(call, query, **params):
-    reply = call("ExecuteCypher", query=query, params=struct(group_id="g", **params))
-    return [[getattr(value, value.WhichOneof("kind")) for value in row.values]
-            for row in reply.rows]
+    return values(call("ExecuteCypher", query=query, params=struct(group_id="g", **params)))
 
 
 def remember(call, count):
@@ -70,9 +50,9 @@ def dream(call, operation, end=DONE):
 @check
 def a_backlog_is_consolidated_in_windows():
     with ModelServer() as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
+        models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
         remember(call, 450)
         dream(call, CONSOLIDATION)
         expect(len(windows(models)), 3)
@@ -86,9 +66,9 @@ def a_backlog_is_consolidated_in_windows():
 @check
 def a_model_that_does_not_answer_costs_no_episode():
     with ModelServer() as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        script(models, {"schema": "ConsolidationVerdict", "status": 503})
+        models.script({"schema": "ConsolidationVerdict", "status": 503})
         remember(call, 20)
         expect(dream(call, CONSOLIDATION, end=FAILED).attempt, 5)
         expect(consolidated(call), 0)
@@ -110,8 +90,8 @@ def another_node_finishes_a_dream():
         eventually(lambda: all(node.client.GetLlmConfig().version >= version
                                for node in cluster.nodes))
         remember(call, 20)
-        script(models, {"schema": "ConsolidationVerdict", "delay": 600, "times": 1},
-               {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT)})
+        models.script({"schema": "ConsolidationVerdict", "delay": 600, "times": 1},
+                      {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT)})
         job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
         eventually(lambda: windows(models))
         eventually(lambda: next((node for node in cluster.nodes if leads(node)), None)).kill()
@@ -123,9 +103,9 @@ def another_node_finishes_a_dream():
 @check
 def a_dream_brings_nothing_back_that_was_wiped():
     with ModelServer() as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "delay": 2})
+        models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "delay": 2})
         remember(call, 20)
         job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
         eventually(lambda: windows(models))
@@ -140,7 +120,7 @@ def a_dream_brings_nothing_back_that_was_wiped():
 @check
 def facts_that_exclude_each_other_are_told():
     with Node() as node:
-        call = calls_of(node)
+        call = node.call
         a, b, loves, hates = (str(uuid.UUID(int=number)) for number in (1, 2, 3, 4))
         call("ExecuteCypher", params=struct(group_id="g", a=a, b=b, loves=loves, hates=hates), query="""
             CREATE (:Entity {uuid: $a, group_id: $group_id, name: 'Ada'})

@@ -1,14 +1,10 @@
 """Turns become knowledge that is right, also when models, prompts and nodes fail."""
 
-import json
-import os
 import re
-import sys
-import urllib.request
 from collections import Counter
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect, run,
-                     struct)
+from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, configure, eventually,
+                     expect, struct, values)
 
 STORY = f"{REPOSITORY}/examples/ada.json"
 TURNS = {"I am Ada. I work at Acme and live in Berlin.": 1614556800,
@@ -20,20 +16,9 @@ IN_2022 = ["Ada likes tea.", "Ada lives in Berlin.", "Ada works at Acme."]
 ENRICHED = 10
 
 
-def configure(node, models, chat="stand-in-chat"):
-    run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url, chat,
-        "stand-in-embed", env={**os.environ, "KELBRANT_ADDRESS": node.address})
-
-
-def post(models, path, content=None):
-    request = urllib.request.Request(f"{models.url}/stand-in/{path}", json.dumps(content).encode())
-    urllib.request.urlopen(request).close()
-
-
 def chats(models):
     """The prompts that were sent so far."""
-    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as reply:
-        return [asked["body"] for asked in json.load(reply) if asked["route"] == "chat"]
+    return [asked["body"] for asked in models.requests("chat")]
 
 
 def tell(call, **fields):
@@ -48,9 +33,7 @@ def is_enriched(call, episode):
 
 
 def rows(call, script, **params):
-    reply = call("ExecuteCypher", query=script, params=struct(group_id="ada", **params))
-    return [[getattr(value, value.WhichOneof("kind")) for value in row.values]
-            for row in reply.rows]
+    return values(call("ExecuteCypher", query=script, params=struct(group_id="ada", **params)))
 
 
 def search(call, **when):
@@ -70,10 +53,6 @@ def graph(call):
     return sorted(map(str, nodes)), sorted(map(str, edges))
 
 
-def calls_of(node):
-    return lambda method, **fields: getattr(node.client, method)(**fields)
-
-
 def check_story(call, episodes):
     eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
     expect(search(call), dict.fromkeys(NOW, False))
@@ -86,7 +65,7 @@ def check_story(call, episodes):
 @check
 def a_story_is_known_now_and_then():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         episodes = tell(call)
         configure(node, models)
         check_story(call, episodes)
@@ -111,16 +90,16 @@ def a_story_is_known_now_and_then():
 def a_story_survives_the_death_of_its_node():
     with ModelServer("--story", STORY) as models, Node() as node:
         configure(node, models)
-        post(models, "forget")
-        episodes = tell(calls_of(node))
+        models.forget()
+        episodes = tell(node.call)
         deaths = 0
         for wanted in range(3, 30, 4):
             eventually(lambda: len(chats(models)) >= wanted
-                       or all(is_enriched(calls_of(node), one) for one in episodes))
+                       or all(is_enriched(node.call, one) for one in episodes))
             node.kill()
             node.start()
             deaths += 1
-        check_story(calls_of(node), episodes)
+        check_story(node.call, episodes)
         # A death repeats the stage that was under way, which makes at most two calls.
         repeated = sum(count - 1 for count in Counter(chats(models)).values())
         assert repeated <= 2 * deaths, f"{repeated} calls were repeated after {deaths} deaths"
@@ -134,7 +113,7 @@ def another_node_finishes_a_story():
         def call(method, **fields):
             return cluster.call(method, repeatable=method != "AddEpisode", **fields)
 
-        post(models, "script", [{"route": "chat", "delay": 0.2}])
+        models.script({"route": "chat", "delay": 0.2})
         episodes = tell(call)
         leader = eventually(lambda: next((node for node in cluster.nodes
                                           if "enrichment pass" in node.output()), None))
@@ -145,11 +124,10 @@ def another_node_finishes_a_story():
 @check
 def a_turn_that_no_model_understands_keeps_no_other_waiting():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
         # Later turns are shown with this one, but not as their text.
-        post(models, "script", [{"route": "chat", "contains": 'Text: \\"I like tea.',
-                                 "answer": "rubbish"}])
+        models.script({"route": "chat", "contains": 'Text: \\"I like tea.', "answer": "rubbish"})
         episodes = tell(call)
         eventually(lambda: is_enriched(call, episodes[3]))
         tea = {"group_id": "ada", "episode_uuid": episodes[1]}
@@ -157,7 +135,7 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
         expect(plan.rewound_to, 0)
         assert "Ada likes tea." not in search(call)
 
-        post(models, "script", [])
+        models.script()
         node.client.ReplayEnrichment(**tea)
         check_story(call, episodes)
 
@@ -165,9 +143,9 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
 @check
 def turns_of_any_size_and_mode_are_enriched():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        post(models, "forget")
+        models.forget()
 
         def add(session, content, **fields):
             return call("AddEpisode", group_id="ada", session_id=session, content=content,
@@ -188,7 +166,7 @@ def turns_of_any_size_and_mode_are_enriched():
 @check
 def a_reviewer_reads_what_is_told():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
         node.client.AssignRole(role="reviewer:tone", provider_id="default",
                                model_id="stand-in-chat")
@@ -216,9 +194,9 @@ def a_node_refuses_a_schedule_that_it_does_not_know():
 @check
 def a_group_waits_until_its_session_is_closed():
     with ModelServer("--story", STORY) as models, Node(KELBRANT_ENRICH_SCHEDULE="batch") as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        post(models, "forget")
+        models.forget()
         node.client.CreateSession(group_id="ada", session_id="chat")
         for number, words in enumerate(TURNS):
             call("AddEpisode", group_id="ada", session_id=f"side-{number}", content=words.encode())

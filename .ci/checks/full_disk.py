@@ -5,8 +5,8 @@ import os
 
 import grpc
 
-from enrichment import STORY, calls_of, check_story, configure, tell
-from harness import ModelServer, Node, check, eventually, expect, run
+from enrichment import STORY, check_story, tell
+from harness import ModelServer, Node, check, configure, eventually, run
 
 OWN_MOUNTS = ["unshare", "--map-root-user", "--mount"]
 
@@ -24,7 +24,7 @@ def a_full_disk_costs_no_confirmed_turn():
 def fill_and_restart():
     with ModelServer("--story", STORY) as models, Node() as node:
         configure(node, models)
-        call = calls_of(node)
+        call = node.call
         episodes = tell(call)
         kept = []
 

@@ -14,12 +14,14 @@ conditions, never for a fixed time, and asserts no speed. `run.py` finds and run
 
 import contextlib
 import itertools
+import json
 import os
 import random
 import socket
 import subprocess
 import sys
 import time
+import urllib.request
 
 import grpc
 
@@ -84,6 +86,24 @@ def accepts(method, **fields):
         return False
 
 
+def values(reply):
+    """The rows of an answer to a Cypher script, as lists of plain values."""
+    return [[getattr(value, value.WhichOneof("kind")) for value in row.values]
+            for row in reply.rows]
+
+
+def configure_provider(node, *arguments, key="", status=0):
+    """Runs the example that tells a cluster its language models, and returns what it prints."""
+    return run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", *arguments,
+               status=status,
+               env={**os.environ, "KELBRANT_ADDRESS": node.address, "PROVIDER_KEY": key}).decode()
+
+
+def configure(node, models, chat="stand-in-chat"):
+    """Has the cluster use a ModelServer for everything."""
+    return configure_provider(node, models.url, chat, "stand-in-embed")
+
+
 class FreePort:
     """A loopback port that nobody else is given while this lives, and that a node can bind."""
 
@@ -141,6 +161,10 @@ class Node:
             self.client = Client(grpc.secure_channel(self.address, trust))
         else:
             self.client = connect(self.address)
+
+    def call(self, method, repeatable=False, **fields):
+        """As that of a Cluster, for helpers that take either."""
+        return getattr(self.client, method)(**fields)
 
     def is_listening(self):
         assert self.is_running(), f"the node has ended: {self.output()}"
@@ -279,3 +303,18 @@ class ModelServer:
         self.process.kill()
         self.process.wait()
         self.process.stdout.close()
+
+    def script(self, *rules):
+        """How it answers from now on; tools/stand-in-models.py explains the rules."""
+        self.post("script", rules)
+
+    def requests(self, route=None):
+        """What it was asked, in full, since the start or the last `forget`."""
+        with urllib.request.urlopen(f"{self.url}/stand-in/requests") as listed:
+            return [asked for asked in json.load(listed) if route in (None, asked["route"])]
+
+    def forget(self):
+        self.post("forget")
+
+    def post(self, path, content=None):
+        urllib.request.urlopen(f"{self.url}/stand-in/{path}", json.dumps(content).encode()).close()

@@ -7,9 +7,9 @@ import subprocess
 import uuid
 
 from console import get
-from enrichment import STORY, calls_of, check_story, configure, tell
-from harness import (BUILD, Cluster, FreePort, ModelServer, Node, check, eventually, expect, group_on,
-                     struct)
+from enrichment import STORY, check_story, tell
+from harness import (BUILD, Cluster, FreePort, ModelServer, Node, check, configure, eventually,
+                     expect, group_on, struct)
 
 LEADER = 4
 
@@ -28,7 +28,7 @@ def a_node_alone_shows_itself_as_a_cluster_of_one():
                                        for one in status.nodes]),
                (1, [(0, [status.shards[0].shard_id], node.address)]))
         expect(len(status.shards), 1)
-        create(calls_of(node), "g")
+        create(node.call, "g")
         expect([group.group_id for group in node.client.ListGroups().groups], ["g"])
 
 
@@ -57,7 +57,7 @@ def every_node_knows_the_cluster_and_its_own_shards():
 @check
 def a_node_tells_what_it_holds_and_has_done():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
         episodes = tell(call)
         check_story(call, episodes)

@@ -3,8 +3,8 @@
 import json
 import uuid
 
-from dreams import ABSTRACTION, VERDICT, calls_of, configure, dream, rows, script
-from harness import REPOSITORY, ModelServer, Node, check, eventually, expect, struct
+from dreams import ABSTRACTION, VERDICT, dream, rows
+from harness import REPOSITORY, ModelServer, Node, check, configure, eventually, expect, struct
 
 STORY = f"{REPOSITORY}/examples/ada.json"
 REUSE_SCORER_TRAIN, REINDEXING, CONTRADICTION = 0, 6, 8
@@ -17,7 +17,7 @@ def name(number):
 @check
 def a_subscriber_hears_what_comes_close_to_its_subject():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
         told = call("Subscribe", group_id="ada", context_text="Acme")
         others = call("Subscribe", group_id="eve", context_text="Acme")
@@ -40,9 +40,9 @@ def a_subscriber_hears_what_comes_close_to_its_subject():
 @check
 def a_memory_tidies_itself_and_learns_from_its_use():
     with ModelServer() as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        script(models, {"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
+        models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
         call("ExecuteCypher",
              params=struct(group_id="g", turns=[name(number) for number in range(100, 120)]),
              query="UNWIND $turns AS uuid "

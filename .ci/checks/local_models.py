@@ -3,12 +3,10 @@
 import glob
 import json
 import os
-import sys
-import urllib.request
 import uuid
 
-from harness import (REPOSITORY, ModelServer, Node, accepts, check, eventually, expect, read,
-                     run, struct)
+from harness import (REPOSITORY, ModelServer, Node, accepts, check, configure_provider, eventually,
+                     expect, read, struct)
 
 MODELS = f"{REPOSITORY}/src/inference/local/testing/models"
 
@@ -21,14 +19,8 @@ def node_with(hub):
     return Node(https_proxy=hub.url, no_proxy="127.0.0.1", SSL_CERT_FILE=os.path.abspath("ca.pem"))
 
 
-def script(hub, *rules):
-    body = json.dumps([{"route": "hub", **rule} for rule in rules]).encode()
-    urllib.request.urlopen(f"{hub.url}/stand-in/script", body).close()
-
-
-def requests_to(hub):
-    with urllib.request.urlopen(f"{hub.url}/stand-in/requests") as listed:
-        return [request["path"] for request in json.load(listed)]
+def paths_asked(hub):
+    return [request["path"] for request in hub.requests()]
 
 
 def expected(model, result):
@@ -76,9 +68,7 @@ def local_models_search_without_a_provider():
         expect_close({name: part["cross_encoder"] for name, part in parts.items()}, answers)
 
     with hub() as models, node_with(models) as node:
-        run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py",
-            "--local-embedder", "bert", "32", "--local-reranker", "xlm-roberta",
-            env={**os.environ, "KELBRANT_ADDRESS": node.address})
+        configure_provider(node, "--local-embedder", "bert", "32", "--local-reranker", "xlm-roberta")
         status = node.client.GetEmbedderStatus()
         expect((status.state, status.dim), (status.STATE_READY, 32))
         assert "weights cached at" in status.detail, status.detail
@@ -108,12 +98,12 @@ def local_models_search_without_a_provider():
         rows = [row for row in node.client.GetLlmUsage().rows if row.provider == "local"]
         expect({(row.kind, row.errors, row.cost_micro_usd) for row in rows},
                {("embed", 0, 0), ("rerank", 0, 0)})
-        asked = requests_to(models)
+        asked = paths_asked(models)
         # All that it needs is on its disk.
         node.kill()
         node.start()
         check_searches(node)
-        expect(requests_to(models), asked)
+        expect(paths_asked(models), asked)
         node.kill()
         models.__exit__()
         node.start()
@@ -133,20 +123,20 @@ def an_interrupted_download_is_made_up_for():
             status = node.client.GetEmbedderStatus()
             return status.State.Name(status.state)
 
-        script(models, {"contains": "model.safetensors", "delay": 3600})
+        models.script({"route": "hub", "contains": "model.safetensors", "delay": 3600})
         node.client.SetEmbedder(embedder=embedder)
-        eventually(lambda: any("model.safetensors" in path for path in requests_to(models)))
+        eventually(lambda: any("model.safetensors" in path for path in paths_asked(models)))
         expect((state(), snapshots()), ("STATE_DOWNLOADING", []))
         node.kill()
 
         wrong = {"X-Linked-ETag": '"%s"' % ("0" * 64)}
-        script(models, {"contains": "model.safetensors", "headers": wrong})
+        models.script({"route": "hub", "contains": "model.safetensors", "headers": wrong})
         node.start()
         eventually(lambda: "SHA-256" in node.output())
         eventually(lambda: state() == "STATE_ERROR")
-        script(models, {"status": 404})
+        models.script({"route": "hub", "status": 404})
         eventually(lambda: "HTTP 404 Not Found" in node.output())
         expect((state(), snapshots()), ("STATE_ERROR", []))
-        script(models)
+        models.script()
         eventually(lambda: state() == "STATE_READY")
         expect(len(snapshots()), 1)

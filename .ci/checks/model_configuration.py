@@ -1,23 +1,14 @@
 """Giving a running cluster its language models, and what it does with the key."""
 
 import itertools
-import json
 import os
-import sys
-import urllib.request
 
 import grpc
 
-from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, eventually, expect,
-                     read, run)
+from harness import (Cluster, ModelServer, Node, accepts, check, configure, configure_provider,
+                     eventually, expect, read)
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
-
-
-def configure(node, *arguments, key="", status=0):
-    script = f"{REPOSITORY}/examples/configure_provider.py"
-    return run(sys.executable, "-B", script, *arguments, status=status,
-               env={**os.environ, "KELBRANT_ADDRESS": node.address, "PROVIDER_KEY": key}).decode()
 
 
 def answer(node):
@@ -28,16 +19,10 @@ def answer(node):
         expect(error.code(), grpc.StatusCode.FAILED_PRECONDITION)
 
 
-def requests_to(models):
-    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as listed:
-        return json.load(listed)
-
-
 @check
 def a_configured_model_stays_and_is_counted():
     with ModelServer() as models, Node() as node:
-        expect(configure(node, models.url, "stand-in-chat", "stand-in-embed"),
-               f"The model says: {SENTENCE}\n")
+        expect(configure(node, models), f"The model says: {SENTENCE}\n")
         node.kill()
         node.start()
         expect(answer(node), SENTENCE)
@@ -48,9 +33,8 @@ def a_configured_model_stays_and_is_counted():
 @check
 def a_refused_question_shows_in_the_log():
     with ModelServer() as models, Node() as node:
-        configure(node, models.url, "stand-in-chat", "stand-in-embed")
-        refusal = json.dumps([{"route": "chat", "status": 402, "body": "no credit"}]).encode()
-        urllib.request.urlopen(f"{models.url}/stand-in/script", refusal).close()
+        configure(node, models)
+        models.script({"route": "chat", "status": 402, "body": "no credit"})
         assert not accepts(node.client.Generate, user="What are you?")
         # Errors are kept although nobody has switched the capture on.
         failures = {"text": "llm chat failed"}
@@ -63,11 +47,11 @@ def a_stored_key_reaches_its_provider_alone():
     key = "sk-c0ffee-and-cake"
     with Node() as node, ModelServer() as models, ModelServer("--dimensions", "4") as others:
         chosen = models.url, "stand-in-chat", "stand-in-embed"
-        configure(node, *chosen, key=key)
+        configure_provider(node, *chosen, key=key)
         configured = node.client.GetLlmConfig()
-        expect(requests_to(models)[-1]["headers"]["authorization"], f"Bearer {key}")
+        expect(models.requests()[-1]["headers"]["authorization"], f"Bearer {key}")
         # Once more changes nothing, and needs no key.
-        expect(configure(node, *chosen), f"The model says: {SENTENCE}\n")
+        expect(configure_provider(node, *chosen), f"The model says: {SENTENCE}\n")
         expect(node.client.GetLlmConfig(), configured)
 
         for folder, _, files in os.walk(node.data_dir):
@@ -77,17 +61,17 @@ def a_stored_key_reaches_its_provider_alone():
 
         # Another server is not shown it. Vectors of another length are a choice to make.
         moved = others.url, *chosen[1:]
-        configure(node, *moved, status=1)
+        configure_provider(node, *moved, status=1)
         expect(node.client.GetLlmConfig(), configured)
-        configure(node, *moved, "--reembed")
-        asked = requests_to(others)
+        configure_provider(node, *moved, "--reembed")
+        asked = others.requests()
         assert asked and all("authorization" not in request["headers"] for request in asked), asked
 
 
 @check
 def every_node_uses_what_one_is_told():
     with Cluster(3) as cluster, ModelServer() as models:
-        configure(cluster.nodes[1], models.url, "stand-in-chat", "stand-in-embed", key="key")
+        configure_provider(cluster.nodes[1], models.url, "stand-in-chat", "stand-in-embed", key="key")
         for node in cluster.nodes:
             expect(eventually(lambda: answer(node)), SENTENCE)
 

@@ -16,7 +16,7 @@ import zstandard
 from cryptography.hazmat.primitives.serialization import Encoding, PublicFormat
 from kelbrant.v1 import pack_pb2
 
-from pack import ATTESTATIONS, FOOTER, FRAME, HEADER, cid_text
+from pack import ATTESTATIONS, FOOTER, FRAME, HEADER
 from pack import sign as sign_as
 
 MAGIC = b"KELBAPK\0"

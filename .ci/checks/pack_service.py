@@ -12,8 +12,8 @@ from uuid import UUID
 from kelbrant.v1 import pack_pb2
 
 from authorization import follow, granted, keygen, refusal
-from enrichment import STORY, TURNS, configure, is_enriched
-from harness import FreePort, ModelServer, Node, check, eventually, expect, mint, run
+from enrichment import STORY, TURNS, is_enriched
+from harness import FreePort, ModelServer, Node, check, configure, eventually, expect, mint, run
 from pack import cid_of_file, cid_text, export, sign, upload
 from pack_file import read as read_pack
 from pack_install import GatedNode, agent_of, signed_pack
@@ -46,16 +46,15 @@ def the_road_of_a_pack_works_as_printed():
 def what_was_learned_in_one_place_is_installed_in_another():
     # Only the episodes of documents are sources that others could look up.
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = lambda method, **fields: getattr(node.client, method)(**fields)
         header = {"group_id": "ada", "media_class": "DOC_MEDIA_CLASS_BINARY"}
         document = os.urandom(8192)
         eventually(lambda: refusal(lambda: node.client.AddDocument(
             {"header": header}, {"data": document})) == "none")
         id = node.client.AddDocument({"header": header}, {"data": document}).content_id
-        episode = call("AddEpisode", group_id="ada", session_id="chat", content_ref=id,
-                       content=list(TURNS)[0].encode()).episode_uuid
+        episode = node.client.AddEpisode(group_id="ada", session_id="chat", content_ref=id,
+                                         content=list(TURNS)[0].encode()).episode_uuid
         configure(node, models)
-        eventually(lambda: is_enriched(call, episode))
+        eventually(lambda: is_enriched(node.call, episode))
         episode = UUID(episode).bytes
 
     with Node("--custodian-pubkey", keygen("keys")) as node:

@@ -9,7 +9,8 @@ from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
 from kelbrant.v1 import pack_pb2
 
 from harness import BUILD, REPOSITORY, check, expect, read, run
-from pack_file import Pack, cid_of, cid_text, core_of, did_of, encode, sign
+from pack import cid_text
+from pack_file import Pack, cid_of, core_of, did_of, encode, sign
 from pack_file import read as read_pack
 
 EXCHANGE = os.path.join(BUILD, "bin", "pack_exchange")

@@ -1,7 +1,6 @@
 """Vectors are carried along to a new embedder, whatever happens meanwhile."""
 
 import json
-import urllib.request
 import uuid
 
 import grpc
@@ -16,9 +15,7 @@ COUNT = ("MATCH (n:Entity) WHERE vector.similarity.cosine(n.name_embedding, $lik
 
 def texts_asked(models):
     """Those of each request for vectors."""
-    with urllib.request.urlopen(f"{models.url}/stand-in/requests") as answer:
-        return [json.loads(request["body"])["input"] for request in json.load(answer)
-                if request["route"] == "embeddings"]
+    return [json.loads(request["body"])["input"] for request in models.requests("embeddings")]
 
 
 @check

@@ -6,9 +6,9 @@ from uuid import uuid4
 
 import grpc
 
-from enrichment import STORY, calls_of, chats, configure, is_enriched, post, rows, tell
-from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, eventually, expect,
-                     groups_on, run, struct)
+from enrichment import STORY, chats, is_enriched, rows, tell
+from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, configure, eventually,
+                     expect, groups_on, run, struct)
 
 FAMILIES = ["g_node", "g_edge", "v_vec", "enrichment", "trig_subs", "dream_jobs"]
 
@@ -84,12 +84,12 @@ def a_wiped_group_is_gone_from_every_replica():
 @check
 def a_group_stays_wiped_when_its_model_answers():
     with ModelServer("--story", STORY) as models, Node() as node:
-        call = calls_of(node)
+        call = node.call
         configure(node, models)
-        post(models, "forget")
+        models.forget()
         # Another group needs several answers, one after another. Once it has them, that for the
         # first one has long come.
-        post(models, "script", [{"route": "chat", "delay": 1}])
+        models.script({"route": "chat", "delay": 1})
         tell(call)
         eventually(lambda: chats(models))
         expect(node.client.WipeNamespace(group_id="ada", confirm=True).shards_wiped, 1)
@@ -99,7 +99,7 @@ def a_group_stays_wiped_when_its_model_answers():
         expect(rows(call, "MATCH (n {group_id: $group_id}) RETURN n"), [])
         expect(len(node.client.GetSessionBuffer(group_id="ada", session_id="chat").items), 0)
 
-        post(models, "script", [])
+        models.script()
         episodes = tell(call)
         eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
         expect(len(rows(call, "MATCH (n:Entity {group_id: $group_id, name: 'Ada'}) RETURN n")), 1)
@@ -109,7 +109,7 @@ def a_group_stays_wiped_when_its_model_answers():
 def a_wipe_that_is_cut_off_is_finished_by_the_next():
     first = "00000000-0000-0000-0000-000000000001"
     with Node() as node:
-        call = calls_of(node)
+        call = node.call
         remember(call, "kept")
         for batch in range(20):
             uuids = [first] if batch == 0 else []
@@ -134,7 +134,7 @@ def a_wipe_that_is_cut_off_is_finished_by_the_next():
 @check
 def the_commands_do_no_more_than_they_are_told():
     with Node("--minimal") as node:
-        call = calls_of(node)
+        call = node.call
         for group in ("a", "b"):
             remember(call, group)
         before = memories(node, "a"), memories(node, "b")

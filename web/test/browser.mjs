@@ -47,6 +47,15 @@ export async function picture(page, name) {
   }
 }
 
+/** Runs the command that the sign-in screen shows, imports what it writes, and returns it. */
+export async function importGrant(page) {
+  const command = await page.getByTestId("delegate").textContent();
+  await page.getByLabel("Delegation").fill(await ask("run", command));
+  await page.getByRole("button", { name: "Import", exact: true }).click();
+  await page.getByTestId("delegate").waitFor({ state: "hidden" });
+  return command;
+}
+
 /** The address of a view. */
 export function address(view, grpc = given.grpc) {
   return `http://${given.console}/?grpc=${grpc}#/${view}`;

@@ -1,7 +1,7 @@
 // A node with a custodian, under a name that makes the page no secure context: the operator signs in,
 // and keeps the rights when the node has lost the proofs.
 
-import { ask, equal, given, inBrowser } from "./browser.mjs";
+import { ask, equal, given, importGrant, inBrowser } from "./browser.mjs";
 
 const HOST = "node.test";
 const page_at = (view) =>
@@ -9,13 +9,6 @@ const page_at = (view) =>
 
 await inBrowser(
   async (page) => {
-    /** Runs the command that the page shows, and imports what it writes. */
-    const importGrant = async () => {
-      const command = await page.getByTestId("delegate").textContent();
-      await page.getByLabel("Delegation").fill(await ask("run", command));
-      await page.getByRole("button", { name: "Import" }).click();
-      await page.getByTestId("delegate").waitFor({ state: "hidden" });
-    };
     await page.goto(page_at("overview"));
     equal(await page.evaluate(() => isSecureContext), false);
     await page.getByRole("heading", { name: "Operator access" }).waitFor();
@@ -23,7 +16,7 @@ await inBrowser(
     await page.getByRole("button", { name: "Import" }).click();
     await page.getByText("missing subject/command/delegations").waitFor();
 
-    await importGrant();
+    await importGrant(page);
     for (const [view, title] of Object.entries(given.views)) {
       await page.goto(page_at(view));
       await page.getByRole("heading", { name: title, level: 1, exact: true }).waitFor();

@@ -1,28 +1,21 @@
 // The road of a pack in the browser: exported, installed, mounted, updated, compared and forked. Each
 // step asks the custodian for the grant that it lacks, and goes on with what was typed.
 
-import { address, ask, equal, given, inBrowser, picture } from "./browser.mjs";
+import { address, ask, equal, given, importGrant, inBrowser, picture } from "./browser.mjs";
 
 await inBrowser(async (page) => {
   const button = (name) => page.getByRole("button", { name, exact: true });
   const dialog = page.getByRole("dialog");
   const closed = () => dialog.waitFor({ state: "hidden" });
 
-  /** Runs the command that the sign-in screen shows, and imports what it writes. */
-  const importGrant = async () => {
-    const command = await page.getByTestId("delegate").textContent();
-    await page.getByLabel("Delegation").fill(await ask("run", command));
-    await button("Import").click();
-    await page.getByTestId("delegate").waitFor({ state: "hidden" });
-    return / --command (\S+)/.exec(command)[1];
-  };
   const lacks = async (command) => {
     await button("Import a grant").click();
-    equal(await importGrant(), command);
+    const asked = await importGrant(page);
+    equal(/ --command (\S+)/.exec(asked)[1], command);
   };
 
   await page.goto(address("packs?group=home"));
-  await importGrant();
+  await importGrant(page);
   await page
     .getByText('no imported delegation grants /memory/pack/read for group "home"')
     .waitFor();

@@ -6,17 +6,9 @@ import { RoutingErrorSchema } from "@schema/query_pb";
 import { detailOf } from "./details";
 import { endpoint } from "./session";
 
-export function isMissingService(error: ConnectError): boolean {
-  return error.code === Code.Unimplemented;
-}
-
-export function isMissingGrant(error: ConnectError): boolean {
-  return error.code === Code.PermissionDenied;
-}
-
 export function explain(error: ConnectError): string {
   const said = error.rawMessage;
-  if (isMissingService(error)) {
+  if (error.code === Code.Unimplemented) {
     return `This node does not offer that: ${said}. Nodes started with --minimal lack the services that need a cluster; start it with plain “kelbrant serve” to have them all.`;
   }
   const routing = detailOf(error, RoutingErrorSchema)?.detail;

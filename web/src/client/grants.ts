@@ -85,7 +85,7 @@ export function withGrant(grants: Grant[], added: Grant): Grant[] {
   return [...grants.filter((grant) => grantKey(grant) !== grantKey(added)), added];
 }
 
-export function covers(granted: string, command: string): boolean {
+function covers(granted: string, command: string): boolean {
   return granted === "/" || granted === command || command.startsWith(granted + "/");
 }
 
@@ -121,7 +121,7 @@ export function chooseGrant(grants: Grant[], need: Need): Grant | undefined {
 }
 
 /** A word of a shell command. */
-export function shellWord(word: string): string {
+function shellWord(word: string): string {
   return /^[A-Za-z0-9_.:/-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
 }
 

@@ -27,7 +27,7 @@ interface Listing {
   cursor?: Uint8Array;
 }
 
-function isNewer({ event: a }: Entry, { event: b }: Entry): number {
+function newestFirst({ event: a }: Entry, { event: b }: Entry): number {
   const by = (one: bigint, other: bigint) => (one > other ? -1 : one < other ? 1 : 0);
   return by(a.tsUs, b.tsUs) || by(a.nodeId, b.nodeId) || by(a.seq, b.seq);
 }
@@ -38,7 +38,7 @@ function withEvents(entries: Entry[], events: DebugEvent[]): Entry[] {
     .map((event) => ({ id: uuid(event.eventId), event }))
     .filter(({ id }) => !known.has(id) && known.add(id));
   if (added.length === 0) return entries;
-  return [...entries, ...added].sort(isNewer).slice(0, MOST_EVENTS);
+  return [...entries, ...added].sort(newestFirst).slice(0, MOST_EVENTS);
 }
 
 export interface Log {

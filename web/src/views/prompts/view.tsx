@@ -8,7 +8,7 @@ import "./prompts.css";
 
 const INTERVAL = 5000;
 
-export const promptKey = (prompt: PromptInfo) => `${prompt.role}.${prompt.baseVersion}`;
+const promptKey = (prompt: PromptInfo) => `${prompt.role}.${prompt.baseVersion}`;
 
 export default function Prompts() {
   const list = usePoll(INTERVAL, (options) => prompts.listPrompts({}, options));

@@ -40,14 +40,13 @@ std::optional<wire::Channel> channel_to(std::string_view address) {
 // A node that is just coming up is waited for.
 Outcome<wire::Channel> connect(const std::string& address) {
   constexpr int kAttempts = 10;
-  std::string_view failure;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     if (attempt > 0) std::this_thread::sleep_for(milliseconds(200));
     auto channel = channel_to(address);
-    if (channel && channel->connect(std::chrono::seconds(5))) return *std::move(channel);
-    failure = channel ? "transport error" : "invalid URI";
+    if (!channel) return fail(fmt::format("cannot connect to {}: invalid URI", address));
+    if (channel->connect(std::chrono::seconds(5))) return *std::move(channel);
   }
-  return fail(fmt::format("cannot connect to {}: {}", address, failure));
+  return fail(fmt::format("cannot connect to {}: transport error", address));
 }
 
 // `what` is the call's name in messages.

@@ -25,7 +25,8 @@ class RateLimiter {
   std::optional<uint64_t> check(std::string_view caller, int64_t now_us) EXCLUDES(mutex_);
 
  private:
-  // Beyond this many callers, those are forgotten who could send a whole burst again.
+  // Beyond this many callers, those are forgotten who could send a whole burst again; if nobody
+  // could, all are.
   static constexpr size_t kMaxCallers = 100'000;
 
   struct Bucket {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <optional>
 #include <string_view>
 
@@ -80,6 +79,18 @@ void collect_packs(const Statement& statement, const Cbor& arguments,
   }
 }
 
+std::set<Bytes, std::less<>> packs_of(const Invocation& invocation, const Proofs& proofs,
+                                      bool by_custodian_alone) {
+  std::set<Bytes, std::less<>> packs;
+  for (const auto& proof : proofs) {
+    if (by_custodian_alone && !proof->is_by_custodian) continue;
+    for (const Statement& statement : proof->delegation.policy) {
+      collect_packs(statement, invocation.arguments, packs);
+    }
+  }
+  return packs;
+}
+
 }  // namespace
 
 edge::Result<> check_structure(const Invocation& invocation, const Proofs& proofs) {
@@ -121,20 +132,11 @@ edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, u
 }
 
 std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs) {
-  Proofs by_custodian;
-  std::ranges::copy_if(proofs, std::back_inserter(by_custodian),
-                       [](const auto& proof) { return proof->is_by_custodian; });
-  return only_packs(invocation, by_custodian);
+  return packs_of(invocation, proofs, true);
 }
 
 std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs) {
-  std::set<Bytes, std::less<>> packs;
-  for (const auto& proof : proofs) {
-    for (const Statement& statement : proof->delegation.policy) {
-      collect_packs(statement, invocation.arguments, packs);
-    }
-  }
-  return packs;
+  return packs_of(invocation, proofs, false);
 }
 
 Statement pack_cid_eq(const Cid& pack) { return equals_pack(kPackCid, pack); }

@@ -36,22 +36,13 @@
 namespace kelbrant::bench {
 namespace {
 
-using std::chrono::steady_clock;
 using storage::numbered_uuid;
 
 bool all_musts_hold = true;
 
 // The fastest of several calls, in microseconds.
-template <typename Call>
-double best_of(int calls, Call call) {
-  double best = 1e18;
-  for (int i = 0; i < calls; ++i) {
-    const auto start = steady_clock::now();
-    call();
-    best = std::min(best,
-                    std::chrono::duration<double, std::micro>(steady_clock::now() - start).count());
-  }
-  return best;
+double best_of(int calls, const std::function<void()>& call) {
+  return 1e6 * least_seconds(calls, call);
 }
 
 // Prints how the second cost compares with the first, and whether that is allowed.

@@ -19,6 +19,7 @@
 #include "base/random.h"
 #include "inference/local/local_model.h"
 #include "inference/model/json.h"
+#include "workloads.h"
 
 namespace kelbrant::inference {
 namespace {
@@ -128,14 +129,6 @@ double best_ms(Work work) {
   return best;
 }
 
-uint64_t peak_kib() {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with("VmHWM:")) return std::stoull(line.substr(6));
-  }
-  return 0;
-}
-
 void run(const std::string& folder) {
   make_model(folder);
   const auto loaded = LocalModel::load(folder);
@@ -186,10 +179,11 @@ void run(const std::string& folder) {
   const std::vector<std::string> many(10'000, text_of(8));
   malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << "5";
-  const uint64_t before = peak_kib();
-  const uint64_t result_kib = embed(many) * kWidth * sizeof(float) / 1024;
+  const uint64_t before = bench::memory("VmHWM:");
+  const uint64_t result = embed(many) * kWidth * sizeof(float);
+  const uint64_t growth = bench::memory("VmHWM:") - before;
   fmt::print("10,000 texts in one call: {} MiB beside the result (at most 256)\n",
-             (peak_kib() - before - std::min(peak_kib() - before, result_kib)) / 1024);
+             (growth - std::min(growth, result)) >> 20);
 }
 
 }  // namespace

@@ -1,1 +1,1 @@
-kelbrant_bench(local_models CALLS inference/local)
+kelbrant_bench(local_models CALLS inference/local base_testing)

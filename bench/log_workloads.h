@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -18,21 +17,9 @@
 #include "node/node_metrics.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
+#include "workloads.h"
 
 namespace kelbrant::bench {
-
-inline double seconds_of(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-// The best of many, so that other load on the machine does not count.
-inline double least_seconds(int times, const std::function<void()>& work) {
-  double least = seconds_of(work);
-  for (int i = 1; i < times; ++i) least = std::min(least, seconds_of(work));
-  return least;
-}
 
 // A node with a debug log, as a client meets it.
 class LoggingNode {

@@ -39,6 +39,19 @@ inline double seconds_since(std::chrono::steady_clock::time_point start) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+inline double seconds_of(const std::function<void()>& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return seconds_since(start);
+}
+
+// The best of many, so that other load on the machine does not count.
+inline double least_seconds(int times, const std::function<void()>& work) {
+  double least = seconds_of(work);
+  for (int i = 1; i < times; ++i) least = std::min(least, seconds_of(work));
+  return least;
+}
+
 // Returns the status of the process.
 inline int run_workloads(std::string_view program, const Workloads& workloads, int argc,
                          char** argv) {

@@ -47,12 +47,8 @@ static_assert(std::size(kAnswers) == std::to_underlying(Code::kForkConflict) + 1
 
 const Answer& answer_to(Code code) { return kAnswers[std::to_underlying(code)]; }
 
-bool is_footer_mismatch(const PackError& error, std::string_view field) {
-  return error.message() == PackError::of<PackError::kFooterMismatch>(field).message();
-}
-
-Code code_of(const PackError& error) {
-  switch (error.kind()) {
+Code code_of(PackError::Kind kind) {
+  switch (kind) {
     case PackError::kUnsupportedVersion:
     case PackError::kUnsupportedContentPolicy:
     case PackError::kUnsupportedFeature:
@@ -60,17 +56,14 @@ Code code_of(const PackError& error) {
     case PackError::kFrameDigestMismatch:
     case PackError::kEvidenceDigestMismatch:
     case PackError::kManifestDigestMismatch:
+    case PackError::kFooterDigestMismatch:
       return Code::kDigestMismatch;
-    case PackError::kFooterMismatch:
-      if (is_footer_mismatch(error, "semantic_cid")) return Code::kCidMismatch;
-      if (is_footer_mismatch(error, "manifest_digest")) return Code::kDigestMismatch;
-      return Code::kMalformed;
+    case PackError::kFooterCidMismatch:
+      return Code::kCidMismatch;
     case PackError::kCompressionRatioExceeded:
     case PackError::kValueNestingTooDeep:
     case PackError::kProfileLimitExceeded:
       return Code::kLimitExceeded;
-    case PackError::kMissingAttestation:
-      return Code::kAttestationMissing;
     case PackError::kNonCanonicalWire:
     case PackError::kNotNfcNormalized:
     case PackError::kDuplicate:
@@ -90,7 +83,7 @@ Code code_of(const PackError& error) {
 }  // namespace
 
 PackFault::PackFault(const PackError& error)
-    : PackFault(PackFault(code_of(error), error.observed(), error.limit())
+    : PackFault(PackFault(code_of(error.kind()), error.observed(), error.limit())
                     .with_local_id(error.local_id())) {}
 
 PackFault PackFault::with_local_id(ByteView id) && {

@@ -20,9 +20,9 @@ TEST(PackFault, FollowsFromWhatIsWrongWithTheFile) {
   const Bytes id(16, 'i');
   const std::pair<PackError, pb::PackErrorDetail> cases[] = {
       {PackError::of<kIo>("frame", "gone"), {.code = Code::kMalformed}},
-      {PackError::of<kFooterMismatch>("semantic_cid"), {.code = Code::kCidMismatch}},
-      {PackError::of<kFooterMismatch>("manifest_digest"), {.code = Code::kDigestMismatch}},
-      {PackError::of<kFooterMismatch>("content_frame_count"), {.code = Code::kMalformed}},
+      {PackError::of<kFooterCidMismatch>(), {.code = Code::kCidMismatch}},
+      {PackError::of<kFooterDigestMismatch>(), {.code = Code::kDigestMismatch}},
+      {PackError::of<kFooterCountMismatch>(), {.code = Code::kMalformed}},
       {PackError::ratio_exceeded(0, 5000, 10, 100),
        {.code = Code::kLimitExceeded, .observed = 5000, .limit = 100}},
       {PackError::limit_exceeded("records", 3, 2),

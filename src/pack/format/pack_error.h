@@ -26,7 +26,6 @@ class PackError {
     kUnsupportedVersion,
     kUnsupportedFlags,
     kDeclaredSizeOverflow,
-    kAllocationFailed,
     kInvalidFrameOrder,
     kDuplicateFrameOrdinal,
     kFrameMetadataMismatch,
@@ -34,10 +33,11 @@ class PackError {
     kCompressionRatioExceeded,
     kZstd,
     kTrailingFrameBytes,
-    kFooterMismatch,
+    kFooterCidMismatch,
+    kFooterDigestMismatch,
+    kFooterCountMismatch,
     kTrailingArtifactBytes,
     kFrameCountMismatch,
-    kMissingAttestation,
     kUnsupportedBatchFormat,
     kBatchCountMismatch,
     kEmptyBatchEntry,
@@ -61,7 +61,6 @@ class PackError {
     kInvalidSpdxExpression,
     kInvalidManifestField,
     kManifestCountMismatch,
-    kManifestCountOverflow,
     kUncompressedTotalMismatch,
     kProfileLimitExceeded,
     kManifestDigestMismatch,
@@ -69,9 +68,8 @@ class PackError {
     kInvalidRecordKind,
     kUnsupportedContentPolicy,
     kUnsupportedFeature,
-    kCidConstruction,
   };
-  static constexpr size_t kKinds = kCidConstruction + 1;
+  static constexpr size_t kKinds = kUnsupportedFeature + 1;
 
   // The arguments fill the places of the kind's text, in order.
   template <Kind kind, typename... Args>
@@ -128,7 +126,6 @@ class PackError {
       "unsupported Radizezur container version {}.{}",
       "unsupported non-zero Radizezur V1 flags {:#x}",
       "declared {} cannot be represented or added safely",
-      "allocation for {} failed after bounded size validation",
       "invalid frame order: {}",
       "content frame ordinal {} is duplicated",
       "frame {} metadata field {} disagrees with the manifest",
@@ -136,10 +133,11 @@ class PackError {
       "frame {} compression ratio exceeds the limit: {} / {} > {}",
       "zstd failure in frame {}: {}",
       "frame {} contains bytes after its first independent zstd stream",
-      "footer field {} does not repeat the validated container value",
+      "footer field semantic_cid does not repeat the validated container value",
+      "footer field manifest_digest does not repeat the validated container value",
+      "footer field content_frame_count does not repeat the validated container value",
       "artifact has bytes after its footer",
       "reader finish expected {} frames but observed {}",
-      "a signed Radizezur publication requires at least one attestation frame",
       "frame {} uses unsupported batch format {}",
       "frame {} declares {} batched records but its envelope contains {}",
       "record batch frame {} entry {} has no node or edge",
@@ -163,7 +161,6 @@ class PackError {
       "invalid SPDX expression {}: {}",
       "manifest field {} is invalid: {}",
       "manifest count {} is {}, but canonical input contains {}",
-      "manifest count {} overflows u64",
       "manifest total_uncompressed_bytes is {}, but frames declare {}",
       "{} exceeds profile limit: observed {}, limit {}",
       "manifest digest does not match canonical core and transport hints",
@@ -171,7 +168,6 @@ class PackError {
       "record frame {} has an invalid record kind {}",
       "unsupported Radizezur V1 content policy profile {}",
       "unsupported baseline Radizezur V1 feature {}",
-      "CID construction failed: {}",
   };
 
   PackError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}

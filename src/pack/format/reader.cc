@@ -148,18 +148,14 @@ Result<VerifiedArtifact> PackReader::finish() && {
   char bytes[FileFooter::kSize];
   TRY(read_exact("footer", bytes));
   const FileFooter footer = FileFooter::decode(bytes);
-  if (footer.semantic_cid != semantic_cid_.to_bytes()) {
-    return refuse<kFooterMismatch>("semantic_cid");
-  }
+  if (footer.semantic_cid != semantic_cid_.to_bytes()) return refuse<kFooterCidMismatch>();
   if (manifest_.manifest_digest != as_view(manifest_digest(manifest_))) {
     return refuse<kManifestDigestMismatch>();
   }
   if (footer.manifest_digest != manifest_.manifest_digest) {
-    return refuse<kFooterMismatch>("manifest_digest");
+    return refuse<kFooterDigestMismatch>();
   }
-  if (footer.content_frame_count != content_frames()) {
-    return refuse<kFooterMismatch>("content_frame_count");
-  }
+  if (footer.content_frame_count != content_frames()) return refuse<kFooterCountMismatch>();
   char trailing;
   const auto more = file_->read_at(position_, {&trailing, 1});
   if (!more) return refuse<kIo>("trailing_byte", more.error().message());

@@ -14,6 +14,7 @@ constexpr std::string_view kNoNewline = "\\ No newline at end of file\n";
 class Lines {
  public:
   explicit Lines(std::string_view text) : text_(text) {
+    starts_.reserve(std::ranges::count(text, '\n') + 1);
     for (size_t at = 0; at < text.size();) {
       starts_.push_back(at);
       const size_t feed = text.find('\n', at);

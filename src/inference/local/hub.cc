@@ -101,7 +101,8 @@ kelbrant::Result<std::string, std::string> fetch_from_hub(const HubRequest& requ
       const auto found = answer->headers.find(name);
       return found == answer->headers.end() ? "" : found->second;
     };
-    if (hop == 0) commit = header("x-repo-commit");
+    // A model that was renamed is redirected to its new name first, without a commit.
+    if (commit.empty()) commit = header("x-repo-commit");
     if (answer->status >= 300 && answer->status < 400 && !answer->redirect.empty()) {
       if (!answer->redirect.starts_with("https://")) return failed("is redirected to plain HTTP");
       if (auto linked = header("x-linked-size"); !linked.empty()) size = std::move(linked);

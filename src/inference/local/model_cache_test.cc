@@ -61,6 +61,19 @@ TEST_F(ModelCacheTest, FetchesAModelOnce) {
   EXPECT_THAT(list(repository_ + "/snapshots"), UnorderedElementsAre(commit));
 }
 
+TEST_F(ModelCacheTest, FollowsAModelToItsNewName) {
+  Json rules = Json::array();
+  for (const std::string file : {"config.json", "tokenizer.json", "model.safetensors"}) {
+    rules.push_back({{"route", "hub"},
+                     {"model", "old-name"},
+                     {"contains", file},
+                     {"status", 307},
+                     {"headers", {{"Location", "/bert/resolve/main/" + file}}}});
+  }
+  hub_->set_script(rules);
+  EXPECT_EQ(error_of("old-name"), "");
+}
+
 TEST_F(ModelCacheTest, KeepsNothingOfAFailedDownload) {
   const auto on = [](const char* file, Json rule) {
     rule.update({{"route", "hub"}, {"contains", file}});

@@ -5,7 +5,6 @@
 // of each, their ratio, and the largest ratio that is allowed (`must`) or wanted (`aim`).
 
 #include <cstdio>
-#include <fstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -182,7 +181,7 @@ void group_wipe(const std::string& dir) {
   shard.fill(200'000, [&](uint64_t) { return put_entity(random_uuid(random), random); });
   const uint64_t rows_before = shard.rows();
 
-  std::ofstream("/proc/self/clear_refs") << "5";  // the peak starts anew
+  reset_peak_memory();
   const uint64_t memory_before = memory("VmRSS:");
   const double time =
       seconds([&] { shard.apply({pb::Effect::wipe_group({.group_id = "group"})}); });

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <fstream>
 #include <limits>
 #include <string>
 #include <vector>
@@ -178,7 +177,7 @@ void run(const std::string& folder) {
 
   const std::vector<std::string> many(10'000, text_of(8));
   malloc_trim(0);
-  std::ofstream("/proc/self/clear_refs") << "5";
+  bench::reset_peak_memory();
   const uint64_t before = bench::memory("VmHWM:");
   const uint64_t result = embed(many) * kWidth * sizeof(float);
   const uint64_t growth = bench::memory("VmHWM:") - before;

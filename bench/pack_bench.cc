@@ -4,16 +4,12 @@
 // line ends in what must hold of it, or what is wanted (`aim`).
 
 #include <algorithm>
-#include <chrono>
-#include <fstream>
-#include <limits>
 #include <string>
 #include <utility>
 
 #include <fmt/core.h>
 #include <malloc.h>
 
-#include "base/function_ref.h"
 #include "pack/format/diff/diff.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
@@ -26,27 +22,6 @@ namespace {
 using namespace pack;
 
 constexpr double kMega = 1e6;
-
-double seconds(FunctionRef<void()> work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-// How far memory grows during the work, and by how much it has grown after it, in bytes.
-struct Growth {
-  uint64_t peak = 0;
-  uint64_t kept = 0;
-};
-Growth growth(FunctionRef<void()> work) {
-  malloc_trim(0);
-  const uint64_t before = memory("VmRSS:");
-  std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
-  work();
-  const uint64_t peak = memory("VmHWM:");
-  malloc_trim(0);
-  return {peak - std::min(peak, before), memory("VmRSS:") - std::min(memory("VmRSS:"), before)};
-}
 
 // About 300 bytes.
 pb::PackNode node(uint64_t number) {
@@ -73,16 +48,16 @@ struct Reading {
 
 Reading read(const File& file) {
   Reading reading;
-  reading.peak = growth([&] {
-                   reading.seconds = seconds([&] {
-                     PackReader reader = must(PackReader::open(file, {}));
-                     while (const auto frame = must(reader.next_frame())) {
-                       reading.payload += frame->payload.size();
-                       for (const PackItem& item : frame->items) must(validate_stream_record(item));
-                     }
-                     must(std::move(reader).finish());
-                   });
-                 }).peak;
+  reading.peak = peak_growth([&] {
+    reading.seconds = seconds_of([&] {
+      PackReader reader = must(PackReader::open(file, {}));
+      while (const auto frame = must(reader.next_frame())) {
+        reading.payload += frame->payload.size();
+        for (const PackItem& item : frame->items) must(validate_stream_record(item));
+      }
+      must(std::move(reader).finish());
+    });
+  });
   return reading;
 }
 
@@ -106,7 +81,7 @@ void read_1m(const std::string& dir) {
 
 void write_1m(const std::string& dir) {
   uint64_t payload = 0;
-  const double time = seconds([&] {
+  const double time = seconds_of([&] {
     const CanonicalPack pack = nodes(1'000'000);
     payload = pack.core().total_uncompressed_bytes;
     must(PackWriter(FileSystem::real(), {}).write_pack(dir + "/pack", pack));
@@ -127,7 +102,7 @@ void hostile(const std::string& dir) {
   for (int i = 0; i < 1'000'000; ++i) citations.append("\x0a\0", 2);
   citations += "\xf8\x07\x01";
   const Bytes empty = file_of_payload(citations, 1'000'000, pb::PackFrameKind::kCitations);
-  const Growth of_empty = growth([&] {
+  const uint64_t of_empty = peak_growth([&] {
     const BytesFile file(empty);
     PackReader reader = must(PackReader::open(file, {}));
     must(reader.next_frame());
@@ -144,10 +119,14 @@ void hostile(const std::string& dir) {
   }
   const uint64_t streamed = read(*file).peak;
   std::optional<CanonicalPack> loaded;
-  const Growth of_loaded = growth([&] { loaded = must(read_canonical_pack(*file, {})); });
-  const uint64_t peak = std::max({of_empty.peak, streamed, of_loaded.peak});
+  malloc_trim(0);
+  const uint64_t before = memory("VmRSS:");
+  const uint64_t of_loaded = peak_growth([&] { loaded = must(read_canonical_pack(*file, {})); });
+  malloc_trim(0);
+  const uint64_t kept = memory("VmRSS:") - before;
+  const uint64_t peak = std::max({of_empty, streamed, of_loaded});
   fmt::print("peak {} MiB (must 1024); a loaded pack takes {:.2f} times its payload (must 2)\n",
-             peak >> 20, static_cast<double>(of_loaded.kept) / payload);
+             peak >> 20, static_cast<double>(kept) / payload);
 }
 
 void diff_lines(const std::string&) {
@@ -160,11 +139,7 @@ void diff_lines(const std::string&) {
       return must(sample.pack());
     };
     const CanonicalPack base = pack('b'), target = pack('c');
-    double best = std::numeric_limits<double>::max();
-    for (int round = 0; round < 10; ++round) {
-      best = std::min(best, seconds([&] { diff(base, target, {100, 1000, 16'000}); }));
-    }
-    return best;
+    return least_seconds(10, [&] { diff(base, target, {100, 1000, 16'000}); });
   };
   const double whole = cost(1 << 20, 10'000), tenth = cost((1 << 20) / 10, 1000);
   fmt::print("{:.1f} ms, {:.1f} times a tenth of it (must 30)\n", whole * 1000, whole / tenth);

@@ -2,15 +2,12 @@
 
 #pragma once
 
-#include <algorithm>
 #include <chrono>
-#include <fstream>
 #include <memory>
 #include <string>
 #include <utility>
 
 #include <fmt/core.h>
-#include <malloc.h>
 
 #include "node/bring_up.h"
 #include "node/cluster_node.h"
@@ -68,13 +65,10 @@ class BenchNode {
     must(sink.write(file));
     pack::StagedArtifact artifact = std::move(sink).finish();
     Cost cost;
-    malloc_trim(0);
-    const uint64_t before = memory("VmRSS:");
-    std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
+    pack::VerifiedStagedPack pack;
     const auto start = std::chrono::steady_clock::now();
-    pack::VerifiedStagedPack pack =
-        must(pack::verify_staged(artifact, false, {.allow_unsigned = true}, 0));
-    cost.checking_bytes = memory("VmHWM:") - std::min(memory("VmHWM:"), before);
+    cost.checking_bytes = peak_growth(
+        [&] { pack = must(pack::verify_staged(artifact, false, {.allow_unsigned = true}, 0)); });
     must(node_.handles.require<pack::PackInstaller>()->install(std::move(pack), std::move(artifact),
                                                                ""));
     cost.seconds = seconds_since(start);

@@ -9,9 +9,10 @@ similar vectors.
 
 It speaks the dialects of OpenAI-compatible servers, OpenRouter, Anthropic, watsonx and the ChatGPT
 subscription, with the sign-ins of the last two, on one port and below any path, and refuses with
-status 400 what a strict provider would refuse. With --ca it is also an HTTPS proxy that answers for their fixed
-addresses; the file gets the certificate to trust. With --grpc it also serves the inference service. With --hub it also
-stands in for the Hugging Face hub, with the models that lie in FOLDER/OWNER/NAME.
+status 400 what a strict provider would refuse. With --ca it is also an HTTPS proxy that answers for
+their fixed addresses; the file gets the certificate to trust. With --grpc it also serves the
+inference service. With --hub it also stands in for the Hugging Face hub, with the models that lie in
+FOLDER/OWNER/NAME.
 
 A script is a list of rules, and the first that fits a request decides:
 
@@ -26,9 +27,10 @@ A script is a list of rules, and the first that fits a request decides:
 
 With --story it also understands what that file says about a story (stand_in_story.py).
 
-The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in, models and hub.
-The script is replaced by POST /stand-in/script; GET /stand-in/requests lists what was asked so far, each with
-its number of the connection and how many were being answered; POST /stand-in/forget clears that.
+The routes are chat, embeddings, rerank, messages, watsonx, token, responses, sign_in, models and
+hub. The script is replaced by POST /stand-in/script; GET /stand-in/requests lists what was asked so
+far, each with the number of its connection and how many were being answered; POST /stand-in/forget
+clears that.
 """
 
 import argparse

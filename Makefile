@@ -19,13 +19,15 @@ FUZZ_SECONDS ?= 60
 
 # $(call configure,PRESET,SECTIONS OF packages.txt)
 define configure
-	@tools/install-packages.sh build $(2)
-	@test -f build/$(1)/build.ninja || cmake --preset $(1)
+	@tools/install-packages.sh run build $(2)
+	@test -f build/$(1)/build.ninja && grep -qs '^BUILD_TESTING:BOOL=ON' build/$(1)/CMakeCache.txt || \
+	  cmake --preset $(1) -D BUILD_TESTING=ON
 endef
 
 # $(call build_and_test,PRESET)
 define build_and_test
 	$(call configure,$(1),test)
+	@flock build/web.lock web/prepare.sh --all
 	ninja -C build/$(1) -j$(JOBS)
 	ctest --test-dir build/$(1) -j$(JOBS) --output-on-failure --no-tests=error --progress
 endef
@@ -38,7 +40,8 @@ build: ## Build everything into build/release
 	ninja -C build/release -j$(JOBS)
 
 run: ## Build the program and start a node
-	$(call configure,release)
+	@tools/install-packages.sh run
+	@test -f build/release/build.ninja || cmake --preset release -D BUILD_TESTING=OFF
 	ninja -C build/release -j$(JOBS) kelbrant
 	@echo "Starting a node on $(LISTEN) with its data in $(DATA_DIR). README.md says what to try first."
 	@echo "Its console: http://$(CONSOLE)/?grpc=$(lastword $(subst :, ,$(LISTEN)))"
@@ -78,9 +81,9 @@ lint: ## Check the formatting, the includes between rooms, the locking, and the 
 	@test -n "$(PATHS)" || flock build/web.lock web/check.sh
 
 format: ## Format the sources
-	@tools/install-packages.sh build lint
+	@tools/install-packages.sh run lint
 	@tools/format.sh $(PATHS)
-	@test -n "$(PATHS)" || { cd web && ./prepare.sh && node_modules/.bin/prettier --write --log-level=warn .; }
+	@test -n "$(PATHS)" || { cd web && ./prepare.sh --all && node_modules/.bin/prettier --write --log-level=warn .; }
 
 clean: ## Remove everything that was built
 	rm -rf build

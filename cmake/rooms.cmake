@@ -68,6 +68,9 @@ function(kelbrant_room)
 
   kelbrant_libraries(libraries ${arg_USES})
   kelbrant_library(${room} "${sources}" ${arg_CALLS} ${libraries})
+  if(NOT BUILD_TESTING)
+    return()
+  endif()
 
   list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")
   list(TRANSFORM arg_CALLS APPEND _testing OUTPUT_VARIABLE called_fixtures)

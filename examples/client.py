@@ -55,7 +55,9 @@ class Client:
 
 
 def connect(address=os.environ.get("KELBRANT_ADDRESS", "127.0.0.1:50051")):
-    return Client(grpc.insecure_channel(address, [("grpc.enable_http_proxy", 0)]))
+    # An answer may be longer than the 4 MiB that gRPC expects.
+    options = [("grpc.enable_http_proxy", 0), ("grpc.max_receive_message_length", -1)]
+    return Client(grpc.insecure_channel(address, options))
 
 
 def struct(**values):

@@ -52,6 +52,12 @@ edge::Result<> check_group(const edge::Call& call, std::string_view method,
 
 edge::Status engine_error_to_status(const exec::EngineError& error);
 
+// Whether a write is stored although the engine reports an error: only its indexes are behind, and
+// catch up when they are searched. A client that is told of a failure would write the same again.
+inline bool is_committed(const exec::EngineError& error) {
+  return error.kind() == exec::EngineError::Kind::kHnsw;
+}
+
 // What the shard's leader shows now, all of it from one moment.
 edge::Result<rivize::Txn> begin_read(exec::Engine& engine);
 
@@ -125,24 +131,26 @@ template <typename Build>
 auto commit(exec::Engine& engine, Build&& build) {
   using Built = std::invoke_result_t<Build&, GroupWrite&>;
   using Reply = edge::Result<typename Built::value_type>;
+  std::optional<Built> built;
   const auto builder = [&](const graph::Store& store,
-                           uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, Built>> {
+                           uint32_t shard) -> exec::Result<pb::EffectsBatch> {
     GroupWrite write(store, shard);
-    Built built = build(write);
-    if (!built) {
-      if (const auto* failure = built.error().failure()) return fail(exec::ExecError(*failure));
+    built.emplace(build(write));
+    if (!*built) {
+      if (const auto* failure = built->error().failure()) return fail(exec::ExecError(*failure));
       write.discard();
     }
-    return std::pair(write.take(), std::move(built));
+    return write.take();
   };
-  auto committed = engine.commit_built_batch(builder);
-  if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
-  Built& built = committed->second;
-  if (!built) return Reply(fail(*built.error().refusal()));
+  const auto committed = engine.commit_built_batch(builder);
+  if (!committed && !is_committed(committed.error())) {
+    return Reply(fail(engine_error_to_status(committed.error())));
+  }
+  if (!*built) return Reply(fail(*built->error().refusal()));
   if constexpr (std::is_void_v<typename Built::value_type>) {
     return Reply();
   } else {
-    return Reply(std::move(*built));
+    return Reply(std::move(**built));
   }
 }
 

@@ -121,8 +121,9 @@ class Episodes {
     }
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
-    auto committed = queue_of(*engine).commit(
-        [&](EpisodeRound& round) -> exec::Result<std::pair<pb::EffectsBatch, Uuid16>> {
+    Uuid16 episode;
+    const auto committed =
+        queue_of(*engine).commit([&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
           const int64_t now_us = Clock::system().now_us();
           pb::EffectsBatch batch{.shard_id = engine->shard(),
                                  .request_id = storage::random_uuid().to_bytes(),
@@ -139,10 +140,12 @@ class Episodes {
               batch.effects.push_back(std::move(effect));
             }
           }
-          return std::pair(std::move(batch), turn.episode_uuid);
+          episode = turn.episode_uuid;
+          return batch;
         });
-    if (!committed) return fail(engine_error_to_status(committed.error()));
-    const Uuid16 episode = committed->second;
+    if (!committed && !is_committed(committed.error())) {
+      return fail(engine_error_to_status(committed.error()));
+    }
     for (const pb::AttachedReview& review : request.attached_reviews) {
       TRY(commit_review(*engine, episode, request.group_id, review));
     }
@@ -160,7 +163,9 @@ class Episodes {
           if (!batch) return fail(enrich::to_exec_error(batch.error()));
           return std::move(*batch);
         });
-    if (!committed) return fail(engine_error_to_status(committed.error()));
+    if (!committed && !is_committed(committed.error())) {
+      return fail(engine_error_to_status(committed.error()));
+    }
     return {};
   }
 

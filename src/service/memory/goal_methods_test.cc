@@ -1,4 +1,5 @@
 #include "service/testing/test_node.h"
+#include "storage/keys.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::service {
@@ -53,6 +54,20 @@ TEST_F(GoalMethods, AStatusChangesAlone) {
               ElementsAre("Int(3)"));
   EXPECT_EQ(error_text(node.call(Memory::kUpdateGoalStatus, {"g", Bytes(16, 'x'), "done"})),
             "NOT_FOUND: UpdateGoalStatus: no goal exists with that uuid");
+}
+
+// Whoever is told of a failure writes the same again.
+TEST_F(GoalMethods, AreStoredAlthoughVectorIndexesCannotFollow) {
+  const exec::Engine& engine = node.engine();
+  must(node.call(Memory::kUpsertGoal, {"g", "trip", "Go", "open"}));
+  must(node.cypher("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])"));
+  rivize::Txn txn = engine.store().begin();
+  const storage::Key damaged =
+      storage::keys::vlog_key(engine.shard(), engine.applier().current_index() + 1, 0xffff);
+  must(txn.put(engine.store()[storage::Cf::kVLog], damaged, "\xff"));
+  must(txn.commit());
+  EXPECT_OK(node.call(Memory::kUpsertGoal, {"g", "trip", "Stay", "open"}));
+  EXPECT_THAT(titles("g"), ElementsAre("Stay"));
 }
 
 }  // namespace

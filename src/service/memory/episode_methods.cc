@@ -23,6 +23,7 @@
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::service {
 namespace {
@@ -46,15 +47,18 @@ class EpisodeRound {
     return entry->second++;
   }
 
-  // Whether the document is there to be linked to, as far as this shard can tell. A private one
-  // lies with its group and not where its content would; its links are for that group.
-  graph::Result<bool> find(graph::ContentTarget& document, std::string_view group_id) {
-    const auto stored = TRY(graph::get_node(txn_, store_, shard_, document.node));
-    if (!stored) return document.shard != shard_;
+  // The document as a turn links to it; nothing if it should lie in this shard and does not. A
+  // private one lies with its group and not where its content would; its links are for that group.
+  graph::Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
+                                                          std::string_view group_id) {
+    const auto row =
+        TRY(txn_.find(store_[graph::Cf::kGNode], graph::keys::node_key(shard_, document.node)));
+    if (!row) return document.shard == shard_ ? std::nullopt : std::optional(document);
     document.shard = shard_;
+    const auto stored = TRY(wire::decode<pb::NodeTagProjection>(*row));
     const auto group = graph::AclTag::group_for(group_id);
-    if (stored->acl_tag == group.to_bytes()) document.tag = group;
-    return true;
+    if (stored.acl_tag == group.to_bytes()) document.tag = group;
+    return document;
   }
 
   graph::Result<graph::SchemaRegistry::Interned> derived_from() {
@@ -132,11 +136,13 @@ class Episodes {
               graph::canonicalize(request, session, TRY(round.take_seq(session)), now_us, {});
           batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
           batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
-          if (document && TRY(round.find(*document, request.group_id))) {
+          std::optional<graph::ContentTarget> source;
+          if (document) source = TRY(round.find(*document, request.group_id));
+          if (source) {
             const auto [etype, is_new] = TRY(round.derived_from());
             if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
             for (pb::Effect& effect : graph::build_content_link(turn.episode_uuid, request.group_id,
-                                                                *document, etype, now_us)) {
+                                                                *source, etype, now_us)) {
               batch.effects.push_back(std::move(effect));
             }
           }

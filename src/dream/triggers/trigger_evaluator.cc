@@ -218,11 +218,18 @@ TriggerThread::TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,
 TriggerThread::~TriggerThread() { evaluator_->stop(); }
 
 void TriggerThread::run() {
+  using std::chrono::steady_clock;
   constexpr size_t kMostCompared = 512;  // of each shard
+  steady_clock::time_point due = steady_clock::now() + period_;
   while (true) {
-    const TriggerEvaluator::Wake wake = evaluator_->wait(period_);
+    const TriggerEvaluator::Wake wake = evaluator_->wait(due - steady_clock::now());
     if (wake == TriggerEvaluator::Wake::kStop) return;
-    if (wake == TriggerEvaluator::Wake::kTime) evaluator_->drop_unserved();
+    // Urgent candidates, however many, put nothing off.
+    const bool is_due = wake == TriggerEvaluator::Wake::kTime || steady_clock::now() >= due;
+    if (is_due) {
+      due = steady_clock::now() + period_;
+      evaluator_->drop_unserved();
+    }
     std::vector<std::shared_ptr<exec::Engine>> led;
     std::ranges::copy_if(shards_, std::back_inserter(led), [&](const auto& engine) {
       return leadership_->is_leader(engine->shard());
@@ -230,7 +237,7 @@ void TriggerThread::run() {
     // What is queued waits for a node that may lead again.
     if (led.empty()) continue;
     evaluator_->deliver_queued(is_revoked_, Clock::system().now_us());
-    if (wake == TriggerEvaluator::Wake::kCandidate || !evaluator_->has_subscribers()) continue;
+    if (!is_due || !evaluator_->has_subscribers()) continue;
     for (const auto& engine : led) {
       const auto drifted = scan_drift_candidates(engine->store(), engine->shard(), kMostCompared);
       if (drifted) evaluator_->deliver(*drifted, is_revoked_, Clock::system().now_us());

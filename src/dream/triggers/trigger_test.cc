@@ -157,24 +157,30 @@ TEST(TriggerThread, FindsWhatWasStoredBefore) {
   shard.put_vector(6, {0, 1});
   shard.put_vector(5, {1, 0}, 1);  // not of a name
 
-  const auto evaluator = std::make_shared<TriggerEvaluator>();
-  Mutex mutex;
-  CondVar changed;
-  Bytes heard;
-  evaluator->subscribe(
-      {.uuid = numbered_uuid(1), .group_id = "g1", .embedding = {1, 0}},
-      [&](const pb::TriggerNotification& notification) {
-        const MutexLock lock(mutex);
-        heard = notification.element_uuid;
-        changed.notify_all();
-        return true;
-      },
-      [] { return true; }, 0);
-  const TriggerThread thread(evaluator, {shard.engine()}, std::make_shared<Leader>(), kNobody,
-                             std::chrono::milliseconds(1));
-  const MutexLock lock(mutex);
-  while (heard.empty()) changed.wait(mutex);
-  EXPECT_EQ(heard, numbered_uuid(5).to_bytes());
+  // Also while urgent candidates keep coming.
+  for (const auto& [period, is_busy] :
+       {std::pair(std::chrono::milliseconds(1), false), {std::chrono::milliseconds(100), true}}) {
+    const auto evaluator = std::make_shared<TriggerEvaluator>();
+    Mutex mutex;
+    Bytes heard;
+    evaluator->subscribe(
+        {.uuid = numbered_uuid(1), .group_id = "g1", .embedding = {1, 0}},
+        [&](const pb::TriggerNotification& notification) {
+          const MutexLock lock(mutex);
+          heard = notification.element_uuid;
+          return true;
+        },
+        [] { return true; }, 0);
+    const TriggerThread thread(evaluator, {shard.engine()}, std::make_shared<Leader>(), kNobody,
+                               period);
+    EXPECT_TRUE(eventually([&] {
+      if (is_busy) evaluator->signal(about(6, {0, 1}, "g1", true));
+      const MutexLock lock(mutex);
+      return !heard.empty();
+    }));
+    const MutexLock lock(mutex);
+    EXPECT_EQ(heard, numbered_uuid(5).to_bytes());
+  }
 }
 
 TEST(TriggerEmbedCache, BelongsToOneEmbedder) {

@@ -29,10 +29,6 @@ Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
   return {.bytes = forked_uuid(fork.group_id, fork.pack_cid, local_id.view())};
 }
 
-Uuid16 marker_id(const Fork& fork) {
-  return {.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
-}
-
 // Moves an attribute elsewhere, if there is one.
 void move_attribute(Attributes& from, std::string_view key, Attributes& to,
                     std::string_view new_key) {
@@ -175,25 +171,23 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                         .attributes = std::move(edge.attributes)};
 }
 
-exec::Result<bool> lacks_copies(const storage::Store& store, uint32_t shard, const Fork& fork,
-                                std::span<const SelectedRecord> records,
-                                graph::SchemaCache& schemas, Refusal& refusal) {
-  if (TRY(graph::read_pack_fork_marker(store, shard, marker_id(fork)))) return true;
-  bool has_work = false;
+exec::Result<std::vector<const SelectedRecord*>> missing_copies(
+    const storage::Store& store, uint32_t shard, const Fork& fork,
+    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal) {
+  std::vector<const SelectedRecord*> missing;
   RecordCopier copier(store, shard, fork, schemas);
   for (const SelectedRecord& record : records) {
     const pb::EffectsBatch batch = TRY(copier.copy(record, refusal));
-    has_work = has_work || !batch.effects.empty();
+    if (!batch.effects.empty()) missing.push_back(&record);
   }
-  return has_work;
+  return missing;
 }
 
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,
                                                                      uint32_t shard,
                                                                      const Fork& fork,
-                                                                     bool has_work,
                                                                      Refusal& refusal) {
-  const Uuid16 id = marker_id(fork);
+  const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
   pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
                                .group_id = fork.group_id,
                                .pack_cid = fork.pack_cid,
@@ -202,16 +196,13 @@ exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const stora
   if (const auto stored = TRY(graph::read_pack_fork_marker(store, shard, id))) {
     marker.forked_at_us = stored->forked_at_us;
     if (*stored != marker) return stop(refusal, Code::kForkConflict);
-    has_work = true;
   }
-  const int64_t time = marker.forked_at_us;
-  pb::EffectsBatch batch{
-      .shard_id = shard, .created_at_us = time, .write_origin = pb::WriteOrigin::kNormal};
-  if (has_work) {
-    batch.request_id = id.to_bytes();
-    batch.effects.push_back(pb::Effect::put_pack_fork_marker(std::move(marker)));
-  }
-  return std::pair(std::move(batch), time);
+  return std::pair(pb::EffectsBatch{.shard_id = shard,
+                                    .request_id = id.to_bytes(),
+                                    .created_at_us = marker.forked_at_us,
+                                    .effects = {pb::Effect::put_pack_fork_marker(marker)},
+                                    .write_origin = pb::WriteOrigin::kNormal},
+                   marker.forked_at_us);
 }
 
 }  // namespace kelbrant::pack

@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "exec/error.h"
 #include "graph/schema.h"
@@ -58,16 +59,18 @@ class RecordCopier {
   std::optional<graph::SchemaRegistry> names_;
 };
 
-// Whether the fork has anything to write. If it has not begun yet, this looks at all its records,
-// and fails if it could not end. For a large pack that takes a while, so no other writer may have
-// to wait for it.
-exec::Result<bool> lacks_copies(const storage::Store& store, uint32_t shard, const Fork& fork,
-                                std::span<const SelectedRecord> records,
-                                graph::SchemaCache& schemas, Refusal& refusal);
+// The records that have no copy yet. Fails if one of them could not be copied, so that a fork which
+// cannot end does not begin. For a large pack this takes a while, so no other writer may have to
+// wait for it.
+exec::Result<std::vector<const SelectedRecord*>> missing_copies(
+    const storage::Store& store, uint32_t shard, const Fork& fork,
+    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
 
-// The marker that lets a fork be finished later, if it has work, and the time that all its copies
-// carry: that of the first attempt.
-exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
-    const storage::Store& store, uint32_t shard, const Fork& fork, bool has_work, Refusal& refusal);
+// The marker that lets a fork be finished later, and the time that all its copies carry: that of
+// the first attempt.
+exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,
+                                                                     uint32_t shard,
+                                                                     const Fork& fork,
+                                                                     Refusal& refusal);
 
 }  // namespace kelbrant::pack

@@ -71,26 +71,24 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   if (const auto fresh = engine->begin_read(exec::ReadConsistency::linearizable()); !fresh) {
     return fail(failed(refusal, "marker proposal", fresh.error()));
   }
-  const auto has_work =
-      lacks_copies(engine->store(), engine->shard(), fork, selected.records, schemas, refusal);
-  if (!has_work) return fail(failed(refusal, "marker proposal", has_work.error()));
-  const auto marked = engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
-    return build_fork_marker(store, shard, fork, *has_work, refusal);
-  });
-  if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
-  fork.forked_at_us = marked->second;
-
-  for (const SelectedRecord& record : selected.records) {
+  const auto missing =
+      missing_copies(engine->store(), engine->shard(), fork, selected.records, schemas, refusal);
+  if (!missing) return fail(failed(refusal, "marker proposal", missing.error()));
+  if (!missing->empty()) {
+    const auto marked =
+        engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
+          return build_fork_marker(store, shard, fork, refusal);
+        });
+    if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
+    fork.forked_at_us = marked->second;
+  }
+  for (const SelectedRecord* const record : *missing) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
-    const auto build = [&](const storage::Store& store, uint32_t shard) {
-      return RecordCopier(store, shard, fork, schemas).copy(record, refusal);
-    };
-    // Of a fork that is repeated, most copies are there, and need no commit.
-    const auto missing = build(engine->store(), engine->shard());
-    if (missing && missing->effects.empty()) continue;
-    if (const auto copied = engine->commit_built_batch(build); !copied) {
-      return fail(failed(refusal, "proposal", copied.error()));
-    }
+    const auto copied =
+        engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
+          return RecordCopier(store, shard, fork, schemas).copy(*record, refusal);
+        });
+    if (!copied) return fail(failed(refusal, "proposal", copied.error()));
   }
   pb::ForkPackResponse reply{.pack_cid = request.pack_cid,
                              .records_forked = selected.records.size()};

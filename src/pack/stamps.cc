@@ -6,11 +6,6 @@
 
 namespace kelbrant::pack {
 
-const std::string* text_at(const Attributes& attributes, std::string_view key) {
-  const pb::PValue* value = attributes.get(key);
-  return value ? value->kind.string_value() : nullptr;
-}
-
 std::optional<Id16> installed_local_id(const Attributes& attributes, ByteView uuid,
                                        ByteView pack_cid) {
   const auto bytes_at = [&](std::string_view key) -> std::optional<Bytes> {

@@ -8,16 +8,13 @@
 #include <string_view>
 
 #include "base/bytes.h"
+#include "graph/attributes.h"
 #include "pack/format/identity.h"
-#include "wire/map.h"
-#include "wire/pb/records.h"
 
 namespace kelbrant::pack {
 
-using Attributes = wire::Map<std::string, pb::PValue>;
-
-// Null if there is no such attribute, or it is no text.
-const std::string* text_at(const Attributes& attributes, std::string_view key);
+using graph::Attributes;
+using graph::text_at;
 
 namespace stamps {
 

@@ -60,11 +60,6 @@ Result<> each_edge(const DreamStep& step, std::string_view operation,
                                                         visit);
 }
 
-const std::string* text_at(const Attributes& attributes, std::string_view name) {
-  const pb::PValue* value = attributes.get(name);
-  return value ? value->kind.string_value() : nullptr;
-}
-
 bool is_true(const Attributes& attributes, std::string_view name) {
   const pb::PValue* value = attributes.get(name);
   const bool* flag = value ? value->kind.bool_value() : nullptr;

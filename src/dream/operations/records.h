@@ -9,14 +9,14 @@
 
 #include "base/function_ref.h"
 #include "dream/stage.h"
+#include "graph/attributes.h"
 #include "graph/types.h"
-#include "wire/map.h"
-#include "wire/pb/records.h"
 
 namespace kelbrant::dream {
 
+using graph::Attributes;
+using graph::text_at;
 using graph::Uuid16;
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 // The group's own nodes and edges, in the order of their uuids. `operation` is named in errors.
 Result<> each_node(const DreamStep& step, std::string_view operation,
@@ -24,8 +24,6 @@ Result<> each_node(const DreamStep& step, std::string_view operation,
 Result<> each_edge(const DreamStep& step, std::string_view operation,
                    FunctionRef<Result<>(const Uuid16& uuid, const pb::EdgeRecord& edge)> visit);
 
-// Null if there is no such attribute, or it is no text.
-const std::string* text_at(const Attributes& attributes, std::string_view name);
 bool is_true(const Attributes& attributes, std::string_view name);
 
 // The name and the summary of a node.

@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "graph/attributes.h"
 #include "graph/records.h"
 
 namespace kelbrant::enrich {
@@ -86,10 +87,8 @@ Result<SessionSchedule> read_session_schedule(rivize::Txn& txn, const graph::Sto
   const auto node = TRY(graph::get_node(txn, store, shard, *session));
   if (!node) return SessionSchedule();
   SessionSchedule schedule;
-  if (const pb::PValue* state = node->attributes.get("state")) {
-    const std::string* text = state->kind.string_value();
-    schedule.closed = text && *text == "closed";
-  }
+  const std::string* const state = graph::text_at(node->attributes, "state");
+  schedule.closed = state && *state == "closed";
   if (const pb::PValue* max_age = node->attributes.get("enrich_max_age_ms")) {
     const int64_t* ms = max_age->kind.int_value();
     constexpr int64_t kMaxMs = std::numeric_limits<int64_t>::max() / 1000;

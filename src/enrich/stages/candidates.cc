@@ -14,6 +14,7 @@
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"
 #include "graph/adjacency.h"
+#include "graph/attributes.h"
 #include "graph/builtins.h"
 #include "graph/episode.h"
 #include "graph/records.h"
@@ -43,8 +44,7 @@ bool is_entity(const pb::NodeRecord& node) {
 }
 
 std::string text_attribute(const pb::NodeRecord& node, std::string_view name) {
-  const pb::PValue* value = node.attributes.get(name);
-  const std::string* text = value ? value->kind.string_value() : nullptr;
+  const std::string* const text = graph::text_at(node.attributes, name);
   return text ? *text : std::string();
 }
 

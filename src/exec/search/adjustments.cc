@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "graph/attributes.h"
 #include "graph/learning/access.h"
 
 namespace kelbrant::exec::search {
@@ -70,9 +71,9 @@ Result<> apply_premise_guard(SearchContext& context, std::vector<RankedResult>& 
     result.is_stale = has_passed(edge->t_expired_us) || has_passed(edge->t_invalid_us);
     if (!edge->has_conflict) continue;
     const EdgeRef record = TRY(context.view.load_edge(result.uuid));
-    const pb::PValue* conflict = record ? record->record.attributes.get("conflict_ref") : nullptr;
-    const std::string* uuid = conflict ? conflict->kind.string_value() : nullptr;
-    if (uuid) result.conflict_ref = *uuid;
+    if (!record) continue;
+    const std::string* const conflict = graph::text_at(record->record.attributes, "conflict_ref");
+    if (conflict) result.conflict_ref = *conflict;
   }
   return {};
 }

@@ -12,6 +12,7 @@
 #include "base/text/text.h"
 #include "exec/search/brief.h"
 #include "exec/search/legs.h"
+#include "graph/attributes.h"
 
 namespace kelbrant::exec::search {
 namespace {
@@ -73,8 +74,7 @@ std::vector<pb::Retriever> targets(const pb::SearchRecipe& recipe, bool can_embe
 // The record's own text, or else what an attribute says.
 std::string_view text_of(const std::string& field, const auto& record, std::string_view key) {
   if (!field.empty()) return field;
-  const pb::PValue* value = record.attributes.get(key);
-  const std::string* text = value ? value->kind.string_value() : nullptr;
+  const std::string* const text = graph::text_at(record.attributes, key);
   return text ? std::string_view(*text) : std::string_view();
 }
 

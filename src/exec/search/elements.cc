@@ -58,9 +58,8 @@ EdgeFields::EdgeFields(const pb::EdgeRecord& record)
       etype(record.etype),
       source_class(source_class_of(record.attributes)),
       hebbian_weight(std::max(0.0F, graph::hebbian_weight_of(record.attributes))) {
-  const pb::PValue* conflict = record.attributes.get("conflict_ref");
-  const std::string* node = conflict ? conflict->kind.string_value() : nullptr;
-  has_conflict = node && !node->empty();
+  const std::string* const conflict = graph::text_at(record.attributes, "conflict_ref");
+  has_conflict = conflict && !conflict->empty();
 }
 
 // --- The cache ---

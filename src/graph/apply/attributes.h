@@ -3,16 +3,10 @@
 
 #pragma once
 
-#include <cstdint>
-#include <string>
-
 #include "graph/apply/context.h"
-#include "wire/map.h"
-#include "wire/pb/records.h"
+#include "graph/attributes.h"
 
 namespace kelbrant::graph {
-
-using Attributes = wire::Map<std::string, pb::PValue>;
 
 // The element must exist.
 Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect);

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "graph/attributes.h"
 #include "graph/builtins.h"
 #include "storage/pvalue.h"
 
@@ -31,8 +32,7 @@ std::string join_parts(std::initializer_list<std::string_view> parts) {
 }
 
 std::string_view attribute_string(const pb::NodeRecord& node, std::string_view name) {
-  const pb::PValue* value = node.attributes.get(name);
-  const std::string* text = value ? value->kind.string_value() : nullptr;
+  const std::string* const text = text_at(node.attributes, name);
   return text ? *text : std::string_view();
 }
 

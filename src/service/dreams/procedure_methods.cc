@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "graph/acl.h"
+#include "graph/attributes.h"
 #include "graph/records.h"
 #include "graph/schema.h"
 #include "graph/text/unicode.h"
@@ -42,8 +43,7 @@ pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
   pb::ProcedureInfo procedure{.procedure_uuid = node.uuid,
                               .success_count = counter(node, "success_count"),
                               .failure_count = counter(node, "failure_count")};
-  const pb::PValue* const title = node.attributes.get("title");
-  if (const auto* text = title ? title->kind.string_value() : nullptr) procedure.title = *text;
+  if (const auto* title = graph::text_at(node.attributes, "title")) procedure.title = *title;
   const pb::PValue* const facts = node.attributes.get("supporting_facts");
   if (const auto* list = facts ? facts->kind.list_value() : nullptr) {
     for (const pb::PValue& fact : list->items) {

@@ -10,6 +10,7 @@
 #include "base/clock.h"
 #include "dream/learning/stats_buffer.h"
 #include "dream/working_memory.h"
+#include "graph/attributes.h"
 #include "graph/episode.h"
 #include "service/group_call.h"
 #include "service/memory/working_memory_items.h"
@@ -33,11 +34,10 @@ int64_t integer(const pb::NodeRecord& node, std::string_view key) {
 }
 
 pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id) {
-  const pb::PValue* state = node.attributes.get(kState);
-  const std::string* text = state ? state->kind.string_value() : nullptr;
+  const std::string* const state = graph::text_at(node.attributes, kState);
   return {.session_uuid = node.uuid,
           .session_id = std::move(session_id),
-          .state = text ? *text : "",
+          .state = state ? *state : "",
           .created_at_us = node.created_at_us,
           .closed_at_us = integer(node, kClosedAt),
           .enrich_max_age_ms = integer(node, kMaxAge)};

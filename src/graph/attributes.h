@@ -1,0 +1,21 @@
+// The attributes of nodes and edges as records hold them, by name.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "wire/map.h"
+#include "wire/pb/records.h"
+
+namespace kelbrant::graph {
+
+using Attributes = wire::Map<std::string, pb::PValue>;
+
+// Null if there is no such attribute, or it is no text.
+inline const std::string* text_at(const Attributes& attributes, std::string_view name) {
+  const pb::PValue* const value = attributes.get(name);
+  return value ? value->kind.string_value() : nullptr;
+}
+
+}  // namespace kelbrant::graph

@@ -42,41 +42,38 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
     limits_->ensure_budget(group_id, policy->budget);
     if (policy->is_immutable || policy->budget == 0) continue;
 
+    const auto memory = graph::group_coherence_stats(engine_->store(), engine_->shard(), group_id);
+    if (!memory || !memory->counters || memory->counters->node_count == 0) continue;
+
     const auto queue_if = [&](pb::DreamOp op, auto is_needed) {
       const Uuid16 uuid = scheduler_job_uuid(group_id, op, now_us);
       // To see whether there is one already costs less than to see whether it is needed.
       const auto earlier = graph::get_dream_job(engine_->store(), engine_->shard(), uuid);
-      if (!earlier || *earlier || !(this->*is_needed)(group_id)) return;
+      if (!earlier || *earlier || !is_needed()) return;
       const NewDreamJob job{.uuid = uuid, .group_id = group_id, .op = op, .is_scheduled = true};
       if (enqueue(*engine_, *policies_, job, clock_).value_or(false)) queued.push_back(uuid);
     };
-    queue_if(pb::DreamOp::kConsolidation, &DreamScheduler::needs_consolidation);
-    queue_if(pb::DreamOp::kAbstraction, &DreamScheduler::needs_abstraction);
+    const pb::CoherenceCounters& counters = *memory->counters;
+    queue_if(pb::DreamOp::kConsolidation,
+             [&] { return needs_consolidation(group_id, counters.node_count); });
+    queue_if(pb::DreamOp::kAbstraction, [&] {
+      return static_cast<double>(counters.orphan_count) >=
+             kMinOrphanRatio * static_cast<double>(counters.node_count);
+    });
   }
   return queued;
 }
 
 // Counting the episodes reads them all. So a group that has too few is looked at again when it has
 // got new nodes.
-bool DreamScheduler::needs_consolidation(const std::string& group_id) {
-  const auto stats = graph::group_coherence_stats(engine_->store(), engine_->shard(), group_id);
-  if (!stats || !stats->counters) return false;
+bool DreamScheduler::needs_consolidation(const std::string& group_id, uint64_t nodes) {
   const auto counted = nodes_when_counted_.find(group_id);
-  if (counted != nodes_when_counted_.end() && counted->second == stats->counters->node_count) {
-    return false;
-  }
+  if (counted != nodes_when_counted_.end() && counted->second == nodes) return false;
   const auto count =
       count_unconsolidated_episodes(engine_->store(), engine_->shard(), group_id, kMinEpisodes);
   if (!count || *count >= kMinEpisodes) return count.has_value();
-  nodes_when_counted_[group_id] = stats->counters->node_count;
+  nodes_when_counted_[group_id] = nodes;
   return false;
-}
-
-bool DreamScheduler::needs_abstraction(const std::string& group_id) {
-  const auto stats = graph::group_coherence_stats(engine_->store(), engine_->shard(), group_id);
-  if (!stats || !stats->counters || stats->counters->node_count == 0) return false;
-  return static_cast<double>(stats->counters->orphan_count) >=
-         kMinOrphanRatio * static_cast<double>(stats->counters->node_count);
 }
 
 Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now_us) {

@@ -27,8 +27,7 @@ class DreamScheduler {
   std::vector<Uuid16> schedule_once();
 
  private:
-  bool needs_consolidation(const std::string& group_id);
-  bool needs_abstraction(const std::string& group_id);
+  bool needs_consolidation(const std::string& group_id, uint64_t nodes);
 
   const std::shared_ptr<exec::Engine> engine_;
   const std::shared_ptr<const DreamPolicies> policies_;

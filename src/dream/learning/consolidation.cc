@@ -189,41 +189,38 @@ class DreamConsolidation::Pairs {
         int64_t now_us)
       : txn_(txn), store_(store), shard_(shard), thresholds_(thresholds), now_us_(now_us) {}
 
-  exec::Result<Judgement> judge(const UuidPair& pair, const pb::CoactCounter& counter) {
+  exec::Result<Judgement> judge(const UuidPair& pair, pb::CoactCounter counter) {
     const auto& [lo, hi] = pair;
+    if (!first_ || first_->uuid != lo) first_ = Node{lo, TRY(access(lo))};
+    if (!first_->access) return Judgement{Act::kForget};
+    const auto second = TRY(access(hi));
+    if (!second) return Judgement{Act::kForget};
+    std::optional<pb::EdgeRecord> edge;
+    const bool can_join = may_join(*first_->access, *second);
+    if (can_join) edge = TRY(edge_between(lo, hi));
+    // Maybe by an earlier leader, and for good.
+    counter.potentiated |= edge && is_potentiated(*edge) && !is_expired(*edge);
+
     const float weight = graph::coactivation_weight(counter, now_us_);
     const bool is_weak = weight < kWeak && !counter.potentiated;
-    const auto decided = [&](Act act) { return Judgement{act, weight, counter.potentiated}; };
-    const auto otherwise = decided(is_weak ? Act::kForget : Act::kNothing);
-
-    if (!first_ || first_->uuid != lo) first_ = Node{lo, TRY(access(lo))};
-    if (!first_->access) return decided(Act::kForget);
-    const auto second = TRY(access(hi));
-    if (!second) return decided(Act::kForget);
-    if (!may_join(*first_->access, *second)) return otherwise;
-
-    Judgement judgement = otherwise;
-    judgement.edge = TRY(edge_between(lo, hi));
     const bool is_strong = weight >= thresholds_.similar_to_min;
+    Judgement judgement{is_weak ? Act::kForget : Act::kNothing, weight, counter.potentiated,
+                        std::move(edge)};
+    if (!can_join) return judgement;
     if (!judgement.edge) {
       if (is_strong) judgement.act = Act::kJoin;
       return judgement;
     }
-    const pb::EdgeRecord& edge = *judgement.edge;
-    if (!counter.potentiated && is_potentiated(edge) && !is_expired(edge)) {
-      pb::CoactCounter known = counter;
-      known.potentiated = true;  // by an earlier leader, and for good
-      return judge(pair, known);
-    }
-    const bool is_ours = edge.edge_uuid == similar_to_uuid(pair).view();
-    if (is_expired(edge)) {
+    const pb::EdgeRecord& known = *judgement.edge;
+    const bool is_ours = known.edge_uuid == similar_to_uuid(pair).view();
+    if (is_expired(known)) {
       if (is_ours && is_strong) judgement.act = Act::kJoin;
     } else if (is_ours && is_weak) {
       judgement.act = Act::kRetireEdge;
     } else if (is_ours || weight >= thresholds_.adjacent_min) {
-      judgement.act = weight_act(edge, judgement);
-    } else if (edge.attributes.contains(kWeight)) {
-      judgement.act = is_weak ? Act::kClearWeight : weight_act(edge, judgement);
+      judgement.act = weight_act(known, judgement);
+    } else if (known.attributes.contains(kWeight)) {
+      judgement.act = is_weak ? Act::kClearWeight : weight_act(known, judgement);
     }
     return judgement;
   }
@@ -404,14 +401,14 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
   if (!learning_) return 0;
   const auto learned = learning_->weights.learned_since(last_fusion_step_);
   const auto add = [this](Batch& batch, const auto& group) -> exec::Result<> {
-    const auto& [group_id, learned] = group;
+    const auto& [group_id, total] = group;
     // What is stored may come from another leader, or from this node before it was restarted.
     const auto stored =
         TRY(graph::fusion::get_fusion_weights(batch.txn, batch.store, batch.shard, group_id));
     graph::fusion::Vector logits{};
     if (stored) logits = graph::fusion::logits_of(*stored);
     const graph::fusion::Vector& before = materialized_[group_id];
-    for (size_t i = 0; i < logits.size(); ++i) logits[i] += learned[i] - before[i];
+    for (size_t i = 0; i < logits.size(); ++i) logits[i] += total[i] - before[i];
     batch.add(pb::Effect::put_fusion_weights(
         {.group_id = group_id, .weights = graph::fusion::materialized_weights(logits)}));
     return {};

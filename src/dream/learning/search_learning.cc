@@ -62,6 +62,7 @@ void PasBuffer::record_transitions(std::span<const graph::Uuid16> earlier,
                                    std::span<const graph::Uuid16> later) {
   earlier = teaching(earlier);
   later = teaching(later);
+  if (earlier.empty() || later.empty()) return;
   const MutexLock lock(mutex_);
   std::vector<graph::Uuid16>& elements = lists_.elements;
   if (elements.size() + earlier.size() + later.size() > kMostCounted) return;

@@ -21,6 +21,13 @@ inference::ChatRequest Dreamer::request(std::string prompt_version, std::string 
                                              std::move(prompt_version), std::move(text));
 }
 
+inference::PromptResult<inference::ChatRequest> Dreamer::render(
+    inference::PromptRole prompt, const inference::Json& context) const {
+  const std::string version = prompts_->newest_version(prompt).value_or("v1");
+  auto rendered = TRY(prompts_->render(prompt, version, context));
+  return request(std::move(rendered.version), std::move(rendered.text));
+}
+
 uint64_t estimated_tokens(std::string_view text) {
   return std::max<uint64_t>(1, (enrich::characters(text) + 3) / 4);
 }

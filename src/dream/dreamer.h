@@ -31,9 +31,11 @@ class Dreamer {
   bool may_spend() const { return !account_.limits->over_budget(account_.group_id); }
   void debit(uint64_t tokens) const { account_.limits->debit(account_.group_id, tokens); }
 
-  const inference::PromptRegistry& prompts() const { return *prompts_; }
-
   inference::ChatRequest request(std::string prompt_version, std::string text) const;
+
+  // With the newest version of a template.
+  inference::PromptResult<inference::ChatRequest> render(inference::PromptRole prompt,
+                                                         const inference::Json& context) const;
 
   template <inference::Answer A>
   inference::Result<A> ask(const inference::ChatRequest& request) const {

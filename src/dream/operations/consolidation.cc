@@ -114,12 +114,10 @@ Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& win
   constexpr inference::PromptRole kPrompt("dream_consolidation");
   inference::Json episodes = inference::Json::array();
   for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
-  const auto prompt =
-      dreamer.prompts().render(kPrompt, dreamer.prompts().newest_version(kPrompt).value_or("v1"),
-                               {{"episodes", std::move(episodes)}});
-  if (!prompt) return fail(DreamError::stage_failed(prompt.error().message()));
+  const auto request = dreamer.render(kPrompt, {{"episodes", std::move(episodes)}});
+  if (!request) return fail(DreamError::stage_failed(request.error().message()));
 
-  auto verdict = dreamer.ask<ConsolidationVerdict>(dreamer.request(prompt->version, prompt->text));
+  auto verdict = dreamer.ask<ConsolidationVerdict>(*request);
   if (!verdict && verdict.error().kind() != inference::InferError::Kind::kFormat) {
     return fail(DreamError::stage_failed(verdict.error().message()));
   }

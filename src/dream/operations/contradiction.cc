@@ -148,11 +148,11 @@ class Judge {
   }
 
   template <inference::Answer A>
-  std::optional<A> ask(const inference::PromptRole& role, const inference::Json& context) {
+  std::optional<A> ask(inference::PromptRole prompt, const inference::Json& context) {
     const Dreamer& dreamer = *step_.dreamer;
-    const auto prompt = dreamer.prompts().render(role, "v1", context);
-    if (!prompt) return std::nullopt;
-    auto answer = dreamer.ask<A>(dreamer.request(prompt->version, prompt->text));
+    const auto request = dreamer.render(prompt, context);
+    if (!request) return std::nullopt;
+    auto answer = dreamer.ask<A>(*request);
     if (answer) return *std::move(answer);
     // When nobody is there, the other pairs would only wait for the same.
     has_given_up_ = answer.error().is_of_provider();

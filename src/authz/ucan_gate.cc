@@ -139,8 +139,7 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
 
   call.attach(
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write()));
-  call.attach(VerifiedInvocation{invocation.command, pinned_packs(invocation, proofs),
-                                 only_packs(invocation, proofs)});
+  call.attach(VerifiedInvocation{invocation.command, pinned_packs(invocation, proofs)});
   return {};
 }
 

@@ -64,31 +64,21 @@ const Bytes* demanded_pack(const Statement& statement) {
 }
 
 // The statement holds for the arguments.
-void collect_packs(const Statement& statement, const Cbor& arguments,
-                   std::set<Bytes, std::less<>>& packs) {
+void collect_packs(const Statement& statement, const Cbor& arguments, bool is_by_custodian,
+                   PinnedPacks& packs) {
   if (const Bytes* pack = demanded_pack(statement)) {
-    packs.insert(*pack);
+    packs[*pack] |= is_by_custodian;
   } else if (statement.kind == Statement::Kind::kAnd) {
-    for (const Statement& inner : statement.inner) collect_packs(inner, arguments, packs);
+    for (const Statement& inner : statement.inner) {
+      collect_packs(inner, arguments, is_by_custodian, packs);
+    }
   } else if (statement.kind == Statement::Kind::kOr &&
              std::ranges::all_of(statement.inner, demanded_pack)) {
     // Of several allowed packs the call names one.
     for (const Statement& inner : statement.inner) {
-      if (check_policy({inner}, arguments)) packs.insert(*demanded_pack(inner));
+      if (check_policy({inner}, arguments)) packs[*demanded_pack(inner)] |= is_by_custodian;
     }
   }
-}
-
-std::set<Bytes, std::less<>> packs_of(const Invocation& invocation, const Proofs& proofs,
-                                      bool by_custodian_alone) {
-  std::set<Bytes, std::less<>> packs;
-  for (const auto& proof : proofs) {
-    if (by_custodian_alone && !proof->is_by_custodian) continue;
-    for (const Statement& statement : proof->delegation.policy) {
-      collect_packs(statement, invocation.arguments, packs);
-    }
-  }
-  return packs;
 }
 
 }  // namespace
@@ -131,12 +121,14 @@ edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, u
   return check_expiry(invocation.expires_s, now_ms);
 }
 
-std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs) {
-  return packs_of(invocation, proofs, true);
-}
-
-std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs) {
-  return packs_of(invocation, proofs, false);
+PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs) {
+  PinnedPacks packs;
+  for (const auto& proof : proofs) {
+    for (const Statement& statement : proof->delegation.policy) {
+      collect_packs(statement, invocation.arguments, proof->is_by_custodian, packs);
+    }
+  }
+  return packs;
 }
 
 Statement pack_cid_eq(const Cid& pack) { return equals_pack(kPackCid, pack); }

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "authz/proofs/delegation.h"
 #include "authz/proofs/invocation.h"
+#include "authz/proofs/verified_invocation.h"
 #include "base/bytes.h"
 #include "edge/status.h"
 
@@ -33,11 +33,7 @@ edge::Result<> check_structure(const Invocation& invocation, const Proofs& proof
 // late.
 edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, uint64_t now_ms);
 
-// The packs, by binary CID, to which the custodian itself has pinned the caller's rights.
-std::set<Bytes, std::less<>> pinned_packs(const Invocation& invocation, const Proofs& proofs);
-
-// Those to which anybody in the chain has pinned them: they are good for no others.
-std::set<Bytes, std::less<>> only_packs(const Invocation& invocation, const Proofs& proofs);
+PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs);
 
 // The conditions that pin a delegation to packs. One of several is enough.
 Statement pack_cid_eq(const Cid& pack);

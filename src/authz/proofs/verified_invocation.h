@@ -4,27 +4,33 @@
 #pragma once
 
 #include <functional>
-#include <set>
+#include <map>
 
 #include "authz/proofs/command.h"
 #include "base/bytes.h"
 
 namespace kelbrant::authz {
 
+// The packs, by binary CID, to which somebody in the caller's chain of proofs has pinned its
+// rights, and whether the custodian itself has.
+using PinnedPacks = std::map<Bytes, bool, std::less<>>;
+
 struct VerifiedInvocation {
-  // Whether the custodian has pinned the caller's rights to this pack, by its binary CID: then the
-  // caller may use it although none of its groups has it mounted.
-  bool allows_unmounted_pack_cid(ByteView cid) const { return pinned_packs.contains(cid); }
+  // Whether the custodian has pinned the caller's rights to this pack: then the caller may use it
+  // although none of its groups has it mounted.
+  bool allows_unmounted_pack_cid(ByteView cid) const {
+    const auto pinned = pinned_packs.find(cid);
+    return pinned != pinned_packs.end() && pinned->second;
+  }
 
   // Whether the caller's rights are good for this pack. Those that somebody has pinned to packs are
   // good for no others, whatever the caller asks for.
   bool covers_pack_cid(ByteView cid) const {
-    return only_packs.empty() || only_packs.contains(cid);
+    return pinned_packs.empty() || pinned_packs.contains(cid);
   }
 
   Command command;
-  std::set<Bytes, std::less<>> pinned_packs;
-  std::set<Bytes, std::less<>> only_packs;
+  PinnedPacks pinned_packs;
 };
 
 }  // namespace kelbrant::authz

@@ -47,7 +47,7 @@ class PackCatalog {
       TRY(check_readable());
       return read_unmounted(request.pack_cid);
     }
-    TRY(require_pack_authority(call, {request.pack_cid}));
+    TRY(require_pack_authority(call, request.pack_cid));
     const auto mounts = TRY(mounted(call));
     for (const pack::ReadyMount& mount : *mounts) {
       if (mount.pack->pack_cid == request.pack_cid) return *mount.pack;

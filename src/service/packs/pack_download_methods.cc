@@ -29,7 +29,7 @@ class PackDownloads {
     const auto policy = TRY(service_->recipient_trust(call, request.recipient_group_id));
     pack::StagedArtifact artifact = TRY(download(call, request));
     pack::VerifiedStagedPack pack = TRY(service_->verify(artifact, policy, true));
-    TRY(require_pack_authority(call, {pack.pack_cid}));
+    TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
     // What is left to do when the caller goes is done later.
     return TRY(

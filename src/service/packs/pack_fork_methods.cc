@@ -20,7 +20,7 @@ void pack_fork_methods(const Collaborators& node, edge::Routes& routes) {
                  return fail(edge::permission_denied("ForkPack requires verified group authority"));
                }
                TRY(require_group_authority(*filter, request.group_id));
-               TRY(require_pack_authority(call, {request.pack_cid}));
+               TRY(require_pack_authority(call, request.pack_cid));
                TRY(service->ensure_catalog_fresh());
                if (!forker) return pack::refuse(pack::PackFault::Code::kNotReady);
                const auto* invocation = call.attachment<authz::VerifiedInvocation>();

@@ -47,7 +47,7 @@ edge::Result<pb::PackMount> mount(const Mounts& mounts, const edge::Call& call,
   const auto* filter = TRY(require_filter(call, "MountPack"));
   const std::string principal = TRY(principal_of(call));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
-  TRY(require_pack_authority(call, {request.pack_cid}));
+  TRY(require_pack_authority(call, request.pack_cid));
   return manager->mount(request, principal);
 }
 
@@ -55,7 +55,7 @@ edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::
                                               const pb::UnmountPackRequest& request) {
   const auto* filter = TRY(require_filter(call, "UnmountPack"));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
-  TRY(require_pack_authority(call, {request.pack_cid}));
+  TRY(require_pack_authority(call, request.pack_cid));
   TRY(manager->unmount(request.group_id, request.pack_cid));
   return pb::UnmountPackResponse{request.pack_cid};
 }

@@ -60,11 +60,9 @@ edge::Result<pack::VerifiedStagedPack> PackService::verify(const pack::StagedArt
   return pack::verify_staged(artifact, require_attestation, policy, now_s);
 }
 
-edge::Result<> require_pack_authority(const edge::Call& call,
-                                      std::initializer_list<ByteView> pack_cids) {
+edge::Result<> require_pack_authority(const edge::Call& call, ByteView pack_cid) {
   const auto* invocation = call.attachment<authz::VerifiedInvocation>();
-  const auto is_covered = [&](ByteView cid) { return invocation->covers_pack_cid(cid); };
-  if (!invocation || std::ranges::all_of(pack_cids, is_covered)) return {};
+  if (!invocation || invocation->covers_pack_cid(pack_cid)) return {};
   return fail(edge::permission_denied("Pack CID is outside caller authority"));
 }
 

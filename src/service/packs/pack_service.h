@@ -14,7 +14,6 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -105,10 +104,9 @@ pack::PackLimits requested_limits(pack::PackLimits limits, const Request& reques
   return limits;
 }
 
-// Whether the caller's rights cover these packs. Rights that are pinned to packs are good for no
+// Whether the caller's rights cover this pack. Rights that are pinned to packs are good for no
 // others.
-edge::Result<> require_pack_authority(const edge::Call& call,
-                                      std::initializer_list<ByteView> pack_cids);
+edge::Result<> require_pack_authority(const edge::Call& call, ByteView pack_cid);
 
 // Whether the caller may act for this group.
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,

@@ -23,14 +23,14 @@ class Handlers {
   edge::Result<pb::PackUpdatePreview> prepare(edge::Call& call,
                                               const pb::PrepareMountUpdateRequest& request) const {
     TRY(check_group(call, "PrepareMountUpdate", request.group_id));
-    TRY(require_pack_authority(call, {request.target_pack_cid}));
+    TRY(require_pack_authority(call, request.target_pack_cid));
     return TRY(ready_updates())->prepare(request, call.stop_token());
   }
 
   edge::Result<pb::PackMount> confirm(const edge::Call& call,
                                       const pb::ConfirmMountUpdateRequest& request) const {
     TRY(check_group(call, "ConfirmMountUpdate", request.group_id));
-    TRY(require_pack_authority(call, {request.target_pack_cid}));
+    TRY(require_pack_authority(call, request.target_pack_cid));
     return TRY(ready_updates())->confirm(request);
   }
 

@@ -38,7 +38,7 @@ class PackUploads {
   edge::Result<pb::InstalledPack> install(edge::Call& call, Chunks& chunks) const {
     Upload upload = TRY(receive(call, chunks, Operation::kInstall));
     pack::VerifiedStagedPack pack = TRY(service_->verify(upload.artifact, upload.policy, false));
-    TRY(require_pack_authority(call, {pack.pack_cid}));
+    TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
     // What is left to do when the caller goes is done later.
     return TRY(installer_->install(std::move(pack), std::move(upload.artifact), "local-stream",

@@ -379,6 +379,8 @@ void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoi
 
 void EnrichmentWorker::forget_lost_operations() {
   if (!with_.memory_ops) return;
+  // Taken first, so that the view of the store has the episode of each, unless it was wiped.
+  const std::vector<MemoryOp> operations = with_.memory_ops->snapshot();
   const exec::Engine& shard = engine();
   const bool leads = shard.applier().is_leader();
   rivize::Txn txn = shard.store().begin();
@@ -390,7 +392,7 @@ void EnrichmentWorker::forget_lost_operations() {
     constexpr int64_t kMinuteUs = 60'000'000;
     return !*stored || (is_terminal((*stored)->state) && now_us() - op.updated_us > kMinuteUs);
   };
-  for (const MemoryOp& op : with_.memory_ops->snapshot()) {
+  for (const MemoryOp& op : operations) {
     if (op.shard_id != shard.shard() || !is_lost(op)) continue;
     end_outage(op.op_id);
     with_.memory_ops->forget(op.op_id);

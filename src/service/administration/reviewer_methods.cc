@@ -59,7 +59,7 @@ class Reviewers {
     return pb::ListReviewersResponse{.reviewers = std::move(reviewers)};
   }
 
-  edge::Result<pb::RunReviewerResponse> run(const edge::Call&,
+  edge::Result<pb::RunReviewerResponse> run(edge::Call& call,
                                             const pb::RunReviewerRequest& request) {
     const inference::RoleRegistry roles = roles_->snapshot();
     if (roles.assignments().empty()) {
@@ -82,7 +82,7 @@ class Reviewers {
 
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many reviewers are at work"));
-    auto review = ask(*reviewer, *profile, *text);
+    auto review = ask(*reviewer, *profile, *text, {.stop = call.stop_token(), .urgent = true});
     if (!review) {
       return fail(edge::internal("reviewer inference failed: " + review.error().message()));
     }
@@ -105,8 +105,7 @@ class Reviewers {
  private:
   inference::Result<std::pair<std::string, inference::Embedding>> ask(
       const pb::Reviewer& reviewer, const inference::InferenceProfile& profile,
-      const std::string& text) const {
-    const inference::CallOptions options{.urgent = true};
+      const std::string& text, const inference::CallOptions& options) const {
     std::string content =
         TRY(models_->chat(enrich::review_request(reviewer, profile, text), options)).text;
     std::vector<inference::Embedding> vectors = TRY(models_->embed({content}, options));

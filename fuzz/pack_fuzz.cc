@@ -1,17 +1,9 @@
 // Feeds the readers of packs with whatever libFuzzer thinks up. Digests would stop it at once, so
 // most inputs are only the parts of a pack, and are put into a correct file around them.
-//
-// The first byte of an input says what the rest is.
-//
-//   KELBRANT_FUZZ_SEEDS=CORPUS pack_fuzz   writes the first inputs into the directory
-//   pack_fuzz CORPUS                       searches on from what is there
-//   pack_fuzz INPUT                        repeats one
 
 #include <memory>
 #include <string>
 #include <string_view>
-
-#include <fmt/format.h>
 
 #include "authz/proofs/envelope.h"
 #include "authz/proofs/publication.h"
@@ -251,34 +243,25 @@ void read_token(ByteView bytes) {
 
 }  // namespace
 
-void run(ByteView input) {
-  if (input.empty()) return;
-  const ByteView rest = input.substr(1);
-  switch (input[0]) {
+void run(char kind, ByteView input) {
+  switch (kind) {
     case kFile:
-      return read_file(rest);
+      return read_file(input);
     case kPayloads:
-      return read_file(file_of_payloads(rest));
+      return read_file(file_of_payloads(input));
     case kManifest:
-      if (auto manifest = wire::decode<pb::PackManifest>(rest)) {
+      if (auto manifest = wire::decode<pb::PackManifest>(input)) {
         read_file(wrap(std::move(*manifest), {}, 0));
       }
       return;
     case kLicense:
-      return read_license(rest);
+      return read_license(input);
     case kToken:
-      return read_token(rest);
+      return read_token(input);
   }
 }
 
-void write_seeds(const std::string& directory) {
-  int count = 0;
-  const auto write = [&](Input kind, ByteView input) {
-    auto file =
-        FileSystem::real().open(fmt::format("{}/seed-{}", directory, count++), OpenMode::kReplace);
-    INVARIANT(file && (*file)->write_at(0, std::string(1, kind).append(input)),
-              "the directory can be written");
-  };
+void write_seeds(FunctionRef<void(char kind, ByteView input)> write) {
   Random random(1);
   for (const size_t nodes : {0, 1, 1, 2, 3, 3, 5, 8}) {
     const CanonicalPack pack = *pack::Sample::random(random, nodes).pack();

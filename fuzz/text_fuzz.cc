@@ -1,11 +1,5 @@
 // Feeds the parsers of texts and small files that people and programs write: scripts, queries,
 // templates, tokens and their conditions, the files of models and the configuration.
-//
-// The first byte of an input says what the rest is.
-//
-//   KELBRANT_FUZZ_SEEDS=CORPUS text_fuzz   writes the first inputs into the directory
-//   text_fuzz CORPUS                       searches on from what is there
-//   text_fuzz INPUT                        repeats one
 
 #include <string>
 #include <string_view>
@@ -80,40 +74,31 @@ void read_weights(ByteView bytes) {
 
 }  // namespace
 
-void run(ByteView input) {
-  if (input.empty()) return;
-  const ByteView rest = input.substr(1);
-  switch (input[0]) {
+void run(char kind, ByteView input) {
+  switch (kind) {
     case kScript:
-      return read_script(rest);
+      return read_script(input);
     case kQuery:
-      (void)index::Query::parse(rest, graph::Tokenizer());
+      (void)index::Query::parse(input, graph::Tokenizer());
       return;
     case kTemplate:
-      return render(rest);
+      return render(input);
     case kToken:
-      return read_token(rest);
+      return read_token(input);
     case kSelector:
-      (void)authz::Selector::parse(rest);
+      (void)authz::Selector::parse(input);
       return;
     case kTokenizer:
-      return read_tokenizer(rest);
+      return read_tokenizer(input);
     case kWeights:
-      return read_weights(rest);
+      return read_weights(input);
     case kConfig:
-      (void)cli::parse_config(rest);
+      (void)cli::parse_config(input);
       return;
   }
 }
 
-void write_seeds(const std::string& directory) {
-  int count = 0;
-  const auto write = [&](Input kind, ByteView input) {
-    const auto file =
-        FileSystem::real().open(fmt::format("{}/seed-{}", directory, count++), OpenMode::kReplace);
-    INVARIANT(file && (*file)->write_at(0, std::string(1, kind).append(input)),
-              "the directory can be written");
-  };
+void write_seeds(FunctionRef<void(char kind, ByteView input)> write) {
   for (const char* const text :
        {"MATCH (a:Entity {name: $x})-[r:KNOWS*1..3]->(b) WHERE a.age > 1 AND NOT b.x IN [1, 2] "
         "OPTIONAL MATCH (b)--(c) RETURN DISTINCT a, count(*) AS n ORDER BY n DESC SKIP 1 LIMIT 5",

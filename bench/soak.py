@@ -17,7 +17,6 @@ import itertools
 import json
 import os
 import random
-import re
 import subprocess
 import sys
 import tempfile
@@ -140,7 +139,7 @@ def milliseconds(times, part):
 
 def growth(samples, column):
     """How much more the last quarter takes than the one before it."""
-    quarter = len(samples) // 4
+    quarter = len(samples) // 4 or 1
     mean = lambda some: sum(sample[column] for sample in some) / len(some)  # noqa: E731
     return mean(samples[-quarter:]) / mean(samples[-2 * quarter:-quarter]) - 1
 
@@ -191,6 +190,9 @@ def soak(minutes, memory):
                     with clock.measure("WipeNamespace"):
                         admin.WipeNamespace(group_id=group, confirm=True)
 
+            crashes = []
+            threading.excepthook = lambda crash: (
+                crashes.append(crash.exc_type), threading.__excepthook__(crash))
             threads = [threading.Thread(target=live_and_die, args=[number], daemon=True)
                        for number in range(TENANTS)]
             threads.append(threading.Thread(target=share, args=[node, clock, end], daemon=True))
@@ -220,9 +222,11 @@ def soak(minutes, memory):
                 grown = growth(samples, column)
                 print(f"{name}: {grown:+.1%} in the last quarter")
                 if grown > limit:
-                    faults.append(f"{name} keep growing")
-            assert re.search("kelbrant", node.output()), "the node has printed nothing"
+                    faults.append(f"{name}: grows on")
+            assert "kelbrant" in node.output(), "the node has printed nothing"
+            faults += ["calls have not ended"] if any(map(threading.Thread.is_alive, threads)) else []
             faults += ["calls were refused"] if clock.refused else []
+            faults += ["threads of this script have crashed"] if crashes else []
             return faults
 
 

@@ -26,8 +26,6 @@ using storage::Uuid16;
 constexpr uint32_t kShard = 1;
 constexpr uint64_t kEffectsPerBatch = 1000;
 
-double seconds(FunctionRef<void()> work) { return 1 / per_second(1, work); }
-
 class Shard {
  public:
   explicit Shard(const std::string& dir) : store_(open_store(dir)) {}
@@ -124,7 +122,7 @@ class Hub {
   double time_one_edge(Random& random) const {
     const Uuid16 edge = random_uuid(random);
     std::vector<pb::Effect> batch = {new_edge(edge, random.next())};
-    const double time = seconds([&] { shard_.apply(std::move(batch)); });
+    const double time = seconds_of([&] { shard_.apply(std::move(batch)); });
     shard_.apply({pb::Effect::delete_edge({.edge_uuid = edge.to_bytes()})});
     return time;
   }
@@ -132,7 +130,7 @@ class Hub {
   double time_detach() const {
     std::vector<pb::Effect> batch = {
         pb::Effect::delete_node({.uuid = uuid_.to_bytes(), .detach = true})};
-    return seconds([&] { shard_.apply(std::move(batch)); });
+    return seconds_of([&] { shard_.apply(std::move(batch)); });
   }
 
  private:
@@ -181,11 +179,10 @@ void group_wipe(const std::string& dir) {
   shard.fill(200'000, [&](uint64_t) { return put_entity(random_uuid(random), random); });
   const uint64_t rows_before = shard.rows();
 
-  reset_peak_memory();
-  const uint64_t memory_before = memory("VmRSS:");
-  const double time =
-      seconds([&] { shard.apply({pb::Effect::wipe_group({.group_id = "group"})}); });
-  const uint64_t growth = memory("VmHWM:") - memory_before;
+  double time = 0;
+  const uint64_t growth = peak_growth([&] {
+    time = seconds_of([&] { shard.apply({pb::Effect::wipe_group({.group_id = "group"})}); });
+  });
   const uint64_t deleted = rows_before - shard.rows();
   const uint64_t per_row = growth / deleted;
   fmt::print(
@@ -202,7 +199,7 @@ void nodes(const std::string& dir) {
   std::vector<pb::Effect> effects;
   for (uint64_t i = 0; i < kNodes; ++i) effects.push_back(put_entity(random_uuid(random), random));
   const double time =
-      seconds([&] { shard.fill(kNodes, [&](uint64_t i) { return std::move(effects[i]); }); });
+      seconds_of([&] { shard.fill(kNodes, [&](uint64_t i) { return std::move(effects[i]); }); });
   const double rate = static_cast<double>(shard.rows()) / time;
 
   const auto plain = open_store(dir + "/plain");

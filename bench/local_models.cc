@@ -11,7 +11,6 @@
 #include <vector>
 
 #include <fmt/core.h>
-#include <malloc.h>
 
 #include "base/env.h"
 #include "base/files/file.h"
@@ -176,11 +175,9 @@ void run(const std::string& folder) {
              time_of({book}) / time_of({page}));
 
   const std::vector<std::string> many(10'000, text_of(8));
-  malloc_trim(0);
-  bench::reset_peak_memory();
-  const uint64_t before = bench::memory("VmHWM:");
-  const uint64_t result = embed(many) * kWidth * sizeof(float);
-  const uint64_t growth = bench::memory("VmHWM:") - before;
+  uint64_t result = 0;
+  const uint64_t growth =
+      bench::peak_growth([&] { result = embed(many) * kWidth * sizeof(float); });
   fmt::print("10,000 texts in one call: {} MiB beside the result (at most 256)\n",
              (growth - std::min(growth, result)) >> 20);
 }

@@ -2,9 +2,7 @@
 //
 //   empty    what a new node takes
 //   ingest   64 callers add turns (200,000 unless you say otherwise) in 1,000 groups, in ten
-//   rounds.
-//            Each round lasts until the models, which answer at once, have understood all its
-//            turns.
+//            rounds. Each lasts until the models, which answer at once, have understood its turns
 //   search   hybrid, in one group of that memory: while nothing else goes on, and during `ingest`
 //   restart  from `kill -9` to the first answered search
 //   idle     a minute without calls

@@ -74,16 +74,6 @@ void replicate(const std::string& dir, const std::string& tls) {
   }
 }
 
-// In bytes: the most that this process has held since the last reset.
-uint64_t peak_memory() {
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;) {
-    if (word == "VmHWM:" && status >> word) return std::stoull(word) << 10;
-  }
-  return 0;
-}
-void reset_peak_memory() { std::ofstream("/proc/self/clear_refs") << 5; }
-
 // Stages an image, serves it, and says what that took once the image has been fetched.
 CHILD_MAIN(image_server) {
   const raft::TestHost host(1, args[0], {.voters = {1}, .peers = {{2, "127.0.0.1:1"}}});
@@ -98,11 +88,11 @@ CHILD_MAIN(image_server) {
     }
     return raft::Outcome<>();
   }));
-  reset_peak_memory();
-  const uint64_t before = peak_memory();
-  report_line(host.address());
-  while (!std::filesystem::exists(args[0] + "/fetched")) std::this_thread::sleep_for(10ms);
-  report_line(std::to_string(peak_memory() - before));
+  const uint64_t growth = peak_growth([&] {
+    report_line(host.address());
+    while (!std::filesystem::exists(args[0] + "/fetched")) std::this_thread::sleep_for(10ms);
+  });
+  report_line(std::to_string(growth));
 }
 
 void fetch(const std::string& dir) {
@@ -114,12 +104,9 @@ void fetch(const std::string& dir) {
   raft::GrpcSnapshotFetcher fetcher(peers, std::make_shared<raft::PeerChannels>(), snapshots);
   const raft::SnapshotDescriptor image{.snapshot_id = raft::SnapshotStore::id_for(9, {1, 1})};
 
-  reset_peak_memory();
-  const uint64_t before = peak_memory();
-  const auto start = steady_clock::now();
-  must(fetcher.fetch(image, 1, {}));
-  const double fetching = seconds_since(start);
-  const uint64_t client = peak_memory() - before;
+  double fetching = 0;
+  const uint64_t client =
+      peak_growth([&] { fetching = seconds_of([&] { must(fetcher.fetch(image, 1, {})); }); });
   std::ofstream(dir + "/server/fetched");
   const uint64_t serving = std::stoull(server.read_line().value());
 

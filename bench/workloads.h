@@ -36,16 +36,13 @@ inline uint64_t memory(std::string_view line) {
   return 0;
 }
 
-// From now on "VmHWM:" is the most that the process holds after this.
-inline void reset_peak_memory() { std::ofstream("/proc/self/clear_refs") << 5; }
-
 // How far memory grows during the work, in bytes.
 inline uint64_t peak_growth(const std::function<void()>& work) {
   malloc_trim(0);
   const uint64_t before = memory("VmRSS:");
-  reset_peak_memory();
+  std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
   work();
-  return memory("VmHWM:") - std::min(memory("VmHWM:"), before);
+  return std::max(memory("VmHWM:"), before) - before;
 }
 
 inline double seconds_since(std::chrono::steady_clock::time_point start) {

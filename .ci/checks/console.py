@@ -15,7 +15,6 @@ from authorization import keygen
 from enrichment import STORY, search, tell
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
                      configure, eventually, expect, read, run, struct)
-from kelbrant.v1.admin_inspect_pb2 import RAFT_STATE_LEADER
 from pack import cid_text, sign, teach
 from pack_install import GatedNode
 
@@ -269,12 +268,5 @@ def a_change_of_leader_shows():
     for node in cluster.nodes:
         node.console = FreePort()
     with cluster:
-
-        def leaders():
-            """Of the first shard, as they see themselves."""
-            return [id for id, node in enumerate(cluster.nodes)
-                    if node.client.GetClusterStatus().shards[1].state == RAFT_STATE_LEADER]
-
-        (lost,) = eventually(leaders)
-        drive("leaders", cluster.nodes[(lost + 1) % 3], {"kill": cluster.nodes[lost].kill},
-              lost=lost)
+        drive("leaders", cluster.nodes[0], {"kill": lambda id: cluster.nodes[id].kill()},
+              ports=[node.address.split(":")[1] for node in cluster.nodes])

@@ -19,7 +19,11 @@ await inBrowser(async (page) => {
     }
   };
   // Of the three shards, and of the group that keeps the cluster's metadata.
-  await until((shown) => shown.length === 4 && shown.includes(given.lost));
-  await ask("kill");
-  await until((shown) => shown.every((leader) => leader >= 0 && leader !== given.lost));
+  const allLed = (shown) => shown.length === 4 && shown.every((leader) => leader >= 0);
+  await until(allLed);
+  const [lost] = await leaders();
+  await page.goto(address("cluster", given.ports[(lost + 1) % 3]));
+  await until(allLed);
+  await ask("kill", lost);
+  await until((shown) => allLed(shown) && !shown.includes(lost));
 });

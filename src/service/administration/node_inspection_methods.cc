@@ -204,7 +204,7 @@ class NodeInspection {
     shard.last_applied = group.applied;
     shard.last_log = group.last_log;
     shard.state = group.is_leader ? pb::RaftState::kLeader : pb::RaftState::kFollower;
-    shard.current_leader = group.leader_id.value_or(0);
+    shard.current_leader = group.leader_id;
   }
 
   bool is_installing(uint32_t shard) const {

@@ -1,11 +1,12 @@
-// Who leads a shard, as far as the node knows. It writes 0 for nobody, and 0 is a node's id, too.
+// Who leads a shard, as far as the node knows.
 
 import { RaftState, type ClusterStatus, type ShardStatusInfo } from "@schema/admin_inspect_pb";
 
 export function leaderOf(cluster: ClusterStatus, shard: ShardStatusInfo): bigint | undefined {
-  const named = shard.currentLeader || shard.leaderNode;
-  if (named !== 0n) return named;
+  // The node is a member and hears it from the leader itself.
+  if (shard.state !== RaftState.UNSPECIFIED) return shard.currentLeader;
+  if (shard.leaderNode !== 0n) return shard.leaderNode;
+  // Here 0 stands for nobody, or for the node with that id.
   const zero = cluster.nodes.find((node) => node.nodeId === 0n);
-  const leads = shard.state === RaftState.LEADER || zero?.leadsShards.includes(shard.shardId);
-  return zero && leads ? 0n : undefined;
+  return zero?.leadsShards.includes(shard.shardId) ? 0n : undefined;
 }

@@ -3,8 +3,8 @@
 import json
 import uuid
 
-from harness import (Cluster, ModelServer, Node, accepts, check, configure, eventually, expect, struct,
-                     values)
+from harness import (Cluster, ModelServer, Node, accepts, check, configure, eventually, expect,
+                     node_with_models, struct, values)
 
 CONSOLIDATION, ABSTRACTION, CONTRADICTION = 2, 3, 8
 DONE, FAILED = 3, 4
@@ -49,9 +49,7 @@ def dream(call, operation, end=DONE):
 
 @check
 def a_backlog_is_consolidated_in_windows():
-    with ModelServer() as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models() as (node, models, call):
         models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
         remember(call, 450)
         dream(call, CONSOLIDATION)
@@ -65,9 +63,7 @@ def a_backlog_is_consolidated_in_windows():
 
 @check
 def a_model_that_does_not_answer_costs_no_episode():
-    with ModelServer() as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models() as (node, models, call):
         models.script({"schema": "ConsolidationVerdict", "status": 503})
         remember(call, 20)
         expect(dream(call, CONSOLIDATION, end=FAILED).attempt, 5)
@@ -102,9 +98,7 @@ def another_node_finishes_a_dream():
 
 @check
 def a_dream_brings_nothing_back_that_was_wiped():
-    with ModelServer() as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models() as (node, models, call):
         models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "delay": 2})
         remember(call, 20)
         job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid

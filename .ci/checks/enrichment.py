@@ -4,7 +4,7 @@ import re
 from collections import Counter
 
 from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, configure, eventually,
-                     expect, struct, values)
+                     expect, node_with_models, struct, values)
 
 STORY = f"{REPOSITORY}/examples/ada.json"
 TURNS = {"I am Ada. I work at Acme and live in Berlin.": 1614556800,
@@ -90,7 +90,6 @@ def a_story_is_known_now_and_then():
 def a_story_survives_the_death_of_its_node():
     with ModelServer("--story", STORY) as models, Node() as node:
         configure(node, models)
-        models.forget()
         episodes = tell(node.call)
         deaths = 0
         for wanted in range(3, 30, 4):
@@ -123,9 +122,7 @@ def another_node_finishes_a_story():
 
 @check
 def a_turn_that_no_model_understands_keeps_no_other_waiting():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models("--story", STORY) as (node, models, call):
         # Later turns are shown with this one, but not as their text.
         models.script({"route": "chat", "contains": 'Text: \\"I like tea.', "answer": "rubbish"})
         episodes = tell(call)
@@ -142,10 +139,7 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
 
 @check
 def turns_of_any_size_and_mode_are_enriched():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
-        models.forget()
+    with node_with_models("--story", STORY) as (node, models, call):
 
         def add(session, content, **fields):
             return call("AddEpisode", group_id="ada", session_id=session, content=content,
@@ -165,9 +159,7 @@ def turns_of_any_size_and_mode_are_enriched():
 
 @check
 def a_reviewer_reads_what_is_told():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models("--story", STORY) as (node, models, call):
         node.client.AssignRole(role="reviewer:tone", provider_id="default",
                                model_id="stand-in-chat")
         node.client.RegisterReviewer(reviewer={"reviewer_id": "tone", "display_name": "Tone",
@@ -193,10 +185,7 @@ def a_node_refuses_a_schedule_that_it_does_not_know():
 
 @check
 def a_group_waits_until_its_session_is_closed():
-    with ModelServer("--story", STORY) as models, Node(KELBRANT_ENRICH_SCHEDULE="batch") as node:
-        call = node.call
-        configure(node, models)
-        models.forget()
+    with node_with_models("--story", STORY, KELBRANT_ENRICH_SCHEDULE="batch") as (node, models, call):
         node.client.CreateSession(group_id="ada", session_id="chat")
         for number, words in enumerate(TURNS):
             call("AddEpisode", group_id="ada", session_id=f"side-{number}", content=words.encode())

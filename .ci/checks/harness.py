@@ -100,8 +100,18 @@ def configure_provider(node, *arguments, key="", status=0):
 
 
 def configure(node, models, chat="stand-in-chat"):
-    """Has the cluster use a ModelServer for everything."""
-    return configure_provider(node, models.url, chat, "stand-in-embed")
+    """Has the cluster use a ModelServer for everything, and returns what the example prints."""
+    printed = configure_provider(node, models.url, chat, "stand-in-embed")
+    models.forget()  # the question that the example asks
+    return printed
+
+
+@contextlib.contextmanager
+def node_with_models(*flags, **environment):
+    """A node, the ModelServer with these flags that it uses, and the way to call it."""
+    with ModelServer(*flags) as models, Node(**environment) as node:
+        configure(node, models)
+        yield node, models, node.call
 
 
 class FreePort:

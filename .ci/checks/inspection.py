@@ -9,7 +9,7 @@ import uuid
 from console import get
 from enrichment import STORY, check_story, tell
 from harness import (BUILD, Cluster, FreePort, ModelServer, Node, check, configure, eventually,
-                     expect, group_on, struct)
+                     expect, group_on, node_with_models, struct)
 
 LEADER = 4
 
@@ -56,9 +56,7 @@ def every_node_knows_the_cluster_and_its_own_shards():
 
 @check
 def a_node_tells_what_it_holds_and_has_done():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models("--story", STORY) as (node, models, call):
         episodes = tell(call)
         check_story(call, episodes)
 

@@ -4,7 +4,7 @@ import json
 import uuid
 
 from dreams import ABSTRACTION, VERDICT, dream, rows
-from harness import REPOSITORY, ModelServer, Node, check, configure, eventually, expect, struct
+from harness import REPOSITORY, check, eventually, expect, node_with_models, struct
 
 STORY = f"{REPOSITORY}/examples/ada.json"
 REUSE_SCORER_TRAIN, REINDEXING, CONTRADICTION = 0, 6, 8
@@ -16,9 +16,7 @@ def name(number):
 
 @check
 def a_subscriber_hears_what_comes_close_to_its_subject():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models("--story", STORY) as (node, models, call):
         told = call("Subscribe", group_id="ada", context_text="Acme")
         others = call("Subscribe", group_id="eve", context_text="Acme")
         subscription = next(told).sub_uuid
@@ -39,9 +37,7 @@ def a_subscriber_hears_what_comes_close_to_its_subject():
 
 @check
 def a_memory_tidies_itself_and_learns_from_its_use():
-    with ModelServer() as models, Node() as node:
-        call = node.call
-        configure(node, models)
+    with node_with_models() as (node, models, call):
         models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})
         call("ExecuteCypher",
              params=struct(group_id="g", turns=[name(number) for number in range(100, 120)]),

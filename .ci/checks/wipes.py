@@ -7,8 +7,8 @@ from uuid import uuid4
 import grpc
 
 from enrichment import STORY, chats, is_enriched, rows, tell
-from harness import (KELBRANT, Cluster, FreePort, ModelServer, Node, check, configure, eventually,
-                     expect, groups_on, run, struct)
+from harness import (KELBRANT, Cluster, FreePort, Node, check, eventually, expect, groups_on,
+                     node_with_models, run, struct)
 
 FAMILIES = ["g_node", "g_edge", "v_vec", "enrichment", "trig_subs", "dream_jobs"]
 
@@ -83,10 +83,7 @@ def a_wiped_group_is_gone_from_every_replica():
 
 @check
 def a_group_stays_wiped_when_its_model_answers():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        call = node.call
-        configure(node, models)
-        models.forget()
+    with node_with_models("--story", STORY) as (node, models, call):
         # Another group needs several answers, one after another. Once it has them, that for the
         # first one has long come.
         models.script({"route": "chat", "delay": 1})

@@ -16,8 +16,7 @@ using graph::Cf;
 using graph::Uuid16;
 namespace keys = graph::keys;
 
-// So many nodes and edges can go at once.
-constexpr size_t kAtOnce = 20'000;
+// So many nodes and edges go at once. All other writers of the shard wait for them.
 constexpr size_t kBatchSize = 1'000;
 // Others may add to the group all the while. They must not keep the wipe from its end.
 constexpr int kMaxWalks = 5;
@@ -52,8 +51,8 @@ class GraphScope {
   GraphScope(Engine& engine, std::string_view group_id) : engine_(engine), group_id_(group_id) {}
 
   Result<bool> is_large() const {
-    const size_t nodes = TRY(list<Nodes>({}, kAtOnce + 1)).size();
-    return nodes + TRY(list<Edges>({}, kAtOnce + 1)).size() > kAtOnce;
+    const size_t nodes = TRY(list<Nodes>({}, kBatchSize + 1)).size();
+    return nodes + TRY(list<Edges>({}, kBatchSize + 1)).size() > kBatchSize;
   }
 
   template <typename Elements>

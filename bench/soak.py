@@ -35,6 +35,8 @@ KEY = "sk-the-key-of-the-soak-test"
 TENANTS = 12
 LIFETIME = 90  # seconds, until a tenant is wiped
 PEOPLE = ["Ada", "Bob", "Carl", "Dora", "Emil", "Fay", "Gus", "Hana", "Ivan", "Jane"]
+# What is learned from a document belongs to no tenant and outlives them all.
+DOCUMENTS = [os.urandom(100_000) for _ in range(20)]
 PLACES = ["Berlin", "Lisbon", "Oslo", "Rome", "Paris", "Quito", "Riga", "Seoul", "Tunis", "Vienna"]
 
 
@@ -96,7 +98,7 @@ def live(agent, group, clock, until):
                                        focus_query=person)
         if number % 50 == 0:
             with clock.measure("AddDocument"):
-                agent.upload(os.urandom(100_000))
+                agent.upload(random.choice(DOCUMENTS))
         time.sleep(0.02)
     news.cancel()
 

@@ -71,7 +71,7 @@ class Shard {
   }
 
   std::shared_ptr<index::TextIndex> follow() {
-    return index::TextIndex::follow(machine_.feed(), *store_, kShard);
+    return index::TextIndex::follow(machine_.feed(), *store_, kShard, store_->memory_share() / 16);
   }
 
   size_t search(index::TextIndex& index, std::string_view text, const AclFilter& filter) const {

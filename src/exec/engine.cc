@@ -76,10 +76,11 @@ Engine::Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
                EngineCollaborators collaborators)
     : shard_(std::move(shard)),
       collaborators_(std::move(collaborators)),
-      text_index_(index::TextIndex::follow(shard_.machine->feed(), *shard_.store, shard_.id)),
+      text_index_(index::TextIndex::follow(shard_.machine->feed(), *shard_.store, shard_.id,
+                                           store().memory_share() / 16)),
       vector_indexes_(
           std::make_unique<index::HnswRegistry>(shard_.store, shard_.id, shard_.machine->feed())),
-      elements_(search::ElementCache::follow(shard_.machine->feed())),
+      elements_(search::ElementCache::follow(shard_.machine->feed(), store().memory_share() / 32)),
       raft_(std::move(raft)),
       queued_installs_(store().installs()) {}
 

@@ -79,7 +79,10 @@ Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOp
   auto families = budgeted_families(options, sync_mode);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
-  return std::shared_ptr<Store>(new Store(std::move(db), std::move(handles)));
+  // The meta store plans with none of it.
+  const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
+  return std::shared_ptr<Store>(
+      new Store(std::move(db), std::move(handles), options.budget.budget_bytes / shards));
 }
 
 }  // namespace kelbrant::storage

@@ -67,6 +67,9 @@ class Store {
   uint64_t installs() const { return installs_; }
   void count_install() const { ++installs_; }
 
+  // What this shard may plan with of the memory that all shards of the node share.
+  uint64_t memory_share() const { return memory_share_; }
+
   rivize::DbStats db_stats() const { return db_.stats(); }
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
@@ -74,11 +77,12 @@ class Store {
   Result<> settle() { return db_.settle(); }
 
  private:
-  Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families)
-      : db_(std::move(db)), families_(std::move(families)) {}
+  Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families, uint64_t memory_share)
+      : db_(std::move(db)), families_(std::move(families)), memory_share_(memory_share) {}
 
   rivize::DB db_;
   const std::vector<rivize::ColumnFamily*> families_;
+  const uint64_t memory_share_;
   mutable std::atomic<uint64_t> installs_ = 0;
 };
 

@@ -167,6 +167,15 @@ TEST(Store, FlushesWhenItsShareOfTheSharedBufferIsFull) {
   EXPECT_TRUE(eventually([&] { return store->db_stats().tables > 0; }));
 }
 
+TEST(Store, SharesTheMemoryOfTheNodeWithItsOtherShards) {
+  StoreOptions options = test_store_options();
+  const uint64_t budget = options.budget.budget_bytes;
+  for (const auto& [stores, share] : {std::pair(1U, budget), {2U, budget}, {5U, budget / 4}}) {
+    options.stores_on_node = stores;
+    EXPECT_EQ(TestStore(options)->memory_share(), share);
+  }
+}
+
 TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
   const TempDir dir;
   StoreOptions options = test_store_options();

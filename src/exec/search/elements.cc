@@ -5,7 +5,6 @@
 
 #include "graph/apply/attributes.h"
 #include "graph/builtins.h"
-#include "storage/budget.h"
 #include "storage/keys.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -63,8 +62,6 @@ EdgeFields::EdgeFields(const pb::EdgeRecord& record)
 }
 
 // --- The cache ---
-
-size_t ElementCache::default_bytes() { return storage::MemoryBudget::global().budget_bytes / 32; }
 
 std::shared_ptr<ElementCache> ElementCache::follow(graph::Feed& feed, size_t bytes) {
   const std::shared_ptr<ElementCache> cache(new ElementCache(bytes));

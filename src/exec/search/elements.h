@@ -63,10 +63,7 @@ using Links = std::vector<Link>;
 
 class ElementCache final : public graph::FeedFollower {
  public:
-  // A thirty-second of what the process means to use.
-  static size_t default_bytes();
-
-  static std::shared_ptr<ElementCache> follow(graph::Feed& feed, size_t bytes = default_bytes());
+  static std::shared_ptr<ElementCache> follow(graph::Feed& feed, size_t bytes);
 
   // Names a state of the shard. Whoever means to put something here asks for it before beginning
   // the transaction that it is read in, so that nothing older than the last change is kept.

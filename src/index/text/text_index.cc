@@ -5,7 +5,6 @@
 
 #include "graph/ascending_lookup.h"
 #include "graph/text/fields.h"
-#include "storage/budget.h"
 #include "storage/scan.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/values.h"
@@ -71,10 +70,6 @@ std::optional<DocumentLength> parse_length_key(ByteView key) {
 }
 
 }  // namespace
-
-size_t TextIndex::default_cache_bytes() {
-  return storage::MemoryBudget::global().budget_bytes / 16;
-}
 
 std::shared_ptr<TextIndex> TextIndex::follow(graph::Feed& feed, const storage::Store& store,
                                              uint32_t shard, size_t cache_bytes) {

@@ -52,14 +52,10 @@ struct TextView {
 
 class TextIndex final : public graph::FeedFollower {
  public:
-  // A sixteenth of what the process means to use.
-  static size_t default_cache_bytes();
-
   // The store outlives every search. Postings take no more than the given bytes, but for those that
   // searches are about to read.
   static std::shared_ptr<TextIndex> follow(graph::Feed& feed, const storage::Store& store,
-                                           uint32_t shard,
-                                           size_t cache_bytes = default_cache_bytes());
+                                           uint32_t shard, size_t cache_bytes);
 
   // Reads the documents, unless they are here. If nobody calls it, the first search does.
   ScorerResult<> load() EXCLUDES(mutex_);

@@ -17,8 +17,6 @@ namespace kelbrant::pack {
 
 using Id16 = std::array<uint8_t, 16>;
 
-inline constexpr size_t kPackCidSize = 36;
-
 // Of the manifest core's canonical encoding and its frames, whose digests have 32 bytes.
 Blake3Digest semantic_root(ByteView core, std::span<const pb::PackFrameDescriptor> frames);
 Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames);

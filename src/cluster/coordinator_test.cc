@@ -23,6 +23,7 @@ using wire::StatusCode;
 // Of a node that can lead any group.
 class Leaderships final : public raft::GroupLeadership {
  public:
+  raft::NodeId node_id() const override { return 1; }
   bool is_leader(raft::GroupId group) const override { return groups.at(group).is_leader; }
   raft::Index apply_lag(raft::GroupId) const override { return 0; }
   bool hosts(raft::GroupId group) const override { return groups.contains(group); }
@@ -105,6 +106,12 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
   // Whoever is no member does not learn of new leaders.
   leaderships_->groups[2].is_member = false;
   EXPECT_EQ(coordinator_.leader_of(2), 3);
+
+  // Before a new cluster has elected anybody, no node sends callers to itself.
+  table_.shards[1].leader_hint = 1;
+  routing_->publish(table_);
+  EXPECT_EQ(refusal(coordinator_.route_exact_shard(2)),
+            "UNAVAILABLE: not leader for the queried shard; leader is node 0 at  [leader 0 ]");
 }
 
 TEST_F(CoordinatorTest, RefusesWhatIsRoutedByAnOldTable) {

@@ -29,6 +29,8 @@ class GroupLeadership {
  public:
   virtual ~GroupLeadership() = default;
 
+  virtual NodeId node_id() const = 0;  // of this node
+
   // Whether this node leads the group and its store has every write that was ever answered.
   virtual bool is_leader(GroupId group) const = 0;
 

@@ -142,6 +142,7 @@ TEST_F(Triggers, CandidatesWaitUnlessTheyAreUrgent) {
 // Leads whatever it is asked for.
 class Leader final : public raft::GroupLeadership {
  public:
+  raft::NodeId node_id() const override { return 0; }
   bool is_leader(raft::GroupId) const override { return true; }
   raft::Index apply_lag(raft::GroupId) const override { return 0; }
   bool hosts(raft::GroupId) const override { return true; }

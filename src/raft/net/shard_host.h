@@ -85,7 +85,7 @@ class ShardHost final : public GroupLeadership, public WriteForwarder {
 
   std::shared_ptr<RaftTransportService> raft_transport_service() const { return service_; }
 
-  NodeId node_id() const { return node_; }
+  NodeId node_id() const override { return node_; }
   const std::shared_ptr<PeerDirectory>& peers() const { return peers_; }
   const std::shared_ptr<PeerChannels>& channels() const { return channels_; }
 

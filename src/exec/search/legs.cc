@@ -52,18 +52,17 @@ Result<bool> admits_edge(SearchContext& context, const Uuid16& uuid) {
   return edge && context.view.is_visible(*edge);
 }
 
-Result<bool> admits_episode(SearchContext& context, const Uuid16& uuid) {
-  const NodeFields* node = TRY(context.node(uuid));
-  if (!node || !node->is_episode) return false;
+// Whether the episode had happened by the time that the search looks at.
+bool admits_episode(const SearchContext& context, const NodeFields& node) {
   const graph::ReadMode& mode = context.view.read_mode;
   switch (mode.kind) {
     case graph::ReadMode::Kind::kAll:
       return true;
     case graph::ReadMode::Kind::kCurrent:
     case graph::ReadMode::Kind::kAsOf:
-      return !node->valid_at_us || *node->valid_at_us <= mode.at_us;
+      return !node.valid_at_us || *node.valid_at_us <= mode.at_us;
     case graph::ReadMode::Kind::kTxAt:
-      return node->created_at_us <= mode.at_us;
+      return node.created_at_us <= mode.at_us;
   }
   fatal("a read mode has a kind");
 }
@@ -83,13 +82,16 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
     return fail(ExecError::unsupported("BM25 retriever has no text index"));
   }
 
-  // A word that names its own field can find a fact in a search for nodes, and the other way round.
+  // A word that names its own field can find a fact or an episode in a search for entities, and the
+  // other way round.
   const auto is_fact = [](const index::TextHit& hit) {
     return hit.kind == storage::ElementKind::kEdge;
   };
   Admission admission([&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
-    return field != fields::kEpisodeContent || TRY(admits_episode(context, hit.element));
+    const NodeFields* node = TRY(context.node(hit.element));
+    if (node && node->is_episode) return admits_episode(context, *node);
+    return field != fields::kEpisodeContent;
   });
   const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
     return admission(hit);

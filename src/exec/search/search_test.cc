@@ -181,9 +181,11 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
 TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   shard_.put(episode(1, "we met in march", 100));
   shard_.put(episode(2, "we met in april", 200));
-  pb::SearchRequest met = request("met", {bm25("episode_content")});
-  met.filters = pb::Filters{.as_of_us = 199};
-  EXPECT_THAT(found(met), ElementsAre(1));
+  for (pb::SearchRequest met : {request("met", {bm25("episode_content")}),
+                                request("episode_content:met", {bm25("node_name_and_summary")})}) {
+    met.filters = pb::Filters{.as_of_us = 199};
+    EXPECT_THAT(found(met), ElementsAre(1));
+  }
 }
 
 TEST_F(SearchTest, WalksPreferShortAndStrongPaths) {

@@ -15,11 +15,6 @@
 #include "edge/identity.h"
 
 namespace kelbrant::raft {
-namespace {
-
-constexpr uint64_t kMaxPemSize = 1 << 20;
-
-}  // namespace
 
 TlsResult<std::string> read_pem_file(const std::string& path) {
   IoResult<Bytes> text = FileSystem::real().read_file(path, kMaxPemSize);

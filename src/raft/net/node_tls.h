@@ -102,6 +102,8 @@ struct HostPort {
 // From "https://host:port/", with or without scheme and slash.
 TlsResult<HostPort> host_port(std::string_view address);
 
+inline constexpr uint64_t kMaxPemSize = 1 << 20;
+
 // The PEM files of a TLS directory. A file is replaced in one durable step, so that no crash leaves
 // half a key, and is never readable to more than `mode` says.
 TlsResult<std::string> read_pem_file(const std::string& path);

@@ -123,8 +123,9 @@ void PeerPins::look_for_changes() {
     return known_roots();
   }();
   for (const auto& [peer, root] : in_use) {
-    const auto stored = read_pem_file(path_of(peer));
-    if (stored && *stored == root) continue;
+    const IoResult<Bytes> stored = FileSystem::real().read_file(path_of(peer), kMaxPemSize);
+    // Any other failure says nothing of the pin: the node may have run out of descriptors.
+    if (stored ? *stored == root : !stored.error().is_not_found()) continue;
     MutexLock lock(mutex_);
     searches_[peer.label()].outcome.reset();
     ++version_;
@@ -138,7 +139,8 @@ std::string PeerPins::path_of(const HostPort& peer) const {
 
 TlsResult<std::string> PeerPins::find(const HostPort& peer) const {
   const std::string path = path_of(peer);
-  if (FileSystem::real().stat(path)) {
+  const IoResult<FileInfo> pinned = FileSystem::real().stat(path);
+  if (pinned || !pinned.error().is_not_found()) {
     std::string pem = TRY(read_pem_file(path));
     // With no root at all, the system's own would be trusted.
     if (edge::read_certificates(pem).empty()) {

@@ -1,5 +1,9 @@
 #include "raft/net/peer_pins.h"
 
+#include <thread>
+
+#include <sys/resource.h>
+
 #include "base/testing/test.h"
 #include "edge/testing/certificates.h"
 #include "raft/net/testing/test_host.h"
@@ -118,6 +122,25 @@ TEST_F(PeerPinsTest, APeerComesBackWithANewCertificateOnceItsPinIsReplaced) {
   EXPECT_TRUE(eventually([&] { return !forward(); }));
   place(tls_dir(1), *two, *tls(2, AcceptFirst::kNo)->ca_pem);
   EXPECT_TRUE(eventually(forward));
+}
+
+TEST_F(PeerPinsTest, ANodeWithoutDescriptorsGoesOnTrustingItsPeers) {
+  const auto own = tls(1, AcceptFirst::kNo);
+  const HostPort peer{"127.0.0.1", 1};
+  const Pinned where{.pin_dir = tls_dir(1) + "/peers"};
+  must(write_pem_file(where.pin_dir + '/' + pin_file_name(peer), *own->ca_pem, 0644));
+  PeerPins pins(where, 1,
+                std::make_shared<PeerDirectory>(PeerDirectory::Addresses{{2, peer.target()}}));
+  must(pins.root(peer, std::chrono::seconds(30)).value());
+
+  const uint64_t version = pins.version();
+  rlimit descriptors{};
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &descriptors), 0);
+  const rlimit none{.rlim_cur = 0, .rlim_max = descriptors.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+  std::this_thread::sleep_for(PeerPins::kRetryInterval * 5 / 4);
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &descriptors), 0);
+  EXPECT_EQ(pins.version(), version);
 }
 
 TEST(PeerPins, NamesTheFileAfterTheAddress) {

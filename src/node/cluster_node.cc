@@ -55,14 +55,15 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
 Outcome<> check_owner(const std::string& dir, uint64_t id) {
   const std::string path = dir + "/node-id";
   FileSystem& files = FileSystem::real();
-  if (!files.stat(path)) {
+  const IoResult<Bytes> stored = files.read_file(path, 32);
+  if (!stored && stored.error().is_not_found()) {
     return in_context("opening the store",
                       files.replace_file(path, path + ".tmp", fmt::format("{}\n", id)));
   }
-  const Bytes owner = TRY(in_context("opening the store", files.read_file(path, 32)));
-  if (trim_white_space(owner) == std::to_string(id)) return {};
-  return fail(Failure{
-      fmt::format("{} belongs to node {}, and this is node {}", dir, trim_white_space(owner), id)});
+  const Bytes content = TRY(in_context("opening the store", stored));
+  const std::string_view owner = trim_white_space(content);
+  if (owner == std::to_string(id)) return {};
+  return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
 }
 
 // Members of the meta group that are no peers do not count.

@@ -68,6 +68,12 @@ TEST(ClusterNode, KeepsItsId) {
   EXPECT_THAT(start_as(1).error().message(),
               testing::EndsWith(" belongs to node 0, and this is node 1"));
   must(start_as(0));
+
+  // A file that cannot be read does not make the directory a new one.
+  const std::string path = dir / "node-id";
+  must(FileSystem::real().remove(path));
+  ASSERT_EQ(::symlink("node-id", path.c_str()), 0);
+  EXPECT_FALSE(start_as(1));
 }
 
 }  // namespace

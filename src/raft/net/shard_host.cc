@@ -163,10 +163,12 @@ std::optional<GroupStatus> ShardHost::group_status(GroupId group) const {
 
 kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId leader, GroupId group,
                                                                        pb::RaftCommand command) {
-  const std::string name = group == 0 ? "meta leader" : fmt::format("leader of group {}", group);
+  const auto name = [&] {
+    return group == 0 ? "meta leader" : fmt::format("leader of group {}", group);
+  };
   const std::optional<std::string> address = peers_->addr(leader);
   if (!address) {
-    return fail(edge::unavailable(fmt::format("no address known for {} {}", name, leader)));
+    return fail(edge::unavailable(fmt::format("no address known for {} {}", name(), leader)));
   }
   const auto channel = channels_->channel(leader, *address);
   if (!channel) return fail(edge::unavailable(channel.error().text));
@@ -175,7 +177,7 @@ kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId le
     TRY(authenticate_client_write_request(leader, request));
   }
   auto answer = TRY(channel->call(pb::RaftService::kClientWrite, request));
-  if (!answer.reply) return fail(edge::internal("empty ClientWrite reply from " + name));
+  if (!answer.reply) return fail(edge::internal("empty ClientWrite reply from " + name()));
   return std::move(*answer.reply);
 }
 

@@ -8,6 +8,7 @@
 
 #include "cluster/cypher_fanout.h"
 #include "cluster/testing/test_cluster.h"
+#include "cypher/planner.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
 #include "storage/uuid.h"
@@ -163,6 +164,19 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
   EXPECT_EQ(ask("MATCH (n) RETURN count(n)"), "count\n9");
   EXPECT_EQ(ask("MATCH (n) RETURN n.name ORDER BY n.name DESC LIMIT 3"),
             "n.name\n\"entity 8\"\n\"entity 7\"\n\"entity 6\"");
+}
+
+TEST_F(CoordinatorTest, AllShardsAnswerInTheMemoryOfOneQuery) {
+  const auto plan = must(cypher::plan_script(
+      must(cypher::parse_script("UNWIND [1] AS x RETURN $text")), cypher::VectorScans::kExact));
+  const exec::Params params = {{"text", storage::Value(std::string(400'000, 'x'))}};
+  exec::QueryMemory memory(1 << 20);
+  std::vector<std::string> outcomes;
+  for (const exec::SearchedShard& shard : shards_) {
+    outcomes.push_back(error_text(shard.engine()->execute_partial(*plan, params, {}, memory)));
+  }
+  EXPECT_THAT(outcomes, ElementsAre(kNoError, kNoError,
+                                    "the query keeps more than 1 MiB in memory at a time"));
 }
 
 TEST(CoordinatorOfAJoiner, AnswersForAllShardsOnceItIsAMemberOfEach) {

@@ -14,13 +14,16 @@ exec::EngineResult<exec::ExecOutcome> cypher_fanout(
   options.consistency = exec::ReadConsistency::stale(500);
   const auto plan =
       TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
+  exec::QueryMemory memory;
   std::vector<exec::PartialTable> answers;
   answers.reserve(shards.size());
   for (const auto& engine : shards) {
-    answers.push_back(TRY(engine->execute_partial(*plan, params, options)));
+    answers.push_back(TRY(engine->execute_partial(*plan, params, options, memory)));
   }
   exec::Table merged = TRY(exec::merge_fanout(*plan, std::move(answers)));
-  return exec::ExecOutcome{.columns = std::move(merged.columns), .rows = std::move(merged.rows)};
+  return exec::ExecOutcome{.columns = std::move(merged.columns),
+                           .rows = std::move(merged.rows),
+                           .memory = std::move(memory)};
 }
 
 }  // namespace kelbrant::cluster

@@ -95,11 +95,13 @@ EngineResult<ExecOutcome> Engine::execute(std::string_view script, const Params&
 }
 
 EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, const Params& params,
-                                                   const ScriptOptions& options) {
+                                                   const ScriptOptions& options,
+                                                   QueryMemory& memory) {
   ExecContext context = TRY(context_to_read(params, options));
-  PartialTable answer = TRY(exec::execute_partial(plan, context));
-  answer.memory = std::move(context.memory);
-  return answer;
+  context.memory = std::move(memory);
+  Result<PartialTable> answer = exec::execute_partial(plan, context);
+  memory = std::move(context.memory);
+  return TRY(std::move(answer));
 }
 
 EngineResult<ExecContext> Engine::context_to_read(const Params& params,

@@ -138,8 +138,9 @@ class Engine {
                                     const ScriptOptions& options = {});
 
   // This shard's part of the answer to a script that reads, to be merged with others (fanout.h).
-  EngineResult<PartialTable> execute_partial(const cypher::Plan& plan, const Params& params = {},
-                                             const ScriptOptions& options = {});
+  // `memory` is that of the whole query: what other shards have answered counts, too.
+  EngineResult<PartialTable> execute_partial(const cypher::Plan& plan, const Params& params,
+                                             const ScriptOptions& options, QueryMemory& memory);
 
   // --- Reads ---
 

@@ -1,7 +1,7 @@
 // One answer to a reading script that several shards have run.
 //
 //   for (const auto& engine : engines) {
-//     answers.push_back(TRY(engine->execute_partial(*plan, params, options)));
+//     answers.push_back(TRY(engine->execute_partial(*plan, params, options, memory)));
 //   }
 //   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
 //

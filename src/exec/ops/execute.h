@@ -35,7 +35,6 @@ struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
   std::optional<uint64_t> limit;
-  QueryMemory memory;  // of the query, which has ended
 };
 
 Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context);

@@ -371,6 +371,10 @@ TEST_F(Reads, TooManyPathsAreAnError) {
   EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[r*]->(b) RETURN count(p)"),
             "unsupported in read execution: variable-length expansion exceeds 1000000 paths");
   EXPECT_EQ(run("MATCH (a {name: 'N0'})-[*]->(b) RETURN b LIMIT 1"), "b\n(N1)");
+  ExecContext small = context();
+  small.memory = QueryMemory(1 << 20);
+  EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[*]->(b) RETURN count(p)", std::move(small)),
+            "the query keeps more than 1 MiB in memory at a time");
 }
 
 std::string repeated(std::string_view text, int times) {

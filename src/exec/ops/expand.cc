@@ -176,6 +176,7 @@ class VarLenExpandOp final : public Operator {
 
  private:
   static constexpr size_t kMaxPaths = 1'000'000;
+  static constexpr uint64_t kBytesPerPath = 96;  // beside what it shares with others
 
   Result<> start(ExecContext& context, const Row& row) {
     const NodeRef start = TRY(names_.from.bound_node(row));
@@ -198,6 +199,7 @@ class VarLenExpandOp final : public Operator {
       if (++paths_ > kMaxPaths) {
         return fail(ExecError::unsupported("variable-length expansion exceeds 1000000 paths"));
       }
+      TRY(kept_.add(context.memory, kBytesPerPath));
       queue_.push_back(path.extended(hop.edge, hop.node));
     }
     return {};
@@ -247,7 +249,7 @@ class VarLenExpandOp final : public Operator {
   std::optional<Path> to_extend_;  // the one last taken from the queue
   size_t paths_ = 0;
   std::unordered_map<Uuid16, std::vector<Hop>> hops_;
-  KeptMemory kept_;  // that they take
+  KeptMemory kept_;  // that they and the paths take
 };
 
 }  // namespace

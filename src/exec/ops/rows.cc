@@ -88,6 +88,7 @@ class UnwindOp final : public Operator {
     if (input_) input_->restart();
     started_ = false;
     items_ = RuntimeValue();
+    kept_.clear();
     at_ = 0;
   }
 

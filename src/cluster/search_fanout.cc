@@ -154,11 +154,7 @@ Result<std::vector<RankedResult>> rerank(std::vector<SearchContext>& shards, con
       const std::vector<Candidate> pool = search::union_pool(legs);
       search::Vectors vectors;
       for (const Candidate& candidate : pool) {
-        exec::ExecContext& view = home(candidate).view;
-        auto vector = TRY(view.load_vector(kind, candidate.uuid));
-        if (!vector) continue;
-        TRY(view.memory.take(vector->size() * sizeof(float)));
-        vectors.emplace(candidate.uuid, std::move(*vector));
+        vectors.merge(TRY(search::load_vectors(home(candidate), std::span(&candidate, 1), kind)));
       }
       return search::mmr(shards.front().view, pool, vectors, reranker.lambda, explain);
     }

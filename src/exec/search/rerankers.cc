@@ -44,18 +44,6 @@ std::vector<RankedResult> ranked(std::span<const Candidate> pool, Rate rate) {
   return results;
 }
 
-Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool,
-                             uint8_t kind) {
-  Vectors vectors;
-  for (const Candidate& candidate : pool) {
-    if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
-      TRY(context.view.memory.take(vector->size() * sizeof(float)));
-      vectors.emplace(candidate.uuid, std::move(*vector));
-    }
-  }
-  return vectors;
-}
-
 // The strongest bond that a node has. An edge has none.
 Result<float> hebbian_weight(SearchContext& context, const Candidate& candidate) {
   float best = 0;
@@ -285,6 +273,18 @@ Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker) {
         SearchError::invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
   }
   return static_cast<uint8_t>(reranker.vkind);
+}
+
+Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool,
+                             uint8_t kind) {
+  Vectors vectors;
+  for (const Candidate& candidate : pool) {
+    if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
+      TRY(context.view.memory.take(vector->size() * sizeof(float)));
+      vectors.emplace(candidate.uuid, std::move(*vector));
+    }
+  }
+  return vectors;
 }
 
 Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,

@@ -30,9 +30,12 @@ std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain);
 // The kind of vector that tells how alike two candidates are.
 Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker);
 
-// It compares each candidate with every other one, which may take long. `view` says how long
-// somebody waits.
+// Those that the candidates have.
 using Vectors = std::unordered_map<Uuid16, std::vector<float>>;
+Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool, uint8_t kind);
+
+// It compares each candidate with every other one, which may take long. `view` tells whether
+// somebody still waits.
 Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
                                       const Vectors& vectors, float lambda, bool explain);
 

@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "exec/testing/searched_shard.h"
+#include "exec/testing/stub_model.h"
 #include "graph/apply/edges/mirrors.h"
 
 namespace kelbrant::cluster {
@@ -72,21 +73,12 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
 }
 
 TEST_F(SearchFanoutTest, EmbedsTheQueryOnceForAllShards) {
-  class CountingModel final : public exec::search::SearchInference {
+  class CountingModel final : public exec::search::StubModel {
    public:
-    bool can_rerank() const override { return false; }
     bool can_embed() const override { return true; }
-    bool can_generate() const override { return false; }
-    exec::search::InferResult<std::vector<float>> rerank(std::string_view,
-                                                         const std::vector<std::string>&) override {
-      return {};
-    }
     exec::search::InferResult<std::vector<float>> embed(std::string_view) override {
       ++calls;
       return std::vector<float>{1, 0};
-    }
-    exec::search::InferResult<std::string> generate(std::string_view, std::string_view) override {
-      return {};
     }
 
     int calls = 0;

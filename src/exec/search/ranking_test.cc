@@ -15,6 +15,7 @@
 #include "exec/search/organizer.h"
 #include "exec/search/rerankers.h"
 #include "exec/testing/searched_shard.h"
+#include "exec/testing/stub_model.h"
 #include "graph/learning/access.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
@@ -59,10 +60,9 @@ std::string shown(const std::vector<pb::ScoreComponent>& components) {
 }
 
 // Answers with the same lines, and counts its calls.
-class ScriptedModel final : public SearchInference {
+class ScriptedModel final : public StubModel {
  public:
   bool can_rerank() const override { return true; }
-  bool can_embed() const override { return false; }
   bool can_generate() const override { return true; }
 
   InferResult<std::vector<float>> rerank(std::string_view,
@@ -70,7 +70,6 @@ class ScriptedModel final : public SearchInference {
     asked = fmt::format("{}", fmt::join(documents, "|"));
     return scores;
   }
-  InferResult<std::vector<float>> embed(std::string_view) override { return {}; }
   InferResult<std::string> generate(std::string_view, std::string_view user) override {
     ++calls;
     asked = user;

@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "dream/triggers/trigger_evaluator.h"
-#include "exec/search/inference.h"
+#include "exec/testing/stub_model.h"
 #include "graph/inspect/counts.h"
 #include "graph/queues/dream_jobs.h"
 #include "graph/rows.h"
@@ -141,22 +141,15 @@ TEST_F(Dreams, OfOtherGroupsAreNobodysBusiness) {
 }
 
 // Embeds every text as its length.
-class Lengths final : public exec::search::SearchInference {
+class Lengths final : public exec::search::StubModel {
  public:
-  bool can_rerank() const override { return false; }
   bool can_embed() const override { return true; }
-  bool can_generate() const override { return false; }
-  InferResult<std::vector<float>> rerank(std::string_view,
-                                         const std::vector<std::string>&) override {
-    return {};
-  }
   InferResult<std::vector<float>> embed(std::string_view text) override {
     ++calls;
     using exec::search::SearchInferError;
     if (text == "fail") return fail(SearchInferError(SearchInferError::Kind::kRetryable, "busy"));
     return std::vector<float>{static_cast<float>(text.size()), 1};
   }
-  InferResult<std::string> generate(std::string_view, std::string_view) override { return {}; }
 
   std::atomic<int> calls = 0;
 };

@@ -46,7 +46,6 @@ Result<> WriteRun::may_share_uuid(const std::optional<Other>& other) const {
 
 // Both changes would be whole records, and the one committed later would take the other back.
 Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
-  TRY(context_.check_wanted());
   if (!outside_ || !outside_->touches(element)) return {};
   return fail(changed_outside());
 }
@@ -54,6 +53,7 @@ Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
 // The element's state before the change that is about to be staged; null if there is none. What is
 // staged has been checked before.
 Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
+  TRY(context_.check_wanted());
   TRY(must_be_untouched_outside(node));
   if (const auto* staged = context_.overlay.node(node)) return staged->record;
   auto record = TRY(graph::get_node(context_.txn, context_.store, context_.shard, node));
@@ -63,6 +63,7 @@ Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
 }
 
 Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
+  TRY(context_.check_wanted());
   TRY(must_be_untouched_outside(edge));
   if (const auto* staged = context_.overlay.edge(edge)) return staged->record;
   auto record = TRY(graph::get_edge(context_.txn, context_.store, context_.shard, edge));

@@ -110,7 +110,7 @@ pb::FusionWeights materialized_weights(const Vector& logits) {
 }
 
 Vector logits_of(const Vector& weights) {
-  constexpr float kLeastMass = 1e-6f;  // a stored weight tells no less
+  constexpr float kLeastMass = 1e-6f;  // what is less is lost in a stored weight
   Vector logits;
   for (size_t i = 0; i < kWidth; ++i) {
     const float mass = (finite_or_zero(weights[i]) - kFloor) / kSoftmaxShare;

@@ -1,5 +1,5 @@
 // Growing and shrinking a running cluster. These methods only say which nodes are wanted; the
-// leader of each group then changes its members one by one (meta/membership.h).
+// leader of each group then changes its members one by one (meta/control/membership.h).
 
 #include <algorithm>
 #include <memory>

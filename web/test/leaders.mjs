@@ -26,4 +26,5 @@ await inBrowser(async (page) => {
   await until(allLed);
   await ask("kill", lost);
   await until((shown) => allLed(shown) && !shown.includes(lost));
+  await page.getByRole("cell", { name: "no answer" }).waitFor({ timeout: 300_000 });
 });

@@ -1,8 +1,9 @@
-import { RaftState, type ClusterStatus } from "@schema/admin_inspect_pb";
+import { RaftState, type ClusterStatus, type NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus, ShardKind } from "@schema/meta_pb";
 import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
+import { hasLeft, useSilentNodes } from "../../client/nodes";
 import { enumName } from "../../ui/format";
 import { Badge, Card, Loaded, ViewHead, type Tone } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -32,6 +33,12 @@ export default function Cluster() {
 }
 
 function Nodes({ status }: { status: ClusterStatus }) {
+  const silent = useSilentNodes();
+  const stateOf = (node: NodeStatusInfo): [string, Tone] => {
+    if (hasLeft(status, node)) return ["left", "neutral"];
+    if (silent?.includes(node.nodeId)) return ["no answer", "bad"];
+    return [enumName(NodeStatus, node.status), STATUS_TONES[node.status] ?? "warn"];
+  };
   return (
     <Card title="Nodes">
       <Table
@@ -44,12 +51,11 @@ function Nodes({ status }: { status: ClusterStatus }) {
           { label: "Node", value: (node) => node.nodeId },
           {
             label: "Status",
-            value: (node) => enumName(NodeStatus, node.status),
-            show: (node) => (
-              <Badge tone={STATUS_TONES[node.status] ?? "warn"}>
-                {enumName(NodeStatus, node.status)}
-              </Badge>
-            ),
+            value: (node) => stateOf(node)[0],
+            show: (node) => {
+              const [name, tone] = stateOf(node);
+              return <Badge tone={tone}>{name}</Badge>;
+            },
           },
           { label: "Address", value: (node) => node.addr },
           {

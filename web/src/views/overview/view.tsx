@@ -3,28 +3,35 @@ import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
+import { hasLeft, useSilentNodes } from "../../client/nodes";
 import { count, counted } from "../../ui/format";
 import { Card, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 
 export default function Overview() {
   const cluster = usePoll(2000, (options) => inspect.getClusterStatus({}, options));
+  const silent = useSilentNodes();
   return (
     <>
       <ViewHead title="Overview" polls={[cluster]} />
       <Loaded poll={cluster}>
         {(status) => {
-          const { nodes, shards, routingEpoch } = status;
-          const up = nodes.filter((node) => node.status === NodeStatus.UP).length;
+          const { shards, routingEpoch } = status;
+          const nodes = status.nodes.filter((node) => !hasLeft(status, node));
+          const up = nodes.filter(
+            (node) => node.status === NodeStatus.UP && !silent?.includes(node.nodeId),
+          ).length;
           const led = shards.filter((shard) => leaderOf(status, shard) !== undefined).length;
           const installing = shards.filter((shard) => shard.installing).length;
           const isWell = up === nodes.length && led === shards.length && installing === 0;
           return (
             <>
-              <Notice tone={isWell ? "good" : "warn"}>
-                {isWell
-                  ? "All is well: every node is up, and every shard has a leader."
-                  : "Something needs a look: see the figures below."}
-              </Notice>
+              {silent && (
+                <Notice tone={isWell ? "good" : "warn"}>
+                  {isWell
+                    ? "All is well: every node is up, and every shard has a leader."
+                    : "Something needs a look: see the figures below."}
+                </Notice>
+              )}
               <Stats>
                 <Stat
                   label="Nodes"

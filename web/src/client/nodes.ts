@@ -1,0 +1,21 @@
+// Which nodes belong to the cluster and answer. Its table of nodes forgets none that has left, and does
+// not notice when one is down.
+
+import type { ClusterStatus, NodeStatusInfo } from "@schema/admin_inspect_pb";
+import { NodeStatus } from "@schema/meta_pb";
+import { models, quietly } from "./clients";
+import { usePoll } from "./live";
+
+export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusInfo): boolean {
+  return (
+    status === NodeStatus.DRAINING &&
+    !cluster.shards.some(({ members }) => members.includes(nodeId))
+  );
+}
+
+/** The nodes that do not answer the one that is asked; nothing until that is known. */
+export function useSilentNodes(): bigint[] | undefined {
+  // It asks all nodes, whatever it is about.
+  const usage = usePoll(5000, (options) => models.getLlmUsage({}, { ...options, ...quietly() }));
+  return usage.data?.unreachableNodes ?? (usage.error && []);
+}

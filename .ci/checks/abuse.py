@@ -16,7 +16,7 @@ from kelbrant.v1 import raft_pb2
 from harness import Node, check, expect, groups_on
 from client import SCHEMAS, message_classes
 
-SECONDS = float(os.environ.get("KELBRANT_ABUSE_SECONDS", 15))
+SECONDS = float(os.environ.get("KELBRANT_ABUSE_SECONDS", 30))
 CALLERS = 8
 # One node cannot do its work after these, and should not.
 ON_PURPOSE = {"LeaveCluster"}

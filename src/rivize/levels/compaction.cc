@@ -1,7 +1,9 @@
 #include "rivize/levels/compaction.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
+#include <numeric>
 #include <optional>
 
 #include "rivize/levels/age.h"
@@ -55,9 +57,23 @@ Run overlapping(Run level, std::span<const TableRef> tables, Comparator comparat
   }
 }
 
-// A few neighbours of a level below 0: those that make the next level rewrite the least for what
-// they bring. Where older databases have versions of one key in two neighbours, both are taken or
-// none: else an older version would be left above the tombstone that hides it.
+uint64_t total_of(Run tables, uint64_t SstMeta::* count) {
+  return std::transform_reduce(tables.begin(), tables.end(), uint64_t{0}, std::plus(),
+                               [&](const TableRef& table) { return table->meta().*count; });
+}
+
+// How many bytes of the next level are written again for each one that leaves the two levels or
+// moves down. A tombstone takes along what it hides, about as much as any entry there.
+double cost_of_merging(Run upper, Run lower) {
+  const double rewritten = total_bytes(lower);
+  const double entries = std::max<uint64_t>(total_of(lower, &SstMeta::entries), 1);
+  const double hidden = std::min(total_of(upper, &SstMeta::tombstones) / entries, 1.0) * rewritten;
+  return (rewritten - hidden) / (std::max<uint64_t>(total_bytes(upper), 1) + hidden);
+}
+
+// A few neighbours of a level below 0, those that cost the least. Where older databases have
+// versions of one key in two neighbours, both are taken or none: else an older version would be
+// left above the tombstone that hides it.
 Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConfig& config) {
   constexpr size_t kFew = 4;
   const Run tables = levels.level(level);
@@ -74,7 +90,7 @@ Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConf
     const Run below = narrow(levels.level(level + 1), levels.comparator(),
                              Bound::included(few.front()->meta().smallest),
                              Bound::included(few.back()->meta().largest));
-    const double cost = static_cast<double>(total_bytes(below)) / std::max<uint64_t>(bytes, 1);
+    const double cost = cost_of_merging(few, below);
     if (cost >= least) continue;
     cheapest = few;
     least = cost;

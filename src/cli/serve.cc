@@ -1,5 +1,6 @@
 #include "cli/serve.h"
 
+#include <chrono>
 #include <csignal>
 #include <memory>
 #include <string_view>
@@ -10,12 +11,14 @@
 
 #include "base/heap.h"
 #include "base/log.h"
+#include "base/threads/periodic_thread.h"
 #include "cli/config/file.h"
 #include "cli/serve_args.h"
 #include "node/bare_node.h"
 #include "node/cluster_node.h"
 #include "node/console_server.h"
 #include "node/node_metrics.h"
+#include "storage/budget.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -56,6 +59,10 @@ node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::Console
   if (console) node.handles.add(std::move(console));
   TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
   const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
+  const PeriodicThread heap("kelbrant-heap", [] {
+    return_freed_memory(storage::MemoryBudget::global().budget_bytes / 8);
+    return std::chrono::seconds(10);
+  });
   while (true) ::pause();
 }
 

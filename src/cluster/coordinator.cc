@@ -104,7 +104,8 @@ std::optional<raft::NodeId> Coordinator::find_leader(const meta::Routing& routin
   if (status && status->is_member) return status->leader_id;
   const auto& shards = routing.table().shards;
   const auto info = std::ranges::find(shards, shard, &pb::ShardInfo::shard_id);
-  // The table of a new cluster names a leader before there is one. If it is this node, it would know.
+  // The table of a new cluster names a leader before there is one. If it were this node, it would
+  // know.
   if (info == shards.end() || info->leader_hint == leadership_->node_id()) return std::nullopt;
   return info->leader_hint;
 }

@@ -477,9 +477,9 @@ TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH {a: x} AS x", 4990) + " RETURN 1"), too_deep);
   EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" WITH collect(x) AS x", kNested) + " RETURN 1"),
             too_deep);
-  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", 4990) + " RETURN x"), "x\n1");
-  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", 2490) + " RETURN x"), "x\n1");
-  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" OPTIONAL MATCH (:Saga)", 2490) + " RETURN x"),
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" UNWIND [x] AS x", kNested) + " RETURN x"), "x\n1");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" MATCH (:Saga)", kNested / 2) + " RETURN x"), "x\n1");
+  EXPECT_EQ(run("UNWIND [1] AS x" + repeated(" OPTIONAL MATCH (:Saga)", kNested / 2) + " RETURN x"),
             "x\n1");
 }
 

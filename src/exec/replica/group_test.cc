@@ -210,8 +210,8 @@ TEST(Group, AnEntryFromBeforeARestartAnswersNoNewProposal) {
     ASSERT_OK(group[0].node().campaign());
     ASSERT_TRUE(eventually([&] { return group[0].node().is_leader_sync(); }));
     auto answer = write_later(group[0], std::to_string(life));
-    ASSERT_OK(group[0].node().status());
-    ASSERT_OK(group[0].node().status());
+    // After the empty entry of its election.
+    ASSERT_TRUE(eventually([&] { return must(group[0].node().status()).persisted_entries == 2; }));
     if (life == 0) continue;
     group.network().set_filter(nullptr);
     EXPECT_EQ(must(answer.wait()).index, 5);

@@ -121,11 +121,11 @@ TEST_F(InstallerTest, GoesOnFromWhereverItWasInterrupted) {
   for (size_t round = 0; round < 20; ++round) {
     const TestPack pack(300, 5, 1000 + round);
     std::stop_source stop;
+    uint64_t reads = random.below(60);
     if (round < 8) {
       proposer_->left_to_pass = round;  // seven are all that an install needs
     } else {
       // Among the pages, in the proof, or among the chunks.
-      uint64_t reads = random.below(60);
       disk_->before_each([&](const FileOperation& operation) {
         if (operation.kind == FileOp::kRead && reads-- == 0) stop.request_stop();
       });

@@ -5,8 +5,8 @@ how they meet."""
 import math
 import os
 import random
-import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from uuid import UUID
 
 import grpc
@@ -46,10 +46,9 @@ class Requests:
         self.known = known  # uuids of records that exist
 
     def value(self, field):
-        if field.name in ("group_id", "group_ids") and self.random.random() < 0.8:
-            return self.random.choice(self.groups)
-        if field.name == "query" and self.random.random() < 0.8:
-            return self.random.choice(SCRIPTS)
+        usual = {"group_id": self.groups, "group_ids": self.groups, "query": SCRIPTS}.get(field.name)
+        if usual and field.type == Field.TYPE_STRING and self.random.random() < 0.8:
+            return self.random.choice(usual)
         if field.cpp_type in NUMBERS:
             return self.random.choice(NUMBERS[field.cpp_type])
         if field.cpp_type == Field.CPPTYPE_ENUM:
@@ -144,11 +143,8 @@ def no_request_ends_a_node_or_stops_a_shard():
                         if time.monotonic() > until:
                             break
 
-        threads = [threading.Thread(target=abuse, args=(number,)) for number in range(CALLERS)]
-        for thread in threads:
-            thread.start()
-        for thread in threads:
-            thread.join()
+        with ThreadPoolExecutor(CALLERS) as callers:
+            list(callers.map(abuse, range(CALLERS)))
         assert node.is_running(), "the node has ended"
         expect((unimplemented, slow), (set(), set()))
         for _ in range(2):

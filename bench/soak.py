@@ -243,7 +243,7 @@ def main():
     directory = tempfile.mkdtemp(prefix="soak-", dir=os.environ["KELBRANT_BUILD"])
     os.chdir(directory)
     faults = soak(wanted.minutes, wanted.memory)
-    sys.exit("\n".join(faults))
+    sys.exit("\n".join(faults) or None)
 
 
 main()

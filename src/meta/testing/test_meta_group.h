@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "meta/meta_group.h"
 #include "meta/testing/test_state.h"
@@ -16,8 +17,14 @@ class TestMetaGroup final : public MetaProposer {
  public:
   raft::Outcome<pb::MetaReply> propose_with_reply(const pb::MetaCommand& command) override {
     const MutexLock lock(mutex_);
-    if (failure) return fail(raft::Failure{*failure});
+    if (failure_) return fail(raft::Failure{*failure_});
     return state.apply(command);
+  }
+
+  // All proposals to come.
+  void fail_with(std::optional<std::string> failure) {
+    const MutexLock lock(mutex_);
+    failure_ = std::move(failure);
   }
 
   // What services are given. The group outlives it.
@@ -27,10 +34,10 @@ class TestMetaGroup final : public MetaProposer {
   }
 
   TestState state;
-  std::optional<std::string> failure;  // of all proposals to come
 
  private:
   Mutex mutex_;
+  std::optional<std::string> failure_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::meta

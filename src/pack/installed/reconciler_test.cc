@@ -129,10 +129,10 @@ TEST_F(ReconcilerTest, ADamagedFileIsGivenUpAfterADay) {
 TEST_F(ReconcilerTest, AFailureThatPassesDecidesNothing) {
   const auto left = leave(TestPack(), State::kFailed);
   clock_.advance(hours(48));
-  meta_.failure = "no quorum";
+  meta_.fail_with("no quorum");
   run();
   EXPECT_EQ(row(left).state, State::kFailed);
-  meta_.failure.reset();
+  meta_.fail_with(std::nullopt);
   run();
   EXPECT_EQ(row(left).state, State::kReady);
 }

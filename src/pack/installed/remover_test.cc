@@ -70,17 +70,17 @@ TEST_F(RemoverTest, NothingOfThePackIsLeftAndItStaysRemoved) {
 TEST_F(RemoverTest, ARemovalCanGoOnAfterAnyStep) {
   const auto pack = install(TestPack());
   // The catalog fails before anything is done, and after the records are gone.
-  meta_.failure = "no quorum";
+  meta_.fail_with("no quorum");
   EXPECT_EQ(remove(pack), "pack installation is temporarily unavailable");
   EXPECT_EQ(state_of(pack), State::kReady);
   EXPECT_TRUE(is_stored(pack));
-  meta_.failure.reset();
+  meta_.fail_with(std::nullopt);
   ASSERT_TRUE(must(catalog_.claim_deletion(pack)));
-  meta_.failure = "no quorum";
+  meta_.fail_with("no quorum");
   EXPECT_EQ(remove(pack), "pack installation is temporarily unavailable");
   EXPECT_EQ(state_of(pack), State::kDeleting);
   EXPECT_FALSE(is_stored(pack));
-  meta_.failure.reset();
+  meta_.fail_with(std::nullopt);
   EXPECT_OK(remover_.cleanup(*must(catalog_.read_descriptor(pack.pack_cid))));
   EXPECT_EQ(state_of(pack), State::kTombstoned);
 }

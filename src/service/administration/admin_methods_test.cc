@@ -54,7 +54,7 @@ TEST_F(AdminTest, RecordsRevocationsAndPolicies) {
               "INVALID_ARGUMENT: cid must be the binary CID of a delegation");
   }
   EXPECT_EQ(refusal(AdminService::kSetGroupPolicy, {}), "INVALID_ARGUMENT: group_id is required");
-  group.failure = "no leader";
+  group.fail_with("no leader");
   EXPECT_EQ(refusal(AdminService::kRevoke, {.cid = cid}),
             "UNAVAILABLE: meta revocation proposal failed: no leader");
 }
@@ -119,7 +119,7 @@ TEST_F(AdminTest, TakesNodesInAndLetsThemGo) {
             "NOT_FOUND: node 42 is not registered");
   EXPECT_EQ(refusal(AdminService::kJoinCluster, {.node_id = 4}),
             "INVALID_ARGUMENT: addr is required");
-  group.failure = "no leader";
+  group.fail_with("no leader");
   EXPECT_EQ(refusal(AdminService::kJoinCluster, {.node_id = 4, .addr = "h:4"}),
             "UNAVAILABLE: registering the joining node failed: no leader");
   EXPECT_EQ(refusal(AdminService::kLeaveCluster, {.node_id = 7}),

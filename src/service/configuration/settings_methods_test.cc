@@ -96,7 +96,7 @@ TEST_F(SettingsTest, SayWhyTheyDoNotChange) {
             R"(INVALID_ARGUMENT: setting "cluster.listen" is not runtime-editable)");
   EXPECT_EQ(refusal("debug_log.max_events", "99"),
             "INVALID_ARGUMENT: debug_log.max_events must be >= 100, got 99");
-  group.failure = "no leader";
+  group.fail_with("no leader");
   EXPECT_EQ(refusal("debug_log.max_events", "100"),
             "INTERNAL: propose SetSetting failed: no leader");
 }

@@ -86,11 +86,11 @@ TEST_F(SubscriptionCustodyTest, SpendsEachRefreshTokenOnce) {
 
 TEST_F(SubscriptionCustodyTest, KeepsWhatCannotBeStoredYet) {
   store("old", "r-1", 0);
-  group_.failure = "no leader";
+  group_.fail_with("no leader");
   const std::string renewed = token();
   EXPECT_EQ(token(), renewed);
   EXPECT_EQ(renewals(), 1);
-  group_.failure.reset();
+  group_.fail_with(std::nullopt);
   // It is stored with one of the next calls, for the other nodes and the next start.
   const auto another = std::make_shared<SubscriptionCustody>(config_);
   const auto is_stored = [&] {

@@ -115,10 +115,10 @@ TEST_F(PackUpdatesTest, ConfirmNothingElse) {
 
 TEST_F(PackUpdatesTest, CanBeConfirmedAgainAfterAFailure) {
   const pb::PackUpdatePreview preview = prepare();
-  group.failure = "no leader";
+  group.fail_with("no leader");
   EXPECT_EQ(error_text(updates.confirm(confirmation(preview))),
             "UNAVAILABLE: pack installation is temporarily unavailable");
-  group.failure.reset();
+  group.fail_with(std::nullopt);
 
   // The proposal had been applied after all.
   pb::PackMount replacement = *preview.current_mount;

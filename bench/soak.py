@@ -140,10 +140,11 @@ def milliseconds(times, part):
 
 
 def growth(samples, column):
-    """How much more the last quarter takes than the one before it."""
+    """How much more the last quarter takes than the one before it. Logs and heaps grow until they are
+    cut back, so only their lowest states can be compared."""
     quarter = len(samples) // 4 or 1
-    mean = lambda some: sum(sample[column] for sample in some) / len(some)  # noqa: E731
-    return mean(samples[-quarter:]) / mean(samples[-2 * quarter:-quarter]) - 1
+    least = lambda some: min(sample[column] for sample in some)  # noqa: E731
+    return least(samples[-quarter:]) / least(samples[-2 * quarter:-quarter]) - 1
 
 
 def secrets_in(node, admin, console):

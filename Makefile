@@ -61,6 +61,7 @@ tsan: ## Run the tests under the thread sanitizer
 
 bench: build ## Run every benchmark
 	@tools/install-packages.sh bench
+	@flock build/web.lock web/prepare.sh --all
 	@tools/run-benchmarks.sh build/release
 
 fuzz: ## Search for inputs that break the parsers of what comes from outside

@@ -2,8 +2,8 @@
 //
 // What dreams cost a node on which nothing happens, and what it costs to learn.
 //
-//   tick          the scheduler's look at 200,000 episodes, all consolidated, in 10 groups and in
-//                 1,000
+//   tick          a scheduler's first look at 200,000 episodes, all consolidated, in 10 groups and
+//                 in 1,000
 //   poll          the pool's look at its queue, with 100 finished jobs and with 100,000
 //   hebbian       writing what nodes have to do with each other: 20,000 new pairs and 200,000, half
 //                 of them with one busy node
@@ -79,10 +79,14 @@ void tick(const std::string&) {
       episode.attributes.insert_or_assign("consolidated_at", pb::PValue::int_value(1));
       return pb::Effect::put_node(std::move(episode));
     });
-    dream::DreamScheduler scheduler(shard.engine(), policies(),
-                                    std::make_shared<inference::InferenceLimits>());
-    scheduler.schedule_once();  // queues the abstractions
-    return best_of(5, [&] { scheduler.schedule_once(); });
+    const auto look = [&] {
+      // One that has looked before counts only the episodes of groups with new nodes.
+      dream::DreamScheduler(shard.engine(), policies(),
+                            std::make_shared<inference::InferenceLimits>())
+          .schedule_once();
+    };
+    look();  // queues the abstractions
+    return best_of(5, look);
   };
   compare(cost_of(10), cost_of(1000), 3);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -37,6 +38,13 @@ constexpr size_t kMostPlanned = 16'384;
 // A weight that decays differs from the stored one all the time. This much is worth a write.
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
+
+// Looking at all pairs reads the nodes and edges of each. This share of the time is enough for what
+// fades over days.
+constexpr int64_t kRestPerWork = 100;
+
+// Between the time in a counter and its commit.
+constexpr int64_t kLongestFlushUs = 60'000'000;
 
 constexpr std::string_view kWeight = "hebbian_weight";
 constexpr std::string_view kPotentiated = "hebbian_potentiated";
@@ -297,6 +305,11 @@ class DreamConsolidation::Pairs {
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
+  const int64_t start_us = clock_.now_us();
+  const bool was_set_back = start_us < pairs_seen_us_;
+  const bool sees_all = start_us >= all_pairs_due_us_ || was_set_back;
+  const int64_t since_us =
+      sees_all ? std::numeric_limits<int64_t>::min() : pairs_seen_us_ - kLongestFlushUs;
 
   struct Plan {
     std::vector<UuidPair> changes;
@@ -311,7 +324,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
     const auto judge = [&](ByteView key, ByteView row) -> exec::Result<storage::Walk> {
       const auto pair = keys::pcoact_pair_from_key(key);
       const auto counter = wire::decode<pb::CoactCounter>(row);
-      if (!pair || !counter) return storage::Walk::kContinue;
+      if (!pair || !counter || counter->last_update_us < since_us) return storage::Walk::kContinue;
       switch (TRY(pairs.judge(*pair, *counter)).act) {
         case Pairs::Act::kNothing:
           return storage::Walk::kContinue;
@@ -387,8 +400,14 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
     if (const auto gone = graph::retire_coact(store, shard, next.forgotten); !gone) {
       return fail(exec::ExecError(gone.error()));
     }
-    if (next.is_last) return committed;
+    if (next.is_last) break;
   }
+  pairs_seen_us_ = start_us;
+  if (sees_all) {
+    const int64_t end_us = clock_.now_us();
+    all_pairs_due_us_ = end_us + kRestPerWork * (end_us - start_us);
+  }
+  return committed;
 }
 
 // --- The weights of searches ---

@@ -41,7 +41,8 @@ class DreamConsolidation {
   exec::EngineResult<uint64_t> materialize_pas();
 
   // Nodes of one tag that are often found together get an edge `SIMILAR_TO`, or a weight on the
-  // edge that they have. A pair that is too weak for either is forgotten.
+  // edge that they have. A pair that is too weak for either is forgotten. Each pass looks at the
+  // pairs that were found lately, and one now and then at all, whose weights have faded meanwhile.
   exec::EngineResult<uint64_t> materialize_hebbian();
 
   exec::EngineResult<uint64_t> materialize_fusion();
@@ -60,6 +61,8 @@ class DreamConsolidation {
   const std::shared_ptr<SearchLearning> learning_;  // may be null
   const HebbianThresholds thresholds_;
   const Clock& clock_;
+  int64_t pairs_seen_us_ = 0;     // when the last pass over pairs began
+  int64_t all_pairs_due_us_ = 0;  // when the next one looks at all
   uint64_t last_fusion_step_ = 0;
   std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // of each group
 };

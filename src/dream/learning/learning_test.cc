@@ -170,6 +170,41 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   EXPECT_EQ(pass_with(strangers, {.weight = 0.1F, .count = 1}), 0) << "a new leader meets them";
 }
 
+// Each reading takes a second.
+class SlowClock final : public Clock {
+ public:
+  int64_t now_ns() const override {
+    clock.advance(std::chrono::seconds(1));
+    return clock.now_ns();
+  }
+
+  mutable ManualClock clock;
+};
+
+TEST_F(Learning, APassThatTakesLongLooksAtOldPairsLessOften) {
+  exec::SearchedShard& shard = shards[0];
+  const SlowClock slow;
+  DreamConsolidation consolidation(*shard.engine(), learning, {}, slow);
+  const auto search = [&](uint64_t first, uint64_t second) {
+    const graph::Coactivation pair[] = {{numbered_uuid(first), numbered_uuid(second), 0, 5}};
+    must(graph::flush_coact(shard.engine()->store(), 0, pair, slow.now_us()));
+  };
+  const auto forget_edges_of = [&](uint64_t node) {
+    for (const auto& edge : read(shard, graph::expand_out, numbered_uuid(node), std::nullopt)) {
+      shard.put({pb::Effect::delete_edge({.edge_uuid = edge.edge.to_bytes()})});
+    }
+  };
+  search(1, 2);
+  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
+  slow.clock.advance(std::chrono::seconds(70));
+  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  forget_edges_of(1);
+  search(2, 3);
+  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1) << "only the new pair";
+  slow.clock.advance(hours(1));
+  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1) << "the old one too";
+}
+
 TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
   exec::SearchedShard& shard = shards[0];
   shard.put(entity(6, "a stranger", "g2"));

@@ -72,17 +72,17 @@ Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOp
       options.budget.shared_write_buffer(options.stores_on_node));
   rivize::Options db_options =
       unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
-  db_options.block_cache_bytes = options.block_cache_bytes;
+  // The meta store plans with none of it.
+  const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
+  const uint64_t memory_share = options.budget.budget_bytes / shards;
+  db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);
   rivize::DB db = TRY(open_or_name(std::move(db_options)));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
   auto families = budgeted_families(options, sync_mode);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
-  // The meta store plans with none of it.
-  const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
-  return std::shared_ptr<Store>(
-      new Store(std::move(db), std::move(handles), options.budget.budget_bytes / shards));
+  return std::shared_ptr<Store>(new Store(std::move(db), std::move(handles), memory_share));
 }
 
 }  // namespace kelbrant::storage

@@ -48,10 +48,7 @@ Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& cl
         return *std::move(batch);
       });
   if (!is_changed) return false;
-  // Indexes that are behind catch up when they are searched.
-  if (!committed && committed.error().kind() != exec::EngineError::Kind::kHnsw) {
-    return fail(DreamError::commit(committed.error()));
-  }
+  if (!committed) return fail(DreamError::commit(committed.error()));
   return true;
 }
 

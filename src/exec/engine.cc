@@ -65,7 +65,7 @@ EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
   TRY(engine->rebuild_queue("indexed"));
   // Or else the first search would wait for it. What cannot be read concerns only searches.
   (void)engine->text_index_->load();
-  (void)engine->vector_indexes_->maintain_after_commit();
+  engine->maintain_indexes();
   return engine;
 }
 
@@ -147,7 +147,7 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
     ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));
   }());
-  TRY(maintain_indexes());
+  maintain_indexes();
   return outcome;
 }
 
@@ -202,7 +202,7 @@ EngineResult<ApplyReply> Engine::commit_in_gate(Commit kind, Propose propose) {
     return TRY(propose(TRY(catch_up_to_write())));
   }());
   // By now the next writer is at work.
-  TRY(maintain_indexes());
+  maintain_indexes();
   return reply;
 }
 
@@ -254,7 +254,6 @@ graph::Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
 
 std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
   std::vector<EngineResult<ApplyReply>> answers;
-  uint64_t applied_index = 0;
   {
     const WriteGate::Hold hold(gate_, mode);
     const EngineResult<uint64_t> term = catch_up_to_write();
@@ -275,7 +274,6 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGa
     }
     for (ApplyOutcome& outcome : shard_.applier->apply_in_term(batches, *term)) {
       if (outcome) {
-        applied_index = std::max(applied_index, outcome->applied_index);
         answers.push_back(*outcome);
       } else {
         answers.push_back(fail(ExecError(outcome.error())));
@@ -284,22 +282,15 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGa
     if (failure) answers.push_back(fail(*std::move(failure)));
   }
 
-  if (applied_index == 0) return answers;
-  if (const auto maintained = maintain_indexes(); !maintained) {
-    for (auto& answer : answers) {
-      if (answer) answer = fail(maintained.error());
-    }
-  }
+  maintain_indexes();
   return answers;
 }
 
 // --- What is derived from the shard's rows ---
 
-EngineResult<> Engine::maintain_indexes() const {
-  const auto maintained = vector_indexes_->maintain_after_commit();
-  if (!maintained) return fail(EngineError::hnsw(maintained.error().message()));
-  return {};
-}
+// So that the next search need not. If it fails, the write has not: that search tries again, and
+// tells what is wrong.
+void Engine::maintain_indexes() const { (void)vector_indexes_->maintain_after_commit(); }
 
 EngineResult<> Engine::refresh_queue() {
   if (queued_installs_ == store().installs()) return {};

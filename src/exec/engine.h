@@ -151,7 +151,6 @@ class Engine {
   // --- Commits ---
 
   // Each runs the builder once, inside the gate, and commits nothing if it fails (batch_builder.h).
-  // An error of kind `kHnsw` says that the batch is committed, and the vector indexes are behind.
 
   // For what a client waits for.
   template <typename Builder>
@@ -244,7 +243,7 @@ class Engine {
   EngineResult<graph::ApplyReply> commit_in_gate(Commit kind, Propose propose);
   Result<graph::ApplyReply> apply(Commit kind, const pb::EffectsBatch& batch, uint64_t term);
 
-  EngineResult<> maintain_indexes() const;
+  void maintain_indexes() const;
   EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);
   EngineResult<> rebuild_queue(std::string_view done) const;
 

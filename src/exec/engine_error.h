@@ -30,7 +30,7 @@ class EngineError {
     kRaft,
     kReadBarrier,
     kSnapshotInstalling,
-    kHnsw,  // of the indexes that are derived from the shard's rows; what was committed stays so
+    kHnsw,  // of what is derived from the shard's rows
     kSearch,
     kFanout,
   };

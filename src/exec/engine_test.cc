@@ -293,17 +293,18 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
               ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
                           index::HnswIndexSize{.vkind = 1}, index::HnswIndexSize{.vkind = 2}));
 
-  // A write that they cannot follow is committed all the same, and reads do without them.
+  // A write that they cannot follow succeeds all the same: whoever was told of a failure would
+  // repeat it. Only searches hear of the fault.
   const storage::Key damaged =
       storage::keys::vlog_key(0, engine_->applier().current_index() + 1, 0xffff);
   rivize::Txn txn = engine_->store().begin();
   ASSERT_OK(txn.put(engine_->store()[storage::Cf::kVLog], damaged, "\xff"));
   ASSERT_OK(txn.commit());
-  EXPECT_THAT(run("MATCH (n) SET n.name = 'B'"),
-              StartsWith("hnsw maintenance failed: v_log decode: "));
-  EXPECT_EQ(engine_->commit_prebuilt_background(batch(node('b', "C"))).error().kind(),
-            EngineError::Kind::kHnsw);
+  EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "1 rows, 0 created, 1 batches\n");
+  EXPECT_OK(engine_->commit_prebuilt_background(batch(node('b', "C"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
+  EXPECT_THAT(error_text(engine_->vector_indexes().maintain_after_commit()),
+              StartsWith("v_log decode: "));
 }
 
 TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsQueueMadeAnewOnce) {

@@ -52,12 +52,6 @@ edge::Result<> check_group(const edge::Call& call, std::string_view method,
 
 edge::Status engine_error_to_status(const exec::EngineError& error);
 
-// Whether a write is stored although the engine reports an error: only its indexes are behind, and
-// catch up when they are searched. A client that is told of a failure would write the same again.
-inline bool is_committed(const exec::EngineError& error) {
-  return error.kind() == exec::EngineError::Kind::kHnsw;
-}
-
 // What the shard's leader shows now, all of it from one moment.
 edge::Result<rivize::Txn> begin_read(exec::Engine& engine);
 
@@ -143,9 +137,7 @@ auto commit(exec::Engine& engine, Build&& build) {
     return write.take();
   };
   const auto committed = engine.commit_built_batch(builder);
-  if (!committed && !is_committed(committed.error())) {
-    return Reply(fail(engine_error_to_status(committed.error())));
-  }
+  if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
   if (!*built) return Reply(fail(*built->error().refusal()));
   if constexpr (std::is_void_v<typename Built::value_type>) {
     return Reply();

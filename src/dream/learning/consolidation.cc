@@ -123,10 +123,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
       return built;
     };
     for (const auto& answer : engine_.commit_run(build, exec::WriteGate::Mode::kBackground)) {
-      // Indexes that are behind catch up when they are searched.
-      if (!answer && answer.error().kind() != exec::EngineError::Kind::kHnsw) {
-        return fail(answer.error());
-      }
+      if (!answer) return fail(answer.error());
     }
     committed += effects;
     planned = planned.subspan(checked);

@@ -147,9 +147,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   auto committed = commit();
   while (outcome == Outcome::kMustWait) committed = commit();
   if (refusal) return fail(*std::move(refusal));
-  // Indexes that are behind catch up when they are searched.
-  if (!committed && outcome != Outcome::kNothingLeft &&
-      committed.error().kind() != exec::EngineError::Kind::kHnsw) {
+  if (!committed && outcome != Outcome::kNothingLeft) {
     return fail(EnrichError::commit(committed.error()));
   }
   for (const auto& [episode, known] : episodes) {

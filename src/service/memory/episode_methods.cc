@@ -149,9 +149,7 @@ class Episodes {
           episode = turn.episode_uuid;
           return batch;
         });
-    if (!committed && !is_committed(committed.error())) {
-      return fail(engine_error_to_status(committed.error()));
-    }
+    if (!committed) return fail(engine_error_to_status(committed.error()));
     for (const pb::AttachedReview& review : request.attached_reviews) {
       TRY(commit_review(*engine, episode, request.group_id, review));
     }
@@ -169,9 +167,7 @@ class Episodes {
           if (!batch) return fail(enrich::to_exec_error(batch.error()));
           return std::move(*batch);
         });
-    if (!committed && !is_committed(committed.error())) {
-      return fail(engine_error_to_status(committed.error()));
-    }
+    if (!committed) return fail(engine_error_to_status(committed.error()));
     return {};
   }
 

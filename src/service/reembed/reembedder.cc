@@ -127,9 +127,8 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
     return batch;
   };
   const auto committed = engine.commit_built_batch_background(build);
-  // An index that is behind catches up later.
-  if (committed || committed.error().kind() == exec::EngineError::Kind::kHnsw) return {};
-  return fail(committed.error().message());
+  if (!committed) return fail(committed.error().message());
+  return {};
 }
 
 inference::Result<std::vector<Embedding>> Reembedder::ask(

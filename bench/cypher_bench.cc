@@ -13,6 +13,7 @@
 #include <fmt/core.h>
 
 #include "exec/engine.h"
+#include "exec/plan_cache.h"
 #include "graph/builtins.h"
 #include "graph/records.h"
 #include "storage/scan.h"
@@ -65,7 +66,7 @@ class Graph {
   const std::vector<Uuid16>& uuids() const { return uuids_; }
 
   uint64_t rows(std::string_view script, const Params& params = {}) const {
-    return must(engine_->execute(script, params)).rows.size();
+    return must(engine_->execute(*must(plans_.plan(script)), params)).rows.size();
   }
 
  private:
@@ -80,6 +81,7 @@ class Graph {
   }
 
   const std::shared_ptr<Engine> engine_;
+  mutable exec::PlanCache plans_;
   std::vector<Uuid16> uuids_;
 };
 
@@ -199,11 +201,12 @@ void create_and_delete(const std::string& dir) {
 void commit(const std::string& dir) {
   constexpr uint64_t kCommits = 3000;
   const auto engine = must(Engine::open(dir));
+  const auto create = must(exec::make_plan("CREATE (n:Entity {uuid: $u})"));
   Random random(1);
   const auto scripts = [&] {
     return per_second(kCommits, [&] {
       for (uint64_t i = 0; i < kCommits; ++i) {
-        must(engine->execute("CREATE (n:Entity {uuid: $u})", {{"u", text(random_uuid(random))}}));
+        must(engine->execute(*create, {{"u", text(random_uuid(random))}}));
       }
     });
   };

@@ -8,7 +8,7 @@
 
 #include "cluster/cypher_fanout.h"
 #include "cluster/testing/test_cluster.h"
-#include "cypher/planner.h"
+#include "exec/plan_cache.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
 #include "storage/uuid.h"
@@ -157,8 +157,8 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
     shards_[i % 3].put(exec::entity(i + 1, fmt::format("entity {}", (i * 7) % 9)));
   }
   const auto ask = [&](std::string_view script) {
-    const auto plan = must(coordinator_.plan_cypher("", Access::kRead, 0));
-    exec::ExecOutcome answer = must(cypher_fanout(plan.shards, script, {}, {}));
+    const auto shards = must(coordinator_.plan_cypher("", Access::kRead, 0)).shards;
+    exec::ExecOutcome answer = must(cypher_fanout(shards, *must(exec::make_plan(script)), {}, {}));
     return exec::shown(exec::Table{std::move(answer.columns), std::move(answer.rows)});
   };
   EXPECT_EQ(ask("MATCH (n) RETURN count(n)"), "count\n9");
@@ -167,8 +167,7 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
 }
 
 TEST_F(CoordinatorTest, AllShardsAnswerInTheMemoryOfOneQuery) {
-  const auto plan = must(cypher::plan_script(
-      must(cypher::parse_script("UNWIND [1] AS x RETURN $text")), cypher::VectorScans::kExact));
+  const auto plan = must(exec::make_plan("UNWIND [1] AS x RETURN $text"));
   const exec::Params params = {{"text", storage::Value(std::string(400'000, 'x'))}};
   exec::QueryMemory memory(1 << 20);
   std::vector<std::string> outcomes;
@@ -181,13 +180,11 @@ TEST_F(CoordinatorTest, AllShardsAnswerInTheMemoryOfOneQuery) {
 
 TEST(CoordinatorOfAJoiner, AnswersForAllShardsOnceItIsAMemberOfEach) {
   const TestCluster nodes(3, 2, /*founders=*/2);
+  const auto script = must(exec::make_plan("MATCH (n) RETURN count(n)"));
   const auto count = [&](raft::NodeId node) -> std::string {
     const auto plan = nodes[node].coordinator->plan_cypher("", Access::kRead, 0);
     if (!plan) return plan.error().text;
-    return must(cypher_fanout(plan->shards, "MATCH (n) RETURN count(n)", {}, {}))
-        .rows.at(0)
-        .at(0)
-        .debug_text();
+    return must(cypher_fanout(plan->shards, *script, {}, {})).rows.at(0).at(0).debug_text();
   };
   for (const uint32_t shard : {1, 2}) {
     const auto uuid = storage::uuid_text(storage::random_uuid());

@@ -3,24 +3,21 @@
 #include <utility>
 #include <vector>
 
-#include "cypher/planner.h"
 #include "exec/fanout.h"
 
 namespace kelbrant::cluster {
 
 exec::EngineResult<exec::ExecOutcome> cypher_fanout(
-    std::span<const std::shared_ptr<exec::Engine>> shards, std::string_view script,
+    std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
     const exec::Params& params, exec::ScriptOptions options) {
   options.consistency = exec::ReadConsistency::stale(500);
-  const auto plan =
-      TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
   exec::QueryMemory memory;
   std::vector<exec::PartialTable> answers;
   answers.reserve(shards.size());
   for (const auto& engine : shards) {
-    answers.push_back(TRY(engine->execute_partial(*plan, params, options, memory)));
+    answers.push_back(TRY(engine->execute_partial(plan, params, options, memory)));
   }
-  exec::Table merged = TRY(exec::merge_fanout(*plan, std::move(answers)));
+  exec::Table merged = TRY(exec::merge_fanout(plan, std::move(answers)));
   return exec::ExecOutcome{.columns = std::move(merged.columns),
                            .rows = std::move(merged.rows),
                            .memory = std::move(memory)};

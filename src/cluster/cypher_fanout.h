@@ -5,7 +5,6 @@
 
 #include <memory>
 #include <span>
-#include <string_view>
 
 #include "exec/engine.h"
 
@@ -14,7 +13,7 @@ namespace kelbrant::cluster {
 // The first error ends it. The consistency among the options is not used: each shard answers as it
 // is here. A script that writes fails, as does one whose answers cannot be merged (exec/fanout.h).
 exec::EngineResult<exec::ExecOutcome> cypher_fanout(
-    std::span<const std::shared_ptr<exec::Engine>> shards, std::string_view script,
+    std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
     const exec::Params& params, exec::ScriptOptions options);
 
 }  // namespace kelbrant::cluster

@@ -26,12 +26,12 @@
 #include "base/files/file.h"
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
+#include "cypher/planner.h"
 #include "exec/batch_builder.h"
 #include "exec/context.h"
 #include "exec/engine_error.h"
 #include "exec/ops/execute.h"
 #include "exec/outcome.h"
-#include "exec/plan_cache.h"
 #include "exec/retrieval_tuning.h"
 #include "exec/search/clues.h"
 #include "exec/search/pipeline.h"
@@ -134,6 +134,11 @@ class Engine {
   // Runs the statements of a script in order. If any of them writes, all run as one write: they see
   // the changes of those before them, which are committed together at the end, and after an error
   // nothing is. Only the chunks of `CALL { … } IN TRANSACTIONS` are committed on their own.
+  EngineResult<ExecOutcome> execute(const cypher::Plan& plan, const Params& params = {},
+                                    const ScriptOptions& options = {});
+
+  // The same for a script that is planned for this one time. Who runs it again and again keeps its
+  // plan (plan_cache.h).
   EngineResult<ExecOutcome> execute(std::string_view script, const Params& params = {},
                                     const ScriptOptions& options = {});
 
@@ -257,7 +262,6 @@ class Engine {
   const std::unique_ptr<EmbeddedRaftNode> raft_;
 
   WriteGate gate_;
-  PlanCache plans_;
   graph::SchemaCache schemas_;
   // The term of the group in which this node last found its store up to date.
   std::atomic<uint64_t> up_to_date_in_term_ = 0;

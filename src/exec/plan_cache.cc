@@ -6,6 +6,10 @@ namespace kelbrant::exec {
 
 using cypher::Plan;
 
+EngineResult<std::shared_ptr<const Plan>> make_plan(std::string_view script) {
+  return TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
+}
+
 EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script) {
   {
     ReadLock lock(mutex_);
@@ -18,8 +22,7 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
     }
   }
 
-  std::shared_ptr<const Plan> plan =
-      TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
+  std::shared_ptr<const Plan> plan = TRY(make_plan(script));
   if (plan->bytes() > max_bytes_ / 8) return plan;
   WriteLock lock(mutex_);
   make_room(plan->bytes());

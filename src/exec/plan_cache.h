@@ -15,6 +15,9 @@
 
 namespace kelbrant::exec {
 
+// Parses and plans a script for any shard.
+EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script);
+
 // For any number of threads.
 class PlanCache {
  public:

@@ -15,6 +15,7 @@
 #include "cluster/cypher_fanout.h"
 #include "cypher/parser.h"
 #include "dream/learning/stats_buffer.h"
+#include "exec/plan_cache.h"
 #include "graph/identity.h"
 #include "service/call_report.h"
 #include "service/group_call.h"
@@ -136,10 +137,14 @@ class Cypher {
     const auto* group = group_param ? group_param->get_if<std::string>() : nullptr;
     const std::string_view group_id = group ? *group : std::string_view();
 
-    const bool writes = cypher::query_is_write(request.query);
+    const auto plan = plans_->plan(request.query);
+    const bool writes = plan ? (*plan)->write() : cypher::query_is_write(request.query);
     if (writes) TRY(check_may_write(call, request.query));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
+    // Whoever has called the wrong node is told that first, whatever is wrong with the script.
+    if (!plan) return fail(cypher_error_to_status(request.query, plan.error()));
+
     exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
                                 .consistency = consistency(request),
                                 .stop = call.stop_token()};
@@ -147,8 +152,8 @@ class Cypher {
       options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
     }
 
-    auto outcome = is_global ? cluster::cypher_fanout(shards, request.query, params, options)
-                             : shards.front()->execute(request.query, params, options);
+    auto outcome = is_global ? cluster::cypher_fanout(shards, **plan, params, options)
+                             : shards.front()->execute(**plan, params, options);
     if (!outcome) return fail(cypher_error_to_status(request.query, outcome.error()));
 
     pb::CypherResponse reply{.columns = std::move(outcome->columns)};
@@ -171,6 +176,7 @@ class Cypher {
   const std::shared_ptr<Coordinator> coordinator_;
   const std::shared_ptr<dream::StatsBuffer> stats_;  // null: accesses are not counted
   const std::shared_ptr<DebugSink> debug_log_;
+  const std::shared_ptr<exec::PlanCache> plans_ = std::make_shared<exec::PlanCache>();
 };
 
 }  // namespace

@@ -223,7 +223,7 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
   shards.reserve(engines.size());
   for (const auto& engine : engines) {
     shards.push_back(TRY(engine->begin_search(request, as_it_is)));
-    shards.back().share_embeddings(shards.front());
+    shards.back().share(shards.front());
   }
   const Statistics statistics = TRY(exchange(shards, request, options));
   std::vector<std::vector<Leg>> legs;

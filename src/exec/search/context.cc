@@ -18,15 +18,15 @@ uint64_t memory_beside(const Links& links) { return links.size() * sizeof(Link);
 // From the memory of the search, or else of the shard, or else from the store. Null if there is
 // none.
 template <typename Fields, typename Find, typename Read>
-Result<const Fields*> look_up(ExecContext& view,
+Result<const Fields*> look_up(SearchContext& context,
                               std::unordered_map<Uuid16, std::shared_ptr<const Fields>>& known,
                               const Uuid16& uuid, Find find, Read read) {
   if (const auto found = known.find(uuid); found != known.end()) return found->second.get();
-  TRY(view.check_wanted());
+  TRY(context.view.check_wanted());
   std::shared_ptr<const Fields> fields = find();
   if (!fields) fields = TRY(read());
   // A walk may lead through all of the shard.
-  TRY(view.memory.take(sizeof(*fields) + (fields ? memory_beside(*fields) : 0)));
+  TRY(context.memory().take(sizeof(*fields) + (fields ? memory_beside(*fields) : 0)));
   return known.emplace(uuid, std::move(fields)).first->second.get();
 }
 
@@ -34,7 +34,7 @@ Result<const Fields*> look_up(ExecContext& view,
 
 Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
   const NodeFields* node = TRY(look_up(
-      view, nodes_, uuid, [&] { return cache_ ? cache_->node(uuid) : nullptr; },
+      *this, nodes_, uuid, [&] { return cache_ ? cache_->node(uuid) : nullptr; },
       [&]() -> Result<std::shared_ptr<const NodeFields>> {
         const auto record = TRY(graph::get_node(view.txn, view.store, view.shard, uuid));
         if (!record) return nullptr;
@@ -47,7 +47,7 @@ Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
 
 Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
   const EdgeFields* edge = TRY(look_up(
-      view, edges_, uuid, [&] { return cache_ ? cache_->edge(uuid) : nullptr; },
+      *this, edges_, uuid, [&] { return cache_ ? cache_->edge(uuid) : nullptr; },
       [&]() -> Result<std::shared_ptr<const EdgeFields>> {
         const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, uuid));
         if (!record) return nullptr;
@@ -60,7 +60,7 @@ Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
 
 Result<const Links*> SearchContext::links(const Uuid16& node) {
   return look_up(
-      view, links_, node, [] { return nullptr; },
+      *this, links_, node, [] { return nullptr; },
       [&]() -> Result<std::shared_ptr<const Links>> {
         std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;
         if (!all) all = TRY(read_links(node));
@@ -98,13 +98,14 @@ std::optional<float> SearchContext::follow(const EdgeFields& edge) const {
 
 Result<const std::vector<float>*> SearchContext::embed(std::string_view text) {
   std::string key(text);
-  auto found = embeddings_->find(key);
-  if (found == embeddings_->end()) {
+  auto& embeddings = shared_->embeddings;
+  auto found = embeddings.find(key);
+  if (found == embeddings.end()) {
     if (!collaborators.inference) {
       return fail(ExecError::inference("no model is configured that embeds texts"));
     }
     std::vector<float> vector = TRY(collaborators.inference->embed(text));
-    found = embeddings_->emplace(std::move(key), std::move(vector)).first;
+    found = embeddings.emplace(std::move(key), std::move(vector)).first;
   }
   return &found->second;
 }

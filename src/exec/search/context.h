@@ -60,8 +60,12 @@ class SearchContext {
   // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
   Result<const std::vector<float>*> embed(std::string_view text);
 
-  // Of a search over several shards: what one of them embeds, the others have too.
-  void share_embeddings(const SearchContext& other) { embeddings_ = other.embeddings_; }
+  // What the search keeps until it ends counts here, and not in the view.
+  QueryMemory& memory() { return shared_->memory; }
+
+  // Of a search over several shards: what one of them embeds, the others have too, and one limit
+  // holds for the memory of all.
+  void share(const SearchContext& other) { shared_ = other.shared_; }
 
   // Now. A search with a request for another time finds that in `view.read_mode`.
   int64_t now_us() const { return collaborators.clock.now_us(); }
@@ -82,8 +86,12 @@ class SearchContext {
   std::unordered_map<Uuid16, std::shared_ptr<const NodeFields>> nodes_;
   std::unordered_map<Uuid16, std::shared_ptr<const EdgeFields>> edges_;
   std::unordered_map<Uuid16, std::shared_ptr<const Links>> links_;
-  using Embeddings = std::unordered_map<std::string, std::vector<float>>;
-  std::shared_ptr<Embeddings> embeddings_ = std::make_shared<Embeddings>();
+
+  struct Shared {
+    std::unordered_map<std::string, std::vector<float>> embeddings;
+    QueryMemory memory;
+  };
+  std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
 
 }  // namespace kelbrant::exec::search

@@ -303,7 +303,7 @@ Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
   leg.candidates = std::move(kept);
   // A recipe may have any number of legs. Each candidate also becomes a part of a result.
   constexpr uint64_t kBytesPerCandidate = 128;
-  TRY(context.view.memory.take(sizeof(Leg) + leg.candidates.size() * kBytesPerCandidate));
+  TRY(context.memory().take(sizeof(Leg) + leg.candidates.size() * kBytesPerCandidate));
   return leg;
 }
 

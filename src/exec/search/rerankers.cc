@@ -280,7 +280,7 @@ Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> 
   Vectors vectors;
   for (const Candidate& candidate : pool) {
     if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
-      TRY(context.view.memory.take(vector->size() * sizeof(float)));
+      TRY(context.memory().take(vector->size() * sizeof(float)));
       vectors.emplace(candidate.uuid, std::move(*vector));
     }
   }
@@ -378,7 +378,7 @@ Result<std::vector<std::string>> candidate_texts(SearchContext& context,
   texts.reserve(pool.size());
   for (const Candidate& candidate : pool) {
     texts.push_back(TRY(text_of(context.view, candidate)));
-    TRY(context.view.memory.take(texts.back().size()));
+    TRY(context.memory().take(texts.back().size()));
   }
   return texts;
 }

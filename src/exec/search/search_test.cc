@@ -166,8 +166,12 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
   EXPECT_EQ(found(walk).size(), 2999);
 
   SearchContext small = must(shard_.engine()->begin_search(walk, scope("g1")));
-  small.view.memory = QueryMemory(0);
+  small.memory() = QueryMemory(0);
   EXPECT_EQ(error_text(run_search(small, walk)),
+            "the query keeps more than 0 MiB in memory at a time");
+  SearchContext other = must(shard_.engine()->begin_search(walk, scope("g1")));
+  other.share(small);
+  EXPECT_EQ(error_text(run_legs(other, request("x", {bm25("node_name_and_summary")}))),
             "the query keeps more than 0 MiB in memory at a time");
 
   std::stop_source caller;

@@ -39,6 +39,7 @@
 #include "exec/write_gate.h"
 #include "graph/apply/batch.h"
 #include "graph/apply/effects_applier.h"
+#include "graph/schema.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "storage/store.h"
@@ -152,6 +153,11 @@ class Engine {
   // A view of the shard that is as fresh as asked. It fails while the shard's rows are being
   // replaced by a snapshot's.
   EngineResult<rivize::Txn> begin_read(ReadConsistency consistency);
+
+  // The shard's names as the transaction sees them. Cheap enough for every call.
+  graph::Result<graph::SchemaRegistry> schema(rivize::Txn& txn) {
+    return schemas_.load(txn, store(), shard());
+  }
 
   // --- Commits ---
 

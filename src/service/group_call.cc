@@ -81,7 +81,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
   const uint32_t shard = engine.shard();
   const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
     std::vector<pb::NodeRecord> nodes;
-    const auto id = TRY(graph::SchemaRegistry::load(txn, store, shard)).label_id(label);
+    const auto id = TRY(engine.schema(txn)).label_id(label);
     if (!id) return nodes;
     for (const graph::Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *id))) {
       auto node = TRY(graph::get_node(txn, store, shard, uuid));
@@ -93,14 +93,18 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
   return in_context(what, read());
 }
 
-GroupWrite::GroupWrite(const graph::Store& store, uint32_t shard)
-    : store(store), shard(shard), now_us(Clock::system().now_us()), txn(store.begin()) {
+GroupWrite::GroupWrite(exec::Engine& engine)
+    : store(engine.store()),
+      shard(engine.shard()),
+      now_us(Clock::system().now_us()),
+      txn(store.begin()),
+      engine_(engine) {
   batch_ = {
       .shard_id = shard, .request_id = storage::random_uuid().to_bytes(), .created_at_us = now_us};
 }
 
 graph::Result<graph::SchemaRegistry*> GroupWrite::registry() {
-  if (!registry_) registry_ = TRY(graph::SchemaRegistry::load(txn, store, shard));
+  if (!registry_) registry_ = TRY(engine_.schema(txn));
   return &*registry_;
 }
 

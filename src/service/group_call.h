@@ -89,7 +89,7 @@ using BuildResult = kelbrant::Result<T, BuildError>;
 // A batch in the making, inside the write gate: what it reads cannot change until it is applied.
 class GroupWrite {
  public:
-  GroupWrite(const graph::Store& store, uint32_t shard);
+  explicit GroupWrite(exec::Engine& engine);
 
   // The id of a name, which is the shard's from now on if it had none.
   graph::Result<uint32_t> label(std::string_view name);
@@ -114,6 +114,7 @@ class GroupWrite {
  private:
   graph::Result<graph::SchemaRegistry*> registry();
 
+  exec::Engine& engine_;
   std::optional<graph::SchemaRegistry> registry_;
   pb::EffectsBatch batch_;
 };
@@ -126,9 +127,8 @@ auto commit(exec::Engine& engine, Build&& build) {
   using Built = std::invoke_result_t<Build&, GroupWrite&>;
   using Reply = edge::Result<typename Built::value_type>;
   std::optional<Built> built;
-  const auto builder = [&](const graph::Store& store,
-                           uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-    GroupWrite write(store, shard);
+  const auto builder = [&](const graph::Store&, uint32_t) -> exec::Result<pb::EffectsBatch> {
+    GroupWrite write(engine);
     built.emplace(build(write));
     if (!*built) {
       if (const auto* failure = built->error().failure()) return fail(exec::ExecError(*failure));

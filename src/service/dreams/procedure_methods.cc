@@ -12,7 +12,6 @@
 #include "graph/acl.h"
 #include "graph/attributes.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -54,11 +53,12 @@ pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
 }
 
 graph::Result<pb::FindProceduresResponse> procedure_scan(
-    rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-    const pb::FindProceduresRequest& request,
+    rivize::Txn& txn, exec::Engine& engine, const pb::FindProceduresRequest& request,
     const std::optional<std::vector<graph::AclTag>>& allowed) {
+  const graph::Store& store = engine.store();
+  const uint32_t shard = engine.shard();
   pb::FindProceduresResponse reply;
-  const auto label = TRY(graph::SchemaRegistry::load(txn, store, shard)).label_id(kLabel);
+  const auto label = TRY(engine.schema(txn)).label_id(kLabel);
   if (!label) return reply;
   const std::string query = lowercase(request.query);
   for (const Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *label))) {
@@ -87,8 +87,7 @@ class Procedures {
     }
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
-    return in_context("find-procedures read",
-                      procedure_scan(txn, engine->store(), engine->shard(), request, allowed));
+    return in_context("find-procedures read", procedure_scan(txn, *engine, request, allowed));
   }
 
   edge::Result<pb::ProcedureInfo> report_outcome(
@@ -99,11 +98,10 @@ class Procedures {
     const auto engine = TRY(route_group(call, *coordinator_, "ReportProcedureOutcome",
                                         request.group_id, Access::kWrite));
     return commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::ProcedureInfo> {
-      const auto registry = TRY(graph::SchemaRegistry::load(write.txn, write.store, write.shard));
-      const auto label = registry.label_id(kLabel);
+      const uint32_t label = TRY(write.label(kLabel));
       auto node = TRY(write.find_node(*uuid));
-      if (!node || !label || node->group_id != request.group_id ||
-          std::ranges::find(node->labels, *label) == node->labels.end()) {
+      if (!node || node->group_id != request.group_id ||
+          std::ranges::find(node->labels, label) == node->labels.end()) {
         return fail(
             edge::not_found("ReportProcedureOutcome: no such procedure in the requested group"));
       }

@@ -228,7 +228,7 @@ class Trees {
                                                              const Uuid16& root) {
     rivize::Txn txn = TRY(begin_read(engine));
     const auto read = [&]() -> graph::Result<std::optional<pb::TreeNode>> {
-      const auto registry = TRY(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
+      const auto registry = TRY(engine.schema(txn));
       return graph::get_tree(
           txn, engine.store(), engine.shard(), root, registry,
           [&](const pb::NodeRecord& node) { return covers_group(call, node.group_id); });

@@ -11,7 +11,6 @@
 
 #include "base/text/hex.h"
 #include "base/text/utf8.h"
-#include "graph/schema.h"
 #include "inference/prompts/registry.h"
 #include "pack/mount/attribution.h"
 
@@ -114,7 +113,7 @@ ProcedureLabels procedure_labels(std::span<const std::shared_ptr<exec::Engine>> 
   ProcedureLabels found;
   for (const auto& engine : shards) {
     rivize::Txn txn = engine->store().begin();
-    const auto labels = graph::SchemaRegistry::load(txn, engine->store(), engine->shard());
+    const auto labels = engine->schema(txn);
     if (labels) found.emplace(engine->shard(), labels->label_id("Procedure"));
   }
   return found;

@@ -77,7 +77,17 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
   if (const auto created = files.create_dirs(pin_dir); !created) {
     return fail(TlsError::io("create", pin_dir, created.error().message()));
   }
-  if (!files.stat(ca_cert) || !files.stat(node_cert) || !files.stat(node_key)) {
+  bool is_complete = true;
+  for (const std::string& path : {ca_cert, node_cert, node_key}) {
+    const IoResult<FileInfo> found = files.stat(path);
+    if (found) continue;
+    // Peers know the node by what it has. That is not made anew because the disk fails.
+    if (!found.error().is_not_found()) {
+      return fail(TlsError::io("read", path, found.error().message()));
+    }
+    is_complete = false;
+  }
+  if (!is_complete) {
     const auto minted =
         edge::mint_identity(fmt::format("kelbrant auto CA ({})", node_name), node_name, sans);
     if (!minted) return fail(TlsError::mint(minted.error()));

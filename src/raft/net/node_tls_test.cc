@@ -1,6 +1,7 @@
 #include "raft/net/node_tls.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/testing/child_process.h"
 #include "base/testing/test.h"
@@ -42,6 +43,17 @@ TEST(NodeTls, MintsOnceAndThenKeepsItsCertificate) {
 
   must(FileSystem::real().remove(dir / "tls/node.key"));
   EXPECT_NE(minted->ca_fingerprint(), load()->ca_fingerprint());
+}
+
+TEST(NodeTls, KeepsACertificateThatItCannotRead) {
+  const TempDir dir;
+  const std::string cert = dir / "node.crt", key = dir / "node.key";
+  const auto load = [&] { return NodeTls::load_or_mint_auto(dir.path(), "n", {}, false); };
+  const std::string minted = must(load())->key_pem;
+  must(FileSystem::real().rename(cert, cert + ".old"));
+  ASSERT_EQ(::symlink("node.crt", cert.c_str()), 0);
+  EXPECT_EQ(error_text(load()), "tls: read " + cert + ": Too many levels of symbolic links");
+  EXPECT_EQ(must(read_pem_file(key)), minted);
 }
 
 TEST(NodeTls, TakesWhatTheOperatorSupplies) {

@@ -134,11 +134,12 @@ EngineResult<std::optional<graph::Counts>> wipe_bulk(Engine& engine, const pb::E
   }
   auto before = graph::wipe_group_counts(engine.store(), engine.shard(), *group_id);
   if (!before) return fail(ExecError(before.error()));
-  for (int walk = 0; walk < kMaxWalks && TRY(scope.is_large()); ++walk) {
+  int walks = 0;
+  do {
     // Edges first, so that no deletion of a node takes a great many of them along.
     TRY(scope.delete_all<Edges>());
     TRY(scope.delete_all<Nodes>());
-  }
+  } while (++walks < kMaxWalks && TRY(scope.is_large()));
   return std::move(*before);
 }
 

@@ -11,8 +11,8 @@ namespace kelbrant {
 // the pages in again. After this call each of its arenas keeps up to 32 MiB for reuse.
 void keep_freed_memory();
 
-// The arenas of many threads keep a lot together, and what lies between allocations besides. If
-// that is more than `kept` bytes, all of it goes back to the kernel. To be called now and then.
+// To be called now and then. Once the arenas of all threads together keep more than `kept` bytes
+// of freed memory, most of it between allocations, all of that goes back to the kernel.
 void return_freed_memory(uint64_t kept);
 
 }  // namespace kelbrant

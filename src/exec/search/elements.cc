@@ -17,14 +17,12 @@ namespace keys = storage::keys;
 
 constexpr Cf kFollowed[] = {Cf::kGNode, Cf::kGEdge, Cf::kGOut, Cf::kGIn};
 
-using Attributes = decltype(pb::NodeRecord::attributes);
-
 std::optional<AclTag> tag_of(ByteView stored) {
   const auto tag = AclTag::from_bytes(stored);
   return tag ? std::optional(*tag) : std::nullopt;
 }
 
-pb::SourceClass source_class_of(const Attributes& attributes) {
+pb::SourceClass source_class_of(const graph::Attributes& attributes) {
   const pb::PValue* stored = attributes.get("origin_source_class");
   const int64_t* number = stored ? stored->kind.int_value() : nullptr;
   return static_cast<pb::SourceClass>(number ? static_cast<int32_t>(*number) : 0);

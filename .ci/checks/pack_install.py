@@ -85,6 +85,27 @@ def an_uploaded_pack_is_installed_once():
 
 
 @check
+def uploads_that_stop_half_way_keep_nobody_out():
+    with GatedNode() as node:
+        data = signed_pack(node.agent, 10, 0)
+        is_over = threading.Event()
+
+        def begin():
+            yield pack_pb2.PackChunk(**next(upload(data, "install", "home")))
+            is_over.wait()
+
+        install = node.agent.channel.stream_unary(
+            "/kelbrant.v1.PackService/InstallPack", pack_pb2.PackChunk.SerializeToString,
+            pack_pb2.InstalledPack.FromString)
+        # As many as a group may have at a time.
+        stopped = [install.future(begin(), timeout=120, metadata=node.agent.headers("InstallPack"))
+                   for _ in range(4)]
+        expect({call.details() for call in stopped}, {"The request message has stalled."})
+        is_over.set()
+        expect(node.install(data).state, pack_pb2.PACK_STATE_READY)
+
+
+@check
 def an_install_ends_however_often_its_node_dies():
     with GatedNode() as node:
         started = time.monotonic()

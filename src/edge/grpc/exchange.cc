@@ -46,6 +46,7 @@ Inbox::Rules Exchange::inbox_rules() const {
   return {
       .max_message_bytes = target_.route->options.max_request_bytes,
       .single = !streams_requests(),
+      .may_pause = target_.route->options.may_pause,
       .encoding_named = request_.headers.text("grpc-encoding").value_or("identity") != "identity",
       .base64 = response_.call_dialect() == Dialect::kWebText};
 }

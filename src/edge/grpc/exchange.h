@@ -46,7 +46,7 @@ class Exchange final : public Actor, private Job {
 
   bool streams_requests() const { return target_.route->streams_requests(); }
 
-  // Whether the call was ended because its caller did not finish a message.
+  // Whether the call was ended because its caller did not go on with the request.
   bool stalled() const { return stalled_; }
 
   // How many more bytes of the request are welcome now.
@@ -89,7 +89,7 @@ class Exchange final : public Actor, private Job {
   ThreadClaim thread_;
   Claim unsent_;
   Timer deadline_;
-  Timer progress_watch_;  // set while the caller owes the rest of a message
+  Timer progress_watch_;  // set while the caller owes more of the request
   uint64_t received_ = 0;
   uint64_t received_before_ = 0;
   bool stalled_ = false;

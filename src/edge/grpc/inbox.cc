@@ -125,7 +125,9 @@ size_t Inbox::assembling() const {
 }
 
 bool Inbox::partial() const {
-  return !ended_ && !error_ && (rules_.single || (!prefix_.empty() && !has_message()));
+  if (ended_ || error_) return false;
+  if (rules_.single) return true;
+  return !has_message() && (!rules_.may_pause || !prefix_.empty());
 }
 
 void Inbox::discard() {

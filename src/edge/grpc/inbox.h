@@ -22,6 +22,7 @@ class Inbox {
   struct Rules {
     size_t max_message_bytes = 0;
     bool single = true;           // exactly one message, which counts only when the body has ended
+    bool may_pause = true;        // between two messages
     bool encoding_named = false;  // the caller has announced a compression
     bool base64 = false;
   };
@@ -45,7 +46,7 @@ class Inbox {
   // The size of the next message with its prefix, while only a part of it has arrived; else 0.
   size_t assembling() const;
 
-  // Whether the caller owes the rest of a message. A stream may pause between two.
+  // Whether the caller owes the rest of a message, or a next one if it may not pause.
   bool partial() const;
 
   // Gives back the memory; the inbox is of no use afterwards.

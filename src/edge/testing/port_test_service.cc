@@ -133,6 +133,7 @@ void add_port_test_service(Routes& routes, ServerOptions& options) {
   add("PortTest/EchoPooled", kUnary, {}, echo);
   add("PortTest/Chat", kBothStream, {}, echo);
   add("PortTest/Count", kClientStream, {}, count);
+  add("PortTest/Upload", kClientStream, {.may_pause = false}, count);
   add("PortTest/Repeat", kServerStream, {}, repeat);
   add("PortTest/Wait", kClientStream, {}, wait);
   add("PortTest/Fail", kUnary, quick, fail_as_told);

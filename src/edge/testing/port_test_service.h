@@ -4,6 +4,7 @@
 //   Echo, EchoPooled  the request, from the I/O thread and from a handler that may block
 //   Chat              both sides stream; each message comes back at once
 //   Count             a client stream; the number of bytes received
+//   Upload            likewise, and the caller may not pause
 //   Repeat            "N SIZE MS": N messages of SIZE times "z", MS milliseconds apart
 //   Wait              a client stream that is never read and ends only by cancellation
 //   Fail              "CODE TEXT": that status

@@ -222,6 +222,8 @@ TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
     stalled.push_back(client.open(method));
     client.offer(stalled.back(), ByteView(hi).substr(0, 6));
   }
+  stalled.push_back(client.open("Upload"));  // which may not pause
+  client.offer(stalled.back(), hi);
   for (const uint32_t call : stalled) {
     EXPECT_EQ(client.await_end(call).status(), "4 The request message has stalled.");
   }

@@ -50,7 +50,7 @@ class TemporaryFile {
 };
 
 // Bounds the files that are being received, each of which may fill as much of the disk as a pack
-// may have, for as long as its sender likes. No group can take up all the room.
+// may have, for as long as its sender goes on. No group can take up all the room.
 class TransferTurns {
  public:
   static constexpr size_t kMax = 16;

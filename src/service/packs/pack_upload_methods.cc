@@ -98,12 +98,16 @@ class PackUploads {
 void pack_upload_methods(const Collaborators& node, edge::Routes& routes) {
   if (!node.find<const PackService>()) return;
   const auto uploads = std::make_shared<const PackUploads>(node);
-  routes.add(pb::PackService::kInspectPack, [uploads](edge::Call& call, Chunks& chunks) {
-    return uploads->inspect(call, chunks);
-  });
-  routes.add(pb::PackService::kInstallPack, [uploads](edge::Call& call, Chunks& chunks) {
-    return uploads->install(call, chunks);
-  });
+  // Only so many packs are received at once. A client that stops half-way must not keep its turn.
+  constexpr edge::MethodOptions kSteady{.may_pause = false};
+  routes.add(
+      pb::PackService::kInspectPack,
+      [uploads](edge::Call& call, Chunks& chunks) { return uploads->inspect(call, chunks); },
+      kSteady);
+  routes.add(
+      pb::PackService::kInstallPack,
+      [uploads](edge::Call& call, Chunks& chunks) { return uploads->install(call, chunks); },
+      kSteady);
 }
 
 }  // namespace kelbrant::service

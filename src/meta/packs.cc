@@ -43,6 +43,15 @@ Result<> write_pack_mount(Txn& txn, const Store& store, const pb::PackMount& mou
   return put_record(txn, store, key, mount);
 }
 
+// A mount that is there is only replaced.
+Result<bool> has_room_for(Txn& txn, const Store& store, const pb::PackMount& mount) {
+  const Key key = TRY(pack_mount_key(mount.group_id, mount.pack_cid));
+  if (TRY(graph::get_optional(txn, m_state(store), key))) return true;
+  const auto page =
+      TRY(read_group_mount_raw_rows_page(txn, store, mount.group_id, std::nullopt, kMaxMounts));
+  return page.rows.size() < kMaxMounts;
+}
+
 std::unexpected<graph::GraphError> mismatch(std::string_view text) {
   return fail(graph::GraphError(VeskError(VeskError::Kind::kUnknown, std::string(text))));
 }
@@ -257,6 +266,9 @@ Result<PackConflict> write_pack_mount_unless_deleting(Txn& txn, const Store& sto
   const auto pack = TRY(read_installed_pack(txn, store, mount.pack_cid));
   if (pack && (pack->state == PackState::kDeleting || pack->state == PackState::kTombstoned)) {
     return pb::PackMetaConflict{mount.pack_scope_id, mount.pack_cid, mount.pack_cid};
+  }
+  if (!TRY(has_room_for(txn, store, mount))) {
+    return pb::PackMetaConflict{mount.pack_scope_id, mount.pack_cid, {}};
   }
   TRY(write_pack_mount(txn, store, mount));
   return std::nullopt;

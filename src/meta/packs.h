@@ -46,6 +46,9 @@ Result<std::optional<Bytes>> last_installed_pack_cid(Txn& txn, const Store& stor
 // The length of a mount's group id has two bytes in its key.
 inline constexpr size_t kMaxMountGroupSize = 0xffff;
 
+// Of a group, and of all groups of a search together, which fails if there are more.
+inline constexpr size_t kMaxMounts = 256;
+
 // The keys of the rows, for those who report a damaged one. With an empty CID, the last is what the
 // keys of all the group's mounts begin with.
 storage::Key installed_pack_key(ByteView cid);
@@ -91,6 +94,7 @@ Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
                                           const pb::PackScopeBinding& binding);
 Result<PackConflict> transition_installed_pack(Txn& txn, const Store& store,
                                                const pb::InstalledPack& pack);
+// The conflict of a group that has no room for one more names no existing pack.
 Result<PackConflict> write_pack_mount_unless_deleting(Txn& txn, const Store& store,
                                                       const pb::PackMount& mount);
 Result<PackConflict> delete_pack_mount(Txn& txn, const Store& store, std::string_view group_id,

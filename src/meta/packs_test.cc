@@ -96,6 +96,14 @@ TEST_F(PacksTest, OnlyAPackThatNobodyMountsIsDeleted) {
   EXPECT_EQ(mount("g", "a"), conflict(0, "a", "a"));
 }
 
+// However many nodes mount at the same time.
+TEST_F(PacksTest, AGroupMountsNoMoreThanASearchCanTake) {
+  for (size_t i = 0; i < kMaxMounts; ++i) EXPECT_EQ(mount("g", std::to_string(i)), kAck);
+  EXPECT_EQ(mount("g", "more"), conflict(0, "more", ""));
+  EXPECT_EQ(mount("g", "7"), kAck);  // again
+  EXPECT_EQ(mount("h", "more"), kAck);
+}
+
 TEST_F(PacksTest, AMountIsReplacedOnlyAsExpected) {
   const pb::PackMount from{"g", "a", 1, true, 0.5};
   const pb::PackMount to{"g", "b", 2, true, 1};

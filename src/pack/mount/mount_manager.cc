@@ -44,7 +44,6 @@ PackMountManager::Result<pb::PackMount> PackMountManager::mount(const pb::MountP
   const bool is_weight = trust_weight >= 0 && trust_weight <= 1;  // and so not NaN
   if (request.pack_cid.empty() || by_did.empty() || !is_weight) return refuse(Code::kMalformed);
   const pb::InstalledPack pack = TRY(read_ready(request.pack_cid));
-  TRY(check_room(request.group_id, request.pack_cid));
   pb::PackMount mount{.group_id = request.group_id,
                       .pack_cid = pack.pack_cid,
                       .pack_scope_id = pack.pack_scope_id,
@@ -54,9 +53,11 @@ PackMountManager::Result<pb::PackMount> PackMountManager::mount(const pb::MountP
                       .mounted_by_did = std::string(by_did),
                       .allow_procedures = request.allow_procedures};
   const auto reply = TRY(propose(*group_, pb::MetaCommand::put_pack_mount({.mount = mount})));
+  const pb::PackMetaConflict* const conflict = reply.reply.pack_conflict();
+  if (!conflict) return mount;
+  if (conflict->existing_pack_cid.empty()) return too_many_mounts();
   // Somebody has begun to remove the pack meanwhile.
-  if (reply.reply.pack_conflict()) return refuse(Code::kMountConflict);
-  return mount;
+  return refuse(Code::kMountConflict);
 }
 
 PackMountManager::Result<> PackMountManager::unmount(const std::string& group_id,
@@ -96,17 +97,6 @@ PackMountManager::Result<pb::InstalledPack> PackMountManager::read_ready(ByteVie
     return refuse(Code::kMountConflict);
   }
   return std::move(*pack);
-}
-
-// With more, no search of the group would succeed.
-PackMountManager::Result<> PackMountManager::check_room(std::string_view group_id,
-                                                        ByteView cid) const {
-  meta::Txn txn = group_->store->begin();
-  const auto page = TRY(readable(meta::read_group_mount_raw_rows_page(
-      txn, *group_->store, group_id, std::nullopt, kMaxMounts + 1)));
-  const bool is_mounted = std::ranges::count(page.rows, cid, &meta::RawPackMountRow::cid) > 0;
-  if (page.rows.size() < kMaxMounts || is_mounted) return {};
-  return refuse(PackFault(Code::kLimitExceeded, kMaxMounts + 1, kMaxMounts));
 }
 
 }  // namespace kelbrant::pack

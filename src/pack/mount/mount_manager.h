@@ -40,7 +40,6 @@ class PackMountManager {
  private:
   // The pack, if it can be mounted.
   Result<pb::InstalledPack> read_ready(ByteView cid) const;
-  Result<> check_room(std::string_view group_id, ByteView cid) const;
 
   const std::shared_ptr<const meta::MetaGroup> group_;
   const Clock& clock_;

@@ -9,19 +9,15 @@
 #include "base/text/hex.h"
 #include "graph/apply/marker.h"
 #include "meta/packs.h"
-#include "pack/fault.h"
 #include "wire/codec.h"
 
 namespace kelbrant::pack {
 namespace {
 
+using meta::kMaxMounts;
 using storage::Key;
 
 constexpr size_t kMaxKnownGroups = 10'000;
-
-std::unexpected<PackFault> too_many() {
-  return refuse(PackFault(PackFault::Code::kLimitExceeded, kMaxMounts + 1, kMaxMounts));
-}
 
 void audit(ByteView key, const pb::PackMount& mount, std::string_view reason) {
   constexpr size_t kShown = 8;
@@ -107,6 +103,10 @@ std::unexpected<wire::Status> catalog_unreadable() {
   return fail(wire::Status{wire::StatusCode::kInternal, "reading the Radizezur catalog failed"});
 }
 
+std::unexpected<PackFault> too_many_mounts() {
+  return refuse({PackFault::Code::kLimitExceeded, kMaxMounts + 1, kMaxMounts});
+}
+
 ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::of_group(std::string_view group_id) const {
   // Read before the rows are: they may be newer than what they are kept for, never older.
   const auto applied = graph::read_applied_index(*catalog_, meta::kMetaShard);
@@ -134,7 +134,7 @@ ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::resolve(std::string_view g
   const auto page =
       meta::read_group_mount_raw_rows_page(txn, *catalog_, group_id, std::nullopt, kMaxMounts + 1);
   if (!page) return catalog_unreadable();
-  if (page->rows.size() > kMaxMounts) return too_many();
+  if (page->rows.size() > kMaxMounts) return too_many_mounts();
   const Resolver resolver(txn, *catalog_, group_id);
   std::vector<ReadyMount> mounts;
   for (const meta::RawPackMountRow& row : page->rows) {
@@ -154,7 +154,7 @@ ReadyMounts::Result<MountedScopes> ReadyMounts::of_groups(
     for (const ReadyMount& found : *mounts) {
       const auto [place, is_new] = scopes.try_emplace(found.mount.pack_scope_id, found);
       if (is_new) {
-        if (scopes.size() > kMaxMounts) return too_many();
+        if (scopes.size() > kMaxMounts) return too_many_mounts();
         continue;
       }
       pb::PackMount& mount = place->second.mount;

@@ -16,15 +16,17 @@
 #include "base/result.h"
 #include "base/threads/mutex.h"
 #include "meta/rows.h"
+#include "pack/fault.h"
 #include "wire/pb/pack.h"
 #include "wire/status.h"
 
 namespace kelbrant::pack {
 
-inline constexpr size_t kMaxMounts = 256;  // of a group, and of all groups of a search together
-
 // For a request about packs, when a row of the catalog could not be read.
 std::unexpected<wire::Status> catalog_unreadable();
+
+// When a group, or the groups of a search, would have more mounts than `meta::kMaxMounts`.
+std::unexpected<PackFault> too_many_mounts();
 
 struct ReadyMount {
   pb::PackMount mount;                            // enabled, with a weight in [0, 1]

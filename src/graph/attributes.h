@@ -18,4 +18,11 @@ inline const std::string* text_at(const Attributes& attributes, std::string_view
   return value ? value->kind.string_value() : nullptr;
 }
 
+// Of a node that has been merged into another, and names that one.
+inline constexpr std::string_view kSupersededBy = "superseded_by";
+
+inline bool is_superseded(const pb::NodeRecord& node) {
+  return node.attributes.contains(kSupersededBy);
+}
+
 }  // namespace kelbrant::graph

@@ -14,7 +14,6 @@ namespace kelbrant::dream {
 namespace {
 
 constexpr std::string_view kOperation = "dedup";
-constexpr std::string_view kSupersededBy = "superseded_by";
 constexpr uint64_t kMinNodes = 5;
 
 // Without regard to case and white space. Empty if the node has no words.
@@ -50,12 +49,12 @@ struct Duplicate {
 
 graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
   const auto is_usable = [&](const std::optional<pb::NodeRecord>& node) {
-    return node && graph.owns(*node) && !node->attributes.contains(kSupersededBy);
+    return node && graph.owns(*node) && !graph::is_superseded(*node);
   };
   auto node = TRY(graph.node(duplicate.uuid));
   if (!is_usable(node) || !is_usable(TRY(graph.node(duplicate.survivor)))) return {};
   node->attributes.insert_or_assign(
-      kSupersededBy, pb::PValue::string_value(storage::uuid_text(duplicate.survivor)));
+      graph::kSupersededBy, pb::PValue::string_value(storage::uuid_text(duplicate.survivor)));
   set_synthetic(node->attributes);
   set_actor(node->attributes, kOperation);
   TRY(graph.put(*std::move(node)));
@@ -71,7 +70,7 @@ Result<DreamPlan> dedup(const DreamStep& step) {
   std::vector<std::pair<Uuid16, Uuid16>> fingerprints;
   TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     ++nodes;
-    if (node.attributes.contains(kSupersededBy)) return {};
+    if (graph::is_superseded(node)) return {};
     if (const auto print = fingerprint(node)) fingerprints.emplace_back(*print, uuid);
     return {};
   }));

@@ -111,7 +111,7 @@ graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
       return entity;
     }
     entity = CurrentEntity{uuid, *std::move(node)};
-    const auto next = storage::parse_uuid(text_attribute(entity->record, "superseded_by"));
+    const auto next = storage::parse_uuid(text_attribute(entity->record, graph::kSupersededBy));
     if (!next) return entity;
     uuid = *next;
   }
@@ -197,8 +197,7 @@ Result<std::vector<EntityCandidate>> Candidates::lookup_entity_candidates(
 
   const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
     const auto node = TRY(graph::get_node(txn_, engine_.store(), engine_.shard(), uuid));
-    return node && is_entity(*node) && !node->attributes.contains("superseded_by") &&
-           scopes_.admit(*node);
+    return node && is_entity(*node) && !graph::is_superseded(*node) && scopes_.admit(*node);
   };
   const auto by_words = TRY(matching(fields::kNodeNameAndSummary, name, limits.count, admit));
   const auto by_vector = TRY(nearest(kNameVectors, vector, limits, admit));

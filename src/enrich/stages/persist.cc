@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
+#include "graph/attributes.h"
 #include "raft/config.h"
 
 namespace kelbrant::enrich {
@@ -101,7 +102,7 @@ Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan) {
   }
   for (const ElementVector& name : plan.names) {
     const auto node = TRY(changes.node(name.uuid));
-    if (!node || node->attributes.contains("superseded_by")) continue;
+    if (!node || graph::is_superseded(*node)) continue;
     TRY(changes.put_vector(kNameVectors, name.uuid, name.vector.values));
   }
   plan.facts.clear();

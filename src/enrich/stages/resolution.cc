@@ -12,6 +12,7 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "graph/attributes.h"
 #include "graph/builtins.h"
 #include "graph/records.h"
 #include "graph/tree.h"
@@ -227,8 +228,7 @@ class EntityWriter {
  private:
   // With what this batch changes.
   Result<std::optional<CurrentEntity>> current(const Uuid16& uuid) {
-    if (const auto changed = TRY(changes_.node(uuid));
-        changed && !changed->attributes.contains("superseded_by")) {
+    if (const auto changed = TRY(changes_.node(uuid)); changed && !graph::is_superseded(*changed)) {
       return CurrentEntity{uuid, *changed};
     }
     auto entity = TRY(current_entity(changes_.txn(), changes_.store(), changes_.shard(), uuid));

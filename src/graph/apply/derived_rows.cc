@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text/hex.h"
 #include "graph/apply/checks.h"
+#include "graph/attributes.h"
 #include "graph/text/bm25.h"
 #include "graph/text/range_index.h"
 
@@ -57,8 +58,6 @@ bool is_superseded_node(ElementRef element) {
 }
 
 }  // namespace
-
-bool is_superseded(const pb::NodeRecord& node) { return node.attributes.contains(kSupersededBy); }
 
 Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
                           std::span<const Key> after) {

@@ -11,10 +11,6 @@
 
 namespace kelbrant::graph {
 
-// The attribute of a node that has been merged into another, and names that one.
-inline constexpr std::string_view kSupersededBy = "superseded_by";
-bool is_superseded(const pb::NodeRecord& node);
-
 Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
                           std::span<const Key> after);
 Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries);

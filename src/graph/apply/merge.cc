@@ -13,6 +13,7 @@
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/vectors.h"
+#include "graph/attributes.h"
 #include "graph/identity.h"
 #include "storage/pvalue.h"
 

@@ -16,6 +16,7 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
+#include "graph/attributes.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -31,7 +32,7 @@ using storage::uuid_text;
 
 // What a node has been merged into, as a client should read it.
 std::optional<std::string> superseded_by(const pb::NodeRecord& node) {
-  const pb::PValue* const value = node.attributes.get("superseded_by");
+  const pb::PValue* const value = node.attributes.get(graph::kSupersededBy);
   if (!value) return std::nullopt;
   const std::string* const text = value->kind.string_value();
   if (!text) return "";

@@ -26,6 +26,11 @@ GlobalSink& installed() {
 
 }  // namespace
 
+int64_t us_since(std::chrono::steady_clock::time_point start) {
+  const auto duration = std::chrono::steady_clock::now() - start;
+  return std::chrono::duration_cast<std::chrono::microseconds>(duration).count();
+}
+
 std::shared_ptr<DebugSink> noop_sink() {
   static const auto& sink = *new std::shared_ptr<DebugSink>(std::make_shared<NoopSink>());
   return sink;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -58,6 +59,9 @@ struct DebugRecord {
   DebugCategory category = DebugCategory::kApi;
   DebugStage stage = DebugStage::kAddEpisode;
 };
+
+// For `duration_us`, of what began then and ends now.
+int64_t us_since(std::chrono::steady_clock::time_point start);
 
 // Any thread may use a sink. Neither operation waits or fails.
 class DebugSink {

@@ -89,10 +89,6 @@ DebugRecord record_of(const pb::DreamJob& job) {
           .stage = label_of(job.op).stage};
 }
 
-int64_t us_since(steady_clock::time_point start) {
-  return std::chrono::duration_cast<std::chrono::microseconds>(steady_clock::now() - start).count();
-}
-
 // The same end of a job, committed twice within a day, happens once. Steps in between have no id of
 // their own: only one of them would happen at all.
 Bytes request_id(const pb::DreamJob& job) {

@@ -39,9 +39,7 @@ auto logged(DebugSink& sink, DebugRecord record, Call call, Describe describe) {
   const auto start = std::chrono::steady_clock::now();
   auto outcome = call();
   if (!outcome) return outcome;
-  record.duration_us = std::chrono::duration_cast<std::chrono::microseconds>(
-                           std::chrono::steady_clock::now() - start)
-                           .count();
+  record.duration_us = us_since(start);
   record.output_full = describe(*outcome);
   record.output_summary = preview(record.output_full);
   sink.emit(std::move(record));

@@ -41,9 +41,7 @@ class CallReport {
       record_->status = DebugStatus::kError;
       record_->error = reply.error().message();
     }
-    record_->duration_us = std::chrono::duration_cast<std::chrono::microseconds>(
-                               std::chrono::steady_clock::now() - begin_)
-                               .count();
+    record_->duration_us = us_since(begin_);
     sink_.emit(*std::exchange(record_, std::nullopt));
   }
 

@@ -64,12 +64,6 @@ DebugStage failing_stage(pb::EnrichState state) {
   }
 }
 
-int64_t us_since(std::chrono::steady_clock::time_point started) {
-  return std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() -
-                                                               started)
-      .count();
-}
-
 }  // namespace
 
 EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)

@@ -162,7 +162,7 @@ def secrets_in(node, admin, console):
 
 def soak(minutes, memory):
     from authorization import granted
-    from harness import FreePort, ModelServer, Node, run
+    from harness import FreePort, ModelServer, Node, configure_provider
     from pack_install import GatedNode
 
     from agent import Agent
@@ -172,9 +172,7 @@ def soak(minutes, memory):
     with ModelServer("--story", "story.json") as models:
         # The models are connected before the gate closes.
         with Node(**budget) as node:
-            run(sys.executable, "-B", f"{REPOSITORY}/examples/configure_provider.py", models.url,
-                "stand-in-chat", "stand-in-embed",
-                env={**os.environ, "KELBRANT_ADDRESS": node.address, "PROVIDER_KEY": KEY})
+            configure_provider(node, models.url, "stand-in-chat", "stand-in-embed", key=KEY)
         console = FreePort()
         clock = Clock()
         with GatedNode(console=console, **budget) as node:
@@ -207,7 +205,7 @@ def soak(minutes, memory):
             start = time.monotonic()
             while time.monotonic() < end:
                 time.sleep(10)
-                urllib.request.urlopen(f"{models.url}/stand-in/forget", b"{}").close()
+                models.forget()
                 samples.append(take_sample(node))
                 times = clock.take()
                 print("%5.0fs %7d %6d %5d MiB %5d MiB %8.0f  " % (

@@ -88,17 +88,16 @@ def a_story_is_known_now_and_then():
 
 @check
 def a_story_survives_the_death_of_its_node():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        configure(node, models)
-        episodes = tell(node.call)
+    with node_with_models("--story", STORY) as (node, models, call):
+        episodes = tell(call)
         deaths = 0
         for wanted in range(3, 30, 4):
             eventually(lambda: len(chats(models)) >= wanted
-                       or all(is_enriched(node.call, one) for one in episodes))
+                       or all(is_enriched(call, one) for one in episodes))
             node.kill()
             node.start()
             deaths += 1
-        check_story(node.call, episodes)
+        check_story(call, episodes)
         # A death repeats the stage that was under way, which makes at most two calls.
         repeated = sum(count - 1 for count in Counter(chats(models)).values())
         assert repeated <= 2 * deaths, f"{repeated} calls were repeated after {deaths} deaths"

@@ -6,7 +6,7 @@ import os
 import grpc
 
 from enrichment import STORY, check_story, tell
-from harness import ModelServer, Node, check, configure, eventually, run
+from harness import check, eventually, node_with_models, run
 
 OWN_MOUNTS = ["unshare", "--map-root-user", "--mount"]
 
@@ -22,9 +22,7 @@ def a_full_disk_costs_no_confirmed_turn():
 
 
 def fill_and_restart():
-    with ModelServer("--story", STORY) as models, Node() as node:
-        configure(node, models)
-        call = node.call
+    with node_with_models("--story", STORY) as (node, models, call):
         episodes = tell(call)
         kept = []
 

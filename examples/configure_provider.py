@@ -37,8 +37,9 @@ def patiently(call, **fields):
             return call(**fields)
         except grpc.RpcError as error:
             reason = error.details()
-            passing = error.code() in (grpc.StatusCode.UNAVAILABLE,
-                                       grpc.StatusCode.FAILED_PRECONDITION)
+            passing = (error.code() in (grpc.StatusCode.UNAVAILABLE,
+                                        grpc.StatusCode.FAILED_PRECONDITION)
+                       or reason.startswith("propose failed"))
         except urllib.error.URLError as error:
             reason = f"{fields['base_url']}: {error}"
             passing = not isinstance(error, urllib.error.HTTPError)

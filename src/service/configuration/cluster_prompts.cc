@@ -44,7 +44,7 @@ edge::Result<pb::PromptOverrides> ClusterPrompts::propose(const pb::MetaCommand&
   }
   const auto reply = meta_->proposer->propose_with_reply(command);
   if (!reply) {
-    return fail(edge::unavailable(fmt::format("propose failed: {}", reply.error().message())));
+    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
   }
   if (const pb::Conflict* const conflict = reply->reply.conflict()) {
     return fail(edge::aborted(fmt::format("stale base_config_version; the current version is {}",

@@ -26,7 +26,7 @@ class ClusterPrompts {
   edge::Result<pb::PromptOverrides> refresh() EXCLUDES(mutex_);
 
   // Changes the edits. They are in use on this node when it returns. ABORTED if the command was
-  // made from another version than the stored one, and UNAVAILABLE if it may not have happened.
+  // made from another version than the stored one.
   edge::Result<pb::PromptOverrides> propose(const pb::MetaCommand& command) EXCLUDES(mutex_);
 
  private:

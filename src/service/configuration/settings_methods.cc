@@ -90,7 +90,7 @@ class Settings {
     const auto reply = meta_->proposer->propose_with_reply(pb::MetaCommand::set_setting(
         {.key = request.key, .value = std::move(value), .reset = request.reset}));
     if (!reply) {
-      return fail(edge::unavailable("propose SetSetting failed: " + reply.error().text));
+      return fail(edge::internal("propose SetSetting failed: " + reply.error().text));
     }
     const pb::Ack* const ack = reply->reply.ack();
     return ack ? ack->epoch : 0;

@@ -43,7 +43,7 @@ edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) cons
   }
   const auto reply = meta_->proposer->propose_with_reply(command);
   if (!reply) {
-    return fail(edge::unavailable(fmt::format("propose failed: {}", reply.error().message())));
+    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
   }
   if (const pb::Conflict* const conflict = reply->reply.conflict()) {
     return fail(edge::aborted(fmt::format("stale base_version; the current config version is {}",

@@ -33,7 +33,7 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   uint64_t latest() const override;
 
   // Returns the version after the change, once this node has it. ABORTED if the command was made
-  // from another version than the stored one, and UNAVAILABLE if it may not have happened.
+  // from another version than the stored one.
   edge::Result<uint64_t> propose(const pb::MetaCommand& command) const;
 
   // For a command that follows from what is stored: makes it from the configuration and guards it

@@ -94,9 +94,11 @@ Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
                                           const pb::PackScopeBinding& binding);
 Result<PackConflict> transition_installed_pack(Txn& txn, const Store& store,
                                                const pb::InstalledPack& pack);
+
 // The conflict of a group that has no room for one more names no existing pack.
 Result<PackConflict> write_pack_mount_unless_deleting(Txn& txn, const Store& store,
                                                       const pb::PackMount& mount);
+
 Result<PackConflict> delete_pack_mount(Txn& txn, const Store& store, std::string_view group_id,
                                        ByteView cid);
 Result<PackConflict> replace_pack_mount(Txn& txn, const Store& store,

@@ -102,6 +102,8 @@ def uploads_that_stop_half_way_keep_nobody_out():
                    for _ in range(4)]
         expect({call.details() for call in stopped}, {"The request message has stalled."})
         is_over.set()
+        # Their callers are told a moment before the node gives back their room.
+        eventually(lambda: not node.staged())
         expect(node.install(data).state, pack_pb2.PACK_STATE_READY)
 
 

@@ -68,13 +68,11 @@ exec::ReadConsistency consistency(const pb::CypherRequest& request) {
 }
 
 // Every right below "/memory" lets its holder read by a script. To write takes one that says so.
-edge::Result<> check_may_write(const edge::Call& call, std::string_view script) {
+edge::Result<> check_may_write(const edge::Call& call) {
   const auto* invocation = call.attachment<authz::VerifiedInvocation>();
   if (!invocation) return {};
   const std::string& command = invocation->command.text();
   if (command == "/memory" || command == kWriteCommand) return {};
-  // What is no Cypher counts as a write, but its author wants to know what is wrong.
-  if (!cypher::parse_script(script)) return {};
   return fail(authz::not_authorized(invocation->command, kWriteCommand));
 }
 
@@ -139,7 +137,9 @@ class Cypher {
 
     const auto plan = plans_->plan(request.query);
     const bool writes = plan ? (*plan)->write() : cypher::query_is_write(request.query);
-    if (writes) TRY(check_may_write(call, request.query));
+    // What is no Cypher counts as a write, but its author wants to know what is wrong.
+    const bool is_cypher = plan || !plan.error().parse_error();
+    if (writes && is_cypher) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
     // Whoever has called the wrong node is told that first, whatever is wrong with the script.

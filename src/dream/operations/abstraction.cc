@@ -8,7 +8,6 @@
 #include "dream/episodes.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
-#include "graph/schema.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::dream {
@@ -76,10 +75,8 @@ graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
 }  // namespace
 
 Result<DreamPlan> abstract(const DreamStep& step) {
-  const graph::Store& store = step.engine->store();
-  rivize::Txn txn = store.begin();
-  const std::optional<uint32_t> label =
-      TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard())).label_id("Procedure");
+  rivize::Txn txn = step.engine->store().begin();
+  const std::optional<uint32_t> label = TRY(step.engine->schema(txn)).label_id("Procedure");
 
   uint64_t candidates = 0;
   std::map<std::string, std::vector<Uuid16>> actions;

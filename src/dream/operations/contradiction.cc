@@ -14,7 +14,6 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::dream {
@@ -37,9 +36,8 @@ struct Fact {
 using Pair = std::pair<Uuid16, Uuid16>;
 
 Result<std::vector<Fact>> live_facts(const DreamStep& step) {
-  const graph::Store& store = step.engine->store();
-  rivize::Txn txn = store.begin();
-  const auto schema = TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard()));
+  rivize::Txn txn = step.engine->store().begin();
+  const auto schema = TRY(step.engine->schema(txn));
   std::vector<Fact> facts;
   TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
     if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};

@@ -13,7 +13,6 @@
 #include "base/text/utf8.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
-#include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "storage/uuid.h"
 
@@ -132,9 +131,8 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
 }  // namespace
 
 Result<DreamPlan> simulate(const DreamStep& step) {
-  const graph::Store& store = step.engine->store();
-  rivize::Txn txn = store.begin();
-  const auto schema = TRY(graph::SchemaRegistry::load(txn, store, step.engine->shard()));
+  rivize::Txn txn = step.engine->store().begin();
+  const auto schema = TRY(step.engine->schema(txn));
   const std::optional<uint32_t> goal_label = schema.label_id("Goal");
   const std::optional<uint32_t> plan_label = schema.label_id("Plan");
   if (!goal_label || !plan_label) return DreamPlan();

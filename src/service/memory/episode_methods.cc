@@ -61,8 +61,8 @@ class EpisodeRound {
     return document;
   }
 
-  graph::Result<graph::SchemaRegistry::Interned> derived_from() {
-    if (!registry_) registry_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
+  graph::Result<graph::SchemaRegistry::Interned> derived_from(exec::Engine& engine) {
+    if (!registry_) registry_ = TRY(engine.schema(txn_));
     return registry_->intern_etype(kDerivedFrom);
   }
 
@@ -139,7 +139,7 @@ class Episodes {
           std::optional<graph::ContentTarget> source;
           if (document) source = TRY(round.find(*document, request.group_id));
           if (source) {
-            const auto [etype, is_new] = TRY(round.derived_from());
+            const auto [etype, is_new] = TRY(round.derived_from(*engine));
             if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
             for (pb::Effect& effect : graph::build_content_link(turn.episode_uuid, request.group_id,
                                                                 *source, etype, now_us)) {

@@ -1,6 +1,7 @@
 // InspectPack and InstallPack: a pack file that a client sends, piece by piece. It comes from a
 // stranger, so it is only written to the disk, within its limits, until it is whole and verified.
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -100,14 +101,10 @@ void pack_upload_methods(const Collaborators& node, edge::Routes& routes) {
   const auto uploads = std::make_shared<const PackUploads>(node);
   // Only so many packs are received at once. A client that stops half-way must not keep its turn.
   constexpr edge::MethodOptions kSteady{.may_pause = false};
-  routes.add(
-      pb::PackService::kInspectPack,
-      [uploads](edge::Call& call, Chunks& chunks) { return uploads->inspect(call, chunks); },
-      kSteady);
-  routes.add(
-      pb::PackService::kInstallPack,
-      [uploads](edge::Call& call, Chunks& chunks) { return uploads->install(call, chunks); },
-      kSteady);
+  routes.add(pb::PackService::kInspectPack, std::bind_front(&PackUploads::inspect, uploads),
+             kSteady);
+  routes.add(pb::PackService::kInstallPack, std::bind_front(&PackUploads::install, uploads),
+             kSteady);
 }
 
 }  // namespace kelbrant::service

@@ -125,9 +125,7 @@ size_t Inbox::assembling() const {
 }
 
 bool Inbox::partial() const {
-  if (ended_ || error_) return false;
-  if (rules_.single) return true;
-  return !has_message() && (!rules_.may_pause || !prefix_.empty());
+  return !ready() && (rules_.single || !rules_.may_pause || !prefix_.empty());
 }
 
 void Inbox::discard() {

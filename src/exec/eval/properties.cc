@@ -7,14 +7,15 @@
 #include <fmt/core.h>
 
 #include "exec/eval/operators.h"
+#include "graph/attributes.h"
 #include "storage/pvalue.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {
 namespace {
 
+using graph::Attributes;
 using storage::Timestamp;
-using Attributes = decltype(pb::NodeRecord::attributes);
 
 Result<std::string> stored_uuid_text(ByteView bytes) {
   return storage::uuid_text(TRY(bytes_to_uuid(bytes)));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -39,12 +38,11 @@ constexpr size_t kMostPlanned = 16'384;
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
 
-// Looking at all pairs reads the nodes and edges of each. This share of the time is enough for what
-// fades over days.
-constexpr int64_t kRestPerWork = 100;
+// Found since the pass before, with room for what was counted then and not yet flushed.
+constexpr int64_t kLatelyUs = 120'000'000;
 
-// Between the time in a counter and its commit.
-constexpr int64_t kLongestFlushUs = 60'000'000;
+// Judging a pair reads its nodes and edges. Each pass spends this long on those that merely fade.
+constexpr int64_t kFadingUs = 200'000;
 
 constexpr std::string_view kWeight = "hebbian_weight";
 constexpr std::string_view kPotentiated = "hebbian_potentiated";
@@ -302,11 +300,22 @@ class DreamConsolidation::Pairs {
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
-  const int64_t start_us = clock_.now_us();
-  const bool was_set_back = start_us < pairs_seen_us_;
-  const bool sees_all = start_us >= all_pairs_due_us_ || was_set_back;
-  const int64_t since_us =
-      sees_all ? std::numeric_limits<int64_t>::min() : pairs_seen_us_ - kLongestFlushUs;
+  const int64_t lately_us = clock_.now_us() - kLatelyUs;
+  Bytes fading_after = fading_after_;
+  std::optional<int64_t> fading_end_us;
+  bool is_over = false;
+  const auto is_due = [&](ByteView key, const pb::CoactCounter& counter) {
+    if (!is_over && key > ByteView(fading_after)) {
+      const int64_t now_us = clock_.now_us();
+      if (!fading_end_us) fading_end_us = now_us + kFadingUs;
+      is_over = now_us >= *fading_end_us;
+      if (!is_over) {
+        fading_after = key;
+        return true;
+      }
+    }
+    return counter.last_update_us >= lately_us;
+  };
 
   struct Plan {
     std::vector<UuidPair> changes;
@@ -321,7 +330,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
     const auto judge = [&](ByteView key, ByteView row) -> exec::Result<storage::Walk> {
       const auto pair = keys::pcoact_pair_from_key(key);
       const auto counter = wire::decode<pb::CoactCounter>(row);
-      if (!pair || !counter || counter->last_update_us < since_us) return storage::Walk::kContinue;
+      if (!pair || !counter || !is_due(key, *counter)) return storage::Walk::kContinue;
       switch (TRY(pairs.judge(*pair, *counter)).act) {
         case Pairs::Act::kNothing:
           return storage::Walk::kContinue;
@@ -399,11 +408,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
     }
     if (next.is_last) break;
   }
-  pairs_seen_us_ = start_us;
-  if (sees_all) {
-    const int64_t end_us = clock_.now_us();
-    all_pairs_due_us_ = end_us + kRestPerWork * (end_us - start_us);
-  }
+  fading_after_ = is_over ? std::move(fading_after) : Bytes();
   return committed;
 }
 

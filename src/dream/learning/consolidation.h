@@ -42,7 +42,8 @@ class DreamConsolidation {
 
   // Nodes of one tag that are often found together get an edge `SIMILAR_TO`, or a weight on the
   // edge that they have. A pair that is too weak for either is forgotten. Each pass looks at the
-  // pairs that were found lately, and one now and then at all, whose weights have faded meanwhile.
+  // pairs that were found lately, and for a moment at others, whose weights have faded: the next
+  // pass goes on with those.
   exec::EngineResult<uint64_t> materialize_hebbian();
 
   exec::EngineResult<uint64_t> materialize_fusion();
@@ -61,8 +62,7 @@ class DreamConsolidation {
   const std::shared_ptr<SearchLearning> learning_;  // may be null
   const HebbianThresholds thresholds_;
   const Clock& clock_;
-  int64_t pairs_seen_us_ = 0;     // when the last pass over pairs began
-  int64_t all_pairs_due_us_ = 0;  // when the next one looks at all
+  Bytes fading_after_;  // the key of the last fading pair looked at; empty at the start of a round
   uint64_t last_fusion_step_ = 0;
   std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // of each group
 };

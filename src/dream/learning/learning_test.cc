@@ -181,28 +181,24 @@ class SlowClock final : public Clock {
   mutable ManualClock clock;
 };
 
-TEST_F(Learning, APassThatTakesLongLooksAtOldPairsLessOften) {
+TEST_F(Learning, FadingPairsAreSpreadOverManyPasses) {
   exec::SearchedShard& shard = shards[0];
   const SlowClock slow;
   DreamConsolidation consolidation(*shard.engine(), learning, {}, slow);
-  const auto search = [&](uint64_t first, uint64_t second) {
+  const std::pair<uint64_t, uint64_t> pairs[] = {{1, 2}, {2, 3}, {3, 4}};
+  for (const auto& [first, second] : pairs) {
     const graph::Coactivation pair[] = {{numbered_uuid(first), numbered_uuid(second), 0, 5}};
     must(graph::flush_coact(shard.engine()->store(), 0, pair, slow.now_us()));
-  };
-  const auto forget_edges_of = [&](uint64_t node) {
-    for (const auto& edge : read(shard, graph::expand_out, numbered_uuid(node), std::nullopt)) {
+  }
+  EXPECT_EQ(must(consolidation.materialize_hebbian()), 3) << "all were found lately";
+  slow.clock.advance(hours(1));
+  for (const auto& [first, second] : pairs) {
+    for (const auto& edge : read(shard, graph::expand_out, numbered_uuid(first), std::nullopt)) {
       shard.put({pb::Effect::delete_edge({.edge_uuid = edge.edge.to_bytes()})});
     }
-  };
-  search(1, 2);
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
-  slow.clock.advance(std::chrono::seconds(70));
+  }
+  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
-  forget_edges_of(1);
-  search(2, 3);
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1) << "only the new pair";
-  slow.clock.advance(hours(1));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1) << "the old one too";
 }
 
 TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {

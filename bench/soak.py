@@ -17,6 +17,7 @@ import itertools
 import json
 import os
 import random
+import statistics
 import subprocess
 import sys
 import tempfile
@@ -146,11 +147,11 @@ def milliseconds(times, part):
 
 
 def growth(samples, column):
-    """How much more the last quarter takes than the one before it. Logs and heaps grow until they are
-    cut back, so only their lowest states can be compared."""
+    """How much more the last quarter takes than the one before it, by the median: logs and heaps grow
+    until they are cut back, so a single sample says little."""
     quarter = len(samples) // 4 or 1
-    least = lambda some: min(sample[column] for sample in some)  # noqa: E731
-    return least(samples[-quarter:]) / least(samples[-2 * quarter:-quarter]) - 1
+    usual = lambda some: statistics.median(sample[column] for sample in some)  # noqa: E731
+    return usual(samples[-quarter:]) / usual(samples[-2 * quarter:-quarter]) - 1
 
 
 def secrets_in(node, admin, console):

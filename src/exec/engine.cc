@@ -310,7 +310,7 @@ EngineResult<> Engine::refresh_queue() {
 
 EngineResult<> Engine::rebuild_queue(std::string_view done) const {
   const auto pending = graph::rebuild_pending(store(), shard());
-  if (!pending) return fail(EngineError::hnsw(pending.error().message()));
+  if (!pending) return fail(ExecError(pending.error()));
   log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), *pending, done);
   return {};
 }

@@ -20,10 +20,6 @@ EngineError EngineError::snapshot_installing(uint32_t shard) {
       fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet", shard)};
 }
 
-EngineError EngineError::hnsw(std::string_view why) {
-  return {Kind::kHnsw, fmt::format("hnsw maintenance failed: {}", why)};
-}
-
 EngineError EngineError::fanout(std::string_view why) {
   return {Kind::kFanout, fmt::format("cross-shard aggregate cannot be merged from per-shard "
                                      "partials: {}; scope the query with a group_id",

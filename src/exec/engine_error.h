@@ -30,7 +30,6 @@ class EngineError {
     kRaft,
     kReadBarrier,
     kSnapshotInstalling,
-    kHnsw,  // of what is derived from the shard's rows
     kSearch,
     kFanout,
   };
@@ -45,7 +44,6 @@ class EngineError {
   EngineError(const raft::DodError& error) : EngineError(Kind::kRaft, error.message()) {}
   static EngineError read_barrier(std::string_view why);
   static EngineError snapshot_installing(uint32_t shard);
-  static EngineError hnsw(std::string_view why);
   EngineError(search::SearchError cause) : EngineError(Kind::kSearch, cause.message()) {
     search_error_ = std::move(cause);
   }

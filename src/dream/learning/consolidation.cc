@@ -38,11 +38,9 @@ constexpr size_t kMostPlanned = 16'384;
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
 
-// Found since the pass before, with room for what was counted then and not yet flushed.
-constexpr int64_t kLatelyUs = 120'000'000;
-
-// Judging a pair reads its nodes and edges. Each pass spends this long on those that merely fade.
-constexpr int64_t kFadingUs = 200'000;
+// Judging a pair reads its nodes and edges, and a large memory has millions of pairs. Each pass
+// spends this long on them.
+constexpr int64_t kJudgingUs = 500'000;
 
 constexpr std::string_view kWeight = "hebbian_weight";
 constexpr std::string_view kPotentiated = "hebbian_potentiated";
@@ -300,29 +298,13 @@ class DreamConsolidation::Pairs {
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
-  const int64_t lately_us = clock_.now_us() - kLatelyUs;
-  Bytes fading_after = fading_after_;
-  std::optional<int64_t> fading_end_us;
-  bool is_over = false;
-  const auto is_due = [&](ByteView key, const pb::CoactCounter& counter) {
-    if (!is_over && key > ByteView(fading_after)) {
-      const int64_t now_us = clock_.now_us();
-      if (!fading_end_us) fading_end_us = now_us + kFadingUs;
-      is_over = now_us >= *fading_end_us;
-      if (!is_over) {
-        fading_after = key;
-        return true;
-      }
-    }
-    return counter.last_update_us >= lately_us;
-  };
+  const int64_t end_us = clock_.now_us() + kJudgingUs;
 
   struct Plan {
     std::vector<UuidPair> changes;
     std::vector<UuidPair> forgotten;
-    bool is_last = true;
+    Bytes last;  // the key that the next one goes on after; empty at the end of all pairs
   };
-  Bytes after;
   const auto plan = [&]() -> exec::Result<Plan> {
     Plan next;
     rivize::Txn txn = store.begin();
@@ -330,22 +312,23 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
     const auto judge = [&](ByteView key, ByteView row) -> exec::Result<storage::Walk> {
       const auto pair = keys::pcoact_pair_from_key(key);
       const auto counter = wire::decode<pb::CoactCounter>(row);
-      if (!pair || !counter || !is_due(key, *counter)) return storage::Walk::kContinue;
+      if (!pair || !counter) return storage::Walk::kContinue;
       switch (TRY(pairs.judge(*pair, *counter)).act) {
         case Pairs::Act::kNothing:
-          return storage::Walk::kContinue;
+          break;
         case Pairs::Act::kForget:
           next.forgotten.push_back(*pair);
           break;
         default:
           next.changes.push_back(*pair);
       }
-      after = key;
-      next.is_last = next.changes.size() + next.forgotten.size() < kMostPlanned;
-      return next.is_last ? storage::Walk::kContinue : storage::Walk::kStop;
+      const bool is_full = next.changes.size() + next.forgotten.size() == kMostPlanned;
+      if (!is_full && clock_.now_us() < end_us) return storage::Walk::kContinue;
+      next.last = key;
+      return storage::Walk::kStop;
     };
-    TRY(storage::scan_prefix_after(txn, store[Cf::kPCoact], keys::pcoact_prefix(shard), after,
-                                   judge));
+    TRY(storage::scan_prefix_after(txn, store[Cf::kPCoact], keys::pcoact_prefix(shard),
+                                   judged_up_to_, judge));
     return next;
   };
 
@@ -400,15 +383,14 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
   };
 
   uint64_t committed = 0;
-  while (true) {
+  do {
     const Plan next = TRY(plan());
     committed += TRY(commit(std::span(next.changes), add));
     if (const auto gone = graph::retire_coact(store, shard, next.forgotten); !gone) {
       return fail(exec::ExecError(gone.error()));
     }
-    if (next.is_last) break;
-  }
-  fading_after_ = is_over ? std::move(fading_after) : Bytes();
+    judged_up_to_ = next.last;
+  } while (!judged_up_to_.empty() && clock_.now_us() < end_us);
   return committed;
 }
 

@@ -41,9 +41,8 @@ class DreamConsolidation {
   exec::EngineResult<uint64_t> materialize_pas();
 
   // Nodes of one tag that are often found together get an edge `SIMILAR_TO`, or a weight on the
-  // edge that they have. A pair that is too weak for either is forgotten. Each pass looks at the
-  // pairs that were found lately, and for a moment at others, whose weights have faded: the next
-  // pass goes on with those.
+  // edge that they have. A pair that is too weak for either is forgotten. Where there are
+  // very many pairs, a pass looks at some, and the next one goes on with the others.
   exec::EngineResult<uint64_t> materialize_hebbian();
 
   exec::EngineResult<uint64_t> materialize_fusion();
@@ -62,7 +61,7 @@ class DreamConsolidation {
   const std::shared_ptr<SearchLearning> learning_;  // may be null
   const HebbianThresholds thresholds_;
   const Clock& clock_;
-  Bytes fading_after_;  // the key of the last fading pair looked at; empty at the start of a round
+  Bytes judged_up_to_;  // the key of the last pair that was looked at; empty if all were
   uint64_t last_fusion_step_ = 0;
   std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // of each group
 };

@@ -181,24 +181,22 @@ class SlowClock final : public Clock {
   mutable ManualClock clock;
 };
 
-TEST_F(Learning, FadingPairsAreSpreadOverManyPasses) {
+TEST_F(Learning, APassThatTakesLongLeavesPairsToTheNext) {
   exec::SearchedShard& shard = shards[0];
   const SlowClock slow;
   DreamConsolidation consolidation(*shard.engine(), learning, {}, slow);
-  const std::pair<uint64_t, uint64_t> pairs[] = {{1, 2}, {2, 3}, {3, 4}};
-  for (const auto& [first, second] : pairs) {
-    const graph::Coactivation pair[] = {{numbered_uuid(first), numbered_uuid(second), 0, 5}};
+  for (uint64_t node = 1; node <= 3; ++node) {
+    const graph::Coactivation pair[] = {{numbered_uuid(node), numbered_uuid(node + 1), 0, 5}};
     must(graph::flush_coact(shard.engine()->store(), 0, pair, slow.now_us()));
-  }
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 3) << "all were found lately";
-  slow.clock.advance(hours(1));
-  for (const auto& [first, second] : pairs) {
-    for (const auto& edge : read(shard, graph::expand_out, numbered_uuid(first), std::nullopt)) {
-      shard.put({pb::Effect::delete_edge({.edge_uuid = edge.edge.to_bytes()})});
-    }
   }
   for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  const auto edges = read(shard, graph::expand_out, numbered_uuid(1), std::nullopt);
+  ASSERT_EQ(edges.size(), 1);
+  shard.put({pb::Effect::delete_edge({.edge_uuid = edges[0].edge.to_bytes()})});
+  uint64_t joined = 0;
+  for (int pass = 0; pass < 3; ++pass) joined += must(consolidation.materialize_hebbian());
+  EXPECT_EQ(joined, 1) << "the next round begins with the first";
 }
 
 TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {

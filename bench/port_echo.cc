@@ -11,7 +11,6 @@
 #include <fmt/core.h>
 
 #include "base/files/file.h"
-#include "base/heap.h"
 #include "base/log.h"
 #include "edge/reflection.h"
 #include "edge/server.h"
@@ -92,7 +91,6 @@ Result<void, std::string> serve(const Arguments& arguments) {
 }  // namespace kelbrant
 
 int main(int argc, char** argv) {
-  kelbrant::keep_freed_memory();
   const auto arguments = kelbrant::parse(std::span(argv, argc).subspan(1));
   const auto served = arguments ? kelbrant::serve(*arguments) : kelbrant::fail(arguments.error());
   if (served) return 0;

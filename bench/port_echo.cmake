@@ -1,1 +1,1 @@
-kelbrant_bench(port_echo CALLS edge_testing)
+kelbrant_bench(port_echo CALLS allocator edge_testing)

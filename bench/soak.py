@@ -38,8 +38,9 @@ LIFETIME = 90  # seconds, until a tenant is wiped
 PEOPLE = ["Ada", "Bob", "Carl", "Dora", "Emil", "Fay", "Gus", "Hana", "Ivan", "Jane"]
 # What is learned from a document belongs to no tenant and outlives them all.
 DOCUMENTS = [os.urandom(100_000) for _ in range(20)]
-# Wipes leave by design what edges once joined, which requests were answered, and the log of operations.
-LEFT_BY_WIPES = ("cf-g_edge_incidence", "cf-s_dedup", "mem-ops")
+# Wipes leave by design what edges once joined, their numbers in the text index, which requests were
+# answered, and the log of operations. The images of the shards hold all that, too.
+LEFT_BY_WIPES = ("cf-g_edge_incidence", "cf-d_docid", "cf-s_dedup", "mem-ops", "dod-raft/snapshots")
 PLACES = ["Berlin", "Lisbon", "Oslo", "Rome", "Paris", "Quito", "Riga", "Seoul", "Tunis", "Vienna"]
 
 

@@ -14,7 +14,6 @@
 #include <grpcpp/support/async_unary_call.h>
 
 #include "base/files/file.h"
-#include "base/heap.h"
 #include "base/threads/thread.h"
 
 namespace kelbrant {
@@ -83,7 +82,6 @@ Bytes read_pem(const char* path) {
 
 int main(int argc, char** argv) {
   using namespace kelbrant;
-  keep_freed_memory();
   INVARIANT(argc == 2 || argc == 4, "usage: stock_echo ADDRESS [CERT_FILE KEY_FILE]");
   auto credentials = grpc::InsecureServerCredentials();
   if (argc == 4) {

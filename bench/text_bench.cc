@@ -16,7 +16,6 @@
 #include <fmt/core.h>
 #include <malloc.h>
 
-#include "base/heap.h"
 #include "graph/apply/batch.h"
 #include "graph/builtins.h"
 #include "index/text/scorer.h"
@@ -188,6 +187,5 @@ int main(int argc, char** argv) {
     std::fputs("usage: text_bench DIR\n", stderr);
     return 2;
   }
-  kelbrant::keep_freed_memory();  // as a node does
   return kelbrant::bench::run(argv[1]);
 }

@@ -25,6 +25,15 @@ endif()
 
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
+
+# The allocator of programs that serve: with it, memory stays compact however long many threads
+# allocate. Sanitizers bring their own.
+add_library(allocator INTERFACE)
+if(NOT CMAKE_CXX_FLAGS MATCHES -fsanitize)
+  pkg_check_modules(jemalloc REQUIRED QUIET IMPORTED_TARGET jemalloc)
+  target_link_libraries(allocator INTERFACE PkgConfig::jemalloc)
+endif()
+
 if(BUILD_TESTING)
   find_package(GTest REQUIRED)
   find_package(benchmark REQUIRED)

@@ -1,6 +1,5 @@
 #include "cli/serve.h"
 
-#include <chrono>
 #include <csignal>
 #include <memory>
 #include <string_view>
@@ -9,23 +8,19 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include "base/heap.h"
 #include "base/log.h"
-#include "base/threads/periodic_thread.h"
 #include "cli/config/file.h"
 #include "cli/serve_args.h"
 #include "node/bare_node.h"
 #include "node/cluster_node.h"
 #include "node/console_server.h"
 #include "node/node_metrics.h"
-#include "storage/budget.h"
 
 namespace kelbrant::cli {
 namespace {
 
 // What the whole process needs from the system to serve many callers for a long time.
 void prepare_process() {
-  keep_freed_memory();
   rlimit descriptors{};
   if (getrlimit(RLIMIT_NOFILE, &descriptors) == 0) {
     descriptors.rlim_cur = descriptors.rlim_max;
@@ -59,10 +54,6 @@ node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::Console
   if (console) node.handles.add(std::move(console));
   TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
   const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
-  const PeriodicThread heap("kelbrant-heap", [] {
-    return_freed_memory(storage::MemoryBudget::global().budget_bytes / 8);
-    return std::chrono::seconds(10);
-  });
   while (true) ::pause();
 }
 

@@ -1,5 +1,6 @@
 #include "raft/log_compaction.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -13,10 +14,10 @@ using std::chrono::steady_clock;
 constexpr auto kInterval = 5s;
 constexpr auto kPauseAfterFailure = 1min;
 constexpr uint64_t kSmallestLog = 128 << 20;
-constexpr uint64_t kLogsPerImage = 4;
 
+// So a log takes no more of the disk than its image does, and images no more writing than logs.
 bool has_outgrown_its_image(const Status& group) {
-  return group.log_bytes > kSmallestLog && group.log_bytes / kLogsPerImage > group.image_bytes;
+  return group.log_bytes > std::max(kSmallestLog, group.image_bytes);
 }
 
 }  // namespace

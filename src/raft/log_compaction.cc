@@ -15,7 +15,7 @@ constexpr auto kInterval = 5s;
 constexpr auto kPauseAfterFailure = 1min;
 constexpr uint64_t kSmallestLog = 128 << 20;
 
-// So a log takes no more of the disk than its image does, and images no more writing than logs.
+// So a large log takes about as much of the disk as its image.
 bool has_outgrown_its_image(const Status& group) {
   return group.log_bytes > std::max(kSmallestLog, group.image_bytes);
 }

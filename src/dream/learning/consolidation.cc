@@ -38,10 +38,6 @@ constexpr size_t kMostPlanned = 16'384;
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
 
-// Judging a pair reads its nodes and edges, and a large memory has millions of pairs. Each pass
-// spends this long on them.
-constexpr int64_t kJudgingUs = 500'000;
-
 constexpr std::string_view kWeight = "hebbian_weight";
 constexpr std::string_view kPotentiated = "hebbian_potentiated";
 constexpr std::string_view kSimilarTo = "SIMILAR_TO";
@@ -57,8 +53,12 @@ Uuid16 similar_to_uuid(const UuidPair& pair) {
 // What is committed under one hold of the write gate. It sees the shard as the batch will find it.
 class DreamConsolidation::Batch {
  public:
-  Batch(const exec::Engine& engine, int64_t now_us)
-      : store(engine.store()), shard(engine.shard()), now_us(now_us), txn(store.begin()) {
+  Batch(exec::Engine& engine, int64_t now_us)
+      : store(engine.store()),
+        shard(engine.shard()),
+        now_us(now_us),
+        txn(store.begin()),
+        engine_(engine) {
     batch_ = {.shard_id = shard, .created_at_us = now_us};
   }
 
@@ -68,7 +68,7 @@ class DreamConsolidation::Batch {
   }
 
   exec::Result<uint32_t> etype(std::string_view name) {
-    if (!schema_) schema_ = TRY(graph::SchemaRegistry::load(txn, store, shard));
+    if (!schema_) schema_ = TRY(engine_.schema(txn));
     const auto [id, is_new] = schema_->intern_etype(name);
     if (is_new) batch_.interned_etypes.insert_or_assign(name, id);
     return id;
@@ -88,6 +88,7 @@ class DreamConsolidation::Batch {
   rivize::Txn txn;
 
  private:
+  exec::Engine& engine_;
   std::optional<graph::SchemaRegistry> schema_;
   pb::EffectsBatch batch_;
   size_t bytes_ = 0;
@@ -295,10 +296,12 @@ class DreamConsolidation::Pairs {
   std::optional<Node> first_;
 };
 
-exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
+exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian(
+    std::chrono::steady_clock::duration at_most) {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
-  const int64_t end_us = clock_.now_us() + kJudgingUs;
+  const auto start = std::chrono::steady_clock::now();
+  const auto is_over = [&] { return std::chrono::steady_clock::now() - start >= at_most; };
 
   struct Plan {
     std::vector<UuidPair> changes;
@@ -323,7 +326,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
           next.changes.push_back(*pair);
       }
       const bool is_full = next.changes.size() + next.forgotten.size() == kMostPlanned;
-      if (!is_full && clock_.now_us() < end_us) return storage::Walk::kContinue;
+      if (!is_full && !is_over()) return storage::Walk::kContinue;
       next.last = key;
       return storage::Walk::kStop;
     };
@@ -390,7 +393,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian() {
       return fail(exec::ExecError(gone.error()));
     }
     judged_up_to_ = next.last;
-  } while (!judged_up_to_.empty() && clock_.now_us() < end_us);
+  } while (!judged_up_to_.empty() && !is_over());
   return committed;
 }
 

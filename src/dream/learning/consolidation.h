@@ -11,6 +11,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -41,9 +42,10 @@ class DreamConsolidation {
   exec::EngineResult<uint64_t> materialize_pas();
 
   // Nodes of one tag that are often found together get an edge `SIMILAR_TO`, or a weight on the
-  // edge that they have. A pair that is too weak for either is forgotten. Where there are
-  // very many pairs, a pass looks at some, and the next one goes on with the others.
-  exec::EngineResult<uint64_t> materialize_hebbian();
+  // edge that they have. A pair that is too weak for either is forgotten. A pass whose time is up
+  // before it has seen all pairs leaves the others to the next.
+  exec::EngineResult<uint64_t> materialize_hebbian(
+      std::chrono::steady_clock::duration at_most = std::chrono::steady_clock::duration::max());
 
   exec::EngineResult<uint64_t> materialize_fusion();
 

@@ -170,32 +170,20 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   EXPECT_EQ(pass_with(strangers, {.weight = 0.1F, .count = 1}), 0) << "a new leader meets them";
 }
 
-// Each reading takes a second.
-class SlowClock final : public Clock {
- public:
-  int64_t now_ns() const override {
-    clock.advance(std::chrono::seconds(1));
-    return clock.now_ns();
-  }
-
-  mutable ManualClock clock;
-};
-
-TEST_F(Learning, APassThatTakesLongLeavesPairsToTheNext) {
+TEST_F(Learning, APassWhoseTimeIsUpLeavesPairsToTheNext) {
   exec::SearchedShard& shard = shards[0];
-  const SlowClock slow;
-  DreamConsolidation consolidation(*shard.engine(), learning, {}, slow);
+  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
   for (uint64_t node = 1; node <= 3; ++node) {
     const graph::Coactivation pair[] = {{numbered_uuid(node), numbered_uuid(node + 1), 0, 5}};
-    must(graph::flush_coact(shard.engine()->store(), 0, pair, slow.now_us()));
+    must(graph::flush_coact(shard.engine()->store(), 0, pair, clock.now_us()));
   }
-  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian({})), 1);
+  EXPECT_EQ(must(consolidation.materialize_hebbian({})), 0);
   const auto edges = read(shard, graph::expand_out, numbered_uuid(1), std::nullopt);
   ASSERT_EQ(edges.size(), 1);
   shard.put({pb::Effect::delete_edge({.edge_uuid = edges[0].edge.to_bytes()})});
   uint64_t joined = 0;
-  for (int pass = 0; pass < 3; ++pass) joined += must(consolidation.materialize_hebbian());
+  for (int pass = 0; pass < 3; ++pass) joined += must(consolidation.materialize_hebbian({}));
   EXPECT_EQ(joined, 1) << "the next round begins with the first";
 }
 

@@ -20,6 +20,9 @@ using Outcome = exec::EngineResult<uint64_t>;
 
 constexpr std::chrono::seconds kPeriod(30);
 
+// Looking at a pair of nodes reads both and their edges, and a large memory has millions of pairs.
+constexpr std::chrono::milliseconds kMostForPairs(500);
+
 // Any value sets a switch, also an empty one.
 bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
@@ -107,7 +110,7 @@ void start_bulk(Node& node, const std::shared_ptr<exec::Engine>& engine) {
         Outcome hebbian = 0;
         if (learned->is_leader()) {
           pas = learned->consolidation.materialize_pas();
-          hebbian = learned->consolidation.materialize_hebbian();
+          hebbian = learned->consolidation.materialize_hebbian(kMostForPairs);
         }
         ticks.report_shipped(pas.value_or(0) + hebbian.value_or(0));
         ticks.report_failure("pas", pas);

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "graph/rows.h"
-#include "wire/pb/records.h"
 
 namespace kelbrant::graph::dedup {
 namespace {
@@ -23,11 +23,12 @@ Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, ui
 }
 
 Result<> record(rivize::Txn& txn, const Store& store, uint32_t shard, ByteView request_id,
-                ApplyReply reply, int64_t created_at_us) {
+                ApplyReply reply, int64_t created_at_us, std::optional<pb::RequestRecord> request) {
   const pb::DedupEntry entry{
       .applied_index = reply.applied_index,
       .effects_applied = reply.effects_applied,
-      .expires_at_us = std::min(created_at_us, kLatestCreationUs) + kLifetimeUs};
+      .expires_at_us = std::min(created_at_us, kLatestCreationUs) + kLifetimeUs,
+      .request = std::move(request)};
   return txn.put(store[Cf::kSDedup], keys::dedup_key(shard, request_id), wire::encode(entry));
 }
 

@@ -13,6 +13,7 @@
 #include "graph/applied.h"
 #include "graph/error.h"
 #include "graph/types.h"
+#include "wire/pb/records.h"
 
 namespace kelbrant::graph::dedup {
 
@@ -20,7 +21,7 @@ Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, ui
                                         ByteView request_id, int64_t created_at_us);
 
 Result<> record(rivize::Txn& txn, const Store& store, uint32_t shard, ByteView request_id,
-                ApplyReply reply, int64_t created_at_us);
+                ApplyReply reply, int64_t created_at_us, std::optional<pb::RequestRecord> request);
 
 Result<> purge(rivize::Txn& txn, const Store& store, uint32_t shard,
                std::span<const Bytes> request_ids);

@@ -14,19 +14,20 @@ constexpr ApplyReply kReply{42, 3};
 
 TEST_F(Dedup, AReplyIsGoodForADayOfBatchTime) {
   EXPECT_EQ(must(in_txn(dedup::check, "request", 0)), std::nullopt);
-  ASSERT_OK(in_txn(dedup::record, "request", kReply, -5));
+  ASSERT_OK(in_txn(dedup::record, "request", kReply, -5, std::nullopt));
   EXPECT_EQ(must(in_txn(dedup::check, "request", -5 + kDayUs - 1)), kReply);
   EXPECT_EQ(must(in_txn(dedup::check, "request", -5 + kDayUs)), std::nullopt);
   EXPECT_EQ(must(in_txn(dedup::check, "reques", 0)), std::nullopt);
 
+  const pb::RequestRecord request{.group_id = "g1", .answer = "done"};
   constexpr int64_t kEndOfTime = std::numeric_limits<int64_t>::max();
-  ASSERT_OK(in_txn(dedup::record, "request", kReply, kEndOfTime - 1));
+  ASSERT_OK(in_txn(dedup::record, "request", kReply, kEndOfTime - 1, request));
   EXPECT_EQ(store.get(Cf::kSDedup, keys::dedup_key(kShard, "request")),
-            wire::encode(pb::DedupEntry{42, 3, kEndOfTime}));
+            wire::encode(pb::DedupEntry{42, 3, kEndOfTime, request}));
 }
 
 TEST_F(Dedup, APurgeTakesOnlyTheRowsItNames) {
-  for (const char* id : {"a", "b"}) ASSERT_OK(in_txn(dedup::record, id, kReply, 0));
+  for (const char* id : {"a", "b"}) ASSERT_OK(in_txn(dedup::record, id, kReply, 0, std::nullopt));
   ASSERT_OK(in_txn(dedup::purge, std::vector<Bytes>{"unknown", "a"}));
   EXPECT_EQ(must(in_txn(dedup::check, "a", 0)), std::nullopt);
   EXPECT_EQ(must(in_txn(dedup::check, "b", 0)), kReply);

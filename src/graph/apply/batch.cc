@@ -51,7 +51,8 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
   if (is_cleanup) TRY(record_pack_cleanup_receipt(txn, store, shard, batch, reply));
   if (!batch.request_id.empty()) {
-    TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us));
+    TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us,
+                      batch.request));
   }
   return reply;
 }

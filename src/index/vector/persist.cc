@@ -7,6 +7,7 @@
 #include <fmt/core.h>
 
 #include "graph/applied.h"
+#include "index/vector/hnsw.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
 #include "wire/codec.h"

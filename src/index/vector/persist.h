@@ -10,17 +10,21 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/result.h"
 #include "graph/error.h"
-#include "index/vector/hnsw.h"
+#include "index/vector/query.h"
 #include "rivize/txn.h"
 #include "storage/store.h"
 
 namespace kelbrant::index {
+
+class Hnsw;
+class Team;
 
 class PersistError {
  public:

@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "graph/applied.h"
+#include "index/vector/hnsw.h"
 #include "storage/budget.h"
 #include "storage/keys.h"
 #include "storage/scan.h"

@@ -24,8 +24,8 @@
 #include "base/threads/thread.h"
 #include "graph/acl.h"
 #include "graph/apply/feed.h"
-#include "index/vector/hnsw.h"
 #include "index/vector/persist.h"
+#include "index/vector/query.h"
 #include "storage/store.h"
 
 namespace kelbrant::index {

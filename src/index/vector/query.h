@@ -1,0 +1,43 @@
+// What a vector search is asked for, and what it answers.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "base/function_ref.h"
+#include "storage/ids.h"
+
+namespace kelbrant::index {
+
+using storage::AclTag;
+using storage::Uuid16;
+
+// A search for a vector of another length than those of the index.
+struct HnswError {
+  std::string message() const;
+
+  size_t index_dim;
+  size_t vector_dim;
+};
+
+struct VectorHit {
+  Uuid16 uuid;
+  float similarity;
+
+  bool operator==(const VectorHit&) const = default;
+};
+
+// Asked whether a hit counts, only about those that would be among the results. It must not search.
+using Admit = FunctionRef<bool(const Uuid16& element)>;
+
+struct VectorQuery {
+  std::span<const float> vector;
+  uint64_t k = 0;
+  // How many candidates a search keeps in sight: the more, the surer and slower.
+  uint64_t ef = 200;
+};
+
+}  // namespace kelbrant::index

@@ -11,6 +11,7 @@
 #include "base/hash/blake3.h"
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 namespace {

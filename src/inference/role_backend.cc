@@ -10,6 +10,7 @@
 #include "base/function_ref.h"
 #include "base/log.h"
 #include "inference/local/backend.h"
+#include "inference/model/json.h"
 #include "inference/remote/backend.h"
 
 namespace kelbrant::inference {

@@ -10,6 +10,7 @@
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "graph/queues/sessions.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::enrich {
 namespace {

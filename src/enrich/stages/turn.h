@@ -11,7 +11,7 @@
 #include "base/text/excerpt.h"
 #include "enrich/error.h"
 #include "enrich/transitions.h"
-#include "inference/model/json.h"
+#include "inference/model/json_fwd.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::enrich {

@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "inference/local/local_model.h"
+#include "inference/model/json.h"
 #include "inference/model/usage.h"
 
 namespace kelbrant::inference {

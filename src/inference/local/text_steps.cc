@@ -16,6 +16,7 @@
 
 #include "base/text/utf8.h"
 #include "inference/local/character_map.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "inference/model/json.h"
+#include "base/result.h"
+#include "inference/model/json_fwd.h"
 
 namespace kelbrant::inference {
 

@@ -7,6 +7,7 @@
 #include <unicode/uchar.h>
 
 #include "base/text/utf8.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 namespace {

@@ -10,6 +10,7 @@
 
 #include "base/text/utf8.h"
 #include "inference/local/text_steps.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 namespace {

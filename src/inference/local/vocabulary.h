@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "inference/model/json.h"
+#include "base/result.h"
+#include "inference/model/json_fwd.h"
 
 namespace kelbrant::inference {
 

@@ -29,6 +29,7 @@
 #include <fmt/core.h>
 
 #include "inference/model/backend.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 

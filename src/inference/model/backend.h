@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "inference/model/error.h"
-#include "inference/model/json.h"
+#include "inference/model/json_fwd.h"
 #include "inference/model/pipeline_role.h"
 #include "wire/pb/admin.h"
 #include "wire/pb/llm_config.h"
@@ -61,11 +61,7 @@ struct ChatReply {
   std::optional<uint64_t> output_tokens;
 };
 
-// What a structured answer must look like. Providers see the name.
-struct AnswerSchema {
-  std::string name;
-  Json schema;
-};
+struct AnswerSchema;  // inference/model/json.h
 
 using Embedding = std::vector<float>;
 

@@ -10,10 +10,9 @@
 #include <nlohmann/json.hpp>
 
 #include "base/result.h"
+#include "inference/model/json_fwd.h"
 
 namespace kelbrant::inference {
-
-using Json = nlohmann::json;  // the members of an object are in the order of their names
 
 // At most 128 levels deep. The error says what is wrong and quotes nothing of the text, which may
 // hold a secret.
@@ -32,5 +31,11 @@ std::optional<double> number_at(const Json& value, std::initializer_list<std::st
 
 // 0 for a count that is missing, negative or no whole number.
 uint64_t count_at(const Json& value, std::initializer_list<std::string_view> path);
+
+// What a structured answer must look like. Providers see the name.
+struct AnswerSchema {
+  std::string name;
+  Json schema;
+};
 
 }  // namespace kelbrant::inference

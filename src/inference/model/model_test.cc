@@ -22,15 +22,14 @@ TEST(PipelineRole, IsParsedToTheLetter) {
 }
 
 TEST(ExtraBody, IsAnObjectWithoutTheRequestsOwnMembers) {
-  EXPECT_TRUE(parse_extra_body(" \n").value().empty());
-  EXPECT_EQ(extra_body_to_json({}), "");
-  EXPECT_EQ(extra_body_to_json(parse_extra_body(R"({ "b": [1], "a": {} })").value()),
-            R"({"a":{},"b":[1]})");
-  EXPECT_EQ(parse_extra_body("[]").error(), "must be a JSON object");
-  EXPECT_EQ(parse_extra_body(R"({"usage":1})").error(),
+  EXPECT_EQ(read_extra_body(" \n").value(), "");
+  EXPECT_EQ(read_extra_body("{ }").value(), "");
+  EXPECT_EQ(read_extra_body(R"({ "b": [1], "a": {} })").value(), R"({"a":{},"b":[1]})");
+  EXPECT_EQ(read_extra_body("[]").error(), "must be a JSON object");
+  EXPECT_EQ(read_extra_body(R"({"usage":1})").error(),
             "may not set \"usage\", which the request owns (reserved: model, messages, max_tokens, "
             "temperature, top_p, response_format, usage)");
-  EXPECT_TRUE(parse_extra_body("{").error().starts_with("not valid JSON: "));
+  EXPECT_TRUE(read_extra_body("{").error().starts_with("not valid JSON: "));
 }
 
 TEST(Probe, CountsTheFirstList) {

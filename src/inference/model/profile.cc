@@ -36,22 +36,6 @@ struct ProbeEntities {
 
 }  // namespace
 
-InferenceProfile InferenceProfile::with_extra_headers(ExtraHeaders headers) && {
-  extra_headers = std::move(headers);
-  return std::move(*this);
-}
-
-InferenceProfile InferenceProfile::with_extra_body(ExtraBody body) && {
-  extra_body = std::move(body);
-  return std::move(*this);
-}
-
-InferenceProfile InferenceProfile::with_subscription_auth(
-    std::shared_ptr<SubscriptionTokenSource> source) && {
-  subscription_auth = std::move(source);
-  return std::move(*this);
-}
-
 pb::Capabilities default_capabilities(BackendKind kind) {
   switch (kind) {
     case BackendKind::kOpenAiCompat:
@@ -70,8 +54,8 @@ pb::Capabilities default_capabilities(BackendKind kind) {
   fatal("a profile has a kind");
 }
 
-kelbrant::Result<ExtraBody, std::string> parse_extra_body(std::string_view text) {
-  if (trim_white_space(text).empty()) return ExtraBody();
+kelbrant::Result<std::string, std::string> read_extra_body(std::string_view text) {
+  if (trim_white_space(text).empty()) return std::string();
   auto body = parse_json(text);
   if (!body) return fail(fmt::format("not valid JSON: {}", body.error()));
   if (!body->is_object()) return fail(std::string("must be a JSON object"));
@@ -80,11 +64,7 @@ kelbrant::Result<ExtraBody, std::string> parse_extra_body(std::string_view text)
     return fail(fmt::format("may not set {}, which the request owns (reserved: {})",
                             quoted_text(name), fmt::join(kReservedMembers, ", ")));
   }
-  return body->get<ExtraBody>();
-}
-
-std::string extra_body_to_json(const ExtraBody& body) {
-  return body.empty() ? std::string() : to_text(Json(body));
+  return body->empty() ? std::string() : to_text(*body);
 }
 
 bool looks_like_embedding_model(std::string_view model_id) {

@@ -41,7 +41,6 @@ class SubscriptionTokenSource {
 };
 
 using ExtraHeaders = std::map<std::string, std::string>;
-using ExtraBody = std::map<std::string, Json>;
 
 struct InferenceProfile {
   std::string id;
@@ -55,27 +54,20 @@ struct InferenceProfile {
   pb::RateLimits rate_limits;
   pb::CostModel cost_model;
   ExtraHeaders extra_headers;  // go with every request
-  ExtraBody extra_body;        // goes with every chat request
+  std::string extra_body;      // members of every chat request: a JSON object, or empty
   std::string rerank_url;      // empty: rerank by comparing embeddings
   std::string rerank_model;    // empty: `model`
   std::string watsonx_project_id;
   std::shared_ptr<SubscriptionTokenSource> subscription_auth;
   std::shared_ptr<const LoadedModel> loaded_model;  // kept between the backends that use it
-
-  InferenceProfile with_extra_headers(ExtraHeaders headers) &&;
-  InferenceProfile with_extra_body(ExtraBody body) &&;
-  InferenceProfile with_subscription_auth(std::shared_ptr<SubscriptionTokenSource> source) &&;
 };
 
 // What a profile of this kind can do unless it says otherwise.
 pb::Capabilities default_capabilities(BackendKind kind);
 
-// A JSON object's members; none for blank text. The members that each request sets itself are
-// refused. The error is a text for the operator.
-kelbrant::Result<ExtraBody, std::string> parse_extra_body(std::string_view text);
-
-// Compact, or empty for an empty body.
-std::string extra_body_to_json(const ExtraBody& body);
+// The extra body of a profile, as an operator writes it: compact, and empty if it has no members.
+// Those that each request sets itself are refused. The error is a text for the operator.
+kelbrant::Result<std::string, std::string> read_extra_body(std::string_view text);
 
 // By its name.
 bool looks_like_embedding_model(std::string_view model_id);

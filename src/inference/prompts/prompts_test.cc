@@ -3,6 +3,7 @@
 #include "base/testing/child_process.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
+#include "inference/model/json.h"
 #include "inference/prompts/registry.h"
 #include "inference/prompts/template.h"
 

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/text/hex.h"
 #include "base/text/text.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::inference {
 namespace {
@@ -59,6 +60,8 @@ const Json& PromptRole::sample_context() const {
   const auto found = contexts->find(std::string(canonical_name()));
   return found == contexts->end() ? kNone : found->second;
 }
+
+std::string PromptRole::sample_context_pretty() const { return to_pretty_text(sample_context()); }
 
 PromptRegistry::PromptRegistry() {
   const WriteLock lock(mutex_);

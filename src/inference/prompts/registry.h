@@ -47,7 +47,7 @@ class PromptRole {
 
   // What its templates are tried with.
   const Json& sample_context() const;
-  std::string sample_context_pretty() const { return to_pretty_text(sample_context()); }
+  std::string sample_context_pretty() const;
 
   auto operator<=>(const PromptRole&) const = default;
 

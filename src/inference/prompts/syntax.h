@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "inference/model/json.h"
 #include "inference/prompts/template.h"
 
 namespace kelbrant::inference {

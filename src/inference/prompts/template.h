@@ -13,7 +13,7 @@
 #include <string_view>
 
 #include "base/result.h"
-#include "inference/model/json.h"
+#include "inference/model/json_fwd.h"
 
 namespace kelbrant::inference {
 

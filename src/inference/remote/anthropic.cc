@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "inference/model/json.h"
 #include "inference/remote/provider.h"
 
 namespace kelbrant::inference {

@@ -8,6 +8,7 @@
 
 #include "base/env.h"
 #include "base/text/text.h"
+#include "inference/model/json.h"
 #include "inference/model/usage.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"

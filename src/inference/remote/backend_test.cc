@@ -296,7 +296,7 @@ TEST(RemoteBackend, SendsWhatTheProfileAdds) {
   const ModelServer server;
   InferenceProfile profile = server.profile(BackendKind::kOpenAiCompat);
   profile.extra_headers = {{"X-Team", "memory"}};
-  profile.extra_body = {{"think", false}};
+  profile.extra_body = R"({"think":false})";
   const auto backend = build(profile);
   EXPECT_OK(backend->chat(question("Who?"), {}));
   EXPECT_OK(backend->embed({"Ada"}, {}));

@@ -7,6 +7,7 @@
 
 #include <fmt/core.h>
 
+#include "inference/model/json.h"
 #include "inference/remote/backend.h"
 #include "inference/remote/http.h"
 #include "inference/remote/provider.h"

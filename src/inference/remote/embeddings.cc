@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "inference/model/json.h"
 #include "inference/remote/provider.h"
 
 namespace kelbrant::inference {

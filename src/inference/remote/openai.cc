@@ -6,6 +6,7 @@
 
 #include <fmt/core.h>
 
+#include "inference/model/json.h"
 #include "inference/remote/provider.h"
 
 namespace kelbrant::inference {

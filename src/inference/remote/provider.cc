@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "inference/model/json.h"
 #include "inference/remote/live_settings.h"
 
 namespace kelbrant::inference {
@@ -75,7 +76,7 @@ Attempt<Json> post_json(const InferenceProfile& profile, Post request, const Jso
 }
 
 Json chat_body(const InferenceProfile& profile) {
-  return profile.extra_body.empty() ? Json::object() : Json(profile.extra_body);
+  return profile.extra_body.empty() ? Json::object() : Json::parse(profile.extra_body);
 }
 
 std::string_view name_of(ChatMessage::Role role) {

@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "inference/model/json.h"
 #include "inference/remote/http.h"
 
 namespace kelbrant::inference {

@@ -9,6 +9,7 @@
 
 #include "base/env.h"
 #include "base/text/base64.h"
+#include "inference/model/json.h"
 #include "inference/remote/event_stream.h"
 #include "inference/remote/provider.h"
 

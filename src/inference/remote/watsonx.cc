@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include "base/threads/mutex.h"
+#include "inference/model/json.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"
 

@@ -31,7 +31,7 @@ edge::Result<inference::InferenceProfile> read_profile(const pb::InferenceProfil
   TRY(require(!sent.profile_id.empty(), "profile_id is required"));
   const auto kind = static_cast<uint32_t>(sent.backend_kind);
   TRY(require(kind < kWireKinds.size(), "unknown backend_kind"));
-  auto extra_body = inference::parse_extra_body(sent.extra_body_json);
+  auto extra_body = inference::read_extra_body(sent.extra_body_json);
   TRY(require(extra_body.has_value(), "invalid extra_body_json"));
   return inference::InferenceProfile{
       .id = sent.profile_id,
@@ -81,7 +81,7 @@ edge::Result<pb::RegisterProfileResponse> register_profile(inference::SharedRole
   sent.rate_limits = profile.rate_limits;
   sent.cost_model = profile.cost_model;
   sent.capabilities = profile.capabilities;
-  sent.extra_body_json = inference::extra_body_to_json(profile.extra_body);
+  sent.extra_body_json = profile.extra_body;
   sent.assign_roles.clear();
   return pb::RegisterProfileResponse{.profile = std::move(sent)};
 }

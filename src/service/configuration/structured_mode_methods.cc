@@ -9,6 +9,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "inference/model/json.h"
 #include "inference/remote/live_settings.h"
 #include "inference/role_backend.h"
 #include "service/methods.h"

@@ -70,8 +70,8 @@ std::optional<std::string> effective_base_url(const pb::Provider& provider) {
   }
 }
 
-inference::ExtraBody provider_extra_body(const pb::Provider& provider) {
-  auto body = inference::parse_extra_body(provider.extra_body_json);
+std::string provider_extra_body(const pb::Provider& provider) {
+  auto body = inference::read_extra_body(provider.extra_body_json);
   if (body) return std::move(*body);
   log_line("provider {}: ignoring extra_body_json ({})", provider.id, body.error());
   return {};

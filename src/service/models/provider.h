@@ -20,7 +20,7 @@ const pb::CatalogModel* find_model(const pb::Provider& provider, std::string_vie
 std::optional<std::string> effective_base_url(const pb::Provider& provider);
 
 // Its further members of chat requests. What cannot be read is logged and left out.
-inference::ExtraBody provider_extra_body(const pb::Provider& provider);
+std::string provider_extra_body(const pb::Provider& provider);
 
 // The variable that it names, if that is set on this node, else its stored key. A subscription has
 // none: what is stored for it are the tokens of its sign-in, which no other server may see.

@@ -14,6 +14,7 @@
 
 #include "base/threads/mutex.h"
 #include "inference/model/backend.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::enrich {
 

@@ -10,6 +10,7 @@
 #include "base/testing/child_process.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
+#include "inference/model/json.h"
 #include "inference/model/profile.h"
 
 namespace kelbrant::inference {

@@ -11,6 +11,7 @@
 #include <fmt/core.h>
 
 #include "exec/wipe.h"
+#include "graph/apply/feed.h"
 #include "graph/builtins.h"
 #include "log_workloads.h"
 #include "store/workload.h"

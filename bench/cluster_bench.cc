@@ -8,6 +8,7 @@
 
 #include "cluster/outbox_drainer.h"
 #include "cluster/testing/test_cluster.h"
+#include "exec/engine.h"
 #include "graph/builtins.h"
 #include "raft_workload.h"
 #include "storage/testing/samples.h"

@@ -13,6 +13,7 @@
 #include <fmt/core.h>
 
 #include "exec/engine.h"
+#include "exec/outcome.h"
 #include "exec/plan_cache.h"
 #include "graph/builtins.h"
 #include "graph/records.h"

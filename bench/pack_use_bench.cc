@@ -13,6 +13,8 @@
 #include <fmt/core.h>
 
 #include "edge/testing/test_port.h"
+#include "exec/engine.h"
+#include "graph/builtins.h"
 #include "pack/fork/forker.h"
 #include "pack/format/diff/diff.h"
 #include "pack/mount/mount_manager.h"

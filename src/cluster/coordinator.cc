@@ -6,6 +6,9 @@
 
 #include <fmt/core.h>
 
+#include "exec/engine.h"
+#include "meta/routing.h"
+#include "raft/leadership.h"
 #include "wire/codec.h"
 #include "wire/pb/query.h"
 

@@ -17,10 +17,20 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "exec/engine.h"
-#include "meta/routing.h"
-#include "raft/leadership.h"
+#include "raft/types.h"
 #include "wire/status.h"
+
+namespace kelbrant::exec {
+class Engine;
+}
+namespace kelbrant::meta {
+class Routing;
+class RoutingCache;
+}  // namespace kelbrant::meta
+namespace kelbrant::raft {
+class GroupLeadership;
+struct GroupStatus;
+}  // namespace kelbrant::raft
 
 namespace kelbrant::cluster {
 

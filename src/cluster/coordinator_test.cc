@@ -8,9 +8,12 @@
 
 #include "cluster/cypher_fanout.h"
 #include "cluster/testing/test_cluster.h"
+#include "exec/outcome.h"
 #include "exec/plan_cache.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
+#include "meta/routing.h"
+#include "meta/slot_map.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
 #include "wire/pb/query.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "exec/fanout.h"
+#include "exec/outcome.h"
 
 namespace kelbrant::cluster {
 

@@ -6,7 +6,9 @@
 #include <memory>
 #include <span>
 
+#include "cypher/planner.h"
 #include "exec/engine.h"
+#include "exec/outcome.h"
 
 namespace kelbrant::cluster {
 

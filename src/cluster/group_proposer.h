@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "cluster/coordinator.h"
+#include "exec/engine.h"
 #include "graph/apply/effects_applier.h"
 #include "raft/net/shard_host.h"
 #include "wire/pb/effects.h"

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "exec/engine.h"
+#include "graph/apply/effects_applier.h"
 
 namespace kelbrant::cluster {
 

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "cluster/coordinator.h"
+#include "exec/engine.h"
 #include "meta/meta_proposer.h"
 #include "wire/pb/meta.h"
 

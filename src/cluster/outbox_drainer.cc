@@ -13,6 +13,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/threads/thread.h"
+#include "exec/engine.h"
 
 namespace kelbrant::cluster {
 

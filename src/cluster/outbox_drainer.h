@@ -17,6 +17,7 @@
 
 #include "cluster/coordinator.h"
 #include "cluster/group_proposer.h"
+#include "exec/engine.h"
 #include "graph/queues/outbox.h"
 #include "raft/error.h"
 

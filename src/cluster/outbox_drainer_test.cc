@@ -5,6 +5,8 @@
 #include <fmt/core.h>
 
 #include "cluster/testing/test_cluster.h"
+#include "exec/engine.h"
+#include "exec/outcome.h"
 #include "graph/meta.h"
 #include "graph/records.h"
 #include "storage/testing/samples.h"

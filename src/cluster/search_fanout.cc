@@ -8,6 +8,8 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "exec/search/legs.h"
+#include "exec/search/pipeline.h"
 #include "exec/search/rerankers.h"
 #include "exec/search/router.h"
 #include "index/text/scorer.h"

@@ -19,6 +19,11 @@
 
 #include "base/threads/mutex.h"
 #include "exec/engine.h"
+#include "exec/search/context.h"
+#include "exec/search/legs.h"
+#include "exec/search/pipeline.h"
+#include "exec/value.h"
+#include "wire/pb/search.h"
 
 namespace kelbrant::cluster {
 

@@ -4,9 +4,11 @@
 
 #include <fmt/core.h>
 
+#include "exec/search/pipeline.h"
 #include "exec/testing/searched_shard.h"
 #include "exec/testing/stub_model.h"
 #include "graph/apply/edges/mirrors.h"
+#include "wire/pb/search.h"
 
 namespace kelbrant::cluster {
 namespace {

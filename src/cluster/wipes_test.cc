@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "cluster/testing/test_cluster.h"
+#include "exec/outcome.h"
 #include "graph/inspect/counts.h"
 #include "graph/records.h"
 #include "storage/testing/samples.h"

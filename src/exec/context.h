@@ -13,6 +13,7 @@
 
 #include "exec/error.h"
 #include "exec/overlay.h"
+#include "exec/params.h"
 #include "exec/query_memory.h"
 #include "exec/value.h"
 #include "graph/acl.h"
@@ -24,9 +25,6 @@
 #include "index/vector/registry.h"
 
 namespace kelbrant::exec {
-
-// By name, without "$".
-using Params = Value::Map;
 
 // Which stored records a caller may see, by their access tags.
 class AclScope {

@@ -26,28 +26,47 @@
 #include "base/files/file.h"
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
-#include "cypher/planner.h"
 #include "exec/batch_builder.h"
-#include "exec/context.h"
 #include "exec/engine_error.h"
-#include "exec/ops/execute.h"
-#include "exec/outcome.h"
+#include "exec/params.h"
 #include "exec/retrieval_tuning.h"
-#include "exec/search/clues.h"
-#include "exec/search/pipeline.h"
+#include "exec/search/inference.h"
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
-#include "graph/apply/batch.h"
 #include "graph/apply/effects_applier.h"
 #include "graph/schema.h"
-#include "index/text/text_index.h"
-#include "index/vector/registry.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
+
+// Each of those who use an engine needs only some of what it takes and answers, and includes that.
+namespace kelbrant::cypher {
+class Plan;
+}
+namespace kelbrant::graph {
+class Feed;
+class StateMachine;
+}  // namespace kelbrant::graph
+namespace kelbrant::index {
+class HnswRegistry;
+class TextIndex;
+}  // namespace kelbrant::index
+namespace kelbrant::pb {
+struct SearchRequest;
+}
+namespace kelbrant::exec::search {
+class ClueCache;
+class ElementCache;
+class SearchContext;
+struct SearchOutcome;
+}  // namespace kelbrant::exec::search
 
 namespace kelbrant::exec {
 
 class EmbeddedRaftNode;
+class ExecContext;
+struct ExecOutcome;
+struct PartialTable;
+class QueryMemory;
 
 // How fresh the state must be that a read sees.
 class ReadConsistency {
@@ -210,7 +229,7 @@ class Engine {
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
 
   // What each commit changes, for whoever must not miss it.
-  graph::Feed& feed() const { return shard_.machine->feed(); }
+  graph::Feed& feed() const;
 
   index::TextIndex& text_index() const { return *text_index_; }
 
@@ -218,12 +237,7 @@ class Engine {
   index::HnswRegistry& vector_indexes() const { return *vector_indexes_; }
 
   // Only needed by an engine on an existing group.
-  void enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
-
-  // Of this shard's vector indexes.
-  std::vector<index::HnswIndexSize> hnsw_index_sizes() const {
-    return vector_indexes_->index_sizes();
-  }
+  void enable_hnsw_persistence();
 
  private:
   enum class Commit : uint8_t { kForeground, kBackground, kShared, kPackInstall, kPackCleanup };
@@ -263,7 +277,7 @@ class Engine {
   const std::shared_ptr<index::TextIndex> text_index_;
   const std::unique_ptr<index::HnswRegistry> vector_indexes_;
   const std::shared_ptr<search::ElementCache> elements_;
-  search::ClueCache clues_;
+  const std::unique_ptr<search::ClueCache> clues_;
   // Null on a group that belongs to others. It stops before what it works on is let go.
   const std::unique_ptr<EmbeddedRaftNode> raft_;
 

@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include "cypher/planner.h"
+
 namespace kelbrant::exec {
 
 EngineError::EngineError(const cypher::ParseError& error)
@@ -9,6 +11,9 @@ EngineError::EngineError(const cypher::ParseError& error)
                   fmt::format("parse error at byte {}: {}", error.span().begin, error.message())) {
   parse_error_ = error;
 }
+
+EngineError::EngineError(const cypher::PlanError& error)
+    : EngineError(Kind::kPlan, error.message()) {}
 
 EngineError EngineError::read_barrier(std::string_view why) {
   return {Kind::kReadBarrier, fmt::format("linearizable read barrier failed: {}", why)};

@@ -9,13 +9,16 @@
 #include <utility>
 
 #include "base/result.h"
-#include "cypher/parser.h"
-#include "cypher/planner.h"
+#include "cypher/position.h"
 #include "exec/error.h"
 #include "exec/search/error.h"
 #include "raft/error.h"
 #include "rivize/error.h"
 #include "storage/error.h"
+
+namespace kelbrant::cypher {
+class PlanError;
+}
 
 namespace kelbrant::exec {
 
@@ -35,7 +38,7 @@ class EngineError {
   };
 
   EngineError(const cypher::ParseError& error);
-  EngineError(const cypher::PlanError& error) : EngineError(Kind::kPlan, error.message()) {}
+  EngineError(const cypher::PlanError& error);
   EngineError(ExecError cause) : EngineError(Kind::kExec, cause.message()) {
     exec_error_ = std::move(cause);
   }

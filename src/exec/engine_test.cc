@@ -17,10 +17,13 @@
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "exec/commit_queue.h"
+#include "exec/outcome.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/test_group.h"
+#include "exec/row.h"
 #include "exec/testing/scripts.h"
 #include "graph/records.h"
+#include "index/vector/registry.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -289,7 +292,7 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
 TEST_F(EngineTest, VectorIndexesFollowCommits) {
   run("CREATE (n {uuid: $a, name: 'A'})");
   run("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])");
-  EXPECT_THAT(engine_->hnsw_index_sizes(),
+  EXPECT_THAT(engine_->vector_indexes().index_sizes(),
               ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
                           index::HnswIndexSize{.vkind = 1}, index::HnswIndexSize{.vkind = 2}));
 

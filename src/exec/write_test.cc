@@ -8,6 +8,7 @@
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "base/testing/text_cases.h"
+#include "exec/outcome.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/scripts.h"
 #include "storage/testing/test_store.h"

@@ -16,6 +16,8 @@
 #include "exec/replica/data_applier.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "graph/apply/preflight.h"
+#include "index/text/text_index.h"
+#include "index/vector/registry.h"
 #include "meta/initial_placement.h"
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"

@@ -13,8 +13,11 @@
 #include "base/env.h"
 #include "base/text/ascii.h"
 #include "base/text/text.h"
+#include "exec/engine.h"
 #include "graph/inspect/counts.h"
+#include "index/vector/registry.h"
 #include "inference/model/usage.h"
+#include "raft/leadership.h"
 #include "service/configuration/llm_usage.h"
 #include "settings/registry.h"
 #include "storage/budget.h"
@@ -185,7 +188,7 @@ void add_vectors(Page& page, const cluster::Coordinator& coordinator) {
   const auto sizes = [&](std::string_view name, std::string_view help, auto value) {
     page.begin(name, "gauge", help);
     for (const auto& engine : coordinator.owner_shard_engines()) {
-      for (const index::HnswIndexSize& size : engine->hnsw_index_sizes()) {
+      for (const index::HnswIndexSize& size : engine->vector_indexes().index_sizes()) {
         page.add(
             {{"shard", std::to_string(engine->shard())}, {"vkind", std::to_string(size.vkind)}},
             size.*value);

@@ -10,6 +10,7 @@
 
 #include "base/threads/shared_answer.h"
 #include "cluster/coordinator.h"
+#include "exec/engine.h"
 
 namespace kelbrant::node {
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "cluster/routing_cache_router.h"
+#include "exec/engine.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/raft_effects_applier.h"
 #include "graph/apply/preflight.h"

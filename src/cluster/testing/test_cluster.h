@@ -14,6 +14,8 @@
 #include "cluster/coordinator.h"
 #include "cluster/group_proposer.h"
 #include "edge/server.h"
+#include "exec/engine.h"
+#include "meta/routing.h"
 #include "raft/net/shard_host.h"
 
 namespace kelbrant::cluster {

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "enrich/stages/stages.h"
+#include "graph/apply/feed.h"
 #include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"
 

@@ -22,6 +22,8 @@
 #include "graph/text/tokenizer.h"
 #include "graph/tree.h"
 #include "index/text/scorer.h"
+#include "index/vector/query.h"
+#include "index/vector/registry.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"
 

@@ -13,6 +13,7 @@
 #include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins.h"
+#include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
 
 namespace kelbrant::enrich {
@@ -352,7 +353,7 @@ TEST(Stages, ReviewSessions) {
   EXPECT_EQ(reviews[0].name, "tone");
   EXPECT_EQ(*reviews[0].attributes.at("content").kind.string_value(),
             "A review of Is it polite?\n\n---\n\nHello\nGoodbye");
-  EXPECT_EQ(shard.engine().hnsw_index_sizes()[2].live_count, 1);
+  EXPECT_EQ(shard.engine().vector_indexes().index_sizes()[2].live_count, 1);
 
   // Two by one reviewer both stay, and the same one again is the same.
   for (const std::string content : {"Kind.", "Short.", "Short."}) {

@@ -2,6 +2,7 @@
 
 #include "base/testing/test.h"
 #include "enrich/stages/testing/enriched_shard.h"
+#include "exec/outcome.h"
 #include "graph/builtins.h"
 
 namespace kelbrant::enrich {

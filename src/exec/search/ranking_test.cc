@@ -13,6 +13,7 @@
 #include "exec/search/clues.h"
 #include "exec/search/fusion_slots.h"
 #include "exec/search/organizer.h"
+#include "exec/search/pipeline.h"
 #include "exec/search/rerankers.h"
 #include "exec/testing/searched_shard.h"
 #include "exec/testing/stub_model.h"

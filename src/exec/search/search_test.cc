@@ -7,8 +7,15 @@
 
 #include <fmt/core.h>
 
+#include "exec/outcome.h"
+#include "exec/query_memory.h"
+#include "exec/search/candidate.h"
+#include "exec/search/context.h"
+#include "exec/search/legs.h"
+#include "exec/search/pipeline.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/episode.h"
+#include "index/vector/registry.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"

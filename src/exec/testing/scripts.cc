@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "exec/outcome.h"
 #include "exec/testing/graph_fixture.h"
 #include "storage/uuid.h"
 

@@ -3,10 +3,12 @@
 #include <utility>
 
 #include "exec/replica/embedded_node.h"
+#include "exec/value.h"
 #include "graph/builtins.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
+#include "wire/pb/search.h"
 
 namespace kelbrant::exec {
 

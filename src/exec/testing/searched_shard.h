@@ -13,6 +13,7 @@
 #include "base/testing/test.h"
 #include "exec/engine.h"
 #include "wire/pb/effects.h"
+#include "wire/pb/search.h"
 
 namespace kelbrant::exec {
 

@@ -3,6 +3,7 @@
 
 #include "base/testing/manual_clock.h"
 #include "cluster/testing/test_cluster.h"
+#include "exec/outcome.h"
 #include "exec/wipe.h"
 #include "graph/records.h"
 #include "pack/fork/forker.h"

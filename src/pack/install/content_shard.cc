@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "exec/engine.h"
+
 namespace kelbrant::pack {
 
 PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,

@@ -4,6 +4,7 @@
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
+#include "exec/outcome.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"
 #include "meta/packs.h"

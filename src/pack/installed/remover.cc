@@ -1,5 +1,6 @@
 #include "pack/installed/remover.h"
 
+#include "exec/engine.h"
 #include "graph/apply/packs/records.h"
 #include "pack/format/identity.h"
 #include "pack/install/content_shard.h"

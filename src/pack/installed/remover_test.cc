@@ -1,5 +1,6 @@
 #include "pack/installed/remover.h"
 
+#include "exec/outcome.h"
 #include "graph/apply/packs/records.h"
 #include "pack/install/artifact.h"
 #include "pack/installed/testing/cataloged.h"

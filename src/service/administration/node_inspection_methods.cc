@@ -13,9 +13,12 @@
 #include "base/clock.h"
 #include "edge/metrics.h"
 #include "enrich/memory_ops.h"
+#include "exec/row.h"
 #include "graph/apply/marker.h"
+#include "index/vector/registry.h"
 #include "meta/llm_config.h"
 #include "meta/meta_group.h"
+#include "meta/routing.h"
 #include "raft/net/shard_host.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -125,7 +128,7 @@ class NodeInspection {
       if (host_) {
         performance.apply_lag = std::max(performance.apply_lag, host_->apply_lag(engine->shard()));
       }
-      for (const index::HnswIndexSize& size : engine->hnsw_index_sizes()) {
+      for (const index::HnswIndexSize& size : engine->vector_indexes().index_sizes()) {
         pb::IndexSize& sum = indexes[size.vkind];
         sum.vkind = size.vkind;
         sum.node_count += size.node_count;

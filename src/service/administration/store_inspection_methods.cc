@@ -22,6 +22,8 @@
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/dream_jobs.h"
 #include "graph/text/fields.h"
+#include "index/vector/registry.h"
+#include "meta/routing.h"
 #include "meta/slot_map.h"
 #include "raft/net/shard_host.h"
 #include "service/group_call.h"
@@ -131,7 +133,7 @@ class StoreInspection {
       stats.edge_count = edges->second;
     }
     if (leadership_) stats.apply_lag = leadership_->apply_lag(shard);
-    for (const index::HnswIndexSize& size : engine.hnsw_index_sizes()) {
+    for (const index::HnswIndexSize& size : engine.vector_indexes().index_sizes()) {
       stats.index_sizes.push_back(
           {.vkind = size.vkind, .node_count = size.node_count, .live_count = size.live_count});
     }

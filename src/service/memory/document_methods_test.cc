@@ -10,6 +10,7 @@
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
+#include "index/text/documents.h"
 #include "service/testing/documents.h"
 
 namespace kelbrant::service {

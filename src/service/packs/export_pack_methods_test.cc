@@ -1,3 +1,4 @@
+#include "exec/outcome.h"
 #include "graph/builtins.h"
 #include "pack/format/reader.h"
 #include "pack/format/testing/packs.h"

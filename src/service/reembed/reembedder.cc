@@ -7,6 +7,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "index/vector/registry.h"
 
 namespace kelbrant::service {
 

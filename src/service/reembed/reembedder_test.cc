@@ -1,6 +1,8 @@
 #include "service/reembed/reembedder.h"
 
 #include "cluster/testing/test_cluster.h"
+#include "graph/acl.h"
+#include "index/vector/registry.h"
 #include "inference/remote/testing/model_server.h"
 #include "meta/testing/test_meta_group.h"
 #include "storage/keys.h"

@@ -2,6 +2,7 @@
 
 #include "authz/visibility.h"
 #include "cluster/coordinator.h"
+#include "cypher/parser.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::service {

@@ -8,6 +8,7 @@
 #include "base/clock.h"
 #include "base/text/event_time.h"
 #include "enrich/stages/facts.h"
+#include "exec/search/pipeline.h"
 #include "graph/builtins.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"

@@ -11,8 +11,9 @@
 #include "base/env.h"
 #include "base/text/text.h"
 #include "cli/commands.h"
-#include "cli/config/catalog.h"
+#include "cli/config/command.h"
 #include "cli/help.h"
+#include "settings/registry.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -229,15 +230,18 @@ std::vector<Block> manual_blocks() {
        "value here is only the boot default)."});
   Block table{.kind = kTable,
               .header = {"Setting", "Env var", "serve flag", "Default", "Mutability", "Notes"}};
-  for (const Setting& setting : catalog()) {
-    table.rows.push_back({std::string(setting.key), or_dash(setting.env ? setting.env : ""),
+  for (const settings::SettingDef& setting : settings::all_settings()) {
+    if (!setting.is_startup()) continue;
+    table.rows.push_back({std::string(setting.key), or_dash(setting.env_var ? setting.env_var : ""),
                           or_dash(setting.serve_flag), or_dash(setting.default_value),
-                          std::string(setting.mutability), std::string(setting.help)});
+                          std::string(mutability(setting)), std::string(setting.description)});
   }
   blocks.push_back(std::move(table));
   blocks.push_back({kPara,
                     "Inspect what a process resolves with `kelbrant config show`, or dump a "
-                    "documented reference with `kelbrant config export`."});
+                    "documented reference with `kelbrant config export`. Whatever else can be "
+                    "changed while a cluster runs is listed in the console under Settings, and by "
+                    "the method `SettingsService.GetSettings`."});
   return blocks;
 }
 

@@ -15,6 +15,7 @@
 #include "node/cluster_node.h"
 #include "node/console_server.h"
 #include "node/node_metrics.h"
+#include "settings/startup.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -66,6 +67,9 @@ ExitStatus run_serve(Words words) {
   const auto loaded = load_and_apply_config(flags->path);
   if (!loaded) return refuse(loaded.error().message());
   progress_line("kelbrant serve: {}", *loaded);
+  if (const auto checked = settings::check_variables(); !checked) {
+    return refuse(checked.error().message());
+  }
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
   std::shared_ptr<node::ConsoleServer> console;
@@ -78,7 +82,9 @@ ExitStatus run_serve(Words words) {
   }
 
   const node::StartError error =
-      serve({std::move(args->cluster), args->data_dir, args->listen}, std::move(console)).error();
+      serve({std::move(args->cluster), args->data_dir, args->listen, std::move(args->flags)},
+            std::move(console))
+          .error();
   return refuse(error.message(), error.is_configuration() ? kUsageError : kFailure);
 }
 

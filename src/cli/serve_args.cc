@@ -9,6 +9,7 @@
 #include "base/env.h"
 #include "base/text/text.h"
 #include "edge/listener.h"
+#include "settings/startup.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -151,18 +152,25 @@ bool take_switch(Draft& draft, std::string_view flag) {
   return true;
 }
 
+// Switches turn off what is on by default.
+void note_flag(settings::Resolver::Flags& flags, std::string_view flag, std::string_view value) {
+  for (const settings::SettingDef& setting : settings::all_settings()) {
+    if (setting.serve_flag == flag) flags[setting.key] = value;
+  }
+}
+
 // Only what no flag has given.
 ConfigResult<> add_environment(ClusterConfig& cluster) {
-  const auto variable = [](const char* name) { return env_text(name).value_or(""); };
-  if (const std::string id = variable("KELBRANT_NODE_ID"); !cluster.node_id && !id.empty()) {
+  using settings::startup_text;
+  if (const std::string id = startup_text("cluster.node_id"); !cluster.node_id && !id.empty()) {
     TRY(set_number<uint64_t>("KELBRANT_NODE_ID", id, cluster.node_id));
   }
   if (cluster.peers.empty()) {
-    cluster.peers = TRY(ClusterConfig::parse_peers(variable("KELBRANT_PEERS")));
+    cluster.peers = TRY(ClusterConfig::parse_peers(startup_text("cluster.peers")));
   }
   if (cluster.meta_members.empty()) {
     cluster.meta_members =
-        TRY(ClusterConfig::parse_meta_members(variable("KELBRANT_META_MEMBERS")));
+        TRY(ClusterConfig::parse_meta_members(startup_text("cluster.meta_members")));
   }
   return {};
 }
@@ -194,12 +202,17 @@ ConfigResult<> check_identity(ClusterConfig& cluster) {
 
 ConfigResult<ServeArgs> ServeArgs::parse(Words words) {
   Draft draft;
+  draft.args.ui_listen = settings::startup_text("cluster.ui_listen");
   for (size_t i = 0; i < words.size(); ++i) {
-    if (take_switch(draft, words[i])) continue;
+    if (take_switch(draft, words[i])) {
+      note_flag(draft.args.flags, words[i], "false");
+      continue;
+    }
     const auto* const flag = std::ranges::find(kFlagsWithValue, words[i], &Flag::name);
     if (flag == std::end(kFlagsWithValue)) return invalid("unknown argument '{}'", words[i]);
     if (++i == words.size()) return invalid("{} requires a value", flag->name);
     TRY(flag->take(draft, words[i]));
+    note_flag(draft.args.flags, flag->name, words[i]);
   }
   ServeArgs& args = draft.args;
   args.cluster.tls = TRY(tls_settings(std::move(draft.tls)));

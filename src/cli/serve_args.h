@@ -8,6 +8,7 @@
 
 #include "cli/help.h"
 #include "node/cluster_config.h"
+#include "settings/resolver.h"
 
 namespace kelbrant::cli {
 
@@ -18,8 +19,9 @@ struct ServeArgs {
   node::ClusterConfig cluster;
   std::string data_dir;
   std::string listen;
-  std::optional<std::string> ui_listen = "0.0.0.0:8080";
+  std::optional<std::string> ui_listen;
   bool minimal = false;
+  settings::Resolver::Flags flags;  // what they have set, for people who ask
 };
 
 }  // namespace kelbrant::cli

@@ -20,8 +20,7 @@ graph::Result<DreamPolicy> DreamPolicies::find(std::string_view group_id) const 
                          .budget = stored->budget};
     }
   }
-  constexpr uint64_t kDefaultBudget = 500'000;
-  const uint64_t budget = settings_->get_u64("dream.default_budget", kDefaultBudget);
+  const uint64_t budget = settings_->get_u64("dream.default_budget");
   return DreamPolicy{.is_immutable = budget == 0, .budget = budget};
 }
 

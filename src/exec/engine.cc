@@ -6,7 +6,6 @@
 
 #include <fmt/core.h>
 
-#include "base/env.h"
 #include "base/log.h"
 #include "cypher/planner.h"
 #include "exec/fanout.h"
@@ -22,6 +21,7 @@
 #include "graph/queues/pending.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
+#include "settings/startup.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/uuid.h"
 
@@ -42,7 +42,7 @@ WriteGate::Mode gate_mode(Kind kind) {
 EngineResult<> pass_barrier(graph::EffectsApplier& applier, std::string_view who) {
   constexpr uint64_t kForever = 1'000'000'000'000;
   const std::chrono::milliseconds timeout(
-      std::min(env_positive("KELBRANT_READ_BARRIER_TIMEOUT_MS", 30'000), kForever));
+      std::min(settings::startup_number("server.read_barrier_timeout_ms"), kForever));
   if (applier.catch_up(timeout)) return {};
   return fail(EngineError::read_barrier(fmt::format(
       "{} timed out waiting for the state machine to catch up: applied {}, committed {}. The node "

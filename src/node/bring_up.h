@@ -30,6 +30,7 @@
 #include "node/cluster_config.h"
 #include "node/start_error.h"
 #include "service/methods.h"
+#include "settings/resolver.h"
 
 namespace kelbrant::node {
 
@@ -86,7 +87,8 @@ enum class Step : uint8_t {
 struct NodeConfig {
   ClusterConfig cluster;
   std::string data_dir;
-  std::string listen;  // once it is bound, with the port that was given out
+  std::string listen;                    // once it is bound, with the port that was given out
+  settings::Resolver::Flags flags = {};  // by which it was given all this
 };
 
 // A node on its way up, and then for as long as it runs.

@@ -15,7 +15,7 @@ TEST(Config, MillisecondsBecomeTicks) {
       {"", 20},
       {"0", 20},
       {"-5", 20},
-      {" 300", 20},
+      {" 300", 30},
       {"300x", 20},
       {"++3", 20},
       {"100000000000000000000", 20},
@@ -27,7 +27,7 @@ TEST(Config, MillisecondsBecomeTicks) {
   };
   for (const auto& [text, ticks] : cases) {
     ScopedEnv variable("KELBRANT_RAFT_HEARTBEAT_MS", text);
-    EXPECT_EQ(ticks_from_env("KELBRANT_RAFT_HEARTBEAT_MS", 200), ticks) << (text ? text : "unset");
+    EXPECT_EQ(driver_config(0).heartbeat_ticks, ticks) << (text ? text : "unset");
   }
 }
 

@@ -247,10 +247,6 @@ TEST(RaftStore, TheSyncModeComesFromTheEnvironment) {
       {nullptr, nullptr,
        "raft store: effective sync modes rr_log=Full rr_meta=Full unified_wal=Full"},
       {nullptr, "interval", "on rejoin)\nraft store: effective sync modes rr_log=Interval"},
-      {nullptr, "Interval",
-       "raft store: unknown KELBRANT_RAFT_SYNC_MODE=\"Interval\" — using 'full' (expected 'full' "
-       "or "
-       "'interval')\nraft store: effective sync modes rr_log=Full"},
       {"1", "interval", "Benchmarking only. ***\nraft store: effective sync modes rr_log=None"},
   };
   for (const auto& [no_fsync, mode, printed] : cases) {

@@ -1,8 +1,7 @@
 #include "raft/raft_store.h"
 
-#include "base/env.h"
 #include "base/log.h"
-#include "base/text/text.h"
+#include "settings/startup.h"
 #include "storage/budget.h"
 #include "storage/database.h"
 
@@ -15,18 +14,11 @@ SyncMode sync_mode_from_env() {
     storage::warn_if_no_fsync("raft", /*existing=*/false);
     return SyncMode::kNone;
   }
-  const std::string mode = env_text("KELBRANT_RAFT_SYNC_MODE").value_or("");
-  if (mode == "interval") {
+  if (settings::startup_text("raft.sync_mode") == "interval") {
     log_line(
         "raft store: KELBRANT_RAFT_SYNC_MODE=interval — per-commit fsync OFF (quorum durability; "
         "node-local tail may be lost on crash and is repaired on rejoin)");
     return SyncMode::kInterval;
-  }
-  if (!mode.empty() && mode != "full") {
-    log_line(
-        "raft store: unknown KELBRANT_RAFT_SYNC_MODE={} — using 'full' (expected 'full' or "
-        "'interval')",
-        quoted_text(mode));
   }
   return SyncMode::kFull;
 }

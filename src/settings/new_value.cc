@@ -16,18 +16,23 @@ std::unexpected<InvalidValue> invalid(fmt::format_string<Args...> format, Args&&
   return fail(InvalidValue(fmt::format(format, std::forward<Args>(args)...)));
 }
 
+Result<void, InvalidValue> check_bounds(const SettingDef& row, double number,
+                                        std::string_view text) {
+  if (row.min && number < *row.min)
+    return invalid("{} must be >= {}, got {}", row.key, *row.min, text);
+  if (row.max && number > *row.max)
+    return invalid("{} must be <= {}, got {}", row.key, *row.max, text);
+  return {};
+}
+
 Result<std::string, InvalidValue> whole_number(const SettingDef& row, std::string_view text) {
   const auto number = parse_decimal(text);
   if (!number) {
     return invalid("{} expects a non-negative integer, got {}", row.key, quoted_text(text));
   }
-  if (row.min && *number < *row.min) {
-    return invalid("{} must be >= {}, got {}", row.key, *row.min, *number);
-  }
-  if (row.max && *number > *row.max) {
-    return invalid("{} must be <= {}, got {}", row.key, *row.max, *number);
-  }
-  return std::to_string(*number);
+  std::string plain = std::to_string(*number);
+  TRY(check_bounds(row, static_cast<double>(*number), plain));
+  return plain;
 }
 
 }  // namespace
@@ -46,6 +51,7 @@ Result<std::string, InvalidValue> normalised_value(const SettingDef& row, std::s
       const auto number = parse_float(text);
       if (!number) return invalid("{} expects a number, got {}", row.key, quoted_text(text));
       if (!std::isfinite(*number)) return invalid("{} must be finite", row.key);
+      TRY(check_bounds(row, *number, text));
       break;
     }
     case kBool:

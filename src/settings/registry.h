@@ -1,6 +1,6 @@
-// The catalog of a node's settings: environment variables, start-up flags, constants that people
-// ask for, and the tunables that can be changed while the cluster runs. Only the editable rows are
-// read through the `Resolver`; the others document a value that its owner fixes by itself.
+// What is known of a setting, and the list of all of them: what a node is told at its start, what
+// can be changed while the cluster runs, and constants that people ask for. catalog.h declares
+// them.
 
 #pragma once
 
@@ -51,19 +51,28 @@ enum class SettingCategory : uint8_t {
 };
 
 struct SettingDef {
-  std::string_view key;
+  std::string_view key;  // its parts but the last name nested sections
   SettingCategory category;
   SettingValueType value_type;
   SettingScope scope;
-  std::string_view default_value;
-  const char* env_var;  // overrides the default; may be null
-  std::string_view description;
-  bool editable = false;        // while the cluster runs
-  std::optional<uint64_t> min;  // inclusive, like `max`; for integers only
-  std::optional<uint64_t> max;
-  std::span<const std::string_view> variants;
+  std::string_view default_value = {};
+  const char* env_var = nullptr;     // gives a node another value at its start
+  std::string_view serve_flag = {};  // so does this flag of `serve`, and goes before the variable
+  std::string_view description = {};
+  bool editable = false;           // while the cluster runs
+  bool secret = false;             // never shown
+  std::optional<double> min = {};  // inclusive, like `max`; for numbers only
+  std::optional<double> max = {};
+  std::span<const std::string_view> variants = {};
+
+  // Whether a node can be given a value at its start.
+  bool is_startup() const { return env_var != nullptr || !serve_flag.empty(); }
 };
 
+// What stands for the value of a secret that is set.
+inline constexpr std::string_view kHiddenValue = "(set)";
+
+// Those of a section stand together.
 std::span<const SettingDef> all_settings();
 
 // Null if no row has exactly this key.

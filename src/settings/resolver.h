@@ -1,5 +1,5 @@
-// The live value of a setting: this node's override, else the cluster's, else the default of
-// whoever asks. One resolver serves a node, and any thread may use it.
+// The live value of a setting: this node's override, else the cluster's, else what the node was
+// started with. One resolver serves a node, and any thread may use it.
 
 #pragma once
 
@@ -10,8 +10,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/env.h"
 #include "base/threads/mutex.h"
-#include "settings/registry.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::settings {
 
@@ -22,18 +23,20 @@ class Resolver {
   // look-up.
   using ClusterOverrides = std::function<std::optional<std::string>(std::string_view key)>;
 
-  explicit Resolver(ClusterOverrides cluster = {}) : cluster_(std::move(cluster)) {}
+  // By key, the values that flags of `serve` have given.
+  using Flags = std::map<std::string_view, std::string>;
 
-  std::optional<std::string> node_override(std::string_view key) const;
-  std::optional<std::string> cluster_override(std::string_view key) const;
+  explicit Resolver(ClusterOverrides cluster = {}, Flags flags = {})
+      : cluster_(std::move(cluster)), flags_(std::move(flags)) {}
 
-  // An override that is no such number or truth value counts as none.
-  double get_f64(std::string_view key, double fallback) const;
-  int64_t get_i64(std::string_view key, int64_t fallback) const;
-  uint64_t get_u64(std::string_view key, uint64_t fallback) const;
-  bool get_bool(std::string_view key, bool fallback) const;
+  // An override that the setting does not take counts as none.
+  std::string get_text(Setting setting) const { return resolve(*setting).value; }
+  uint64_t get_u64(Setting setting) const { return parse_decimal(get_text(setting)).value(); }
+  double get_f64(Setting setting) const { return parse_float(get_text(setting)).value(); }
+  bool get_bool(Setting setting) const { return get_text(setting) == "true"; }
 
-  // For people: also tells the layer, "node_override", "cluster_override", "env" or "default".
+  // Also tells the layer: "node_override", "cluster_override", "flag", "env" or "default". Of a
+  // secret it only tells whether it is set.
   struct Display {
     std::string value;
     std::string_view source;
@@ -45,9 +48,11 @@ class Resolver {
   void clear_node(std::string_view key);
 
  private:
-  std::optional<std::string> find_override(std::string_view key) const;
+  Display resolve(const SettingDef& row) const;
+  std::optional<std::string> node_override(std::string_view key) const;
 
   const ClusterOverrides cluster_;
+  const Flags flags_;
   mutable SharedMutex mutex_;
   std::map<std::string, std::string, std::less<>> node_ GUARDED_BY(mutex_);
 };

@@ -3,6 +3,7 @@
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "settings/resolver.h"
+#include "settings/startup.h"
 
 namespace kelbrant::settings {
 namespace {
@@ -20,7 +21,6 @@ TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
     ++editable;
     EXPECT_EQ(row.scope, SettingScope::kClusterWide);
   }
-  EXPECT_EQ(keys.size(), 90);
   EXPECT_EQ(editable, 22);
   EXPECT_EQ(find_setting("search"), nullptr);
 }
@@ -36,53 +36,59 @@ TEST(Registry, TellsWhatAValueMustKeepTo) {
   }
 }
 
-TEST(Resolver, PrefersTheNodeToTheClusterToTheFallback) {
-  std::map<std::string, std::string, std::less<>> cluster{{"a", "1"}};
-  Resolver resolver([&](std::string_view key) -> std::optional<std::string> {
-    const auto found = cluster.find(key);
-    return found == cluster.end() ? std::nullopt : std::optional(found->second);
-  });
-  EXPECT_EQ(resolver.get_u64("a", 7), 1);
-  EXPECT_EQ(resolver.get_u64("b", 7), 7);
-  resolver.set_node("a", "2");
-  EXPECT_EQ(resolver.get_u64("a", 7), 2);
-  resolver.clear_node("a");
-  resolver.clear_node("b");
-  cluster["a"] = "3";
-  EXPECT_EQ(resolver.get_u64("a", 7), 3);
-  EXPECT_EQ(Resolver().cluster_override("a"), std::nullopt);
-}
-
-TEST(Resolver, ReadsValuesAsTheirTypeOrNotAtAll) {
-  Resolver resolver;
-  const auto with = [&](std::string text) -> const Resolver& {
-    resolver.set_node("key", std::move(text));
-    return resolver;
+TEST(Startup, TakesWhatTheVariableSaysOrTheDefault) {
+  const struct {
+    const char* text;
+    uint64_t heartbeat_ms;
+    std::string error;
+  } cases[] = {
+      {nullptr, 200, ""},
+      {"", 200, ""},
+      {"0", 200, ""},
+      {" +50 ", 50, ""},
+      {"1s", 200,
+       "KELBRANT_RAFT_HEARTBEAT_MS: raft.heartbeat_ms expects a non-negative integer, got \"1s\""},
   };
-  EXPECT_EQ(with(" 0.5 ").get_f64("key", 9), 0.5);
-  EXPECT_EQ(with("half").get_f64("key", 9), 9);
-  EXPECT_EQ(with("-5").get_i64("key", 9), -5);
-  EXPECT_EQ(with("--5").get_i64("key", 9), 9);
-  EXPECT_EQ(with("9223372036854775808").get_i64("key", 9), 9);
-  EXPECT_EQ(with("+5").get_u64("key", 9), 5);
-  for (const char* text : {" 5", "-5", "+", ""}) EXPECT_EQ(with(text).get_u64("key", 9), 9);
-  EXPECT_TRUE(with(" TRUE").get_bool("key", false));
-  EXPECT_FALSE(with("0").get_bool("key", true));
-  EXPECT_FALSE(with("yes").get_bool("key", false));
+  for (const auto& [text, heartbeat_ms, error] : cases) {
+    const ScopedEnv variable("KELBRANT_RAFT_HEARTBEAT_MS", text);
+    EXPECT_EQ(startup_number("raft.heartbeat_ms"), heartbeat_ms);
+    const auto checked = check_variables();
+    EXPECT_EQ(checked ? "" : checked.error().message(), error);
+  }
+  const std::pair<const char*, bool> switches[] = {{nullptr, false}, {"", false}, {"0", false},
+                                                   {"no", false},    {"1", true}, {"True", true}};
+  for (const auto& [text, is_on] : switches) {
+    const ScopedEnv variable("KELBRANT_DREAM_OPS_DISABLE", text);
+    EXPECT_EQ(startup_switch("dream.ops_disable"), is_on);
+    EXPECT_OK(check_variables());
+  }
 }
 
-TEST(Resolver, TellsPeopleWhereAValueComesFrom) {
-  Resolver resolver;
-  const auto shown = [&](std::string_view key) {
-    const auto [value, source] = resolver.resolve_display(*find_setting(key));
+// An override that the setting does not take counts as none.
+TEST(Resolver, PrefersTheNodeToTheClusterToTheFlagToTheVariable) {
+  constexpr const char* kKey = "llm.request_timeout_secs";
+  std::optional<std::string> stored = "x";
+  Resolver resolver([&](std::string_view) { return stored; });
+  const auto now = [&](const Resolver& from) {
+    const auto [value, source] = from.resolve_display(*find_setting(kKey));
+    EXPECT_EQ(std::to_string(from.get_u64("llm.request_timeout_secs")), value);
     return value + " from " + std::string(source);
   };
-  const ScopedEnv set("KELBRANT_LLM_TIMEOUT_SECS", "30");
-  const ScopedEnv empty("KELBRANT_SPLIT_QUIESCE_POLL_MS", "");
-  EXPECT_EQ(shown("llm.request_timeout_secs"), "30 from env");
-  EXPECT_EQ(shown("split.quiesce.poll_ms"), "20 from default");
-  resolver.set_node("retrieval.clue.intents", "");
-  EXPECT_EQ(shown("retrieval.clue.intents"), " from node_override");
+  EXPECT_EQ(now(resolver), "120 from default");
+  const ScopedEnv variable("KELBRANT_LLM_TIMEOUT_SECS", "30");
+  EXPECT_EQ(now(resolver), "30 from env");
+  EXPECT_EQ(now(Resolver({}, {{kKey, "40"}})), "40 from flag");
+  stored = "50";
+  EXPECT_EQ(now(resolver), "50 from cluster_override");
+  resolver.set_node(kKey, "60");
+  EXPECT_EQ(now(resolver), "60 from node_override");
+  resolver.clear_node(kKey);
+  EXPECT_EQ(now(resolver), "50 from cluster_override");
+}
+
+TEST(Resolver, DoesNotShowSecrets) {
+  const ScopedEnv variable("KELBRANT_DOC_SEAL_KEY", "abc");
+  EXPECT_EQ(Resolver().resolve_display(*find_setting("authz.doc_seal_key")).value, "(set)");
 }
 
 }  // namespace

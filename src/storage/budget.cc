@@ -11,6 +11,7 @@
 #include "base/env.h"
 #include "base/log.h"
 #include "base/text/text.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::storage {
 namespace {
@@ -47,6 +48,10 @@ uint64_t fraction_of(uint64_t bytes, double fraction) {
   return product >= 0x1p64 ? kLargest : static_cast<uint64_t>(product);
 }
 
+Text given(const BudgetSources& sources, settings::Setting setting) {
+  return sources.variable(setting->env_var);
+}
+
 std::optional<uint64_t> positive(const Text& text) {
   const auto number = parse_decimal(text.value_or(""));
   return number > 0u ? number : std::nullopt;
@@ -77,10 +82,10 @@ std::optional<uint64_t> mem_total(const Text& meminfo) {
 }
 
 std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources) {
-  if (const auto bytes = positive(sources.variable("KELBRANT_MEMORY_BUDGET_BYTES"))) {
+  if (const auto bytes = positive(given(sources, "resources.memory_budget_bytes"))) {
     return {*bytes, "env KELBRANT_MEMORY_BUDGET_BYTES"};
   }
-  if (const auto bytes = limit(sources.variable("MEM_LIMIT"))) {
+  if (const auto bytes = limit(given(sources, "resources.memory_limit_bytes"))) {
     return {*bytes, "downward API MEM_LIMIT"};
   }
   if (const auto bytes = limit_in_file(sources.file("/sys/fs/cgroup/memory.max"))) {
@@ -100,10 +105,11 @@ std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources)
   return {kFallbackCeiling, "fallback"};
 }
 
-double find_fraction(const BudgetSources& sources) {
-  const auto fraction =
-      parse_float(sources.variable("KELBRANT_MEMORY_BUDGET_FRACTION").value_or(""));
-  return fraction > 0.05 && fraction <= 1.0 ? *fraction : MemoryBudget::kDefaultFraction;
+constexpr settings::Setting kFraction = "resources.memory_budget_fraction";
+
+std::optional<double> find_fraction(const BudgetSources& sources) {
+  const auto fraction = parse_float(given(sources, kFraction).value_or(""));
+  return fraction >= kFraction->min && fraction <= kFraction->max ? fraction : std::nullopt;
 }
 
 // The file holds a quota, or "max", and the period that it is granted for.
@@ -148,8 +154,9 @@ MemoryBudget MemoryBudget::detect(const BudgetSources& sources) {
 }
 
 MemoryBudget MemoryBudget::from_ceiling(uint64_t ceiling_bytes, std::string_view source,
-                                        double fraction) {
-  const uint64_t budget_bytes = fraction_of(ceiling_bytes, fraction);
+                                        std::optional<double> fraction) {
+  const double share = fraction ? *fraction : parse_float(kFraction->default_value).value();
+  const uint64_t budget_bytes = fraction_of(ceiling_bytes, share);
   return {source, ceiling_bytes, budget_bytes, fraction_of(budget_bytes, kStorageShare)};
 }
 
@@ -170,11 +177,11 @@ const CpuBudget& CpuBudget::global() {
 }
 
 CpuBudget CpuBudget::detect(const BudgetSources& sources) {
-  const uint64_t request = positive(sources.variable("CPU_REQUEST")).value_or(0);
-  if (const auto millis = positive(sources.variable("KELBRANT_CPU_BUDGET_MILLIS"))) {
+  const uint64_t request = positive(given(sources, "resources.cpu_request_millis")).value_or(0);
+  if (const auto millis = positive(given(sources, "resources.cpu_budget_millis"))) {
     return {"env KELBRANT_CPU_BUDGET_MILLIS", *millis, request};
   }
-  if (const auto millis = positive(sources.variable("CPU_LIMIT"))) {
+  if (const auto millis = positive(given(sources, "resources.cpu_limit_millis"))) {
     return {"downward API CPU_LIMIT", *millis, request};
   }
   if (const auto millis = cgroup_millis(sources.file("/sys/fs/cgroup/cpu.max"))) {

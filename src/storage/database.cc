@@ -4,13 +4,13 @@
 #include <string>
 #include <utility>
 
-#include "base/env.h"
 #include "base/log.h"
+#include "settings/startup.h"
 
 namespace kelbrant::storage {
 namespace {
 
-constexpr const char* kNoFsyncVariable = "KELBRANT_UNSAFE_NO_FSYNC";
+constexpr settings::Setting kNoFsync = "storage.unsafe_no_fsync";
 
 // Merges run in the background, so nobody else would tell. One that fails is tried again and again,
 // and each cause is worth one line.
@@ -81,17 +81,14 @@ rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(
   return handles;
 }
 
-bool unsafe_no_fsync() {
-  const auto value = env_text(kNoFsyncVariable);
-  return value == "1" || value == "true" || value == "yes";
-}
+bool unsafe_no_fsync() { return settings::startup_switch(kNoFsync); }
 
 void warn_if_no_fsync(std::string_view store_name, bool existing, bool no_fsync) {
   if (!no_fsync) return;
   log_line(
       "*** {}=1 — fsync DISABLED for the {} store. A crash or power loss can lose ACKNOWLEDGED "
       "data. Benchmarking only. ***",
-      kNoFsyncVariable, store_name);
+      kNoFsync->env_var, store_name);
   if (!existing) return;
   log_line(
       "    NOTE: the data store's per-CF sync mode is persisted by veskdb at CREATE, so an "

@@ -253,9 +253,9 @@ TEST(Database, ResolvesExistingAndMissingFamiliesInOrder) {
   EXPECT_EQ(must(db.column_family_config("b")).level_fanout, 5);
 }
 
-TEST(Database, KnowsThreeWaysToSayNoFsync) {
-  const std::pair<const char*, bool> cases[] = {{"1", true},     {"true", true}, {"yes", true},
-                                                {"TRUE", false}, {"on", false},  {nullptr, false}};
+TEST(Database, KnowsTheWaysToSayNoFsync) {
+  const std::pair<const char*, bool> cases[] = {{"1", true},    {"true", true}, {"yes", true},
+                                                {"TRUE", true}, {"on", false},  {nullptr, false}};
   for (const auto& [value, expected] : cases) {
     const ScopedEnv variable("KELBRANT_UNSAFE_NO_FSYNC", value);
     EXPECT_EQ(unsafe_no_fsync(), expected) << testing::PrintToString(value);

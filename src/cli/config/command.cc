@@ -7,29 +7,44 @@
 #include <fmt/format.h>
 
 #include "base/build_info/build_info.h"
-#include "base/env.h"
 #include "base/log.h"
+#include "base/result.h"
 #include "base/text/text.h"
-#include "cli/config/catalog.h"
+#include "settings/startup.h"
 
 namespace kelbrant::cli {
 namespace {
 
+using settings::SettingDef;
+
 constexpr size_t kCommentWidth = 75;
 
-// The value that a setting has in this process.
-struct Resolved {
-  std::string value;
-  bool from_env = false;
-};
-
-Resolved resolve(const Setting& setting) {
-  if (setting.env != nullptr) {
-    std::optional<std::string> value = env_text(setting.env);
-    if (value && setting.is_flag()) return {"true", true};
-    if (value && !value->empty()) return {std::move(*value), true};
+// How a value is written.
+std::string kind_of(const SettingDef& setting) {
+  using enum settings::SettingValueType;
+  switch (setting.value_type) {
+    case kDurationMs:
+      return "duration, whole milliseconds (unsigned integer)";
+    case kDurationUs:
+      return "duration, whole microseconds (unsigned integer)";
+    case kDurationSecs:
+      return "duration, whole seconds (unsigned integer)";
+    case kBytes:
+      return "bytes (unsigned integer)";
+    case kCount:
+      return "unsigned integer";
+    case kRatio:
+      return "number";
+    case kBool:
+      return "boolean (1 | true | 0 | false)";
+    case kEnum:
+      return fmt::format("enum (one of: {})", fmt::join(setting.variants, " | "));
+    case kString:
+      return "string";
+    case kAddr:
+      return "socket address (host:port)";
   }
-  return {std::string(setting.default_value)};
+  fatal("a setting has a type");
 }
 
 // Numbers, addresses without a port and truth values stand bare; everything else in quotes.
@@ -57,18 +72,21 @@ std::string comment(std::string_view text, std::string_view indent) {
   return out + fmt::format("{}# {}\n", indent, line);
 }
 
-std::string reference_entry(const Setting& setting, std::string_view name,
+std::string reference_entry(const SettingDef& setting, std::string_view name,
                             std::string_view indent) {
-  std::string out = '\n' + comment(setting.help, indent);
-  out += fmt::format("{}# type: {}\n", indent, setting.kind);
-  if (setting.env != nullptr) out += fmt::format("{}# env: {}\n", indent, setting.env);
+  std::string out = '\n' + comment(setting.description, indent);
+  out += fmt::format("{}# type: {}\n", indent, kind_of(setting));
+  if (setting.env_var) out += fmt::format("{}# env: {}\n", indent, setting.env_var);
   if (!setting.serve_flag.empty()) {
     out += fmt::format("{}# flag: kelbrant serve {}\n", indent, setting.serve_flag);
   }
-  out += fmt::format("{}# mutability: {}\n", indent, setting.mutability);
-  const auto [value, from_env] = resolve(setting);
+  out += fmt::format("{}# mutability: {}\n", indent, mutability(setting));
+  const std::optional<std::string> given = settings::variable_text(setting);
+  const std::string_view value = given && !setting.secret ? *given : setting.default_value;
   return out + fmt::format("{}{}: {}  # from: {}\n", indent, name, yaml_scalar(value),
-                           from_env ? "env" : "default");
+                           !given           ? "default"
+                           : setting.secret ? "env, which keeps this secret"
+                                            : "env");
 }
 
 ExitStatus export_reference(Words words) {
@@ -113,16 +131,21 @@ ExitStatus run_config(Words words) {
   return refuse(fmt::format("kelbrant config show: unknown argument '{}'", rest[0]), "config show");
 }
 
+std::string_view mutability(const SettingDef& setting) {
+  return setting.editable ? "runtime (cluster: Raft)" : "startup only";
+}
+
 std::string config_table() {
-  std::vector<std::pair<const Setting*, std::string>> changed;
+  std::vector<std::pair<const SettingDef*, std::string>> changed;
   size_t key_width = std::string_view("SETTING").size();
   size_t value_width = std::string_view("VALUE").size();
-  for (const Setting& setting : catalog()) {
-    auto [value, from_env] = resolve(setting);
-    if (!from_env) continue;
+  for (const SettingDef& setting : settings::all_settings()) {
+    std::optional<std::string> value = settings::variable_text(setting);
+    if (!value || *value == setting.default_value) continue;
+    if (setting.secret) value = settings::kHiddenValue;
     key_width = std::max(key_width, setting.key.size());
-    value_width = std::max(value_width, value.size());
-    changed.emplace_back(&setting, std::move(value));
+    value_width = std::max(value_width, value->size());
+    changed.emplace_back(&setting, std::move(*value));
   }
   if (changed.empty()) {
     return "all settings at default values (no KELBRANT_* overrides in this environment)\n";
@@ -133,7 +156,7 @@ std::string config_table() {
   };
   std::string table = line("SETTING", "VALUE", "SOURCE", "MUTABILITY");
   for (const auto& [setting, value] : changed) {
-    table += line(setting->key, value, "env", setting->mutability);
+    table += line(setting->key, value, "env", mutability(*setting));
   }
   return table;
 }
@@ -157,7 +180,8 @@ std::string config_reference() {
 
   // The catalog keeps the settings of a section together, so each is opened once.
   std::string_view open;
-  for (const Setting& setting : catalog()) {
+  for (const SettingDef& setting : settings::all_settings()) {
+    if (!setting.is_startup()) continue;
     std::string indent;
     size_t begin = 0;
     for (size_t dot; (dot = setting.key.find('.', begin)) != setting.key.npos; begin = dot + 1) {

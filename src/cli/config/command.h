@@ -3,14 +3,19 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "cli/help.h"
 #include "cli/output.h"
+#include "settings/registry.h"
 
 namespace kelbrant::cli {
 
 // With the words that follow "config".
 ExitStatus run_config(Words words);
+
+// How a setting can change, in the words that people are shown.
+std::string_view mutability(const settings::SettingDef& setting);
 
 // The settings that a variable has changed, as a table.
 std::string config_table();

@@ -14,12 +14,18 @@ using testing::Not;
 
 TEST(ConfigCommand, ShowsWhatTheEnvironmentChanges) {
   const ScopedEnv lanes("KELBRANT_ENRICH_LANES", "8");
-  const ScopedEnv flag("KELBRANT_ENRICH_BATCH_DISABLE", "");
+  const ScopedEnv flag("KELBRANT_ENRICH_BATCH_DISABLE", "1");
+  const ScopedEnv off("KELBRANT_DREAM_OPS_DISABLE", "0");
   const ScopedEnv empty("KELBRANT_ENRICH_GROUP_PREFIX", "");
+  const ScopedEnv usual("KELBRANT_RAFT_HEARTBEAT_MS", "0");
+  const ScopedEnv wrong("KELBRANT_MEMORY_BUDGET_BYTES", "4GB");
+  const ScopedEnv secret("KELBRANT_DOC_SEAL_KEY", "abc");
   EXPECT_EQ(config_table(),
-            "SETTING               VALUE  SOURCE  MUTABILITY\n"
-            "enrich.lanes          8      env     startup only\n"
-            "enrich.batch_disable  true   env     startup only\n");
+            "SETTING                        VALUE  SOURCE  MUTABILITY\n"
+            "resources.memory_budget_bytes  4GB    env     startup only\n"
+            "authz.doc_seal_key             (set)  env     startup only\n"
+            "enrich.lanes                   8      env     startup only\n"
+            "enrich.batch_disable           true   env     startup only\n");
 }
 
 TEST(ConfigCommand, DocumentsEverySettingInItsSection) {
@@ -28,8 +34,8 @@ TEST(ConfigCommand, DocumentsEverySettingInItsSection) {
   EXPECT_THAT(reference, HasSubstr("\n  group_prefix: \"a\\\"\\\\b\"  # from: env\n"));
   EXPECT_THAT(reference, HasSubstr("\n  flush_max_age_ms: 300000  # from: default\n"));
   EXPECT_THAT(reference, HasSubstr("\n  ui_listen: \"0.0.0.0:8080\"  # from: default\n"));
-  EXPECT_THAT(reference, HasSubstr("\nsplit:\n\n  quiesce:\n\n"
-                                   "    # Poll interval of the shard-split quiesce barrier.\n"));
+  EXPECT_THAT(reference, HasSubstr("\nraft:\n\n  election:\n\n"
+                                   "    # Lower bound of the randomized election timeout.\n"));
 }
 
 TEST(ConfigFile, ReadsItsSubsetOfYaml) {
@@ -77,7 +83,7 @@ TEST_F(ConfigFileTest, SetsOnlyWhatDiffersAndIsNotSetYet) {
             "config: loaded " + path + " (2 setting(s) applied, 1 already set by env)");
   EXPECT_STREQ(std::getenv("KELBRANT_NODE_ID"), "3");
   EXPECT_STREQ(std::getenv("KELBRANT_LLM_MAX_INFLIGHT"), "4");
-  EXPECT_STREQ(std::getenv("KELBRANT_ENRICH_BATCH_DISABLE"), "true");
+  EXPECT_STREQ(std::getenv("KELBRANT_ENRICH_BATCH_DISABLE"), "yes");
 }
 
 TEST_F(ConfigFileTest, ChangesNothingIfALineIsWrong) {

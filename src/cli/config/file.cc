@@ -12,7 +12,7 @@
 #include "base/log.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
-#include "cli/config/catalog.h"
+#include "settings/registry.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -57,28 +57,27 @@ struct Variable {
 struct ConfigPlan {
   std::vector<Variable> to_apply;
   size_t already_set = 0;
-  std::vector<std::string_view> serve_only;
+  std::vector<std::string_view> elsewhere;  // set by flags, or on the running cluster
   std::vector<std::string_view> unknown;
 };
 
 ConfigPlan plan(const std::vector<ConfigEntry>& entries) {
   ConfigPlan plan;
   for (const auto& [key, value] : entries) {
-    const auto setting = std::ranges::find(catalog(), key, &Setting::key);
-    if (setting == catalog().end()) {
+    const settings::SettingDef* const setting = settings::find_setting(key);
+    if (setting == nullptr) {
       plan.unknown.push_back(key);
       continue;
     }
-    if (setting->env == nullptr) {
-      plan.serve_only.push_back(key);
+    if (setting->env_var == nullptr) {
+      plan.elsewhere.push_back(key);
       continue;
     }
-    const bool off = setting->is_flag() && (value == "0" || value == "false");
-    if (off || value.empty() || (!setting->is_flag() && value == setting->default_value)) continue;
-    if (!env_text(setting->env).value_or("").empty()) {
+    if (value.empty() || value == setting->default_value) continue;
+    if (!env_text(setting->env_var).value_or("").empty()) {
       ++plan.already_set;
     } else {
-      plan.to_apply.push_back({setting->env, setting->is_flag() ? "true" : value});
+      plan.to_apply.push_back({setting->env_var, value});
     }
   }
   return plan;
@@ -170,10 +169,10 @@ ConfigResult<std::string> load_and_apply_config(const std::optional<std::string>
   for (const std::string_view key : planned.unknown) {
     log_line("config: warning: {} in {} is not a known setting — ignored", key, file.path);
   }
-  for (const std::string_view key : planned.serve_only) {
+  for (const std::string_view key : planned.elsewhere) {
     log_line(
         "config: warning: {} in {} has no env var and cannot be set from a file (it is a serve "
-        "flag) — ignored",
+        "flag, or changed on the running cluster) — ignored",
         key, file.path);
   }
   return fmt::format(

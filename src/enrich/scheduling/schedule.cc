@@ -1,65 +1,19 @@
 #include "enrich/scheduling/schedule.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 
 #include <fmt/core.h>
 
-#include "base/env.h"
 #include "base/log.h"
 #include "base/text/ascii.h"
 #include "base/text/text.h"
+#include "settings/startup.h"
 
 namespace kelbrant::enrich {
 namespace {
 
-template <typename T>
-using Parsed = Schedule::Parsed<T>;
-
-std::string why_no_integer(std::string_view text) {
-  if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
-  if (text.empty()) return "cannot parse integer from empty string";
-  const bool is_digits = std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
-  return is_digits ? "number too large to fit in target type" : "invalid digit found in string";
-}
-
-// Nothing for a variable that is unset or blank.
-Parsed<std::optional<uint64_t>> env_count(const char* name) {
-  const std::string value = env_text(name).value_or("");
-  const std::string_view digits = trim_white_space(value);
-  if (digits.empty()) return std::nullopt;
-  if (const auto count = parse_decimal(digits)) return count;
-  return fail(fmt::format("{}={} is not a non-negative integer: {}", name, quoted_text(value),
-                          why_no_integer(digits)));
-}
-
-Parsed<int64_t> max_age_us() {
-  constexpr const char* kName = "KELBRANT_ENRICH_FLUSH_MAX_AGE_MS";
-  const std::string value = env_text(kName).value_or("");
-  const std::string_view digits = trim_white_space(value);
-  if (digits.empty()) return BatchSchedule().max_age_us;
-  const bool is_negative = digits.starts_with('-');
-  const auto ms = parse_decimal<uint64_t>(is_negative ? digits.substr(1) : digits);
-  constexpr uint64_t kMax = std::numeric_limits<int64_t>::max();
-  if (!ms || *ms > kMax || digits.starts_with("-+")) {
-    return fail(fmt::format("{}={} is not an integer: {}", kName, quoted_text(value),
-                            why_no_integer(digits)));
-  }
-  if (is_negative && *ms > 0) return fail(fmt::format("{} must be >= 0", kName));
-  return static_cast<int64_t>(*ms > kMax / 1000 ? kMax : *ms * 1000);
-}
-
-Parsed<Schedule> resolve_schedule(uint64_t stream_batch_size) {
-  BatchSchedule batch;
-  const auto batch_size = TRY(env_count("KELBRANT_ENRICH_FLUSH_BATCH_SIZE"));
-  batch.flush_batch_size = std::max<uint64_t>(
-      batch_size.value_or(std::max(stream_batch_size, batch.flush_batch_size)), 1);
-  batch.trigger_episodes =
-      TRY(env_count("KELBRANT_ENRICH_FLUSH_TRIGGER_EPISODES")).value_or(batch.trigger_episodes);
-  batch.max_age_us = TRY(max_age_us());
-  return Schedule::parse(env_text("KELBRANT_ENRICH_SCHEDULE").value_or(""), batch);
-}
+constexpr uint64_t kMostHops = std::numeric_limits<uint32_t>::max();
 
 bool is_one_of(const std::string& value, std::initializer_list<std::string_view> words) {
   return std::ranges::find(words, value) != words.end();
@@ -67,7 +21,7 @@ bool is_one_of(const std::string& value, std::initializer_list<std::string_view>
 
 }  // namespace
 
-Parsed<Schedule> Schedule::parse(std::string_view name, const BatchSchedule& batch) {
+Schedule::Parsed<Schedule> Schedule::parse(std::string_view name, const BatchSchedule& batch) {
   const std::string word = to_lower(trim_white_space(name));
   if (is_one_of(word, {"", "stream", "streaming"})) return Schedule();
   if (is_one_of(word, {"batch", "deferred"})) return Schedule(batch);
@@ -98,28 +52,35 @@ std::string_view name_of(FlushReason reason) {
   fatal("a flush has a reason");
 }
 
-Parsed<EnrichSettings> EnrichSettings::from_environment() {
-  const auto text = [](const char* name) { return env_text(name).value_or(""); };
-  const auto count = [&](const char* name, uint64_t fallback) {
-    return parse_decimal(text(name)).value_or(fallback);
-  };
-  const std::initializer_list<std::string_view> kYes{"1", "true", "yes"};
+Schedule::Parsed<EnrichSettings> EnrichSettings::from_environment() {
+  using settings::startup_number;
+  using settings::startup_switch;
+  using settings::startup_text;
+  EnrichSettings given;
+  given.max_lanes = std::max<uint64_t>(startup_number("enrich.lanes"), 1);
+  given.group_lane_cap = startup_number("enrich.group_lane_cap");
+  given.group_prefix = startup_text("enrich.group_prefix");
+  given.priority_prefix = startup_text("enrich.priority_prefix");
+  given.batch_size = startup_switch("enrich.batch_disable")
+                         ? 1
+                         : std::max<uint64_t>(startup_number("enrich.batch_size"), 1);
+  given.propagation_hops = static_cast<uint32_t>(
+      std::min<uint64_t>(startup_number("enrich.propagation_hops"), kMostHops));
+  given.has_subject_entity = startup_switch("enrich.subject_entity");
+  given.folded_lease = startup_switch("enrich.folded_lease");
 
-  EnrichSettings settings;
-  settings.max_lanes = std::max<uint64_t>(count("KELBRANT_ENRICH_LANES", settings.max_lanes), 1);
-  settings.group_lane_cap = count("KELBRANT_ENRICH_GROUP_LANE_CAP", settings.group_lane_cap);
-  settings.group_prefix = text("KELBRANT_ENRICH_GROUP_PREFIX");
-  settings.priority_prefix = text("KELBRANT_ENRICH_PRIORITY_PREFIX");
-  settings.batch_size =
-      is_one_of(text("KELBRANT_ENRICH_BATCH_DISABLE"), kYes)
-          ? 1
-          : std::max<uint64_t>(count("KELBRANT_ENRICH_BATCH_SIZE", settings.batch_size), 1);
-  settings.propagation_hops = parse_decimal<uint32_t>(text("KELBRANT_ENRICH_PROPAGATION_HOPS"))
-                                  .value_or(settings.propagation_hops);
-  settings.has_subject_entity = is_one_of(text("KELBRANT_ENRICH_SUBJECT_ENTITY"), kYes);
-  settings.folded_lease = is_one_of(to_lower(text("KELBRANT_ENRICH_FOLDED_LEASE")), {"1", "true"});
-  settings.schedule = TRY(resolve_schedule(settings.batch_size));
-  return settings;
+  // A flush is as wide as the calls of a stream, if those are wider than its default.
+  const uint64_t width = settings::startup_override(*settings::Setting("enrich.flush_batch_size"))
+                             ? 1
+                             : given.batch_size;
+  constexpr uint64_t kLongestMs = std::numeric_limits<int64_t>::max() / 1000;
+  given.schedule = TRY(Schedule::parse(
+      startup_text("enrich.schedule"),
+      {.flush_batch_size = std::max(startup_number("enrich.flush_batch_size"), width),
+       .trigger_episodes = startup_number("enrich.flush_trigger_episodes"),
+       .max_age_us = static_cast<int64_t>(
+           std::min(startup_number("enrich.flush_max_age_ms"), kLongestMs) * 1000)}));
+  return given;
 }
 
 int64_t WaitClock::observe(const graph::Uuid16& episode, int64_t now_us) {

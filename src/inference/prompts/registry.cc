@@ -4,13 +4,13 @@
 
 #include <fmt/core.h>
 
-#include "base/env.h"
 #include "base/files/file.h"
 #include "base/hash/blake3.h"
 #include "base/log.h"
 #include "base/text/hex.h"
 #include "base/text/text.h"
 #include "inference/model/json.h"
+#include "settings/startup.h"
 
 namespace kelbrant::inference {
 namespace {
@@ -73,7 +73,7 @@ PromptRegistry::PromptRegistry() {
     prompts_[*key].built_in = {
         .source = std::string(content), .version = key->second, .compiled = std::move(*compiled)};
   }
-  const std::string folder = env_text("KELBRANT_PROMPTS_DIR").value_or("");
+  const std::string folder = settings::startup_text("prompts.dir");
   if (!folder.empty()) read_folder(folder);
 }
 

@@ -5,15 +5,14 @@
 #include <map>
 #include <utility>
 
-#include "base/env.h"
 #include "base/text/text.h"
 #include "base/threads/mutex.h"
 #include "inference/remote/http.h"
+#include "settings/startup.h"
 
 namespace kelbrant::inference {
 namespace {
 
-constexpr uint64_t kDefaultTimeoutSecs = 120;
 constexpr uint64_t kMinTimeoutSecs = 5;
 constexpr uint64_t kMaxTimeoutSecs = 24 * 60 * 60;
 
@@ -42,7 +41,7 @@ void set_live_timeout_secs(uint64_t seconds) { timeout_secs = seconds; }
 
 std::chrono::seconds live_timeout() {
   uint64_t seconds = timeout_secs;
-  if (seconds == 0) seconds = env_positive("KELBRANT_LLM_TIMEOUT_SECS", kDefaultTimeoutSecs);
+  if (seconds == 0) seconds = settings::startup_number("llm.request_timeout_secs");
   return std::chrono::seconds(std::clamp(seconds, kMinTimeoutSecs, kMaxTimeoutSecs));
 }
 
@@ -78,7 +77,7 @@ StructuredMode structured_mode_for(std::string_view base_url, std::string_view m
   }
   const uint8_t live = structured_mode;
   const bool object =
-      live == 1 || (live != 0 && env_text("KELBRANT_LLM_STRUCTURED_MODE") == "json_object");
+      live == 1 || (live != 0 && settings::startup_text("llm.structured_mode") == "json_object");
   return object ? StructuredMode::kJsonObject : StructuredMode::kJsonSchema;
 }
 

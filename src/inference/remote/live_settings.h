@@ -11,12 +11,12 @@
 
 namespace kelbrant::inference {
 
-// 0 for the default: KELBRANT_LLM_TIMEOUT_SECS, else 120 s. Never less than 5 s.
+// 0 for what the node was started with. Never less than 5 s.
 void set_live_timeout_secs(uint64_t seconds);
 std::chrono::seconds live_timeout();
 
-// 0 for a schema, 1 for any JSON object with the schema in the prompt, 2 for the default:
-// KELBRANT_LLM_STRUCTURED_MODE, else a schema.
+// 0 for a schema, 1 for any JSON object with the schema in the prompt, 2 for what the node was
+// started with.
 void set_live_structured_mode(uint8_t mode);
 
 struct StructuredOverride {

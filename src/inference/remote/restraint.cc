@@ -5,9 +5,9 @@
 #include <map>
 #include <memory>
 
-#include "base/env.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "settings/startup.h"
 
 namespace kelbrant::inference {
 namespace {
@@ -15,7 +15,6 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr uint64_t kDefaultCeiling = 6;
 constexpr std::array kRetryDelays{milliseconds(500), milliseconds(1000), milliseconds(2000)};
 constexpr std::chrono::seconds kMaxRetryAfter{30};
 
@@ -50,7 +49,7 @@ InferError stopped() { return InferError::backend("the call was stopped"); }
 Governor& Governor::of(const std::string& endpoint) {
   static auto* const governors = new Named<Governor>();
   return governors->get(endpoint, [] {
-    const uint64_t ceiling = env_positive("KELBRANT_LLM_MAX_INFLIGHT", kDefaultCeiling);
+    const uint64_t ceiling = settings::startup_number("llm.max_inflight");
     return std::make_unique<Governor>(static_cast<uint32_t>(std::min<uint64_t>(ceiling, 1 << 20)));
   });
 }

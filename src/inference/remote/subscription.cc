@@ -7,11 +7,11 @@
 
 #include <fmt/core.h>
 
-#include "base/env.h"
 #include "base/text/base64.h"
 #include "inference/model/json.h"
 #include "inference/remote/event_stream.h"
 #include "inference/remote/provider.h"
+#include "settings/startup.h"
 
 namespace kelbrant::inference {
 namespace {
@@ -98,7 +98,7 @@ class Subscription : public Provider {
                         {"name", question.answer->name},
                         {"schema", question.answer->schema},
                         {"strict", true}}}};
-      const std::string effort = env_text("KELBRANT_CHATGPT_REASONING_EFFORT").value_or("");
+      const std::string effort = settings::startup_text("llm.chatgpt_reasoning_effort");
       if (!effort.empty()) body["reasoning"] = {{"effort", effort}};
     }
 

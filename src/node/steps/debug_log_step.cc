@@ -12,9 +12,9 @@ namespace kelbrant::node {
 namespace {
 
 void apply(const settings::Resolver& settings, logs::DebugLog& log) {
-  log.configure(settings.get_bool("debug_log.enabled", false),
-                {.max_records = settings.get_u64("debug_log.max_events", 100'000),
-                 .max_age_secs = settings.get_u64("debug_log.retention_secs", 86'400)});
+  log.configure(settings.get_bool("debug_log.enabled"),
+                {.max_records = settings.get_u64("debug_log.max_events"),
+                 .max_age_secs = settings.get_u64("debug_log.retention_secs")});
 }
 
 // For those who are handed no sink, as long as the node runs.

@@ -3,21 +3,21 @@
 // key.
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "authz/keys/meta_keyring_sealer.h"
 #include "base/text/hex.h"
 #include "meta/meta_group.h"
 #include "meta/meta_keyring.h"
 #include "node/bring_up.h"
+#include "settings/startup.h"
 
 namespace kelbrant::node {
 namespace {
 
 ConfigResult<Blake3Key> sealing_key() {
   constexpr std::string_view kBuiltIn = "kelbrant built-in document key 1";
-  const char* const digits = std::getenv("KELBRANT_DOC_SEAL_KEY");
-  const auto bytes = digits ? from_hex(digits) : Bytes(kBuiltIn);
+  const std::string digits = settings::startup_text("authz.doc_seal_key");
+  const auto bytes = digits.empty() ? Bytes(kBuiltIn) : from_hex(digits);
   Blake3Key key;
   if (!bytes || bytes->size() != key.size()) {
     return fail(ConfigError("KELBRANT_DOC_SEAL_KEY must be 64 hexadecimal digits"));

@@ -11,6 +11,7 @@
 #include "dream/learning/consolidation.h"
 #include "node/bring_up.h"
 #include "raft/net/shard_host.h"
+#include "settings/startup.h"
 
 namespace kelbrant::node {
 namespace {
@@ -22,9 +23,6 @@ constexpr std::chrono::seconds kPeriod(30);
 
 // Looking at a pair of nodes reads both and their edges, and a large memory has millions of pairs.
 constexpr std::chrono::milliseconds kMostForPairs(500);
-
-// Any value sets a switch, also an empty one.
-bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
 // The first ticks of each thread say that it works; after that, only what it does is said.
 class Ticks {
@@ -121,13 +119,13 @@ void start_bulk(Node& node, const std::shared_ptr<exec::Engine>& engine) {
 }
 
 StartResult<> start(Node& node) {
-  if (is_set("KELBRANT_DREAM_CONSOLIDATION_DISABLE")) {
+  if (settings::startup_switch("dream.consolidation_disable")) {
     log_line("kelbrant: dream consolidation tick DISABLED (KELBRANT_DREAM_CONSOLIDATION_DISABLE)");
     return {};
   }
   for (const auto& engine : node.shards) {
     start_fusion(node, engine);
-    if (is_set("KELBRANT_DREAM_BULK_DISABLE")) {
+    if (settings::startup_switch("dream.bulk_disable")) {
       log_line(
           "kelbrant: dream consolidation BULK passes disabled (KELBRANT_DREAM_BULK_DISABLE) — PAS "
           "and Hebbian will not materialize; the fusion materializer keeps running");

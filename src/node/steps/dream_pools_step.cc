@@ -1,21 +1,19 @@
 // Works on the dream jobs of each shard, in the background. What they may spend counts for the
 // whole node.
 
-#include <cstdlib>
-
 #include <fmt/core.h>
 
 #include "base/log.h"
 #include "dream/operations/operations.h"
 #include "dream/pool.h"
 #include "node/bring_up.h"
+#include "settings/startup.h"
 
 namespace kelbrant::node {
 namespace {
 
 StartResult<> start_pools(Node& node) {
-  // Any value disables them, also an empty one.
-  if (std::getenv("KELBRANT_DREAM_OPS_DISABLE")) {
+  if (settings::startup_switch("dream.ops_disable")) {
     log_line("kelbrant: dream ops (pool + scheduler) DISABLED (KELBRANT_DREAM_OPS_DISABLE)");
     return {};
   }

@@ -1,6 +1,5 @@
 // Tells the meta group how busy each shard is.
 
-#include <algorithm>
 #include <chrono>
 
 #include <fmt/core.h>
@@ -14,9 +13,6 @@
 namespace kelbrant::node {
 namespace {
 
-constexpr uint64_t kIntervalMs = 10'000;
-constexpr uint64_t kLongestIntervalMs = 600'000;
-
 StartResult<> start_reporters(Node& node) {
   const auto coordinator = node.handles.require<cluster::Coordinator>();
   const auto proposer = node.handles.require<meta::MetaGroup>()->proposer;
@@ -26,9 +22,7 @@ StartResult<> start_reporters(Node& node) {
         fmt::format("kelbrant-load-report-s{}", engine->shard()),
         [reporter = cluster::LoadReporter(engine, coordinator, proposer), settings] mutable {
           reporter.report_once();
-          const uint64_t interval =
-              settings->get_u64("server.load.report_interval_ms", kIntervalMs);
-          return std::chrono::milliseconds(std::clamp<uint64_t>(interval, 1, kLongestIntervalMs));
+          return std::chrono::milliseconds(settings->get_u64("server.load.report_interval_ms"));
         },
         "spawn load reporter thread");
   }

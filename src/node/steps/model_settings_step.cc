@@ -12,10 +12,8 @@ namespace kelbrant::node {
 namespace {
 
 void apply(const settings::Resolver& settings) {
-  inference::set_live_timeout_secs(settings.get_u64("llm.request_timeout_secs", 0));
-  constexpr std::string_view kMode = "llm.structured_mode";
-  auto mode = settings.node_override(kMode);
-  if (!mode) mode = settings.cluster_override(kMode);
+  inference::set_live_timeout_secs(settings.get_u64("llm.request_timeout_secs"));
+  const std::string mode = settings.get_text("llm.structured_mode");
   inference::set_live_structured_mode(mode == "json_schema" ? 0 : mode == "json_object" ? 1 : 2);
 }
 

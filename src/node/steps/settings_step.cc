@@ -1,3 +1,4 @@
+#include "base/text/hex.h"
 #include "meta/meta_group.h"
 #include "meta/rows.h"
 #include "node/bring_up.h"
@@ -20,7 +21,12 @@ StartResult<> offer(Node& node) {
   if (const auto meta = node.handles.find<meta::MetaGroup>()) {
     cluster = [store = meta->store](std::string_view key) { return find_override(*store, key); };
   }
-  node.handles.add(std::make_shared<settings::Resolver>(std::move(cluster)));
+  settings::Resolver::Flags flags = node.config.flags;
+  if (const auto custodian = TRY(node.config.cluster.custodian_anchor())) {
+    flags["cluster.custodian_pubkey"] =
+        to_hex(as_view(*custodian));  // also where its key file was named
+  }
+  node.handles.add(std::make_shared<settings::Resolver>(std::move(cluster), std::move(flags)));
   return {};
 }
 

@@ -42,7 +42,7 @@ class SettingsTest : public testing::Test {
 TEST_F(SettingsTest, AreListedByCategoryAndKey) {
   const TestNode node(dir.path(), without_cluster());
   const auto catalog = must(node.call(SettingsService::kGetSettings, {}));
-  ASSERT_EQ(catalog.settings.size(), 90);
+  ASSERT_EQ(catalog.settings.size(), settings::all_settings().size());
   EXPECT_EQ(catalog.settings.front().key, "cluster.auto_balance");
   EXPECT_EQ(catalog.settings.back().key, "graph.tree_depth_cap");
   EXPECT_EQ(shown(node, "llm.request_timeout_secs"),
@@ -53,9 +53,9 @@ TEST_F(SettingsTest, AreListedByCategoryAndKey) {
                          .value_type = "duration_secs",
                          .scope = "cluster_wide",
                          .editable = true,
-                         .default_value = "0",
+                         .default_value = "120",
                          .env_var = "KELBRANT_LLM_TIMEOUT_SECS",
-                         .current_value = "0",
+                         .current_value = "120",
                          .source = "default",
                          .constraints = "min=0,max=3600",
                          .unit = "s"}));

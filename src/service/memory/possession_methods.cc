@@ -81,7 +81,7 @@ class Possession {
     }
     const auto engine = TRY(coordinator_->route_content(request.content_id));
     challenge.nonce = Bytes(as_view(authz::random_nonce()));
-    const int64_t lifetime_us = settings_->get_i64("authz.possession.challenge_ttl_us", 60'000'000);
+    const uint64_t lifetime_us = settings_->get_u64("authz.possession.challenge_ttl_us");
     if (__builtin_add_overflow(now_us, lifetime_us, &challenge.expires_at_us)) {
       challenge.expires_at_us = std::numeric_limits<int64_t>::max();
     }
@@ -182,7 +182,7 @@ class Possession {
   pb::DelegationEnvelope grant(const KelbrantDid& caller, ByteView content_id,
                                int64_t now_us) const {
     const uint64_t now_s = static_cast<uint64_t>(now_us) / 1'000'000;
-    const uint64_t lifetime_s = settings_->get_u64("memory.grant_ttl_secs", 2'592'000);
+    const uint64_t lifetime_s = settings_->get_u64("memory.grant_ttl_secs");
     authz::Nonce nonce;
     fill_secure_random(nonce);
     Bytes envelope = authz::build_delegation(

@@ -39,8 +39,13 @@ class RealFile final : public File {
   IoResult<size_t> read_at(uint64_t offset, std::span<char> buffer) const override {
     size_t done = 0;
     while (done < buffer.size()) {
-      const ssize_t count = uninterrupted(
-          [&] { return ::pread(descriptor_, &buffer[done], buffer.size() - done, offset + done); });
+      char* const to = &buffer[done];
+      const size_t left = buffer.size() - done;
+      ssize_t count =
+          uninterrupted([&] { return ::pread(descriptor_, to, left, offset + done); });
+      if (count < 0 && errno == ESPIPE) {
+        count = uninterrupted([&] { return ::read(descriptor_, to, left); });
+      }
       if (count < 0) return last_error();
       if (count == 0) break;
       done += count;

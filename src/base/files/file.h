@@ -48,7 +48,7 @@ class File {
   // Closes the file if `close` was not called, ignoring a failure.
   virtual ~File() = default;
 
-  // Fills the buffer unless the file ends first; returns the number of bytes read.
+  // Fills the buffer unless the file ends; returns the bytes read. A pipe gives what comes next.
   virtual IoResult<size_t> read_at(uint64_t offset, std::span<char> buffer) const = 0;
 
   // Fills the whole buffer; the end of the file is an error.

@@ -4,6 +4,8 @@
 
 #include <cerrno>
 
+#include <unistd.h>
+
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
@@ -143,6 +145,16 @@ TEST(CreateDirs, TakesAnExistingDirectoryInAnUnreadableParent) {
 TEST(RealFiles, ReadsAFileThatReportsNoSize) {
   EXPECT_THAT(must(FileSystem::real().read_file("/proc/self/smaps", 1 << 24)),
               testing::HasSubstr("[stack]"));
+}
+
+TEST(RealFiles, ReadsWhatComesThroughAPipe) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  ASSERT_EQ(write(ends[1], "secret", 6), 6);
+  close(ends[1]);
+  const std::string path = "/dev/fd/" + std::to_string(ends[0]);
+  EXPECT_EQ(must(FileSystem::real().read_file(path, 100)), "secret");
+  close(ends[0]);
 }
 
 TEST(Paths, ParentDir) {

@@ -52,10 +52,11 @@ expect "$(ls "$scratch/agent")" identity.key
 did=$(sed -n 's/^did:key: //p' <<<"$out")
 run 0 delegate --to "$did" --custodian-key "$keys/custodian.key" --out "$scratch/grant.json"
 expect "$err" "delegation for $did over /admin written to $scratch/grant.json"
+run 0 delegate --to "$did" --custodian-key <(cat "$keys/custodian.key")
 run 1 delegate --to "$did" --custodian-key "$keys/none" --out "$scratch/none.json"
 run 2 delegate --to "$did"
 expect "$err" 'kelbrant delegate: --custodian-key <file> is required'$'\n\n''kelbrant delegate — *'
-run 2 delegate --chain-from "$scratch/grant.json" --key "$scratch/agent/identity.key" \
+run 2 delegate --chain-from <(cat "$scratch/grant.json") --key <(cat "$scratch/agent/identity.key") \
   --to "$did" --expires 7d --out "$scratch/none.json"
 expect "$err" 'kelbrant delegate: --to is your own key*'
 [[ ! -e $scratch/none.json ]]
@@ -70,9 +71,14 @@ done
 run 2 admin --all
 expect "$err" "kelbrant admin: unknown subcommand '--all'"$'\n\nkelbrant admin — *'
 run 0 admin wipe --all --addr http://nowhere:1
-expect "$out" 'DRY RUN — would wipe ALL groups on every owner shard on http://nowhere:1.*'
+expect "$out" 'DRY RUN — nothing was sent. With --confirm, the node at http://nowhere:1 is asked to wipe *'
 run 2 'admin wipe'
 expect "$err" "kelbrant: unknown command 'admin wipe'. *"
+
+run 1 serve --data-dir "$scratch/grant.json/data" --listen 127.0.0.1:0 --no-ui
+expect "$err" "*opening the store: $scratch/grant.json/data: Not a directory"
+KELBRANT_MEMORY_BUDGET_BYTES=4GB run 2 serve --data-dir "$scratch/data" --listen 127.0.0.1:0 --no-ui
+expect "$err" '20??-??-??T??:??:??.???Z kelbrant serve: KELBRANT_MEMORY_BUDGET_BYTES: *expects a non-negative integer, got "4GB"'
 
 run 2 config
 expect "$out$err" 'kelbrant config — *'

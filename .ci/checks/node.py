@@ -143,7 +143,7 @@ def a_wrong_start_says_why_and_harms_nothing():
                 (["--data-dir", "new", "--listen", "127.0.0.1:1", "--node-id", "0"], 1, "raft cluster "
                  "bring-up failed: --peers must list this cluster's members in cluster mode\n")):
             second = subprocess.run([KELBRANT, "serve", *flags], capture_output=True, text=True)
-            expect((second.returncode, f"\nkelbrant serve: {message}" in "\n" + second.stderr),
+            expect((second.returncode, f"Z kelbrant serve: {message}" in second.stderr),
                    (status, True))
         assert not os.path.exists("new")
         node.client.ListGoals(group_id="g")

@@ -5,7 +5,7 @@ import re
 
 import grpc
 
-from harness import Client, Node, check, eventually, expect, read, run
+from harness import KELBRANT, Client, Node, check, eventually, expect, read, run
 
 
 @check
@@ -25,6 +25,8 @@ def a_node_keeps_the_certificate_that_it_has_made():
 
     with Node("--tls", "auto") as node:
         call()
+        run(KELBRANT, "admin", "wipe", "--group", "g", "--confirm", "--addr",
+            f"https://{node.address}", env={"SSL_CERT_FILE": "data/tls/ca.crt"})
         first = ca()
         node.kill()
         node.start()

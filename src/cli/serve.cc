@@ -61,6 +61,7 @@ node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::Console
 }  // namespace
 
 ExitStatus run_serve(Words words) {
+  begin_log_lines_with_time();
   prepare_process();
   const auto flags = extract_config_flag(words);
   if (!flags) return refuse(flags.error().message());

@@ -32,6 +32,8 @@ using raft::Outcome;
 
 constexpr std::string_view kOpeningGroup = "opening the raft group";
 
+std::string opening(std::string_view path) { return fmt::format("opening the store: {}", path); }
+
 Outcome<> check_identity(const ClusterConfig& cluster) {
   if (!cluster.node_id) return fail(Failure{"--node-id is required in cluster mode"});
   if (cluster.peers.empty()) {
@@ -45,11 +47,10 @@ Outcome<> check_identity(const ClusterConfig& cluster) {
 
 // For stores through which the cluster's keys pass.
 Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
-  TRY(in_context("opening the store", FileSystem::real().create_dirs(parent)));
+  TRY(in_context(opening(parent), FileSystem::real().create_dirs(parent)));
   const std::string dir = fmt::format("{}/{}", parent, name);
   if (::mkdir(dir.c_str(), 0700) == 0 || errno == EEXIST) return {};
-  return fail(
-      Failure{fmt::format("opening the store: {}: {}", dir, IoError::from_errno(errno).message())});
+  return in_context(opening(dir), IoResult<>(fail(IoError::from_errno(errno))));
 }
 
 // A directory stays with the node that it was made for. Under another id the node would take its
@@ -59,10 +60,10 @@ Outcome<> check_owner(const std::string& dir, uint64_t id) {
   FileSystem& files = FileSystem::real();
   const IoResult<Bytes> stored = files.read_file(path, 32);
   if (!stored && stored.error().is_not_found()) {
-    return in_context("opening the store",
+    return in_context(opening(path),
                       files.replace_file(path, path + ".tmp", fmt::format("{}\n", id)));
   }
-  const Bytes content = TRY(in_context("opening the store", stored));
+  const Bytes content = TRY(in_context(opening(path), stored));
   const std::string_view owner = trim_white_space(content);
   if (owner == std::to_string(id)) return {};
   return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
@@ -106,9 +107,9 @@ meta::Result<pb::RoutingTable> first_routing(const storage::Store& meta,
 // A group of its own for each owner shard, with an engine on it.
 struct ShardOpener {
   Outcome<std::shared_ptr<exec::Engine>> open(uint32_t shard) const {
-    const std::shared_ptr<storage::Store> store = TRY(in_context(
-        "opening the store",
-        storage::Store::open(fmt::format("{}/data-{}", data_dir, shard), store_options)));
+    const std::string dir = fmt::format("{}/data-{}", data_dir, shard);
+    const std::shared_ptr<storage::Store> store =
+        TRY(in_context(opening(dir), storage::Store::open(dir, store_options)));
     const auto machine = std::make_shared<graph::StateMachine>();
     auto applier = TRY(in_context(kOpeningGroup, exec::DataApplier::create(store, shard, machine)));
     const auto preflight = [store, shard, machine](const pb::EffectsBatch& batch) -> Outcome<> {
@@ -167,10 +168,10 @@ Outcome<> open(Node& node) {
 
   TRY(make_private_dir(dir, "meta"));
   const std::shared_ptr<storage::Store> meta = TRY(in_context(
-      "opening the store",
+      opening(dir + "/meta"),
       storage::Store::open(dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1})));
   const pb::RoutingTable table =
-      TRY(in_context("opening the store", first_routing(*meta, cluster)));
+      TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster)));
   const auto routing = std::make_shared<meta::RoutingCache>(table);
   TRY(in_context(
       kOpeningGroup,

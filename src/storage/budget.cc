@@ -105,11 +105,11 @@ std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources)
   return {kFallbackCeiling, "fallback"};
 }
 
-constexpr settings::Setting kFraction = "resources.memory_budget_fraction";
-
-std::optional<double> find_fraction(const BudgetSources& sources) {
-  const auto fraction = parse_float(given(sources, kFraction).value_or(""));
-  return fraction >= kFraction->min && fraction <= kFraction->max ? fraction : std::nullopt;
+double find_fraction(const BudgetSources& sources) {
+  constexpr settings::Setting kSetting = "resources.memory_budget_fraction";
+  const auto fraction = parse_float(given(sources, kSetting).value_or(""));
+  return fraction >= kSetting->min && fraction <= kSetting->max ? *fraction
+                                                                : MemoryBudget::kDefaultFraction;
 }
 
 // The file holds a quota, or "max", and the period that it is granted for.
@@ -154,9 +154,8 @@ MemoryBudget MemoryBudget::detect(const BudgetSources& sources) {
 }
 
 MemoryBudget MemoryBudget::from_ceiling(uint64_t ceiling_bytes, std::string_view source,
-                                        std::optional<double> fraction) {
-  const double share = fraction ? *fraction : parse_float(kFraction->default_value).value();
-  const uint64_t budget_bytes = fraction_of(ceiling_bytes, share);
+                                        double fraction) {
+  const uint64_t budget_bytes = fraction_of(ceiling_bytes, fraction);
   return {source, ceiling_bytes, budget_bytes, fraction_of(budget_bytes, kStorageShare)};
 }
 

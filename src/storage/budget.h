@@ -33,13 +33,14 @@ uint32_t max_immutable_memtables(Tier tier);
 inline constexpr uint32_t kMaxSharedImmutables = 6;
 
 struct MemoryBudget {
+  static constexpr double kDefaultFraction = 0.6;
+
   // The process's budget.
   static const MemoryBudget& global();
 
   static MemoryBudget detect(const BudgetSources& sources = BudgetSources::of_process());
-  // Without a fraction, the budget is the default one.
   static MemoryBudget from_ceiling(uint64_t ceiling_bytes, std::string_view source,
-                                   std::optional<double> fraction = {});
+                                   double fraction = kDefaultFraction);
 
   // Both lie between 2 MiB and 128 MiB.
   uint64_t write_buffer_for(Tier tier, uint64_t total_weight = kWorkloadTotalWeight) const;

@@ -9,6 +9,8 @@
 
 #include <fmt/core.h>
 
+#include "base/env.h"
+#include "base/files/file.h"
 #include "base/log.h"
 #include "base/text/text.h"
 #include "cli/admin/options.h"
@@ -24,25 +26,34 @@ using std::chrono::milliseconds;
 template <typename T>
 using Outcome = Result<T, std::string>;
 
+// Where the variable names certificates, only those are trusted, as in calls to models.
+Outcome<wire::ClientTls> client_tls() {
+  const std::string path = env_text("SSL_CERT_FILE").value_or("");
+  if (path.empty()) return wire::ClientTls();
+  auto roots = FileSystem::real().read_file(path, 16 << 20);
+  if (roots) return wire::ClientTls{.trusted_roots = std::move(*roots)};
+  return fail(fmt::format("cannot read SSL_CERT_FILE {}: {}", path, roots.error().message()));
+}
+
 // Nothing for what is no address.
-std::optional<wire::Channel> channel_to(std::string_view address) {
-  const bool is_tls = address.starts_with("https://");
+std::optional<wire::Channel> channel_to(std::string_view address,
+                                        const std::optional<wire::ClientTls>& tls) {
   std::string text(address);
   while (text.ends_with('/')) text.pop_back();
   auto node = raft::host_port(text);
-  if (!node) node = raft::host_port(text + (is_tls ? ":443" : ":80"));
+  if (!node) node = raft::host_port(text + (tls ? ":443" : ":80"));
   if (!node || node->host.find_first_of(" /?#@") != std::string::npos) return std::nullopt;
-  wire::ChannelOptions options{.connect_timeout = std::chrono::seconds(5)};
-  if (is_tls) options.tls = wire::ClientTls();
-  return wire::Channel(node->target(), options);
+  return wire::Channel(node->target(), {.connect_timeout = std::chrono::seconds(5), .tls = tls});
 }
 
 // A node that is just coming up is waited for.
 Outcome<wire::Channel> connect(const std::string& address) {
+  std::optional<wire::ClientTls> tls;
+  if (address.starts_with("https://")) tls = TRY(client_tls());
   constexpr int kAttempts = 10;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     if (attempt > 0) std::this_thread::sleep_for(milliseconds(200));
-    auto channel = channel_to(address);
+    auto channel = channel_to(address, tls);
     if (!channel) return fail(fmt::format("cannot connect to {}: invalid URI", address));
     if (channel->connect(std::chrono::seconds(5))) return *std::move(channel);
   }
@@ -75,9 +86,9 @@ Outcome<std::string> wipe(const WipeArgs& args) {
                                         : "ALL groups on every owner shard";
   if (!args.confirm) {
     return fmt::format(
-        "DRY RUN — would wipe {} on {}.\n"
-        "This is destructive and irreversible. Re-run with --confirm to proceed.\n",
-        target, args.node.address);
+        "DRY RUN — nothing was sent. With --confirm, the node at {} is asked to wipe {}, which is "
+        "destructive and irreversible.\n",
+        args.node.address, target);
   }
   const pb::WipeNamespaceRequest request{.group_id = args.group.value_or(""), .confirm = true};
   return wipe_report(target,

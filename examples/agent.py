@@ -20,7 +20,8 @@ from cryptography.hazmat.primitives.asymmetric.ed25519 import Ed25519PrivateKey
 
 from client import Client, connect
 
-# What each method asks for. The node's refusals name the command of any other.
+# What each method asks for. Any other is called with the grant's own command; if that is not the
+# right one, the refusal names it.
 COMMANDS = {
     "AddEpisode": "/memory/write/episode",
     "AddDocument": "/memory/write/document",
@@ -67,8 +68,8 @@ class Agent(Client):
         })
 
     def headers(self, method):
-        command = self.commands.get(method)
-        return [("ucan-invocation-bin", self.invocation(command))] if command else []
+        command = self.commands.get(method, self.grant["command"])
+        return [("ucan-invocation-bin", self.invocation(command))]
 
     def _method(self, service, method):
         ask = super()._method(service, method)
@@ -99,7 +100,8 @@ class Agent(Client):
         earned = self.CompletePossessionProof(content_id=id, nonce=nonce, proof=proof).delegations[0]
         reader = copy.copy(self)
         reader.grant = {"audience": self.grant["audience"],
-                        "subject": f"did:kelbrant:content:{int.from_bytes(id[:8], 'big')}"}
+                        "subject": f"did:kelbrant:content:{int.from_bytes(id[:8], 'big')}",
+                        "command": "/memory"}
         reader.proofs = [{"cid": earned.cid, "envelope": earned.envelope}]
         return reader
 

@@ -13,6 +13,9 @@ What it is asked it reads from the lines of data in a prompt, however the rest i
 import json
 import re
 
+# By which fields an answer that the story has can be told.
+TOLD = {"verdicts", "answers", "entities", "facts", "candidate", "contradicts", "valid_from"}
+
 
 class Story:
     def __init__(self, told):
@@ -21,12 +24,13 @@ class Story:
         self.facts = {fact["fact"]: fact for turn in self.turns for fact in turn["facts"]}
 
     def answer(self, schema, prompt):
-        """An answer that fits the schema; nothing if the prompt has no data."""
+        """An answer that fits the schema; nothing to what the story does not tell, such as what
+        somebody prefers."""
         data = re.findall(r"<data>\n(.*?)</data>", prompt, re.DOTALL)
-        if not data:
+        fields = schema["properties"]
+        if not data or not TOLD & fields.keys():
             return None
         questions = questions_in(data[-1])
-        fields = schema["properties"]
         if "verdicts" in fields:
             return {"verdicts": [{"index": number, "verdict": self.verdict_on(question)}
                                  for number, question in enumerate(questions)]}

@@ -70,8 +70,7 @@ def the_road_from_a_key_to_an_agent_works_as_printed():
         expect(refusal(agent.GetSessionBuffer, **{**TURNS, "group_id": "work"}),
                "PERMISSION_DENIED: GetSessionBuffer: the caller's capability does not cover this group")
 
-        admin = Agent(*granted("admin", "--command", "/admin"), node.client.channel,
-                      {"Revoke": "/admin/revoke"})
+        admin = Agent(*granted("admin", "--command", "/admin/revoke"), node.client.channel)
         admin.Revoke(cid=agent.proofs[0]["cid"])
         assert "is revoked" in refusal(agent.GetSessionBuffer, **TURNS)
 

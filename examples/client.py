@@ -9,6 +9,7 @@ The classes of the messages come from the schema, once:
 """
 
 import os
+import sys
 
 import grpc
 from google.protobuf.struct_pb2 import Struct
@@ -55,9 +56,20 @@ class Client:
 
 
 def connect(address=os.environ.get("KELBRANT_ADDRESS", "127.0.0.1:50051")):
+    """Waits half a minute for the node. Calls take as long as they need."""
     # An answer may be longer than the 4 MiB that gRPC expects.
     options = [("grpc.enable_http_proxy", 0), ("grpc.max_receive_message_length", -1)]
-    return Client(grpc.insecure_channel(address, options))
+    channel = grpc.insecure_channel(address, options)
+    ready = grpc.channel_ready_future(channel)
+    try:
+        ready.result(timeout=1)
+    except grpc.FutureTimeoutError:
+        print(f"Waiting for a node at {address}", file=sys.stderr)
+        try:
+            ready.result(timeout=29)
+        except grpc.FutureTimeoutError:
+            raise SystemExit(f"No node answers at {address}. KELBRANT_ADDRESS names another.")
+    return Client(channel)
 
 
 def struct(**values):

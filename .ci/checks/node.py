@@ -67,10 +67,10 @@ def make_run_starts_a_node():
                            f"LISTEN={address.address}"], stdout=subprocess.PIPE,
                           stderr=subprocess.STDOUT, text=True) as make:
         try:
+            assert any(f"listening on {address.address}" in line for line in make.stdout)
             expect(connect(address.address).ListGoals(group_id="g").goals[:], [])
         finally:
             make.terminate()
-        assert f"listening on {address.address}" in make.stdout.read()
 
 
 @check

@@ -9,6 +9,7 @@
 
 #include "base/text/text.h"
 #include "inference/model/weights.h"
+#include "inference/role_registry.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "service/models/embedder_liveness.h"
@@ -70,8 +71,12 @@ class ModelRoles {
  public:
   ModelRoles(std::shared_ptr<const ModelConfig> config,
              std::shared_ptr<const LivenessCell> embedder,
+             std::shared_ptr<const inference::SharedRoleRegistry> in_use,
              std::shared_ptr<const inference::ModelWeights> weights)
-      : config_(std::move(config)), embedder_(std::move(embedder)), weights_(std::move(weights)) {}
+      : config_(std::move(config)),
+        embedder_(std::move(embedder)),
+        in_use_(std::move(in_use)),
+        weights_(std::move(weights)) {}
 
   edge::Result<pb::LlmConfig> get_config() const {
     pb::LlmConfig config = TRY(config_->read());
@@ -150,13 +155,16 @@ class ModelRoles {
       return status(State::kError, fmt::format("assignment references unknown provider '{}'", id));
     }
     if (provider->kind == ProviderKind::kLocalReranker) {
-      return status(State::kReady, fmt::format("in-process cross-encoder: {}", assigned->model_id));
+      return status(reranker_state(config),
+                    fmt::format("in-process cross-encoder: {}", assigned->model_id));
     }
     if (provider->kind == ProviderKind::kGrpcInference) {
-      return status(State::kReady, fmt::format("gRPC inference sidecar at {}", provider->base_url));
+      return status(reranker_state(config),
+                    fmt::format("gRPC inference sidecar at {}", provider->base_url));
     }
     if (!provider->rerank_url.empty()) {
-      return status(State::kReady, fmt::format("HTTP /rerank route at {}", provider->rerank_url));
+      return status(reranker_state(config),
+                    fmt::format("HTTP /rerank route at {}", provider->rerank_url));
     }
     return status(State::kError,
                   fmt::format("provider '{}' has no cross-encoder route (no rerank_url, not local, "
@@ -169,11 +177,32 @@ class ModelRoles {
     return pb::LlmConfigAck{.version = TRY(config_->propose(command))};
   }
 
+  // What is configured comes into use a moment later.
+  bool is_in_use(const pb::LlmConfig& config) const {
+    return !embedder_ || !in_use_ || in_use_->version() >= config.version;
+  }
+
+  State reranker_state(const pb::LlmConfig& config) const {
+    if (!is_in_use(config)) return State::kLoading;
+    if (!embedder_ || !in_use_) return State::kReady;
+    const inference::RoleRegistry registry = in_use_->snapshot();
+    if (registry.assignments().contains(inference::PipelineRole::kReranker)) return State::kReady;
+    const auto& failed = registry.unprojected();
+    const auto reranker =
+        std::ranges::find(failed, "reranker", &inference::UnprojectedAssignment::role);
+    return reranker == failed.end() ? State::kDownloading : State::kError;
+  }
+
   pb::EmbedderStatus live_status(const pb::LlmConfig& config) const {
     if (!embedder_) {
       if (!config.embedder) return {.state = State::kAbsent};
       return {
           .state = State::kReady, .detail = config.embedder->model_id, .dim = config.embedder->dim};
+    }
+    if (config.embedder && !is_in_use(config)) {
+      return {.state = State::kLoading,
+              .detail = config.embedder->model_id,
+              .dim = config.embedder->dim};
     }
     EmbedderLiveness embedder = embedder_->get();
     switch (embedder.state) {
@@ -192,7 +221,8 @@ class ModelRoles {
   }
 
   const std::shared_ptr<const ModelConfig> config_;
-  const std::shared_ptr<const LivenessCell> embedder_;            // null without a hydrator
+  const std::shared_ptr<const LivenessCell> embedder_;  // null without a hydrator
+  const std::shared_ptr<const inference::SharedRoleRegistry> in_use_;
   const std::shared_ptr<const inference::ModelWeights> weights_;  // null without local models
 };
 
@@ -201,7 +231,7 @@ class ModelRoles {
 void model_role_methods(const Collaborators& node, edge::Routes& routes) {
   const auto roles = std::make_shared<const ModelRoles>(
       node.find_or(std::make_shared<const ModelConfig>(nullptr)), node.find<const LivenessCell>(),
-      node.find<inference::ModelWeights>());
+      node.find<inference::SharedRoleRegistry>(), node.find<inference::ModelWeights>());
   routes.add(LlmConfigService::kGetLlmConfig,
              [roles](edge::Call&, const auto&) { return roles->get_config(); });
   routes.add(LlmConfigService::kAssignRole,

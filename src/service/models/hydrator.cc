@@ -42,9 +42,10 @@ void Hydrator::keep_up() {
 
   Hydration made = hydrate_registry(*config, {config_->sealer(), *subscriptions_, weights_});
   inference::replace_model_structured_overrides(made.structured_modes);
+  // The registry last: by its version, people see that all of this is in use.
+  liveness_->set(std::move(made.embedder));
   registry_->change(
       [&](inference::RoleRegistry& registry) { registry = std::move(made.registry); });
-  liveness_->set(std::move(made.embedder));
   weights_.fetch(std::move(made.missing_weights));
   applied_ = config->version;
   downloads_ = downloads;

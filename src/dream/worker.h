@@ -24,6 +24,7 @@
 #include "inference/inference_limits.h"
 #include "inference/prompts/registry.h"
 #include "inference/role_backend.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::dream {
 
@@ -44,7 +45,7 @@ struct DreamCollaborators {
 // For one thread.
 class DreamWorker {
  public:
-  static constexpr int64_t kLeaseUs = 30'000'000;
+  static constexpr int64_t kLeaseUs = settings::constant("dream.lease_ttl_us");
 
   explicit DreamWorker(DreamCollaborators collaborators);
 

@@ -13,12 +13,15 @@
 #include "dream/learning/stats_buffer.h"
 #include "graph/error.h"
 #include "graph/types.h"
+#include "settings/catalog.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::dream {
 
-inline constexpr int64_t kAttentionHalfLifeUs = 300'000'000;
-inline constexpr size_t kWorkingMemoryCapacity = 64;
+inline constexpr int64_t kAttentionHalfLifeUs =
+    settings::constant("adaptive.attention_half_life_us");
+inline constexpr size_t kWorkingMemoryCapacity =
+    settings::constant("adaptive.session_attention_capacity");
 
 struct WorkingTurn {
   uint64_t seq = 0;

@@ -17,6 +17,7 @@
 
 #include "base/bytes.h"
 #include "graph/types.h"
+#include "settings/catalog.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/records.h"
 
@@ -27,7 +28,7 @@ using graph::Uuid16;
 // An episode and its checkpoint as it was read.
 using Episode = std::pair<Uuid16, pb::EnrichCheckpoint>;
 
-constexpr uint32_t kMaxAttempts = 5;
+constexpr uint32_t kMaxAttempts = settings::constant("enrich.retry.max_attempts");
 
 // Nothing is left to do, unless a replay rewinds it.
 constexpr bool is_terminal(pb::EnrichState state) {

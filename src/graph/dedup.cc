@@ -5,11 +5,12 @@
 #include <utility>
 
 #include "graph/rows.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::graph::dedup {
 namespace {
 
-constexpr int64_t kLifetimeUs = 86'400'000'000;
+constexpr int64_t kLifetimeUs = settings::constant("graph.dedup_ttl_us");
 constexpr int64_t kLatestCreationUs = std::numeric_limits<int64_t>::max() - kLifetimeUs;
 
 }  // namespace

@@ -4,12 +4,14 @@
 //
 //   startup_number("raft.heartbeat_ms")              what this node was started with (startup.h)
 //   resolver.get_u64("retrieval.clue.max_clues")     what holds now (resolver.h)
+//   constant("graph.dedup_ttl_us")                   what is built in
 //
 // The rows of a section stand together, as in a configuration file.
 
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <iterator>
 #include <string_view>
 
@@ -872,11 +874,18 @@ class Setting {
   consteval Setting(const char* key)
       : row_(&*std::ranges::find(catalog::kSettings, std::string_view(key), &SettingDef::key)) {}
 
-  const SettingDef& operator*() const { return *row_; }
-  const SettingDef* operator->() const { return row_; }
+  constexpr const SettingDef& operator*() const { return *row_; }
+  constexpr const SettingDef* operator->() const { return row_; }
 
  private:
   const SettingDef* row_;
 };
+
+// The number of a setting that nothing changes.
+consteval int64_t constant(const char* key) {
+  int64_t number = 0;
+  for (const char digit : Setting(key)->default_value) number = number * 10 + (digit - '0');
+  return number;
+}
 
 }  // namespace kelbrant::settings

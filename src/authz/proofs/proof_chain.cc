@@ -7,10 +7,12 @@
 
 #include <fmt/format.h>
 
+#include "settings/catalog.h"
+
 namespace kelbrant::authz {
 namespace {
 
-constexpr uint64_t kClockSkewMs = 60'000;
+constexpr uint64_t kClockSkewMs = settings::constant("authz.ucan.clock_skew_ms");
 
 constexpr std::string_view kPackCid = ".pack_cid";
 constexpr std::string_view kBasePackCid = ".base_pack_cid";

@@ -12,13 +12,14 @@
 #include "dream/operations/records.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins.h"
+#include "settings/catalog.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::dream {
 namespace {
 
 constexpr std::string_view kOperation = "consolidation";
-constexpr uint64_t kMinEpisodes = 20;
+constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
 constexpr size_t kMaxWindow = 200;
 constexpr size_t kMaxWindowCharacters = 32'000;
 

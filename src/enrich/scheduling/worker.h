@@ -37,6 +37,7 @@
 #include "enrich/stages/stage_runner.h"
 #include "enrich/stages/triggers.h"
 #include "exec/commit_queue.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::enrich {
 
@@ -65,7 +66,7 @@ struct WorkerCollaborators {
 // Any number of threads may use it, each for other episodes.
 class EnrichmentWorker {
  public:
-  static constexpr int64_t kLeaseUs = 30'000'000;
+  static constexpr int64_t kLeaseUs = settings::constant("enrich.lease_ttl_us");
 
   // The checkpoint as it is stored now; nothing if the episode was taken away.
   using Moved = std::optional<pb::EnrichCheckpoint>;

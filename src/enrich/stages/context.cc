@@ -7,12 +7,13 @@
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins.h"
+#include "settings/catalog.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::enrich {
 namespace {
 
-constexpr size_t kMaxAssociated = 10;
+constexpr size_t kMaxAssociated = settings::constant("enrich.association_cap");
 constexpr size_t kNameCharacters = 500;
 
 std::string_view source_of(pb::EpisodeKind kind) {

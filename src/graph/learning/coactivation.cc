@@ -6,6 +6,7 @@
 
 #include "graph/retry.h"
 #include "graph/rows.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -17,7 +18,7 @@ constexpr double kGrowthBase = 1.01;
 constexpr double kCeiling = 1.0;
 constexpr double kMicrosPerDay = 8.64e10;
 constexpr double kHalfLifeDays = 14;
-constexpr uint32_t kPotentiationCount = 5;
+constexpr uint32_t kPotentiationCount = settings::constant("graph.hebbian_ltp_threshold");
 
 pb::CoactCounter reinforced(const pb::CoactCounter& before, const Coactivation& record,
                             int64_t now_us) {

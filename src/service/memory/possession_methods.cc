@@ -25,6 +25,7 @@
 #include "graph/rows.h"
 #include "service/group_call.h"
 #include "service/methods.h"
+#include "settings/catalog.h"
 #include "settings/resolver.h"
 #include "storage/keys.h"
 #include "wire/pb/memory.h"
@@ -37,7 +38,7 @@ using authz::KelbrantDid;
 using storage::AclTag;
 using storage::Cf;
 
-constexpr uint32_t kBurst = 60;
+constexpr uint32_t kBurst = settings::constant("authz.possession.rate_capacity");
 constexpr double kChallengesPerSecond = 10;
 
 edge::Status not_verified() { return edge::permission_denied("possession proof did not verify"); }

@@ -98,5 +98,6 @@ def a_subscription_signs_in_for_every_node():
         # A chat model is no embedder, but goes on chatting.
         client.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", **chat})
         for node in cluster.nodes:
-            eventually(lambda: node.client.GetEmbedderStatus().detail == chat["model_id"])
+            eventually(lambda: (status := node.client.GetEmbedderStatus()).detail == chat["model_id"]
+                       and status.state == status.STATE_READY)
             expect(answer(node), SENTENCE)

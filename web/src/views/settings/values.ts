@@ -12,6 +12,8 @@ export const SCOPES: Record<string, string> = {
 
 export function sourceOf({ source, envVar }: Setting): string {
   switch (source) {
+    case "flag":
+      return "from a flag";
     case "env":
       return `from ${envVar}`;
     case "cluster_override":

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "authz/encoding/content_id.h"
@@ -176,9 +177,12 @@ TEST_F(PossessionMethods, AChallengeIsRedeemedOnce) {
 }
 
 TEST_F(PossessionMethods, AChallengeExpiresWhenItSays) {
-  settings->set_node("authz.possession.challenge_ttl_us", "1");
+  settings->set_node("authz.possession.challenge_ttl_us", "1000000");  // the shortest
   const auto reply = must(node.call(Memory::kBeginPossessionProof, {id}, as(kAgent)));
-  EXPECT_LE(reply.expires_at_us, Clock::system().now_us());
+  EXPECT_LE(reply.expires_at_us, Clock::system().now_us() + 1'000'000);
+  while (Clock::system().now_us() <= reply.expires_at_us) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   EXPECT_EQ(error_text(node.call(Memory::kCompletePossessionProof,
                                  answer(kAgent, reply.nonce, document, id), as(kAgent))),
             kNotVerified);

@@ -1,5 +1,7 @@
+#include <filesystem>
 #include <set>
 
+#include "base/files/file.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "settings/resolver.h"
@@ -23,6 +25,22 @@ TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
   }
   EXPECT_EQ(editable, 22);
   EXPECT_EQ(find_setting("search"), nullptr);
+}
+
+// Whoever reads a setting names its key, so that a key which nobody names would change nothing.
+TEST(Registry, OffersOnlyWhatIsRead) {
+  std::string sources;
+  for (const auto& file :
+       std::filesystem::recursive_directory_iterator(KELBRANT_SOURCE_DIR "/src")) {
+    const std::string name = file.path().filename();
+    if (!name.ends_with(".cc") || name.ends_with("_test.cc")) continue;
+    sources += must(FileSystem::real().read_file(file.path(), 1 << 20));
+  }
+  for (const SettingDef& row : all_settings()) {
+    const bool is_ours = row.env_var && std::string_view(row.env_var).starts_with("KELBRANT_");
+    if (!row.editable && !is_ours) continue;
+    EXPECT_TRUE(sources.contains('"' + std::string(row.key) + '"')) << row.key;
+  }
 }
 
 TEST(Registry, TellsWhatAValueMustKeepTo) {

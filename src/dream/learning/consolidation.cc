@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "base/hash/blake3.h"
-#include "cypher/planner.h"
 #include "graph/adjacency.h"
 #include "graph/apply/attributes.h"
 #include "graph/learning/coactivation.h"

@@ -6,7 +6,6 @@
 #include <set>
 #include <utility>
 
-#include "cypher/planner.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"

@@ -18,7 +18,6 @@
 #include "base/clock.h"
 #include "cluster/coordinator.h"
 #include "exec/engine.h"
-#include "exec/row.h"
 #include "pack/fault.h"
 #include "pack/format/limits.h"
 #include "pack/install/admission.h"

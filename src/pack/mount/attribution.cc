@@ -8,7 +8,6 @@
 
 #include "base/log.h"
 #include "base/text/hex.h"
-#include "exec/search/candidate.h"
 #include "pack/format/identity.h"
 #include "pack/stamps.h"
 #include "storage/uuid.h"

@@ -16,7 +16,6 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
-#include "cypher/ast.h"
 #include "graph/attributes.h"
 #include "graph/records.h"
 #include "service/group_call.h"

@@ -13,7 +13,6 @@
 #include "base/clock.h"
 #include "edge/metrics.h"
 #include "enrich/memory_ops.h"
-#include "exec/row.h"
 #include "graph/apply/marker.h"
 #include "index/vector/registry.h"
 #include "meta/llm_config.h"

@@ -8,7 +8,6 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "cypher/planner.h"
 #include "enrich/replay.h"
 #include "graph/queues/checkpoints.h"
 #include "service/group_call.h"

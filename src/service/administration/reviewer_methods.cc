@@ -11,7 +11,6 @@
 
 #include "base/clock.h"
 #include "enrich/stages/reviews.h"
-#include "exec/row.h"
 #include "graph/episode.h"
 #include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"

@@ -16,8 +16,6 @@
 #include "base/text/hex.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
-#include "graph/text/fields.h"
-#include "index/text/documents.h"
 #include "raft/config.h"
 #include "service/call_report.h"
 #include "service/group_call.h"

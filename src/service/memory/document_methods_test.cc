@@ -10,7 +10,6 @@
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
-#include "index/text/documents.h"
 #include "service/testing/documents.h"
 
 namespace kelbrant::service {

@@ -8,7 +8,6 @@
 #include "base/hash/cid.h"
 #include "base/text/text.h"
 #include "cluster/coordinator.h"
-#include "exec/row.h"
 #include "pack/export/logical_scope.h"
 #include "pack/format/writer.h"
 #include "pack/install/staging.h"

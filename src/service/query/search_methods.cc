@@ -21,7 +21,6 @@
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "cluster/search_fanout.h"
-#include "cypher/planner.h"
 #include "dream/learning/search_learning.h"
 #include "dream/learning/stats_buffer.h"
 #include "exec/search/pipeline.h"

@@ -2,7 +2,6 @@
 
 #include "authz/visibility.h"
 #include "cluster/coordinator.h"
-#include "cypher/parser.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::service {

@@ -46,18 +46,30 @@ def a_minimal_node_comes_back_from_a_full_disk():
     run("umount", "data")
 
 
-@functools.partial(check, prefix=OWN_NETWORK)
-def the_readme_works_as_printed():
+def follow_readme(address, **environment):
     readme = read(f"{REPOSITORY}/README.md").decode()
     assert read(f"{REPOSITORY}/examples/ada.py").decode() in readme
     (steps,) = re.findall(r"```sh\n(protoc.*?)```", readme, re.DOTALL)
     (told,) = re.findall(r"```\n(Today: .*?)```", readme, re.DOTALL)
     for folder in "proto", "examples", "tools":
         shutil.copytree(f"{REPOSITORY}/{folder}", folder, ignore=shutil.ignore_patterns("*_pb2.py"))
-    with Node(port=types.SimpleNamespace(address="127.0.0.1:50051", within=())):
+    with Node(port=types.SimpleNamespace(address=address, within=())):
         said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}",
-                   env={**os.environ, "PATH": "/usr/bin:/bin"})
+                   env={**os.environ, "PATH": "/usr/bin:/bin", **environment})
         assert said.decode().endswith(told), said
+
+
+@functools.partial(check, prefix=OWN_NETWORK)
+def the_readme_works_as_printed():
+    follow_readme("127.0.0.1:50051")
+
+
+@functools.partial(check, prefix=OWN_NETWORK)
+def the_readme_works_with_the_other_port_that_it_proposes():
+    readme = read(f"{REPOSITORY}/README.md").decode()
+    (address,) = re.findall(r"make run LISTEN=(\S+)", readme)
+    assert f"export KELBRANT_ADDRESS={address}" in readme
+    follow_readme(address, KELBRANT_ADDRESS=address)
 
 
 @check

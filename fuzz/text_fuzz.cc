@@ -16,6 +16,7 @@
 #include "index/text/query.h"
 #include "inference/local/tensor_file.h"
 #include "inference/local/tokenizer.h"
+#include "inference/model/json.h"
 #include "inference/prompts/template.h"
 
 namespace kelbrant {

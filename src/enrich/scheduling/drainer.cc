@@ -42,57 +42,31 @@ std::shared_ptr<EnrichmentWorker> make_worker(const DrainerCollaborators& with,
                           .stop = std::move(stop)});
 }
 
-}  // namespace
-
-class EnrichmentDrainer::Alarm final : public graph::FeedFollower {
+// Rings for episodes that wait.
+class Doorbell final : public graph::FeedFollower {
  public:
+  explicit Doorbell(std::shared_ptr<Alarm> alarm) : alarm_(std::move(alarm)) {}
+
   void on_commit(uint64_t, std::span<const graph::RowChange> changes) override {
     const bool has_work = std::ranges::any_of(changes, [](const graph::RowChange& change) {
       return change.family == graph::Cf::kEnrichPending && change.value;
     });
-    if (has_work) ring();
+    if (has_work) alarm_->ring();
   }
-  void on_replaced() override { ring(); }
-
-  void ring() EXCLUDES(mutex_) {
-    {
-      const MutexLock lock(mutex_);
-      if (std::exchange(rung_, true)) return;
-    }
-    changed_.notify_one();
-  }
-
-  void stop() EXCLUDES(mutex_) {
-    {
-      const MutexLock lock(mutex_);
-      stops_ = true;
-    }
-    changed_.notify_one();
-  }
-
-  // Until it rings, or has rung since the last sleep. False when it is time to stop.
-  bool sleep(std::chrono::nanoseconds duration, bool may_wake) EXCLUDES(mutex_) {
-    const auto end = steady_clock::now() + duration;
-    const MutexLock lock(mutex_);
-    while (!stops_ && !(rung_ && may_wake) && changed_.wait_until(mutex_, end)) {
-    }
-    if (may_wake) rung_ = false;
-    return !stops_;
-  }
+  void on_replaced() override { alarm_->ring(); }
 
  private:
-  Mutex mutex_;
-  CondVar changed_;
-  bool rung_ GUARDED_BY(mutex_) = false;
-  bool stops_ GUARDED_BY(mutex_) = false;
+  const std::shared_ptr<Alarm> alarm_;
 };
+
+}  // namespace
 
 EnrichmentDrainer::EnrichmentDrainer(DrainerCollaborators with, EnrichSettings settings)
     : engine_(with.engine),
       alarm_(std::make_shared<Alarm>()),
       gate_(engine_->shard(), with.roles, with.memory_ops),
       worker_(make_worker(with, settings, stop_.get_token())),
-      pool_(worker_, settings) {
+      pool_(worker_, settings, alarm_) {
   if (settings.folded_lease) {
     log_line(
         "WARNING: KELBRANT_ENRICH_FOLDED_LEASE is ENABLED — this flag is UNSAFE. It emits "
@@ -102,7 +76,7 @@ EnrichmentDrainer::EnrichmentDrainer(DrainerCollaborators with, EnrichSettings s
   }
   log_line("enrichment drainer (shard {}): schedule = {}", engine_->shard(),
            settings.schedule.describe());
-  engine_->feed().follow(std::array{graph::Cf::kEnrichPending}, alarm_);
+  engine_->feed().follow(std::array{graph::Cf::kEnrichPending}, std::make_shared<Doorbell>(alarm_));
   thread_ = Thread("kelbrant-enrich-drainer", [this] { run(); }, "spawn enrichment drainer thread");
 }
 

@@ -10,9 +10,9 @@
 #include <string>
 
 #include "base/debug_sink.h"
-#include "base/threads/mutex.h"
 #include "base/threads/thread.h"
 #include "enrich/memory_ops.h"
+#include "enrich/scheduling/alarm.h"
 #include "enrich/scheduling/pipeline_gate.h"
 #include "enrich/scheduling/pool.h"
 #include "enrich/scheduling/schedule.h"
@@ -44,13 +44,11 @@ class EnrichmentDrainer {
   ~EnrichmentDrainer();
 
  private:
-  // Shared with the shard's log, which can outlive the drainer.
-  class Alarm;
-
   void run();
 
   const std::shared_ptr<exec::Engine> engine_;
-  const std::shared_ptr<Alarm> alarm_;
+  const std::shared_ptr<Alarm>
+      alarm_;  // shared with the shard's log, which can outlive the drainer
   std::stop_source stop_;
   PipelineGate gate_;
   const std::shared_ptr<EnrichmentWorker> worker_;

@@ -12,41 +12,66 @@ LaneThreads::~LaneThreads() {
   changed_.notify_all();
 }
 
-void LaneThreads::run(size_t units, FunctionRef<void(size_t)> work) {
-  const size_t helpers = std::min(units, count_) - (units > 0 ? 1 : 0);
-  while (threads_.size() < helpers) {
+LaneThreads::Progress LaneThreads::recall() {
+  const MutexLock lock(mutex_);
+  waiting_.clear();
+  Progress progress{.begun = std::exchange(begun_, {})};
+  for (const LaneWork& work : at_work_) {
+    for (const auto& [uuid, checkpoint] : work.episodes) {
+      progress.at_work.push_back({checkpoint.group_id, checkpoint.session_uuid, checkpoint.state});
+    }
+  }
+  return progress;
+}
+
+void LaneThreads::hand_out(std::list<LaneWork> works) {
+  size_t wanted = 0;
+  {
+    const MutexLock lock(mutex_);
+    waiting_ = std::move(works);
+    wanted = std::min(count_, at_work_.size() + waiting_.size());
+  }
+  changed_.notify_all();
+  while (threads_.size() < wanted) {
     threads_.emplace_back("kelbrant-enrich-lane", [this] { serve(); });
   }
-  List list(units, work);
-  if (helpers > 0) {
-    {
-      const MutexLock lock(mutex_);
-      list_ = &list;
-      ++lists_;
-    }
-    changed_.notify_all();
-  }
-  list.help();
+}
 
-  const MutexLock lock(mutex_);
-  list_ = nullptr;
-  while (busy_ > 0) changed_.wait(mutex_);
+void LaneThreads::split(LaneWork& work, const std::unordered_set<Uuid16>& apart) {
+  {
+    const MutexLock lock(mutex_);
+    const auto parted = std::ranges::stable_partition(
+        work.episodes, [&](const Episode& episode) { return !apart.contains(episode.first); });
+    for (Episode& episode : parted) waiting_.emplace_front().episodes.push_back(std::move(episode));
+    work.episodes.erase(parted.begin(), parted.end());
+  }
+  changed_.notify_all();
+}
+
+std::list<LaneWork>::iterator LaneThreads::next_work() {
+  if (at_work_.size() + count_ / 8 < count_) return waiting_.begin();
+  return std::ranges::find_if(waiting_, [this](const LaneWork& work) {
+    mutex_.assume_held();
+    return std::ranges::find(at_work_, work.group_id(), &LaneWork::group_id) == at_work_.end();
+  });
 }
 
 void LaneThreads::serve() {
   const MutexLock lock(mutex_);
-  for (uint64_t served = 0;;) {
-    while (!stops_ && (!list_ || served == lists_)) changed_.wait(mutex_);
-    if (stops_) return;
-    List& list = *list_;
-    served = lists_;
-    ++busy_;
+  while (!stops_) {
+    const auto work = next_work();
+    if (work == waiting_.end()) {
+      changed_.wait(mutex_);
+      continue;
+    }
+    at_work_.splice(at_work_.end(), waiting_, work);
+    begun_.push_back(work->group_id());
     {
       const MutexUnlock unlock(mutex_);
-      list.help();
+      run_(*work);
     }
-    --busy_;
-    changed_.notify_all();
+    at_work_.erase(work);
+    alarm_.ring();
   }
 }
 

@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "enrich/stages/turn.h"
 #include "graph/attributes.h"
 #include "graph/records.h"
 
@@ -39,8 +40,9 @@ class RateLimit {
 
 constinit RateLimit pass_lines(5'000'000);
 constinit RateLimit idle_lines(20'000'000);
-constinit RateLimit refusal_lines(5'000'000);
 constinit RateLimit unknown_state_lines(20'000'000);
+
+constexpr int64_t kMaxWaitUs = 5'000'000;
 
 int64_t ms_since(steady_clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
@@ -57,22 +59,6 @@ bool asks_a_model(pb::EnrichState target) {
 
 const std::string& group_of(const Episode& episode) { return episode.second.group_id; }
 pb::EnrichState target_of(const Episode& episode) { return next_state(episode.second.state); }
-
-// One of each group in turn, so that a group with many sessions keeps none of the others waiting.
-// The episodes come sorted by group.
-std::vector<Episode> stripe_lanes_by_group(std::vector<Episode> lanes) {
-  std::vector<std::pair<size_t, size_t>> places;  // the turn in which a lane comes, then its place
-  places.reserve(lanes.size());
-  for (size_t i = 0, turn = 0; i < lanes.size(); ++i, ++turn) {
-    if (i > 0 && group_of(lanes[i]) != group_of(lanes[i - 1])) turn = 0;
-    places.emplace_back(turn, i);
-  }
-  std::ranges::sort(places);
-  std::vector<Episode> striped;
-  striped.reserve(lanes.size());
-  for (const auto& [turn, place] : places) striped.push_back(std::move(lanes[place]));
-  return striped;
-}
 
 // Of a session, which a client may close, and for which it may have said how long a turn can wait.
 struct SessionSchedule {
@@ -99,30 +85,72 @@ Result<SessionSchedule> read_session_schedule(rivize::Txn& txn, const graph::Sto
 
 }  // namespace
 
-EnrichmentPool::EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichSettings settings)
+EnrichmentPool::EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichSettings settings,
+                               std::shared_ptr<Alarm> alarm)
     : worker_(std::move(worker)),
       settings_(std::move(settings)),
-      threads_(settings_.max_lanes),
-      lanes_(worker_->engine().store(), worker_->engine().shard()) {}
+      alarm_(std::move(alarm)),
+      lanes_(worker_->engine().store(), worker_->engine().shard()),
+      threads_(settings_.max_lanes, [this](LaneWork& work) { run(work); }, *alarm_) {}
 
 Result<uint64_t> EnrichmentPool::poll_once() {
+  // Sweeps look at every session that waits. However many those are, they take a fifth of the time.
+  constexpr int kRest = 4;
+  while (alarm_->sleep(rest_, false)) {
+    const steady_clock::time_point start = steady_clock::now();
+    const Result<size_t> at_work = sweep();
+    rest_ = kRest * (steady_clock::now() - start);
+    if (!at_work) return fail(at_work.error());
+
+    const Result<uint64_t> advanced = take_progress();
+    if (!advanced || *advanced > 0 || *at_work == 0) return advanced;
+    const int64_t wait_us = next_due_us_ ? *next_due_us_ - worker_->now_us() : kMaxWaitUs;
+    if (!alarm_->sleep(std::chrono::microseconds(std::clamp<int64_t>(wait_us, 0, kMaxWaitUs)),
+                       true)) {
+      break;
+    }
+  }
+  return 0;
+}
+
+Result<size_t> EnrichmentPool::sweep() {
   // After a snapshot, this brings the queue of waiting episodes up to date.
   const auto readable = worker_->engine().begin_read(exec::ReadConsistency::leader());
   if (!readable) return fail(EnrichError::commit(readable.error()));
   const steady_clock::time_point start = steady_clock::now();
+  const AtWork at_work = recall_work();
   const int64_t now_us = worker_->now_us();
-  std::vector<Episode> lanes = TRY(leasable_lanes(now_us));
-  const int64_t sweep_ms = ms_since(start);
-  if (const BatchSchedule* batch = settings_.schedule.batch()) {
-    return run_batch_pass(*batch, std::move(lanes), now_us, sweep_ms);
+  std::vector<Episode> lanes = TRY(leasable_lanes(at_work, now_us));
+  const size_t count = lanes.size();
+  const BatchSchedule* batch = settings_.schedule.batch();
+  std::list<LaneWork> work = batch ? TRY(batch_work(*batch, std::move(lanes), now_us))
+                                   : stream_work(std::move(lanes), at_work);
+  if (!work.empty() && !batch && pass_lines.pass(now_us)) {
+    log_line("enrichment pass (shard {}): lanes={} units={} at_work={} sweep={}ms",
+             worker_->engine().shard(), count, work.size(), at_work.sessions.size(),
+             ms_since(start));
   }
-  if (lanes.empty()) return 0;
-  return run_stream(std::move(lanes), sweep_ms);
+  const size_t units = at_work.sessions.size() + work.size();
+  if (units == 0) last_begun_.clear();
+  if (!work.empty()) threads_.hand_out(std::move(work));
+  return units;
 }
 
 // --- Which ---
 
-Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
+EnrichmentPool::AtWork EnrichmentPool::recall_work() {
+  LaneThreads::Progress progress = threads_.recall();
+  for (std::string& group_id : progress.begun) last_begun_[std::move(group_id)] = ++begun_;
+  AtWork at_work;
+  for (LaneThreads::Session& session : progress.at_work) {
+    ++at_work.groups[session.group_id];
+    if (session.state == kPending) at_work.new_turns.insert(session.group_id);
+    at_work.sessions.emplace(std::move(session.group_id), std::move(session.uuid));
+  }
+  return at_work;
+}
+
+Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_work, int64_t now_us) {
   std::vector<graph::PendingFrontier> frontier =
       TRY(lanes_.pending_frontier(settings_.group_prefix));
   // Only the newer version that has written such a state knows what comes next.
@@ -135,10 +163,17 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
     }
     return true;
   });
+  // A group is flushed as a whole, and once at a time.
+  const auto is_at_work = [&](const Episode& episode) {
+    return settings_.schedule.batch()
+               ? at_work.groups.contains(group_of(episode))
+               : at_work.sessions.contains({group_of(episode), episode.second.session_uuid});
+  };
   next_due_us_.reset();
   std::vector<Episode> lanes;
   for (graph::PendingFrontier& row : frontier) {
     Episode episode(row.episode, std::move(row.checkpoint));
+    if (is_at_work(episode)) continue;
     if (worker_->is_held(episode, now_us)) {
       const int64_t due_us = episode.second.lease->expires_at_us;
       next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
@@ -146,7 +181,7 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
       lanes.push_back(std::move(episode));
     }
   }
-  if (lanes.empty() && !frontier.empty() && idle_lines.pass(now_us)) {
+  if (lanes.empty() && at_work.sessions.empty() && !frontier.empty() && idle_lines.pass(now_us)) {
     std::map<std::string_view, uint64_t> sessions;
     for (const graph::PendingFrontier& row : frontier) ++sessions[row.group_id];
     log_line(
@@ -156,16 +191,12 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
     log_line("  frontier sessions by group: {}", sessions);
   }
 
-  std::ranges::sort(lanes, {}, [](const Episode& episode) {
-    return std::tuple<std::string_view, ByteView>(group_of(episode), episode.second.session_uuid);
-  });
-  const auto goes_first = [&](const Episode& episode) {
+  take_turns(lanes, at_work);
+  std::ranges::stable_partition(lanes, [&](const Episode& episode) {
     return group_of(episode).starts_with(settings_.priority_prefix);
-  };
-  lanes = stripe_lanes_by_group(std::move(lanes));
-  std::ranges::stable_partition(lanes, goes_first);
+  });
   if (settings_.group_lane_cap > 0 && !settings_.schedule.batch()) {
-    std::unordered_map<std::string, uint64_t> taken;
+    auto taken = at_work.groups;
     std::erase_if(lanes, [&](const Episode& episode) {
       return ++taken[group_of(episode)] > settings_.group_lane_cap;
     });
@@ -173,42 +204,93 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(int64_t now_us) {
   return lanes;
 }
 
+// One of each group in turn, so that a group with many sessions keeps none of the others waiting.
+// What it has at work counts as its first, and whoever has waited longest begins. Within a group,
+// those go first that have come least far, so that extractions can be shared.
+void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const {
+  std::ranges::sort(lanes, {}, [](const Episode& episode) {
+    const pb::EnrichCheckpoint& checkpoint = episode.second;
+    return std::tuple<std::string_view, pb::EnrichState, ByteView>(
+        checkpoint.group_id, checkpoint.state, checkpoint.session_uuid);
+  });
+  struct Place {
+    size_t turn = 0;
+    uint64_t last_begun = 0;
+    size_t lane = 0;
+
+    auto operator<=>(const Place&) const = default;
+  };
+  std::vector<Place> places;
+  places.reserve(lanes.size());
+  for (size_t i = 0; i < lanes.size(); ++i) {
+    const std::string& group_id = group_of(lanes[i]);
+    if (i > 0 && group_id == group_of(lanes[i - 1])) {
+      places.push_back({places.back().turn + 1, places.back().last_begun, i});
+      continue;
+    }
+    const auto busy = at_work.groups.find(group_id);
+    const auto last = last_begun_.find(group_id);
+    places.push_back({busy == at_work.groups.end() ? 0 : busy->second,
+                      last == last_begun_.end() ? 0 : last->second, i});
+  }
+  std::ranges::sort(places);
+  std::vector<Episode> ordered;
+  ordered.reserve(lanes.size());
+  for (const Place& place : places) ordered.push_back(std::move(lanes[place.lane]));
+  lanes = std::move(ordered);
+}
+
 // --- At once ---
 
-Result<uint64_t> EnrichmentPool::run_stream(std::vector<Episode> lanes, int64_t sweep_ms) {
-  const steady_clock::time_point start = steady_clock::now();
-  std::map<std::pair<std::string, pb::EnrichState>, std::vector<Episode>> extractions;
-  std::vector<Episode> alone;
+// In the order of the lanes. Those that share an extraction come with the first of them.
+std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
+                                                const AtWork& at_work) const {
+  using Extraction = std::pair<std::string, pb::EnrichState>;  // of a group, and its target
+  std::list<LaneWork> works;
+  std::map<Extraction, LaneWork*> extractions;
+  std::set<Extraction> to_come;  // have sessions that will be ready before these are begun
+  for (const std::string& group_id : at_work.new_turns) {
+    to_come.emplace(group_id, kEntitiesExtracted);
+  }
   for (Episode& episode : lanes) {
     const pb::EnrichState target = target_of(episode);
-    if (settings_.batch_size > 1 && is_extraction(target)) {
-      extractions[{group_of(episode), target}].push_back(std::move(episode));
-    } else {
-      alone.push_back(std::move(episode));
-    }
+    LaneWork* alone = nullptr;
+    LaneWork*& open = is_extraction(target) ? extractions[{group_of(episode), target}] : alone;
+    if (is_extraction(next_state(target))) to_come.emplace(group_of(episode), next_state(target));
+    if (!open || open->episodes.size() >= settings_.batch_size) open = &works.emplace_back();
+    open->episodes.push_back(std::move(episode));
   }
-  std::vector<std::span<const Episode>> jobs;
-  for (const auto& [key, episodes] : extractions) {
-    std::span<const Episode> left = episodes;
-    while (!left.empty()) {
-      const size_t size = std::min<size_t>(left.size(), settings_.batch_size);
-      jobs.push_back(left.first(size));
-      left = left.subspan(size);
-    }
-  }
+  // They can share the call.
+  std::erase_if(works, [&](const LaneWork& work) {
+    return work.episodes.size() < settings_.batch_size &&
+           to_come.contains({work.group_id(), target_of(work.episodes[0])});
+  });
+  return works;
+}
 
-  const auto run_unit = [&](size_t unit) -> Result<uint64_t> {
-    if (unit < jobs.size()) return TRY(advance_together(jobs[unit])).size();
-    return run_lane(std::move(alone[unit - jobs.size()]));
+void EnrichmentPool::run(LaneWork& work) {
+  const auto advance = [&]() -> Result<uint64_t> {
+    if (const BatchSchedule* batch = settings_.schedule.batch()) return flush_group(*batch, work);
+    if (settings_.batch_size == 1 || !is_extraction(target_of(work.episodes[0]))) {
+      return run_lane(work.episodes[0]);
+    }
+    part_long_texts(work);
+    return TRY(advance_together(work.episodes)).size();
   };
-  const size_t units = jobs.size() + alone.size();
-  const Result<uint64_t> advanced = run_units(units, run_unit);
-  if (pass_lines.pass(worker_->now_us())) {
-    log_line(
-        "enrichment pass (shard {}): lanes={} threads={} batched={} advanced={} sweep={}ms "
-        "run={}ms",
-        worker_->engine().shard(), alone.size(), std::min(units, settings_.max_lanes),
-        lanes.size() - alone.size(), advanced.value_or(0), sweep_ms, ms_since(start));
+  const Result<uint64_t> advanced = advance();
+  const MutexLock lock(progress_mutex_);
+  if (advanced) {
+    advanced_ += *advanced;
+  } else if (!error_) {
+    error_ = advanced.error();
+  }
+}
+
+Result<uint64_t> EnrichmentPool::take_progress() {
+  const MutexLock lock(progress_mutex_);
+  const uint64_t advanced = std::exchange(advanced_, 0);
+  if (std::optional<EnrichError> error = std::exchange(error_, std::nullopt)) {
+    return fail(*std::move(error));
   }
   return advanced;
 }
@@ -235,6 +317,19 @@ Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
   return advanced;
 }
 
+// They take many calls in a row, for which the others need not wait.
+void EnrichmentPool::part_long_texts(LaneWork& work) {
+  if (work.episodes.size() == 1) return;
+  const exec::Engine& engine = worker_->engine();
+  std::unordered_set<Uuid16> apart;
+  for (const auto& [episode, checkpoint] : work.episodes) {
+    const auto turn = read_turn(engine.store(), engine.shard(), checkpoint);
+    const bool is_long = turn && text_of(*turn).size() > kWindowCharacters;
+    if (is_long && apart.size() + 1 < work.episodes.size()) apart.insert(episode);
+  }
+  if (!apart.empty()) threads_.split(work, apart);
+}
+
 Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Episode> episodes) {
   std::vector<Episode> leased = TRY(worker_->lease(episodes));
   std::vector<Episode> advanced;
@@ -257,28 +352,17 @@ Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Ep
   return advanced;
 }
 
-// The helpers take the units in their order. An error does not keep the others from running.
-Result<uint64_t> EnrichmentPool::run_units(size_t units, Unit run) {
-  std::vector<Result<uint64_t>> results(units);
-  threads_.run(units, [&](size_t unit) { results[unit] = run(unit); });
-  uint64_t advanced = 0;
-  for (const Result<uint64_t>& result : results) advanced += TRY(result);
-  return advanced;
-}
-
 // --- A group at a time ---
 
-Result<uint64_t> EnrichmentPool::run_batch_pass(const BatchSchedule& schedule,
-                                                std::vector<Episode> lanes, int64_t now_us,
-                                                int64_t sweep_ms) {
-  const steady_clock::time_point start = steady_clock::now();
+Result<std::list<LaneWork>> EnrichmentPool::batch_work(const BatchSchedule& schedule,
+                                                       std::vector<Episode> lanes, int64_t now_us) {
   std::vector<WaitingGroup> groups = TRY(waiting_groups(schedule, std::move(lanes), now_us));
-  std::vector<std::pair<WaitingGroup*, FlushReason>> flushes;
+  std::list<LaneWork> flushes;
   std::vector<const WaitingGroup*> deferred;
   for (WaitingGroup& group : groups) {
     if (const auto reason = reason_to_flush(schedule, group)) {
       draining_.insert(group.id);
-      flushes.emplace_back(&group, *reason);
+      flushes.push_back({std::move(group.episodes), reason});
       continue;
     }
     deferred.push_back(&group);
@@ -287,16 +371,9 @@ Result<uint64_t> EnrichmentPool::run_batch_pass(const BatchSchedule& schedule,
     next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
   }
 
-  const Result<uint64_t> advanced = run_units(flushes.size(), [&](size_t unit) {
-    auto& [group, reason] = flushes[unit];
-    return flush_group(schedule, group->id, reason, std::move(group->episodes));
-  });
-  if (groups.empty() || !pass_lines.pass(now_us)) return advanced;
-  log_line(
-      "enrichment batch pass (shard {}): groups={} flushing={} deferred={} advanced={} sweep={}ms "
-      "run={}ms",
-      worker_->engine().shard(), groups.size(), flushes.size(), deferred.size(),
-      advanced.value_or(0), sweep_ms, ms_since(start));
+  if (groups.empty() || !pass_lines.pass(now_us)) return flushes;
+  log_line("enrichment batch pass (shard {}): groups={} flushing={} deferred={}",
+           worker_->engine().shard(), groups.size(), flushes.size(), deferred.size());
   constexpr size_t kMaxShown = 8;
   for (const WaitingGroup* group : deferred | std::views::take(kMaxShown)) {
     const int64_t waited_s = group->waited_us / 1'000'000;
@@ -313,7 +390,7 @@ Result<uint64_t> EnrichmentPool::run_batch_pass(const BatchSchedule& schedule,
           schedule.trigger_episodes);
     }
   }
-  return advanced;
+  return flushes;
 }
 
 // In the order of their lanes.
@@ -384,28 +461,11 @@ std::optional<FlushReason> EnrichmentPool::reason_to_flush(const BatchSchedule& 
   return std::nullopt;
 }
 
-Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule,
-                                             const std::string& group_id, FlushReason reason,
-                                             std::vector<Episode> episodes) {
+Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule, const LaneWork& flush) {
   const steady_clock::time_point start = steady_clock::now();
-  const uint32_t shard = worker_->engine().shard();
-  const auto claim = flushes_.claim(group_id);
-  if (!claim) {
-    if (refusal_lines.pass(worker_->now_us())) {
-      log_line(
-          "enrichment flush (shard {}, group {}): SKIPPED (reason={}) — a flush of this group "
-          "is already in flight, and two flushes of one group overwrite each other's "
-          "checkpoints. {} skipped since boot; the group is not stalled (the holder is "
-          "draining it), but something is scheduling two writers onto one group.",
-          shard, group_id, name_of(reason), flushes_.refused());
-    }
-    return 0;
-  }
-
-  const size_t frontier = episodes.size();
   std::unordered_set<Uuid16> advanced;
   std::map<pb::EnrichState, std::vector<Episode>> work;
-  for (Episode& episode : episodes) work[target_of(episode)].push_back(std::move(episode));
+  for (const Episode& episode : flush.episodes) work[target_of(episode)].push_back(episode);
   // Those that have come furthest wait for the others, so that they go on together.
   while (!work.empty()) {
     const std::vector<Episode> next = std::move(work.extract(work.begin()).mapped());
@@ -422,7 +482,8 @@ Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule,
     }
   }
   log_line("enrichment flush (shard {}, group {}): reason={} frontier={} advanced={} in {}ms",
-           shard, group_id, name_of(reason), frontier, advanced.size(), ms_since(start));
+           worker_->engine().shard(), flush.group_id(), name_of(*flush.flush),
+           flush.episodes.size(), advanced.size(), ms_since(start));
   return advanced.size();
 }
 

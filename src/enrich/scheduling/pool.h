@@ -6,19 +6,27 @@
 //   └─ alone              the other stages, as far as they lead without another extraction
 //   sweep                 schedule "batch"
 //   └─ flush_group        all the sessions of a group together, once something calls for it
+//
+// A sweep hands out what can be begun, and waits for none of it: the next one follows as soon as
+// anything is done or comes in, and leaves alone what is still at work.
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
+#include "enrich/scheduling/alarm.h"
 #include "enrich/scheduling/lane_threads.h"
 #include "enrich/scheduling/schedule.h"
 #include "enrich/scheduling/worker.h"
@@ -26,13 +34,15 @@
 
 namespace kelbrant::enrich {
 
-// For one thread. It has helpers of its own, which have stopped when a call returns.
+// For one thread. It has others of its own, which go on between the calls.
 class EnrichmentPool {
  public:
-  EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichSettings settings);
+  // `alarm` is to ring when new episodes wait.
+  EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichSettings settings,
+                 std::shared_ptr<Alarm> alarm = std::make_shared<Alarm>());
 
-  // How many episodes have moved on. The first error of any is returned after all have had their
-  // turn; what was committed stays so.
+  // Sweeps until some episodes have moved on, and returns how many; 0 once nothing can be worked
+  // on. What goes wrong with one keeps no other waiting, and is returned when it is known.
   Result<uint64_t> poll_once();
 
   // When the next parked episode can be worked on, as of the last sweep.
@@ -41,12 +51,25 @@ class EnrichmentPool {
   const EnrichSettings& settings() const { return settings_; }
 
  private:
-  // One a session, in the order in which they are to be worked on.
-  Result<std::vector<Episode>> leasable_lanes(int64_t now_us);
+  struct AtWork {
+    std::set<std::pair<std::string, Bytes>> sessions;   // with their groups
+    std::map<std::string, size_t, std::less<>> groups;  // how many sessions of each
+    std::set<std::string> new_turns;  // the groups of those that were just taken up
+  };
 
-  // `sweep_ms`: how long it took to find the lanes.
-  Result<uint64_t> run_stream(std::vector<Episode> lanes, int64_t sweep_ms);
+  // Returns how much is at work then.
+  Result<size_t> sweep();
+  AtWork recall_work();
+  // One a session, in the order in which they are to be worked on.
+  Result<std::vector<Episode>> leasable_lanes(const AtWork& at_work, int64_t now_us);
+  void take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const;
+  std::list<LaneWork> stream_work(std::vector<Episode> lanes, const AtWork& at_work) const;
+
+  void run(LaneWork& work) EXCLUDES(progress_mutex_);
+  // Of all that was done since the last call.
+  Result<uint64_t> take_progress() EXCLUDES(progress_mutex_);
   Result<uint64_t> run_lane(Episode episode);
+  void part_long_texts(LaneWork& work);
 
   struct WaitingGroup {
     std::string id;
@@ -57,31 +80,35 @@ class EnrichmentPool {
     int64_t deadline_us = 0;
     std::vector<Episode> episodes;
   };
-  Result<uint64_t> run_batch_pass(const BatchSchedule& schedule, std::vector<Episode> lanes,
-                                  int64_t now_us, int64_t sweep_ms);
+  Result<std::list<LaneWork>> batch_work(const BatchSchedule& schedule, std::vector<Episode> lanes,
+                                         int64_t now_us);
   Result<std::vector<WaitingGroup>> waiting_groups(const BatchSchedule& schedule,
                                                    std::vector<Episode> lanes, int64_t now_us);
   std::optional<FlushReason> reason_to_flush(const BatchSchedule& schedule,
                                              const WaitingGroup& group) const;
-  Result<uint64_t> flush_group(const BatchSchedule& schedule, const std::string& group_id,
-                               FlushReason reason, std::vector<Episode> episodes);
+  Result<uint64_t> flush_group(const BatchSchedule& schedule, const LaneWork& work);
 
   // Moves episodes of one group and state on together. Those that have moved are returned.
   Result<std::vector<Episode>> advance_together(std::span<const Episode> episodes);
 
-  using Unit = FunctionRef<Result<uint64_t>(size_t unit)>;
-  Result<uint64_t> run_units(size_t units, Unit run);
-
   const std::shared_ptr<EnrichmentWorker> worker_;
   const EnrichSettings settings_;
-  LaneThreads threads_;
+  const std::shared_ptr<Alarm> alarm_;
   graph::PendingLanes lanes_;
   std::optional<int64_t> next_due_us_;
+  std::chrono::nanoseconds rest_{};                       // before the next sweep
+  uint64_t begun_ = 0;                                    // how much, so far
+  std::unordered_map<std::string, uint64_t> last_begun_;  // of each group, since all was idle
 
   // Of the schedule "batch".
   WaitClock waits_;
   std::unordered_set<std::string> draining_;  // flushed until nothing of theirs waits
-  InFlightFlushes flushes_;
+
+  Mutex progress_mutex_;
+  uint64_t advanced_ GUARDED_BY(progress_mutex_) = 0;
+  std::optional<EnrichError> error_ GUARDED_BY(progress_mutex_);  // the first
+
+  LaneThreads threads_;
 };
 
 }  // namespace kelbrant::enrich

@@ -1,6 +1,9 @@
 #include "enrich/scheduling/pool.h"
 
+#include <atomic>
 #include <chrono>
+#include <future>
+#include <thread>
 
 #include "base/testing/test.h"
 #include "enrich/scheduling/testing/waiting_shard.h"
@@ -32,6 +35,8 @@ class PoolTest : public testing::Test, protected WaitingShard {
     return groups;
   }
 
+  graph::PendingLanes lanes{shard.engine()->store(), shard.engine()->shard()};
+
   void add_sessions(const std::string& group, int count) {
     for (int i = 0; i < count; ++i) add_turn(group, "s" + std::to_string(i), "hello");
   }
@@ -46,15 +51,13 @@ TEST_F(PoolTest, TakesTheGroupsInTurn) {
     EnrichSettings settings;
     std::string order;
   };
-  EnrichSettings capped = alone;
-  capped.group_lane_cap = 1;
   EnrichSettings first = alone;
   first.priority_prefix = "c";
   EnrichSettings only = alone;
   only.group_prefix = "b";
   stages->on_run = [](auto&) -> Result<> { return fail(EnrichError::stage_context("not now")); };
-  for (const auto& [settings, order] : {Case{alone, "a b c a c a "}, Case{capped, "a b c "},
-                                        Case{first, "c c a b a a "}, Case{only, "b "}}) {
+  for (const auto& [settings, order] :
+       {Case{alone, "a b c a c a "}, Case{first, "c c a b a a "}, Case{only, "b "}}) {
     const std::string before = asked_groups(kContextRetrieved);
     EnrichmentPool pool = make_pool(settings);
     EXPECT_EQ(must(pool.poll_once()), 0u);
@@ -68,8 +71,8 @@ TEST_F(PoolTest, PacksTheExtractionsOfAGroupIntoAFewCalls) {
   add_sessions("b", 2);
   EnrichmentPool pool = make_pool({.max_lanes = 1, .batch_size = 4});
   drain(pool);
-  EXPECT_EQ(asked_groups(kEntitiesExtracted), "aaaa aaaa aa bb ");
-  EXPECT_EQ(asked_groups(kFactsExtracted), "aaaa aaaa aa bb ");
+  EXPECT_EQ(asked_groups(kEntitiesExtracted), "bb aaaa aaaa aa ");
+  EXPECT_LT(stages->asked(kFactsExtracted).size(), 12u);
   EXPECT_EQ(stages->asked(kEntitiesResolved).size(), 12u);
 }
 
@@ -93,6 +96,54 @@ TEST_F(PoolTest, EnrichesTheTurnsOfASessionInTheirOrder) {
   }
   EXPECT_EQ(state(last), kEnriched);
   EXPECT_EQ(state(disabled), kPending);
+}
+
+// Neither texts that take a model long, nor many of them.
+TEST_F(PoolTest, BeginsATurnWhateverOtherGroupsDo) {
+  struct Case {
+    EnrichSettings settings;
+    size_t at_work;  // calls for the busy group
+  };
+  const BatchSchedule batch{.trigger_episodes = 1};
+  for (const auto& [settings, at_work] :
+       {Case{{.max_lanes = 8}, 7}, Case{{.max_lanes = 8, .group_lane_cap = 2}, 2},
+        Case{{.schedule = batch, .max_lanes = 2}, 1}}) {
+    add_sessions("busy", 10);
+    const size_t before = stages->asked().size();
+    std::promise<void> release;
+    stages->on_run = [&, released = release.get_future().share()](const auto& asked) -> Result<> {
+      if (checkpoint(asked.episodes.front())->group_id == "busy") released.wait();
+      return {};
+    };
+    const auto alarm = std::make_shared<Alarm>();
+    EnrichmentPool pool(make_worker(), settings, alarm);
+    std::atomic<bool> is_over = false;
+    std::jthread poller([&] {
+      while (!is_over) must(pool.poll_once());
+    });
+    EXPECT_TRUE(eventually([&] { return stages->asked().size() == before + at_work; }));
+    const Uuid16 other = add_turn("other", "s", "hello");
+    alarm->ring();
+    EXPECT_TRUE(eventually([&] { return state(other) == kEnriched; }));
+    EXPECT_EQ(stages->asked(kContextRetrieved).size(), stages->asked(kEnriched).size() + at_work);
+    release.set_value();
+    const auto are_all_enriched = [&] { return must(lanes.pending_frontier()).empty(); };
+    EXPECT_TRUE(eventually(are_all_enriched));
+    is_over = true;
+    alarm->stop();
+  }
+}
+
+TEST_F(PoolTest, LeavesALongTextToAThreadOfItsOwn) {
+  const Uuid16 slow = add_turn("g", "long", std::string(10'000, 'x'));
+  add_sessions("g", 3);
+  EnrichmentPool pool = make_pool({});
+  drain(pool);
+  EXPECT_EQ(stages->asked(kEnriched).size(), 4u);
+  for (const auto& asked : stages->asked(kEntitiesExtracted)) {
+    const bool has_slow = std::ranges::find(asked.episodes, slow) != asked.episodes.end();
+    EXPECT_TRUE(!has_slow || asked.episodes.size() == 1);
+  }
 }
 
 // Such as a newer version may have written before the node was set back.

@@ -91,17 +91,4 @@ void WaitClock::retain(const std::unordered_set<graph::Uuid16>& episodes) {
   std::erase_if(first_seen_us_, [&](const auto& entry) { return !episodes.contains(entry.first); });
 }
 
-InFlightFlushes::Claim::~Claim() {
-  if (!flushes_) return;
-  const MutexLock lock(flushes_->mutex_);
-  flushes_->groups_.erase(group_id_);
-}
-
-std::optional<InFlightFlushes::Claim> InFlightFlushes::claim(const std::string& group_id) {
-  const MutexLock lock(mutex_);
-  if (groups_.insert(group_id).second) return std::optional<Claim>(std::in_place, *this, group_id);
-  ++refused_;
-  return std::nullopt;
-}
-
 }  // namespace kelbrant::enrich

@@ -4,18 +4,15 @@
 
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
-#include <utility>
 #include <variant>
 
 #include "base/result.h"
-#include "base/threads/mutex.h"
 #include "graph/types.h"
 
 namespace kelbrant::enrich {
@@ -85,33 +82,6 @@ class WaitClock {
 
  private:
   std::unordered_map<graph::Uuid16, int64_t> first_seen_us_;
-};
-
-// The groups that are being flushed: two flushes of one group would get in each other's way.
-class InFlightFlushes {
- public:
-  class Claim {
-   public:
-    Claim(InFlightFlushes& flushes, std::string group_id)
-        : flushes_(&flushes), group_id_(std::move(group_id)) {}
-    Claim(Claim&& other) noexcept
-        : flushes_(std::exchange(other.flushes_, nullptr)), group_id_(std::move(other.group_id_)) {}
-    Claim& operator=(Claim&&) = delete;
-    ~Claim();
-
-   private:
-    InFlightFlushes* flushes_;
-    std::string group_id_;
-  };
-
-  // Nothing if the group is claimed, which is counted.
-  std::optional<Claim> claim(const std::string& group_id) EXCLUDES(mutex_);
-  uint64_t refused() const { return refused_; }
-
- private:
-  Mutex mutex_;
-  std::unordered_set<std::string> groups_ GUARDED_BY(mutex_);
-  std::atomic<uint64_t> refused_ = 0;
 };
 
 }  // namespace kelbrant::enrich

@@ -34,17 +34,5 @@ TEST(ScheduleTest, FollowsTheVariables) {
   EXPECT_TRUE(settings.folded_lease);
 }
 
-TEST(ScheduleTest, KeepsTwoFlushesOfAGroupApart) {
-  InFlightFlushes flushes;
-  {
-    const auto claim = flushes.claim("g");
-    ASSERT_TRUE(claim);
-    EXPECT_TRUE(flushes.claim("h"));
-    EXPECT_FALSE(flushes.claim("g"));
-    EXPECT_EQ(flushes.refused(), 1u);
-  }
-  EXPECT_TRUE(flushes.claim("g"));
-}
-
 }  // namespace
 }  // namespace kelbrant::enrich

@@ -1,46 +1,29 @@
 #include "cluster/outbox_drainer.h"
 
 #include <algorithm>
-#include <array>
-#include <functional>
-#include <map>
-#include <optional>
 #include <utility>
 #include <vector>
 
-#include <fmt/core.h>
-
 #include "base/clock.h"
 #include "base/log.h"
-#include "base/threads/thread.h"
 #include "exec/engine.h"
 
 namespace kelbrant::cluster {
 
 using graph::OutboxRow;
-using raft::Failure;
 using raft::in_context;
 using raft::Outcome;
-using storage::Uuid16;
 
 namespace {
 
 constexpr size_t kPageBytes = 256 << 10;
 constexpr uint64_t kTurnsBetweenRepairs = 10;
 
-// What is on its way at once. A delivery is mostly waiting for a disk, which many can share.
-constexpr size_t kLanes = 64;
-
-struct Lane {
-  std::vector<const OutboxRow*> rows;
-  size_t delivered = 0;
-  Outcome<> outcome;
-};
-
-// That of the edge, so that its rows stay in order.
-size_t lane_of(const OutboxRow& row) {
-  const Bytes* const edge = graph::mirrored_edge(row.mirror);
-  return edge ? std::hash<Bytes>()(*edge) % kLanes : 0;
+// Each failure once, for as long as it lasts.
+void report(uint32_t shard, const Outcome<>& step, std::string& last_failure) {
+  const std::string failure = step ? "" : step.error().text;
+  if (std::exchange(last_failure, failure) == failure || step) return;
+  log_line("outbox drain pass failed on shard {}: {}", shard, failure);
 }
 
 }  // namespace
@@ -53,174 +36,91 @@ OutboxDrainer::OutboxDrainer(std::shared_ptr<exec::Engine> source,
       proposer_(std::move(proposer)) {}
 
 void OutboxDrainer::run_once() {
-  const auto report = [&](const Outcome<>& step) {
-    if (step || step.error().text == last_failure_) return;
-    last_failure_ = step.error().text;
-    log_line("outbox drain pass failed on shard {}: {}", source_->shard(), last_failure_);
-  };
-  const Outcome<> drained = drain_once();
-  if (drained) last_failure_.clear();
-  report(drained);
-  if (turn_++ % kTurnsBetweenRepairs == 0) {
-    report(repair_once());
-    report(trim_once());
-  }
+  if (!source_->applier().is_leader()) return;
+  report(source_->shard(), run_turn(), last_failure_);
 }
 
-Outcome<> OutboxDrainer::drain_once() {
+bool OutboxDrainer::wait() {
+  bool is_well = last_failure_.empty();
+  for (auto& [target, destination] : destinations_) {
+    destination.thread.join();
+    is_well = is_well && destination.outcome;
+  }
+  return is_well;
+}
+
+Outcome<> OutboxDrainer::run_turn() {
+  TRY(find_destinations());
+  const bool repairs = turn_++ % kTurnsBetweenRepairs == 0;
+  for (auto& [target, destination] : destinations_) {
+    if (destination.is_at_work) continue;
+    const bool has_rows = destination.delivery.next() < destination.end;
+    const bool needs_repair = repairs && !destination.delivery.is_settled();
+    if (has_rows || needs_repair) work_for(destination, repairs);
+  }
+  TRY(note_progress());
+  return repairs ? trim() : Outcome<>();
+}
+
+Outcome<> OutboxDrainer::find_destinations() {
   const graph::Store& store = source_->store();
   const uint32_t shard = source_->shard();
-  if (!source_->applier().is_leader()) return {};
-  uint64_t next = TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
-  while (source_->applier().is_leader()) {
+  const uint64_t stored =
+      TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
+  if (watermark_ != stored) {  // at first, or in a store that was replaced
+    destinations_.clear();
+    watermark_ = stored;
+    seen_ = stored - std::min(stored, OutboxDelivery::kRepairHorizon);
+  }
+  while (true) {
     const std::vector<OutboxRow> page =
-        TRY(in_context("read the outbox", graph::scan_outbox(store, shard, next, {}, kPageBytes)));
+        TRY(in_context("read the outbox", graph::scan_outbox(store, shard, seen_, {}, kPageBytes)));
     if (page.empty()) return {};
-    const uint64_t before = next;
-    const Outcome<> delivered = deliver_all(page, next);
-    if (next > before) {
-      TRY(in_context("write the watermark", graph::write_drain_watermark(store, shard, next)));
+    for (const OutboxRow& row : page) {
+      const uint32_t target = row.mirror.target_shard;
+      const auto [known, is_new] =
+          destinations_.try_emplace(target, *this, target, std::max(row.seq, stored));
+      known->second.end = row.seq + 1;
     }
-    TRY(delivered);
+    seen_ = page.back().seq + 1;
   }
-  return {};
 }
 
-// Leaves `next` at the first row that is still to be delivered.
-Outcome<> OutboxDrainer::deliver_all(std::span<const OutboxRow> rows, uint64_t& next) {
-  std::array<Lane, kLanes> lanes;
-  for (const OutboxRow& row : rows) {
-    if (!delivered_.contains(row.seq)) lanes[lane_of(row)].rows.push_back(&row);
-  }
-  {
-    const auto work = [this](Lane& lane) {
-      for (const OutboxRow* row : lane.rows) {
-        lane.outcome = deliver(*row);
-        if (!lane.outcome) return;
-        ++lane.delivered;
-      }
-    };
-    std::vector<Thread> threads;
-    Lane* own = nullptr;
-    for (Lane& lane : lanes) {
-      if (lane.rows.empty()) continue;
-      if (own)
-        threads.emplace_back("kelbrant-outbox-lane", [&work, &lane] { work(lane); });
-      else
-        own = &lane;
-    }
-    if (own) work(*own);
-  }
-
-  next = rows.back().seq + 1;
-  Outcome<> outcome;
-  for (const Lane& lane : lanes) {
-    for (size_t i = 0; i < lane.delivered; ++i) delivered_.insert(lane.rows[i]->seq);
-    if (lane.outcome || lane.rows[lane.delivered]->seq >= next) continue;
-    next = lane.rows[lane.delivered]->seq;
-    outcome = lane.outcome;
-  }
-  delivered_.erase(delivered_.begin(), delivered_.lower_bound(next));
-  return outcome;
-}
-
-Outcome<> OutboxDrainer::deliver(const OutboxRow& row) {
-  // The same for every leader, so that the target knows a row that it has had.
-  Bytes request_id = "mo";
-  append_be(request_id, source_->shard());
-  append_be(request_id, row.seq);
-  TRY(send(row, std::move(request_id)));
-  return {};
-}
-
-Outcome<bool> OutboxDrainer::send(const OutboxRow& row, Bytes request_id) {
-  const uint32_t target = row.mirror.target_shard;
-  const pb::EffectsBatch batch{.shard_id = target,
-                               .request_id = std::move(request_id),
-                               .effects = {pb::Effect::mirror(row.mirror)}};
-  const graph::ApplyOutcome outcome = proposer_->propose_to_group(target, batch);
-  if (outcome) return true;
-  if (outcome.error().kind() != graph::ApplyError::Kind::kRejected && !is_at_fault(batch)) {
-    return fail(Failure{fmt::format("proposing mirror seq {} to group {} failed: {}", row.seq,
-                                    target, outcome.error().message())});
-  }
-  log_line("outbox of shard {}: passed over mirror seq {}, which shard {} rejects: {}",
-           source_->shard(), row.seq, target, outcome.error().message());
-  return false;
-}
-
-// A leader that refuses to propose a batch does not say whether the batch is to blame or the
-// leader's disk.
-bool OutboxDrainer::is_at_fault(const pb::EffectsBatch& batch) const {
-  const auto target = coordinator_->replica_of(batch.shard_id);
-  if (!target) return false;
-  const auto checked = target->preflight(batch);
-  return !checked && checked.error().is_fault_of_batch();
-}
-
-Outcome<> OutboxDrainer::repair_once() {
-  const graph::Store& store = source_->store();
-  const uint32_t shard = source_->shard();
-  if (!source_->applier().is_leader()) return {};
-  const uint64_t end =
-      TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
-  // What was delivered since the last look may not show here yet.
-  const uint64_t settled = std::exchange(settled_, end);
-  std::vector<uint64_t> state = {settled, end};
-  for (const auto& engine : coordinator_->owner_shard_engines()) {
-    state.push_back(engine->applier().current_index());
-  }
-  if (state == repaired_) return {};
-
-  const uint64_t begin = end - std::min(end, kRepairHorizon);
-  const std::vector<OutboxRow> rows =
-      TRY(in_context("read the outbox", graph::scan_outbox(store, shard, begin, end)));
-
-  std::map<ByteView, const OutboxRow*> newest;  // of each edge
-  for (const OutboxRow& row : rows) {
-    if (const Bytes* edge = graph::mirrored_edge(row.mirror)) newest[*edge] = &row;
-  }
-  rejected_.erase(rejected_.begin(), rejected_.lower_bound(begin));
-  for (const auto& [edge, row] : newest) {
-    const auto target = coordinator_->replica_of(row->mirror.target_shard);
-    if (row->seq >= settled || !target || rejected_.contains(row->seq)) continue;
-    const bool needs_repair =
-        TRY(in_context("look for a mirror",
-                       graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
-    if (!needs_repair || !TRY(in_context("look for an edge", is_up_to_date(*row)))) continue;
-    // Under its own id it would not be applied again.
-    if (!TRY(send(*row, Bytes()))) rejected_.insert(row->seq);
-  }
-  repaired_ = std::move(state);
-  return {};
-}
-
-// Another shard may have an edge of that uuid by now, and its copies with it.
-graph::Result<bool> OutboxDrainer::is_up_to_date(const OutboxRow& row) const {
-  const Uuid16 edge = *Uuid16::from_bytes(*graph::mirrored_edge(row.mirror));
-  const auto owned_by = [&](const exec::Engine& engine) {
-    rivize::Txn txn = engine.store().begin();
-    return graph::owns_edge(txn, engine.store(), engine.shard(), edge);
+void OutboxDrainer::work_for(Destination& destination, bool repairs) {
+  destination.is_at_work = true;
+  const auto work = [&destination, repairs, shard = source_->shard(), end = destination.end] {
+    OutboxDelivery& delivery = destination.delivery;
+    destination.outcome = delivery.drain(end);
+    if (destination.outcome && repairs) destination.outcome = delivery.repair();
+    report(shard, destination.outcome, destination.last_failure);
+    destination.is_at_work = false;
   };
-  if (row.mirror.effect->op.put_edge()) return owned_by(*source_);
-  for (const auto& engine : coordinator_->owner_shard_engines()) {
-    if (TRY(owned_by(*engine))) return false;
-  }
-  return true;
+  destination.thread = Thread("kelbrant-outbox", work);
 }
 
-Outcome<> OutboxDrainer::trim_once() {
-  const graph::Store& store = source_->store();
-  const uint32_t shard = source_->shard();
-  if (!source_->applier().is_leader()) return {};
-  const uint64_t watermark =
-      TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
-  if (watermark == trimmed_) return {};
-  const auto batch = TRY(
-      in_context("read the outbox", graph::outbox_trim_batch_with_horizon(
-                                        store, shard, Clock::system().now_us(), kRepairHorizon)));
+// What is stored is as far as the slowest destination is.
+Outcome<> OutboxDrainer::note_progress() {
+  uint64_t watermark = seen_;
+  for (const auto& [target, destination] : destinations_) {
+    const uint64_t next = destination.delivery.next();
+    if (next < destination.end) watermark = std::min(watermark, next);
+  }
+  if (watermark <= *watermark_) return {};
+  TRY(in_context("write the watermark",
+                 graph::write_drain_watermark(source_->store(), source_->shard(), watermark)));
+  watermark_ = watermark;
+  return {};
+}
+
+// Removes old rows on all replicas.
+Outcome<> OutboxDrainer::trim() {
+  if (trimmed_ == *watermark_) return {};
+  const auto batch = TRY(in_context(
+      "read the outbox", graph::outbox_trim_batch_with_horizon(source_->store(), source_->shard(),
+                                                               Clock::system().now_us(),
+                                                               OutboxDelivery::kRepairHorizon)));
   if (batch) TRY(in_context("trim the outbox", source_->commit_prebuilt_background(*batch)));
-  trimmed_ = watermark;
+  trimmed_ = *watermark_;
   return {};
 }
 

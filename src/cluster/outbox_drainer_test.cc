@@ -2,6 +2,8 @@
 
 #include "cluster/outbox_drainer.h"
 
+#include <atomic>
+
 #include <fmt/core.h>
 
 #include "cluster/testing/test_cluster.h"
@@ -18,17 +20,25 @@ namespace {
 using storage::numbered_uuid;
 using storage::uuid_text;
 
+// So many that each edge is looked at twice after it was delivered.
+bool run_turns(OutboxDrainer& drainer) {
+  for (int turn = 0; turn <= 20; ++turn) {
+    drainer.run_once();
+    if (!drainer.wait()) return false;
+  }
+  return true;
+}
+
 class OutboxDrainerTest : public testing::Test {
  protected:
-  // The drainer of shard 1's leader gets through a whole turn, in which it may need others to lead.
+  // The drainer of shard 1's leader gets through its turns, in which it may need others to lead.
   void drain() {
     ASSERT_TRUE(eventually([&] {
       cluster_.leader(2);
       const raft::NodeId leader = cluster_.leader(1);
       OutboxDrainer drainer(cluster_.engine(leader, 1), cluster_[leader].coordinator,
                             cluster_[leader].proposer);
-      return drainer.drain_once() && drainer.repair_once() && drainer.repair_once() &&
-             drainer.trim_once() && cluster_.leader(1) == leader;
+      return run_turns(drainer) && cluster_.leader(1) == leader;
     }));
   }
 
@@ -94,6 +104,69 @@ TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
   EXPECT_TRUE(copy(100));
 }
 
+// Holds back what is for one shard.
+class BrokenRoad final : public GroupProposer {
+ public:
+  BrokenRoad(std::shared_ptr<GroupProposer> others, uint32_t closed)
+      : others_(std::move(others)), closed_(closed) {}
+
+  graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) override {
+    if (shard == closed_) {
+      opening.wait(false);
+      if (!is_whole) return fail(graph::ApplyError::consensus("no leader"));
+    }
+    return others_->propose_to_group(shard, batch);
+  }
+
+  std::atomic<bool> opening = false;
+  std::atomic<bool> is_whole = false;
+
+ private:
+  const std::shared_ptr<GroupProposer> others_;
+  const uint32_t closed_;
+};
+
+TEST(OutboxPace, AShardThatCannotBeReachedHoldsUpNoOther) {
+  const TestCluster cluster(1, 3);
+  const auto node = [&](uint64_t number, uint32_t shard) {
+    return fmt::format("(:Entity {{uuid: '{}', group_id: '{}'}})", uuid_text(numbered_uuid(number)),
+                       cluster.group_on(shard));
+  };
+  const auto write = [&](uint32_t shard, const std::string& script) {
+    ASSERT_TRUE(eventually([&] { return cluster.engine(0, shard)->execute(script).has_value(); }));
+  };
+  const auto has_copy = [&](uint32_t shard) {
+    const storage::Store& store = cluster.engine(0, shard)->store();
+    rivize::Txn txn = store.begin();
+    return must(graph::get_edge(txn, store, shard, numbered_uuid(100 + shard))).has_value();
+  };
+  for (const uint32_t shard : {2, 3}) write(shard, "CREATE " + node(shard, shard));
+  const auto link_to = [&](uint32_t shard) {
+    write(1, fmt::format("CREATE {}-[:KNOWS {{uuid: '{}'}}]->{}", node(10 + shard, 1),
+                         uuid_text(numbered_uuid(100 + shard)), node(shard, shard)));
+  };
+
+  const auto road = std::make_shared<BrokenRoad>(cluster[0].proposer, 3);
+  OutboxDrainer drainer(cluster.engine(0, 1), cluster[0].coordinator, road);
+  link_to(3);
+  drainer.run_once();
+  link_to(2);
+  EXPECT_TRUE(eventually([&] {
+    drainer.run_once();
+    return has_copy(2);
+  }));
+
+  // What was not delivered is still there for the next drainer.
+  road->opening = true;
+  road->opening.notify_all();
+  EXPECT_FALSE(drainer.wait());
+  EXPECT_FALSE(has_copy(3));
+  road->is_whole = true;
+  OutboxDrainer next(cluster.engine(0, 1), cluster[0].coordinator, road);
+  ASSERT_TRUE(run_turns(next));
+  EXPECT_TRUE(has_copy(3));
+}
+
 // Its first shard must not take back what the second has sent.
 TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
   const TestCluster cluster(1, 3);
@@ -113,16 +186,16 @@ TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
   OutboxDrainer second(cluster.engine(0, 2), cluster[0].coordinator, cluster[0].proposer);
   write(1, "CREATE " + ends(1));
   write(1, "MATCH ()-[r:KNOWS]->() DELETE r");
-  ASSERT_OK(first.drain_once());
+  first.run_once();
+  ASSERT_TRUE(first.wait());
   write(2, "CREATE " + ends(2));
-  ASSERT_OK(second.drain_once());
+  second.run_once();
+  ASSERT_TRUE(second.wait());
 
   const exec::Engine& target = *cluster.engine(0, 3);
   const uint64_t landed = target.applier().current_index();
-  for (int turn = 0; turn < 3; ++turn) {
-    ASSERT_OK(first.repair_once());
-    ASSERT_OK(second.repair_once());
-  }
+  ASSERT_TRUE(run_turns(first));
+  ASSERT_TRUE(run_turns(second));
   EXPECT_EQ(target.applier().current_index(), landed);
   rivize::Txn txn = target.store().begin();
   EXPECT_TRUE(must(graph::get_edge(txn, target.store(), 3, numbered_uuid(100))));

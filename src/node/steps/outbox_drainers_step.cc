@@ -1,6 +1,7 @@
 // Delivers the copies of edges that lead to other shards.
 
 #include <chrono>
+#include <memory>
 
 #include <fmt/core.h>
 
@@ -17,8 +18,8 @@ StartResult<> start_drainers(Node& node) {
   for (const auto& engine : node.shards) {
     node.keep<PeriodicThread>(
         fmt::format("kelbrant-dod-outbox-drainer-{}", engine->shard()),
-        [drainer = cluster::OutboxDrainer(engine, coordinator, proposer)] mutable {
-          drainer.run_once();
+        [drainer = std::make_unique<cluster::OutboxDrainer>(engine, coordinator, proposer)] {
+          drainer->run_once();
           return std::chrono::milliseconds(200);
         },
         "spawn dod outbox drainer thread");

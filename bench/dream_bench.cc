@@ -101,12 +101,13 @@ void poll(const std::string&) {
                                                             .scope = pb::DreamScope::group_id("g1"),
                                                             .state = pb::DreamState::kDone}});
     });
-    dream::DreamPool pool({.node_id = "bench",
-                           .engine = shard.engine(),
-                           .policies = policies(),
-                           .roles = std::make_shared<inference::SharedRoleRegistry>(),
-                           .prompts = std::make_shared<inference::PromptRegistry>(),
-                           .limits = std::make_shared<inference::InferenceLimits>()});
+    dream::DreamPool pool(std::make_shared<dream::DreamWorker>(
+        dream::DreamCollaborators{.node_id = "bench",
+                                  .engine = shard.engine(),
+                                  .policies = policies(),
+                                  .roles = std::make_shared<inference::SharedRoleRegistry>(),
+                                  .prompts = std::make_shared<inference::PromptRegistry>(),
+                                  .limits = std::make_shared<inference::InferenceLimits>()}));
     must(pool.poll_once());
     return best_of(1000, [&] { must(pool.poll_once()); });
   };

@@ -91,7 +91,9 @@ graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const grap
         rows.next();
         continue;
       }
-      groups.insert(node->group_id);
+      const auto tag = graph::AclTag::from_bytes(node->acl_tag);
+      const bool is_pack = tag && tag->kind == graph::AclTag::Kind::kPackScope;
+      if (!is_pack) groups.insert(node->group_id);
       rows.seek(*storage::prefix_end(group));  // over all the others of this group
     }
     TRY(rows.status());

@@ -30,7 +30,8 @@ graph::Result<> each_unconsolidated_episode(
 graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
                                                       std::string_view group_id, uint64_t enough);
 
-// The groups that have something to dream about, without a look at all that they have.
+// The groups that have something to dream about, without a look at all that they have. Those of
+// installed packs are not among them: nobody changes what a pack has brought.
 graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
                                                                       uint32_t shard);
 

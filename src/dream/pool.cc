@@ -1,40 +1,73 @@
 #include "dream/pool.h"
 
 #include <chrono>
+#include <deque>
+#include <optional>
+#include <set>
+#include <string>
 #include <utility>
+
+#include "dream/scheduler.h"
 
 namespace kelbrant::dream {
 
-DreamPool::DreamPool(DreamCollaborators with)
-    : engine_(with.engine),
-      roles_(with.roles),
-      model_config_(with.model_config),
-      clock_(*with.clock),
-      worker_(std::move(with)),
-      jobs_(engine_->store(), engine_->shard()) {}
+DreamPool::DreamPool(std::shared_ptr<DreamWorker> worker, Share share)
+    : worker_(std::move(worker)),
+      share_(share),
+      jobs_(worker_->with().engine->store(), worker_->with().engine->shard()) {}
 
 Result<size_t> DreamPool::poll_once() {
+  const DreamCollaborators& with = worker_->with();
   // A node that has just started does not know its models yet. Without them, dreams would pass over
   // for good what they were meant to think about.
-  if (model_config_ && roles_->version() < model_config_->latest()) return 0;
+  if (with.model_config && with.roles->version() < with.model_config->latest()) return 0;
+
   size_t moved = 0;
-  for (const Uuid16& job : TRY(jobs_.find_runnable(clock_.now_us()))) {
-    if (TRY(worker_.advance_once(job))) ++moved;
+  std::set<Uuid16> known;
+  std::deque<graph::RunnableDreamJob> asked_for;
+  std::deque<graph::RunnableDreamJob> scheduled;
+  std::optional<GroupElements> elements;
+  std::set<Uuid16> served;  // by `elements`
+  while (!with.stop.stop_requested()) {
+    const int64_t now_us = with.clock->now_us();
+    for (graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
+      if (!is_mine(job.op) || !known.insert(job.uuid).second) continue;
+      const bool is_scheduled = is_scheduler_job(job.uuid, job.group_id, job.op, now_us);
+      (is_scheduled ? scheduled : asked_for).push_back(std::move(job));
+    }
+    auto& next = asked_for.empty() ? scheduled : asked_for;
+    if (next.empty()) break;
+    const Uuid16 job = next.front().uuid;
+    if (!served.contains(job)) {
+      std::set<std::string> groups;
+      for (const auto* queue : {&asked_for, &scheduled}) {
+        for (const graph::RunnableDreamJob& waiting : *queue) {
+          groups.insert(waiting.group_id);
+          served.insert(waiting.uuid);
+        }
+      }
+      elements.emplace(groups);
+    }
+    next.pop_front();
+    if (TRY(worker_->advance_once(job, &*elements))) ++moved;
   }
   return moved;
 }
 
-DreamPoolThread::DreamPoolThread(DreamCollaborators with) {
+DreamPoolThreads::DreamPoolThreads(DreamCollaborators with) {
   with.stop = stop_.get_token();
-  const std::shared_ptr<exec::Engine> engine = with.engine;
-  thread_.emplace(
-      "kelbrant-dream-pool",
-      [engine, pool = std::make_unique<DreamPool>(std::move(with))] {
-        // What keeps this node from working on its jobs now may be over by the next time.
-        if (engine->applier().is_leader()) (void)pool->poll_once();
-        return std::chrono::seconds(1);
-      },
-      "spawn dream pool thread");
+  const auto worker = std::make_shared<DreamWorker>(std::move(with));
+  for (const DreamPool::Share share :
+       {DreamPool::Share::kWithModel, DreamPool::Share::kWithoutModel}) {
+    threads_.emplace_back(
+        "kelbrant-dream-pool",
+        [worker, pool = std::make_unique<DreamPool>(worker, share)] {
+          // What keeps this node from working on its jobs now may be over by the next time.
+          if (worker->with().engine->applier().is_leader()) (void)pool->poll_once();
+          return std::chrono::seconds(1);
+        },
+        "spawn dream pool thread");
+  }
 }
 
 }  // namespace kelbrant::dream

@@ -1,10 +1,12 @@
-// The thread that works on the dream jobs of one shard, for as long as this node leads it.
+// The threads that work on the dream jobs of one shard, for as long as this node leads it: one on
+// those that ask a model, which can take long, and one on the others.
 
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <list>
 #include <memory>
-#include <optional>
 #include <stop_token>
 
 #include "base/threads/periodic_thread.h"
@@ -16,31 +18,35 @@ namespace kelbrant::dream {
 // For one thread.
 class DreamPool {
  public:
-  explicit DreamPool(DreamCollaborators collaborators);
+  enum class Share : uint8_t { kAll, kWithModel, kWithoutModel };
 
-  // Takes each job one step further that nobody holds. Returns how many have moved. An error leaves
-  // the others to the next call.
+  explicit DreamPool(std::shared_ptr<DreamWorker> worker, Share share = Share::kAll);
+
+  // Takes each job of its share one step further that nobody holds, first those that somebody has
+  // asked for, also if they come in meanwhile. Returns how many have moved. An error leaves the
+  // others to the next call.
   Result<size_t> poll_once();
 
  private:
-  const std::shared_ptr<exec::Engine> engine_;
-  const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
-  const std::shared_ptr<const inference::ReplicatedConfigVersion> model_config_;
-  const Clock& clock_;
-  DreamWorker worker_;
+  bool is_mine(pb::DreamOp op) const {
+    return share_ == Share::kAll || asks_model(op) == (share_ == Share::kWithModel);
+  }
+
+  const std::shared_ptr<DreamWorker> worker_;
+  const Share share_;
   graph::UnfinishedDreamJobs jobs_;
 };
 
-class DreamPoolThread {
+class DreamPoolThreads {
  public:
-  explicit DreamPoolThread(DreamCollaborators collaborators);
+  explicit DreamPoolThreads(DreamCollaborators collaborators);
 
   // Breaks off model calls. What was not committed is done again by whoever leads next.
-  ~DreamPoolThread() { stop_.request_stop(); }
+  ~DreamPoolThreads() { stop_.request_stop(); }
 
  private:
   std::stop_source stop_;
-  std::optional<PeriodicThread> thread_;
+  std::list<PeriodicThread> threads_;
 };
 
 }  // namespace kelbrant::dream

@@ -1,5 +1,7 @@
 #include "dream/pool.h"
 
+#include <set>
+#include <string>
 #include <vector>
 
 #include "base/testing/manual_clock.h"
@@ -31,16 +33,16 @@ class Records final : public DebugSink {
 class DreamJobsTest : public testing::Test {
  protected:
   DreamPool pool(const DreamStage& stage) {
-    return DreamPool(
-        {.node_id = "n1",
-         .engine = shard.engine(),
-         .stages = {{pb::DreamOp::kDecay, stage}, {pb::DreamOp::kConsolidation, stage}},
-         .policies = policies,
-         .roles = roles,
-         .prompts = std::make_shared<inference::PromptRegistry>(),
-         .limits = limits,
-         .debug_sink = records,
-         .clock = &clock});
+    return DreamPool(std::make_shared<DreamWorker>(DreamCollaborators{
+        .node_id = "n1",
+        .engine = shard.engine(),
+        .stages = {{pb::DreamOp::kDecay, stage}, {pb::DreamOp::kConsolidation, stage}},
+        .policies = policies,
+        .roles = roles,
+        .prompts = std::make_shared<inference::PromptRegistry>(),
+        .limits = limits,
+        .debug_sink = records,
+        .clock = &clock}));
   }
 
   void queue(const Uuid16& job = numbered_uuid(1), pb::DreamOp op = pb::DreamOp::kDecay) {
@@ -122,6 +124,40 @@ TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
   queue(numbered_uuid(2));
   must(small.poll_once());
   EXPECT_TRUE(has_node(2599));
+}
+
+// A job that finds all as it should be must not keep clients waiting while it looks.
+TEST_F(DreamJobsTest, MuchIsLookedAtInSeveralHoldsOfTheGate) {
+  std::set<int64_t> holds;
+  DreamPool pool = this->pool([&](const DreamStep&) {
+    return DreamPlan{.changes = 2500, .write = [&](size_t, enrich::GraphChanges& graph) {
+                       holds.insert(graph.now_us());
+                       clock.advance(std::chrono::microseconds(1));
+                       return graph::Result<>();
+                     }};
+  });
+  queue();
+  must(pool.poll_once());
+  EXPECT_THAT(holds, SizeIs(3));
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+}
+
+TEST_F(DreamJobsTest, WhoeverHasAskedGoesBeforeWhatIsScheduled) {
+  const auto add = [&](const std::string& group, const Uuid16& uuid) {
+    must(enqueue(*shard.engine(), *policies,
+                 {.uuid = uuid, .group_id = group, .op = pb::DreamOp::kDecay}, clock));
+  };
+  for (const char* group : {"a", "b", "c"}) {
+    add(group, scheduler_job_uuid(group, pb::DreamOp::kDecay, clock.now_us()));
+  }
+  std::vector<std::string> groups;
+  DreamPool pool = this->pool([&](const DreamStep& step) {
+    if (groups.empty()) add("asks", numbered_uuid(1));
+    groups.push_back(step.group_id);
+    return DreamPlan();
+  });
+  EXPECT_EQ(must(pool.poll_once()), 4);
+  EXPECT_EQ(groups[1], "asks");
 }
 
 TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {

@@ -13,10 +13,9 @@ namespace {
 constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
 constexpr double kMinOrphanRatio = 0.5;
 
-int64_t period_of(int64_t now_us) {
-  constexpr int64_t kPeriodUs = int64_t{6} * 3600 * 1'000'000;
-  return now_us / kPeriodUs - (now_us % kPeriodUs < 0);
-}
+constexpr int64_t kPeriodUs = int64_t{6} * 3600 * 1'000'000;
+
+int64_t period_of(int64_t now_us) { return now_us / kPeriodUs - (now_us % kPeriodUs < 0); }
 
 }  // namespace
 
@@ -86,6 +85,12 @@ Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now
   Blake3 hash;
   hash.update("kelbrant:dream:sched:v1").update(kZero).update(group_id).update(kZero);
   return Uuid16::from_digest(hash.update(numbers).finalize());
+}
+
+bool is_scheduler_job(const Uuid16& job, std::string_view group_id, pb::DreamOp op,
+                      int64_t now_us) {
+  return job == scheduler_job_uuid(group_id, op, now_us) ||
+         job == scheduler_job_uuid(group_id, op, now_us - kPeriodUs);
 }
 
 }  // namespace kelbrant::dream

@@ -42,4 +42,7 @@ class DreamScheduler {
 // The same in each period of six hours, so that a job is queued only once in it, whoever leads.
 Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now_us);
 
+// Whether the job was queued so in this period or the last.
+bool is_scheduler_job(const Uuid16& job, std::string_view group_id, pb::DreamOp op, int64_t now_us);
+
 }  // namespace kelbrant::dream

@@ -19,7 +19,8 @@ using std::chrono::steady_clock;
 // A group of three replicas refuses a batch that is much larger. One more record, of at most 1 MiB,
 // can come on top.
 constexpr size_t kBatchBytes = 3 << 20;
-// Clients that write wait for a batch; this many records take some 30 ms.
+// Clients that write wait meanwhile; this many changes take some 30 ms, and less if they find their
+// records as they should be.
 constexpr size_t kBatchChanges = 1000;
 
 bool is_terminal(pb::DreamState state) {
@@ -70,11 +71,6 @@ Label label_of(pb::DreamOp op) {
   }
 }
 
-bool asks_model(pb::DreamOp op) {
-  return op == pb::DreamOp::kReplay || op == pb::DreamOp::kConsolidation ||
-         op == pb::DreamOp::kContradiction;
-}
-
 // Null for a job that is about no group. Nothing of those is ever changed.
 const std::string* group_of(const pb::DreamJob& job) {
   return job.scope ? job.scope->target.group_id() : nullptr;
@@ -98,19 +94,25 @@ Bytes request_id(const pb::DreamJob& job) {
 
 }  // namespace
 
+bool asks_model(pb::DreamOp op) {
+  return op == pb::DreamOp::kReplay || op == pb::DreamOp::kConsolidation ||
+         op == pb::DreamOp::kContradiction;
+}
+
 DreamWorker::DreamWorker(DreamCollaborators collaborators)
     : with_(std::move(collaborators)),
       backend_(inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(with_.roles),
                                                    with_.debug_sink)) {}
 
-Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid) {
+Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid,
+                                                                GroupElements* elements) {
   const std::optional<pb::DreamJob> job = TRY(lease(uuid));
   if (!job) return std::nullopt;
 
   const steady_clock::time_point start = steady_clock::now();
   uint64_t mutations = 0;
   const Result<Moved> moved = [&]() -> Result<Moved> {
-    const DreamPlan plan = TRY(compute(*job));
+    const DreamPlan plan = TRY(compute(*job, elements));
     return commit(*job, plan, mutations);
   }();
   const bool tells = with_.debug_sink->enabled();
@@ -155,7 +157,7 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
 
 // --- Outside the write gate ---
 
-Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job) {
+Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job, GroupElements* elements) {
   const std::string* group_id = group_of(job);
   if (!group_id) return DreamPlan();
   const DreamPolicy policy = TRY(with_.policies->find(*group_id));
@@ -173,6 +175,7 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job) {
                         .group_id = *group_id,
                         .now_us = with_.clock->now_us(),
                         .dreamer = dreamer ? &*dreamer : nullptr,
+                        .elements = elements,
                         .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt});
 }
 
@@ -198,6 +201,7 @@ Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamOp op,
 // Once for each time that a group runs out of it.
 void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id) {
   const auto use = with_.limits->over_budget(group_id);
+  const MutexLock lock(alerts_mutex_);
   if (!use) {
     budget_alerts_.erase(group_id);
     return;
@@ -231,18 +235,22 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
   do {
     size_t end = written;
     uint64_t effects = 0;
+    bool is_ours = false;
     const auto build = [&](std::optional<pb::DreamJob> row,
                            int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
-      if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+      is_ours = row && !is_terminal(row->state) && row->lease == job.lease;
+      if (!is_ours) return std::nullopt;
+      end = written;
       // The models may have taken long: by now the group may have become immutable.
       if (group_id && TRY(with_.policies->find(*group_id)).is_immutable) end = plan.changes;
       enrich::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
       const auto is_full = [&] {
-        return graph.size() >= kBatchBytes || (graph.size() > 0 && end - written >= kBatchChanges);
+        return graph.size() >= kBatchBytes || end - written >= kBatchChanges;
       };
       for (; end < plan.changes && !is_full(); ++end) TRY(plan.write(end, graph));
 
       pb::EffectsBatch batch{.shard_id = with_.engine->shard(), .created_at_us = now_us};
+      if (end < plan.changes && graph.size() == 0) return std::nullopt;
       if (end == plan.changes) {
         row->state = plan.checkpoint ? pb::DreamState::kRunning : pb::DreamState::kDone;
         row->checkpoint = plan.checkpoint.value_or(Bytes());
@@ -259,7 +267,8 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
       std::move(changes).append_to(batch);
       return batch;
     };
-    if (!TRY(change_job(*with_.engine, uuid, *with_.clock, build))) return std::nullopt;
+    TRY(change_job(*with_.engine, uuid, *with_.clock, build));
+    if (!is_ours) return std::nullopt;
     written = end;
     mutations += effects;
   } while (written < plan.changes);

@@ -19,6 +19,7 @@
 
 #include "base/clock.h"
 #include "base/debug_sink.h"
+#include "base/threads/mutex.h"
 #include "dream/jobs.h"
 #include "dream/stage.h"
 #include "inference/inference_limits.h"
@@ -42,7 +43,10 @@ struct DreamCollaborators {
   std::stop_token stop;  // ends model calls
 };
 
-// For one thread.
+// These wait for a model, which can take long.
+bool asks_model(pb::DreamOp op);
+
+// Any number of threads may use it, each for other jobs.
 class DreamWorker {
  public:
   static constexpr int64_t kLeaseUs = settings::constant("dream.lease_ttl_us");
@@ -52,7 +56,10 @@ class DreamWorker {
   // One step. Returns the job's state after it, or nothing if the job was taken away. A step that
   // fails is noted in the job's row and is no error to the caller: errors are for what keeps this
   // node from working on the shard at all.
-  Result<std::optional<pb::DreamState>> advance_once(const Uuid16& job);
+  Result<std::optional<pb::DreamState>> advance_once(const Uuid16& job,
+                                                     GroupElements* elements = nullptr);
+
+  const DreamCollaborators& with() const { return with_; }
 
  private:
   // The state of a job, or nothing if it was taken away.
@@ -60,16 +67,20 @@ class DreamWorker {
 
   // Each gets the job as it was leased.
   Result<std::optional<pb::DreamJob>> lease(const Uuid16& job) const;
-  Result<DreamPlan> compute(const pb::DreamJob& job);
+  Result<DreamPlan> compute(const pb::DreamJob& job, GroupElements* elements);
   Result<std::optional<Dreamer>> dreamer_for(pb::DreamOp op, const std::string& group_id) const;
   Result<Moved> commit(const pb::DreamJob& job, const DreamPlan& plan, uint64_t& mutations) const;
   Result<Moved> record_failure(const pb::DreamJob& job, const DreamError& error) const;
 
-  void alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id);
+  void alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id)
+      EXCLUDES(alerts_mutex_);
 
   const DreamCollaborators with_;
   const inference::SharedBackend backend_;  // whichever model has the role at each call
-  std::set<std::string> budget_alerts_;     // the groups that were over budget in their last step
+
+  Mutex alerts_mutex_;
+  // The groups that were over budget in their last step.
+  std::set<std::string> budget_alerts_ GUARDED_BY(alerts_mutex_);
 };
 
 }  // namespace kelbrant::dream

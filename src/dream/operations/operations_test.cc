@@ -7,6 +7,7 @@
 
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
+#include "dream/operations/records.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/builtins.h"
 #include "graph/learning/access.h"
@@ -176,6 +177,26 @@ TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {
   EXPECT_EQ(consolidated(), 0);
 
   EXPECT_EQ(run(consolidate, false), 20);  // nobody to ask
+}
+
+TEST_F(OperationsTest, OnePassOverTheShardServesAllGroupsThatWait) {
+  for (uint64_t i = 1; i <= 9; ++i) shard.put(exec::entity(i, "n", i % 3 == 0 ? "g1" : "g2"));
+  GroupElements elements({"g1", "g2"});
+  const auto nodes_of = [&](const char* group, GroupElements* shared) {
+    std::vector<Uuid16> found;
+    must(each_node({.engine = shard.engine(), .group_id = group, .elements = shared}, "test",
+                   [&](const Uuid16& uuid, const pb::NodeRecord&) -> Result<> {
+                     found.push_back(uuid);
+                     return {};
+                   }));
+    return found;
+  };
+  EXPECT_THAT(nodes_of("g1", &elements), SizeIs(3));
+  const std::vector<Uuid16> others = nodes_of("g2", nullptr);
+  EXPECT_THAT(others, SizeIs(6));
+  shard.put(exec::entity(10, "came later", "g2"));
+  EXPECT_EQ(nodes_of("g2", &elements), others);  // without another pass
+  EXPECT_THAT(nodes_of("g3", &elements), IsEmpty());
 }
 
 TEST_F(OperationsTest, AbstractionKeepsWhatWasCountedOfAProcedure) {

@@ -1,6 +1,9 @@
 #include "dream/operations/records.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -20,30 +23,55 @@ Result<> each(const DreamStep& step, std::string_view operation, graph::Cf famil
               std::string_view kind,
               FunctionRef<Result<>(const Uuid16& uuid, const Record& record)> visit) {
   const graph::Store& store = step.engine->store();
+  const uint32_t shard = step.engine->shard();
   const Bytes tag = graph::AclTag::group_for(step.group_id).to_bytes();
   const auto undecodable = [&] {
     return fail(
         DreamError::malformed_uuid(fmt::format("{}: undecodable {} record", operation, kind)));
   };
+  GroupElements::Lists waiting;
+  const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<> {
+    // Most records of a shard belong to others, and need not be taken apart any further.
+    const auto access = wire::decode<Access>(row);
+    if (!access) return undecodable();
+    if (const auto list = waiting.find(access->group_id); list != waiting.end()) {
+      list->second.push_back(uuid);
+    }
+    if (access->group_id != step.group_id || access->acl_tag != tag) return {};
+    const auto record = wire::decode<Record>(row);
+    if (!record) return undecodable();
+    if (uuid_of(*record) != uuid.view()) {
+      return fail(
+          DreamError::malformed_uuid(fmt::format("{}: element uuid is not 16 bytes", operation)));
+    }
+    return visit(uuid, *record);
+  };
+
   rivize::Txn txn = store.begin();
-  return storage::scan_prefix(txn, store[family], graph::keys::shard_prefix(step.engine->shard()),
-                              [&](ByteView key, ByteView row) -> Result<> {
-                                const std::optional<Uuid16> uuid = graph::keys::uuid_from_key(key);
-                                if (!uuid) return {};
-                                // Most records of a shard belong to others, and need not be taken
-                                // apart any further.
-                                const auto access = wire::decode<Access>(row);
-                                if (!access) return undecodable();
-                                if (access->group_id != step.group_id || access->acl_tag != tag)
-                                  return {};
-                                const auto record = wire::decode<Record>(row);
-                                if (!record) return undecodable();
-                                if (uuid_of(*record) != uuid->view()) {
-                                  return fail(DreamError::malformed_uuid(
-                                      fmt::format("{}: element uuid is not 16 bytes", operation)));
-                                }
-                                return visit(*uuid, *record);
-                              });
+  if (step.elements) {
+    if (const std::vector<Uuid16>* known = step.elements->find(family, step.group_id)) {
+      for (std::span<const Uuid16> rest = *known; !rest.empty();) {
+        const auto next = rest.first(std::min(rest.size(), rivize::Txn::kPrefetchedKeys));
+        std::vector<graph::Key> keys;
+        for (const Uuid16& uuid : next) keys.push_back(graph::keys::uuid_key(shard, uuid));
+        txn.prefetch(store[family], std::vector<ByteView>(keys.begin(), keys.end()));
+        for (size_t i = 0; i < next.size(); ++i) {
+          const auto row = TRY(txn.find(store[family], keys[i]));
+          if (row) TRY(look_at(next[i], *row));
+        }
+        rest = rest.subspan(next.size());
+      }
+      return {};
+    }
+    waiting = step.elements->begin_pass();
+  }
+  TRY(storage::scan_prefix(txn, store[family], graph::keys::shard_prefix(shard),
+                           [&](ByteView key, ByteView row) -> Result<> {
+                             const std::optional<Uuid16> uuid = graph::keys::uuid_from_key(key);
+                             return uuid ? look_at(*uuid, row) : Result<>();
+                           }));
+  if (step.elements) step.elements->end_pass(family, std::move(waiting));
+  return {};
 }
 
 }  // namespace

@@ -2,14 +2,16 @@
 
 #include <set>
 
+#include "base/function_ref.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
 
-template <typename Record>
-Result<> each_row(rivize::Txn& txn, const Store& store, uint32_t shard, auto visit) {
+Result<> each_row(rivize::Txn& txn, const Store& store, uint32_t shard,
+                  FunctionRef<Result<>(const Uuid16& job, ByteView row)> visit) {
   const size_t coefficients_key_size = keys::dream_coeffs_key(shard, {}).size();
   return storage::scan_prefix(
       txn, store[Cf::kDreamJobs], keys::dream_jobs_prefix(shard),
@@ -17,8 +19,7 @@ Result<> each_row(rivize::Txn& txn, const Store& store, uint32_t shard, auto vis
         if (key.size() == coefficients_key_size) return {};
         const std::optional<Uuid16> job = keys::uuid_from_key(key);
         if (!job) return fail(GraphError::malformed("dream_jobs key has an unexpected length"));
-        visit(*job, TRY(wire::decode<Record>(row)));
-        return {};
+        return visit(*job, row);
       });
 }
 
@@ -34,19 +35,20 @@ Result<std::vector<std::pair<Uuid16, pb::DreamJob>>> scan_dream_jobs(const Store
                                                                      uint32_t shard) {
   std::vector<std::pair<Uuid16, pb::DreamJob>> jobs;
   rivize::Txn txn = store.begin();
-  TRY(each_row<pb::DreamJob>(txn, store, shard, [&](const Uuid16& uuid, pb::DreamJob job) {
-    jobs.emplace_back(uuid, std::move(job));
+  TRY(each_row(txn, store, shard, [&](const Uuid16& uuid, ByteView row) -> Result<> {
+    jobs.emplace_back(uuid, TRY(wire::decode<pb::DreamJob>(row)));
+    return {};
   }));
   return jobs;
 }
 
-Result<std::vector<Uuid16>> UnfinishedDreamJobs::find_runnable(int64_t now_us) {
+Result<std::vector<RunnableDreamJob>> UnfinishedDreamJobs::find_runnable(int64_t now_us) {
   TRY(catch_up());
-  std::vector<Uuid16> jobs;
-  for (const auto& [job, held_until_us] : held_until_us_) {
-    if (held_until_us <= now_us) jobs.push_back(job);
+  std::vector<RunnableDreamJob> runnable;
+  for (const auto& [uuid, job] : jobs_) {
+    if (job.held_until_us <= now_us) runnable.push_back({uuid, job.op, job.group_id});
   }
-  return jobs;
+  return runnable;
 }
 
 Result<> UnfinishedDreamJobs::catch_up() {
@@ -60,22 +62,26 @@ Result<> UnfinishedDreamJobs::catch_up() {
   if (since && txn.keys_written_since(store_[Cf::kDreamJobs], *since, touch)) {
     for (const Uuid16& job : touched) {
       const auto row = TRY(txn.find(store_[Cf::kDreamJobs], keys::dream_job_key(shard_, job)));
-      held_until_us_.erase(job);
-      if (row) note(job, TRY(wire::decode<pb::DreamJobStateProjection>(*row)));
+      jobs_.erase(job);
+      if (row) TRY(note(job, *row));
     }
   } else {
-    held_until_us_.clear();
-    TRY(each_row<pb::DreamJobStateProjection>(
-        txn, store_, shard_, [&](const Uuid16& job, const auto& row) { note(job, row); }));
+    jobs_.clear();
+    TRY(each_row(txn, store_, shard_,
+                 [&](const Uuid16& job, ByteView row) { return note(job, row); }));
   }
   as_of_ = txn.moment();
   return {};
 }
 
-// A state that this version does not know is left to one that does.
-void UnfinishedDreamJobs::note(const Uuid16& job, const pb::DreamJobStateProjection& row) {
-  if (row.state < pb::DreamState::kPending || row.state > pb::DreamState::kBudgetWait) return;
-  held_until_us_[job] = row.lease ? row.lease->expires_at_us : 0;
+// Most rows are of finished jobs. A state that this version does not know is left to one that does.
+Result<> UnfinishedDreamJobs::note(const Uuid16& uuid, ByteView row) {
+  const auto state = TRY(wire::decode<pb::DreamJobStateProjection>(row)).state;
+  if (state < pb::DreamState::kPending || state > pb::DreamState::kBudgetWait) return {};
+  const auto job = TRY(wire::decode<pb::DreamJob>(row));
+  const std::string* const group_id = job.scope ? job.scope->target.group_id() : nullptr;
+  jobs_[uuid] = {job.lease ? job.lease->expires_at_us : 0, job.op, group_id ? *group_id : ""};
+  return {};
 }
 
 }  // namespace kelbrant::graph

@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
 #include "graph/error.h"
 #include "graph/types.h"
-#include "wire/pb/projections.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
@@ -22,6 +22,12 @@ Result<std::optional<pb::DreamJob>> get_dream_job(const Store& store, uint32_t s
 Result<std::vector<std::pair<Uuid16, pb::DreamJob>>> scan_dream_jobs(const Store& store,
                                                                      uint32_t shard);
 
+struct RunnableDreamJob {
+  Uuid16 uuid;
+  pb::DreamOp op{};
+  std::string group_id;  // empty for a job that is about none
+};
+
 // The jobs of one shard that are neither done nor failed, for the worker that asks every second.
 // Rows of finished jobs stay for good, so it remembers the others between calls, and reads again
 // only what a commit has touched since. One thread at a time. The store outlives it.
@@ -30,15 +36,20 @@ class UnfinishedDreamJobs {
   UnfinishedDreamJobs(const Store& store, uint32_t shard) : store_(store), shard_(shard) {}
 
   // Those that nobody holds, in the order of their uuids.
-  Result<std::vector<Uuid16>> find_runnable(int64_t now_us);
+  Result<std::vector<RunnableDreamJob>> find_runnable(int64_t now_us);
 
  private:
   Result<> catch_up();
-  void note(const Uuid16& job, const pb::DreamJobStateProjection& row);
+  Result<> note(const Uuid16& job, ByteView row);
 
   const Store& store_;
   const uint32_t shard_;
-  std::map<Uuid16, int64_t> held_until_us_;
+  struct Job {
+    int64_t held_until_us = 0;
+    pb::DreamOp op{};
+    std::string group_id;
+  };
+  std::map<Uuid16, Job> jobs_;
   std::optional<rivize::Moment> as_of_;  // none while they are not whole
 };
 

@@ -22,7 +22,7 @@ StartResult<> start_pools(Node& node) {
       node.handles.require<meta::MetaGroup>(), node.handles.require<settings::Resolver>());
   node.handles.add(limits).add(policies);
   for (const auto& engine : node.shards) {
-    node.keep<dream::DreamPoolThread>(dream::DreamCollaborators{
+    node.keep<dream::DreamPoolThreads>(dream::DreamCollaborators{
         .node_id =
             fmt::format("dream-{}-s{}", node.config.cluster.node_id.value_or(0), engine->shard()),
         .engine = engine,

@@ -1,0 +1,45 @@
+// Where the records of groups lie whose jobs wait. A shard has no index of a group's records, so a
+// job has to pass over those of all groups. On the way it notes the others' here, and they need no
+// pass of their own.
+
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "graph/types.h"
+
+namespace kelbrant::dream {
+
+using graph::Uuid16;
+
+// For one thread.
+class GroupElements {
+ public:
+  using Lists = std::map<std::string, std::vector<Uuid16>, std::less<>>;
+
+  explicit GroupElements(const std::set<std::string>& groups) {
+    for (const std::string& group : groups) none_.try_emplace(group);
+  }
+
+  // In order. Null if there was no whole pass over the family yet, or the group did not wait then.
+  const std::vector<Uuid16>* find(graph::Cf family, std::string_view group_id) const {
+    const auto lists = families_.find(family);
+    if (lists == families_.end()) return nullptr;
+    const auto list = lists->second.find(group_id);
+    return list == lists->second.end() ? nullptr : &list->second;
+  }
+
+  // For a pass to fill, which hands them in at its end.
+  Lists begin_pass() const { return none_; }
+  void end_pass(graph::Cf family, Lists lists) { families_[family] = std::move(lists); }
+
+ private:
+  Lists none_;
+  std::map<graph::Cf, Lists> families_;
+};
+
+}  // namespace kelbrant::dream

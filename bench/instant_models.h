@@ -1,5 +1,5 @@
-// Models that answer at once and always understand. Of "Ada met Bob7 and Carl7" they tell that
-// three people are named, and that the first has met the others.
+// Models that always understand, and answer at once or after a given time. Of "Ada met Bob7 and
+// Carl7" they tell that three people are named, and that the first has met the others.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <charconv>
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -25,6 +26,7 @@
 #include "base/text/ascii.h"
 #include "base/text/text.h"
 #include "inference/model/backend.h"
+#include "inference/model/json.h"
 
 namespace kelbrant::bench {
 
@@ -119,7 +121,8 @@ inline inference::Embedding embed(std::string_view text) {
 // Serves these models as an OpenAI-compatible provider, one thread a connection.
 class InstantProvider {
  public:
-  InstantProvider() : listener_(::socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit InstantProvider(std::chrono::milliseconds delay = {})
+      : delay_(delay), listener_(::socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof(address);
     auto* const generic = reinterpret_cast<sockaddr*>(&address);
@@ -159,6 +162,7 @@ class InstantProvider {
       const size_t end = head + 4 + length;
       if (!receive_until([&] { return received.size() >= end; })) break;
       ++calls_;
+      std::this_thread::sleep_for(delay_);
       const std::string answer =
           answer_to_call(Json::parse(received.substr(head + 4, length))).dump();
       const std::string reply =
@@ -204,6 +208,7 @@ class InstantProvider {
             {"usage", {{"prompt_tokens", 1}, {"completion_tokens", 1}, {"total_tokens", 2}}}};
   }
 
+  const std::chrono::milliseconds delay_;
   const int listener_;
   std::string url_;
   std::atomic<uint64_t> calls_ = 0;

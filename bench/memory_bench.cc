@@ -26,7 +26,6 @@
 #include "instant_models.h"
 #include "real_node.h"
 #include "wire/pb/admin_inspect.h"
-#include "wire/pb/llm_config.h"
 #include "wire/pb/query.h"
 #include "workloads.h"
 
@@ -40,46 +39,6 @@ constexpr uint64_t kGroups = 1'000;
 constexpr uint64_t kRounds = 10;
 
 std::string group(uint64_t number) { return fmt::format("group-{}", number); }
-
-// A change of the configuration takes a moment to come into use.
-void patiently(const auto& call) {
-  const auto start = steady_clock::now();
-  while (true) {
-    const auto answer = call();
-    if (answer) return;
-    if (seconds_since(start) > 60) fatal(answer.error().message());
-    std::this_thread::sleep_for(100ms);
-  }
-}
-
-void connect_models(const wire::Channel& node, const std::string& url) {
-  using Service = pb::LlmConfigService;
-  patiently([&] {
-    return node.call(Service::kUpsertProvider,
-                     {.provider = pb::Provider{.id = "instant",
-                                               .kind = pb::ProviderKind::kOpenaiCompat,
-                                               .base_url = url},
-                      .clear_key = true});
-  });
-  patiently([&] {
-    return node.call(Service::kSetModelAllowed,
-                     {.provider_id = "instant", .model_id = "chat", .allowed = true});
-  });
-  for (const char* role :
-       {"extractor", "reflexion", "resolver", "summarizer", "temporal", "invalidator"}) {
-    patiently([&] {
-      return node.call(Service::kAssignRole,
-                       {.role = role, .provider_id = "instant", .model_id = "chat"});
-    });
-  }
-  patiently([&] {
-    return node.call(Service::kSetEmbedder,
-                     {.embedder = pb::EmbedderConfig{.kind = pb::EmbedderKind::kRemote,
-                                                     .provider_id = "instant",
-                                                     .model_id = "embed",
-                                                     .dim = 256}});
-  });
-}
 
 struct Usage {
   double processor_seconds = 0;

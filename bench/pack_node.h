@@ -56,6 +56,7 @@ class BenchNode {
   }
 
   struct Cost {
+    Bytes cid;
     double seconds = 0;
     uint64_t checking_bytes = 0;  // how far memory grew while the file was verified
   };
@@ -69,8 +70,9 @@ class BenchNode {
     const auto start = std::chrono::steady_clock::now();
     cost.checking_bytes = peak_growth(
         [&] { pack = must(pack::verify_staged(artifact, false, {.allow_unsigned = true}, 0)); });
-    must(node_.handles.require<pack::PackInstaller>()->install(std::move(pack), std::move(artifact),
-                                                               ""));
+    cost.cid = must(node_.handles.require<pack::PackInstaller>()->install(std::move(pack),
+                                                                          std::move(artifact), ""))
+                   .pack_cid;
     cost.seconds = seconds_since(start);
     return cost;
   }

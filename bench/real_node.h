@@ -14,6 +14,7 @@
 #include "base/testing/test.h"
 #include "edge/listener.h"
 #include "wire/client/channel.h"
+#include "wire/pb/llm_config.h"
 #include "wire/pb/memory.h"
 
 namespace kelbrant::bench {
@@ -57,5 +58,46 @@ class RealNode {
   std::unique_ptr<ChildProcess> process_;
   std::optional<wire::Channel> channel_;
 };
+
+// A change of the configuration takes a moment to come into use.
+inline void patiently(const auto& call) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (true) {
+    const auto answer = call();
+    if (answer) return;
+    if (std::chrono::steady_clock::now() > end) fatal(answer.error().message());
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
+
+// Gives every role of enrichment to the models of one provider.
+inline void connect_models(const wire::Channel& node, const std::string& url) {
+  using Service = pb::LlmConfigService;
+  patiently([&] {
+    return node.call(Service::kUpsertProvider,
+                     {.provider = pb::Provider{.id = "instant",
+                                               .kind = pb::ProviderKind::kOpenaiCompat,
+                                               .base_url = url},
+                      .clear_key = true});
+  });
+  patiently([&] {
+    return node.call(Service::kSetModelAllowed,
+                     {.provider_id = "instant", .model_id = "chat", .allowed = true});
+  });
+  for (const char* role :
+       {"extractor", "reflexion", "resolver", "summarizer", "temporal", "invalidator"}) {
+    patiently([&] {
+      return node.call(Service::kAssignRole,
+                       {.role = role, .provider_id = "instant", .model_id = "chat"});
+    });
+  }
+  patiently([&] {
+    return node.call(Service::kSetEmbedder,
+                     {.embedder = pb::EmbedderConfig{.kind = pb::EmbedderKind::kRemote,
+                                                     .provider_id = "instant",
+                                                     .model_id = "embed",
+                                                     .dim = 256}});
+  });
+}
 
 }  // namespace kelbrant::bench

@@ -325,7 +325,7 @@ class Faults:
         eventually(lambda: images(lost) - before[lost], PATIENCE)
 
 
-def expect_equal_replicas(nodes):
+def expect_equal_replicas(nodes, shards=SHARDS):
     """Leaves the nodes stopped."""
     starts = dict.fromkeys(nodes, 0)  # of their output
 
@@ -333,7 +333,7 @@ def expect_equal_replicas(nodes):
         """How far the node says, every few seconds, that it has come with each shard."""
         said = dict(re.findall(r"raft group (\d+) node \d+ HEARTBEAT: .* applied=(\d+)",
                                node.output()[starts[node]:]))
-        return [said.get(str(shard)) for shard in SHARDS]
+        return [said.get(str(shard)) for shard in shards]
 
     def are_at_rest():
         first, *others = map(applied, nodes)
@@ -350,7 +350,7 @@ def expect_equal_replicas(nodes):
         eventually(are_at_rest, PATIENCE)
         for node in nodes:
             node.kill()
-        if all(map(are_equal, SHARDS)):
+        if all(map(are_equal, shards)):
             return
         # One of them was killed before it had applied the same as the others.
         for node in nodes:

@@ -2,14 +2,16 @@
 
 import time
 from concurrent.futures import ThreadPoolExecutor
+from uuid import uuid4
 
 import grpc
 from kelbrant.v1 import pack_pb2
 
 from authorization import granted, keygen, refusal
-from harness import Cluster, check, eventually, expect, leader_named_by
-from pack import COMMANDS, cid_of_file, cid_text, upload
+from harness import Cluster, check, eventually, expect, leader_named_by, struct
+from pack import COMMANDS, cid_of_file, cid_text, upload, words
 from pack_install import GatedNode, signed_pack
+from pack_use import install, version
 
 from agent import Agent
 
@@ -52,14 +54,40 @@ def a_removed_pack_stays_removed():
 
 
 @check
-def a_wipe_of_all_groups_asks_for_the_removal_of_packs():
+def a_large_pack_goes_while_others_write():
     with GatedNode() as node:
-        node.install(signed_pack(node.agent, 10, 5))
+        agent = node.agent
+        data = signed_pack(agent, 30_000, 30_000)
+        cid = cid_of_file(data)
+        expect(node.install(data).state, READY)
+        owner = pinned(cid, node.client.channel)
+        longest, note = 0, str(uuid4())
+        with ThreadPoolExecutor() as pool:
+            removal = pool.submit(owner.RemovePack, pack_cid=cid, operation_id="remove")
+            while not removal.done():
+                begin = time.monotonic()
+                agent.ExecuteCypher(query="MERGE (n:Note {uuid: $uuid, group_id: $group_id}) "
+                                          "SET n.read = true", params=struct(uuid=note, group_id="home"))
+                longest = max(longest, time.monotonic() - begin)
+        expect(removal.result().state, TOMBSTONED)
+        # The removal itself takes longer by far.
+        assert longest < 5, longest
+
+
+@check
+def no_wipe_takes_anything_of_a_pack():
+    with GatedNode() as node:
+        cid = install(node, version(node.agent, 1, "Bake it."))
+        node.agent.MountPack(group_id="home", pack_cid=cid)
         operator = Agent(*granted("operator", "--command", "/admin"), node.client.channel,
-                         {"WipeNamespace": "/admin"})
-        expect(refusal(operator.WipeNamespace, confirm=True),
-               "FAILED_PRECONDITION: shard 1 holds records of installed packs, which no wipe "
-               "deletes; remove those packs first")
+                         dict.fromkeys(["WipeNamespace", "WipeData"], "/admin"))
+        for group in ("", f"pack:{cid_text(cid)}"):
+            expect(refusal(operator.WipeNamespace, group_id=group, confirm=True),
+                   "FAILED_PRECONDITION: shard 1 holds records of installed packs, which no wipe "
+                   "deletes; remove those packs first")
+        operator.WipeData(category="WIPE_CATEGORY_POSTINGS", confirm=True)
+        hit, = node.agent.Search(**words("pie", "home")).results
+        expect(hit.pack.pack_cid, cid)
 
 
 @check

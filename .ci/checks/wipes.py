@@ -1,14 +1,19 @@
 """What operators remove is gone for good, and nothing else is."""
 
+import collections
 import itertools
+import re
+import resource
 import subprocess
 from uuid import uuid4
 
 import grpc
+from kelbrant.v1 import memory_pb2
 
 from enrichment import STORY, chats, is_enriched, rows, tell
+from faults import expect_equal_replicas
 from harness import (KELBRANT, Cluster, FreePort, Node, check, eventually, expect, groups_on,
-                     node_with_models, run, struct)
+                     node_with_models, read, run, struct)
 
 FAMILIES = ["g_node", "g_edge", "v_vec", "enrichment", "trig_subs", "dream_jobs"]
 
@@ -32,6 +37,29 @@ def memories(node, group):
     words = {"kind": "BM25", "index": "node_name_and_summary"}
     hits = node.client.Search(query="Ada", recipe={"retrievers": [words]}).results
     return sorted(row.values[0].string_value for row in found.rows), len(hits)
+
+
+def add_turns(node, group, count):
+    """With many calls under way at once."""
+    send = node.client.channel.unary_unary(
+        "/kelbrant.v1.MemoryService/AddEpisode", memory_pb2.AddEpisodeRequest.SerializeToString,
+        memory_pb2.AddEpisodeResponse.FromString)
+    calls = collections.deque()
+    for number in range(count):
+        calls.append(send.future(memory_pb2.AddEpisodeRequest(
+            group_id=group, session_id=f"s{number % 7}", content=b"Ada moved to Lisbon.")))
+        if len(calls) > 500:
+            calls.popleft().result()
+    for call in calls:
+        call.result()
+
+
+def add_entities(call, group, count):
+    for begin in range(0, count, 5000):
+        uuids = [str(uuid4()) for _ in range(begin, min(begin + 5000, count))]
+        call("ExecuteCypher", params=struct(uuids=uuids, group_id=group),
+             query="UNWIND $uuids AS uuid "
+                   "CREATE (:Entity {uuid: uuid, group_id: $group_id, name: 'Bob builds bridges'})")
 
 
 def shows(node, group, expected):
@@ -79,6 +107,7 @@ def a_wiped_group_is_gone_from_every_replica():
         expect(cluster.nodes[0].client.WipeNamespace(group_id=gone, confirm=True).shards_wiped, 2)
         for node in cluster.nodes:
             eventually(lambda: shows(node, gone, ([], 1)))
+        expect_equal_replicas(cluster.nodes, shards=(1, 2))
 
 
 @check
@@ -108,12 +137,9 @@ def a_wipe_that_is_cut_off_is_finished_by_the_next():
     with Node() as node:
         call = node.call
         remember(call, "kept")
-        for batch in range(20):
-            uuids = [first] if batch == 0 else []
-            uuids += [str(uuid4()) for _ in range(5000)]
-            call("ExecuteCypher", params=struct(uuids=uuids, group_id="gone"),
-                 query="UNWIND $uuids AS uuid "
-                       "CREATE (:Entity {uuid: uuid, group_id: $group_id, name: 'Bob'})")
+        call("ExecuteCypher", params=struct(uuid=first, group_id="gone"),
+             query="CREATE (:Entity {uuid: $uuid, group_id: $group_id, name: 'Bob'})")
+        add_entities(call, "gone", 50_000)
         wipe = [KELBRANT, "admin", "wipe", "--group", "gone", "--confirm", "--addr",
                 f"http://{node.address}"]
         with subprocess.Popen(wipe, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as cut_off:
@@ -126,6 +152,26 @@ def a_wipe_that_is_cut_off_is_finished_by_the_next():
         admin(node, "wipe", "--group", "gone", "--confirm")
         expect(memories(node, "gone"), ([], 1))
         expect(memories(node, "kept"), (["Ada", "Bob"], 1))
+
+
+@check
+def a_wipe_takes_no_more_memory_than_there_is():
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(256 << 20)) as node:
+        call = node.call
+        add_turns(node, "gone", 300_000)
+        add_entities(call, "kept", 40_000)
+        used = int(re.search(rb"VmData:\s*(\d+)", read(f"/proc/{node.process.pid}/status"))[1]) << 10
+        limit = used + (100 << 20)
+        resource.prlimit(node.process.pid, resource.RLIMIT_DATA, (limit, limit))
+        wiped = call("WipeNamespace", group_id="gone", confirm=True)
+        expect(wiped.deleted_counts["enrichment"], 300_000)
+        call("WipeData", category="WIPE_CATEGORY_POSTINGS", confirm=True)
+        node.kill()
+        node.port.within = ("prlimit", f"--data={limit}")
+        node.start()
+        expect(len(call("GetSessionBuffer", group_id="gone", session_id="s0").items), 0)
+        names, hits = memories(node, "kept")
+        expect((len(names), hits), (40_000, 0))
 
 
 @check

@@ -28,7 +28,10 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
   if (why && why->apply_kind() == ApplyError::Kind::kLostLeadership) {
     return fail(DodError(DodError::Kind::kSteppedDown));
   }
-  return fail(DodError::rejected(reply.error().message()));
+  if (why && why->graph_kind() == graph::GraphError::Kind::kImmutablePackRecord) {
+    return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{.rejection = why->message()})};
+  }
+  return fail(DodError::raft(reply.error().message()));
 }
 
 }  // namespace

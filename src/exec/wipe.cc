@@ -1,10 +1,14 @@
 #include "exec/wipe.h"
 
 #include <algorithm>
+#include <functional>
+#include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/clock.h"
+#include "graph/apply/packs/records.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -13,13 +17,302 @@ namespace kelbrant::exec {
 namespace {
 
 using graph::Cf;
+using graph::Key;
 using graph::Uuid16;
+using storage::Walk;
 namespace keys = graph::keys;
 
-// So many nodes and edges go at once. All other writers of the shard wait for them.
-constexpr size_t kBatchSize = 1'000;
+// So much goes at once, while all other writers of the shard wait. The words of a record have rows
+// of their own, so its size counts, too.
+constexpr size_t kMostRows = 250;
+constexpr size_t kMostBytes = 128 << 10;
+
 // Others may add to the group all the while. They must not keep the wipe from its end.
-constexpr int kMaxWalks = 5;
+constexpr int kMaxPasses = 5;
+
+// The size of a record that goes with a row; nothing if the row is to stay.
+using Size = std::optional<size_t>;
+using Choice = std::function<graph::Result<Size>(rivize::Txn& txn, ByteView key, ByteView value)>;
+
+struct Rows {
+  Cf family;
+  Key prefix;
+  Choice choose = nullptr;                    // without it, all go
+  bool is_chosen_by_key = choose == nullptr;  // then no value is read
+};
+
+// Gathers rows, and deletes them whenever there are enough for a batch.
+class Eraser {
+ public:
+  Eraser(Engine& engine, pb::WriteOrigin origin) : engine_(engine), origin_(origin) {}
+
+  // Calls `visit` for each row that is chosen. It may delete while it is at it.
+  template <typename Visit>
+  EngineResult<> for_each(const Rows& rows, Visit visit) {
+    std::vector<std::pair<Bytes, size_t>> page;
+    do {
+      const Bytes last = page.empty() ? Bytes() : std::move(page.back().first);
+      page.clear();
+      TRY(list(rows, last, page));
+      for (const auto& [key, size] : page) TRY(visit(key, size));
+    } while (!page.empty());
+    return {};
+  }
+
+  EngineResult<> erase(const Rows& rows) {
+    return for_each(rows, [&](ByteView key, size_t size) { return add(rows, key, size); });
+  }
+
+  EngineResult<> add(const Rows& rows, ByteView key, size_t size = 0) {
+    waiting_.push_back({rows.family, Bytes(key), rows.choose});
+    waiting_bytes_ += size;
+    if (waiting_.size() < kMostRows && waiting_bytes_ < kMostBytes) return {};
+    return flush();
+  }
+
+  EngineResult<> flush() {
+    if (waiting_.empty()) return {};
+    if (origin_ == pb::WriteOrigin::kPackCleanup) {
+      const pb::EffectsBatch batch = TRY(build(engine_.store()));
+      if (!batch.effects.empty()) TRY(engine_.commit_pack_cleanup_batch_background(batch));
+    } else {
+      TRY(engine_.commit_built_batch(
+          [&](const storage::Store& store, uint32_t) { return build(store); }));
+    }
+    erased_ += waiting_.size();
+    waiting_.clear();
+    waiting_bytes_ = 0;
+    return {};
+  }
+
+  uint64_t erased() const { return erased_; }
+
+ private:
+  struct Row {
+    Cf family;
+    Bytes key;
+    Choice choose;
+  };
+
+  // The next ones behind the key `last`.
+  Result<> list(const Rows& rows, ByteView last, std::vector<std::pair<Bytes, size_t>>& page) {
+    rivize::Txn txn = engine_.store().begin();
+    const auto visit = [&](ByteView key, ByteView value) -> graph::Result<Walk> {
+      const Size size = rows.choose ? TRY(rows.choose(txn, key, value)) : Size(0);
+      if (size) page.emplace_back(key, *size);
+      return page.size() < kMostRows ? Walk::kContinue : Walk::kStop;
+    };
+    rivize::ColumnFamily& family = engine_.store()[rows.family];
+    rivize::Iterator all = rows.is_chosen_by_key
+                               ? storage::key_iterator(txn, family, rows.prefix)
+                               : storage::prefix_iterator(txn, family, rows.prefix);
+    for (last.empty() ? all.seek_to_first() : all.seek(last); all.valid(); all.next()) {
+      if (all.key() != last && TRY(visit(all.key(), all.value())) == Walk::kStop) break;
+    }
+    TRY(all.status());
+    return {};
+  }
+
+  // The rows that are still to go: since they were listed, others may have written.
+  Result<pb::EffectsBatch> build(const storage::Store& store) const {
+    std::vector<pb::WipeRows> parts;
+    rivize::Txn txn = store.begin();
+    for (const Row& row : waiting_) {
+      if (row.choose) {
+        const auto value = TRY(txn.find(store[row.family], row.key));
+        if (!value || !TRY(row.choose(txn, row.key, Bytes(*value)))) continue;
+      }
+      const uint32_t family = std::to_underlying(row.family);
+      if (parts.empty() || parts.back().family != family) parts.push_back({.family = family});
+      parts.back().keys.push_back(row.key.substr(keys::kShardSize));
+    }
+    pb::EffectsBatch batch{.shard_id = engine_.shard(),
+                           .created_at_us = Clock::system().now_us(),
+                           .write_origin = origin_};
+    for (pb::WipeRows& part : parts) {
+      batch.effects.push_back(pb::Effect::wipe_rows(std::move(part)));
+    }
+    return batch;
+  }
+
+  Engine& engine_;
+  const pb::WriteOrigin origin_;
+  std::vector<Row> waiting_;
+  size_t waiting_bytes_ = 0;
+  uint64_t erased_ = 0;
+};
+
+// Wipes what one group owns, or all groups if `group_id` is empty. Records of packs stay.
+class GroupWipe {
+ public:
+  GroupWipe(Engine& engine, std::string_view group_id)
+      : engine_(engine),
+        shard_(engine.shard()),
+        group_id_(group_id),
+        digest_(storage::group_digest(group_id)) {}
+
+  EngineResult<> graph() {
+    uint64_t erased = 0;
+    int passes = 0;
+    do {
+      erased = eraser_.erased();
+      // What works on the group goes first, so that it adds nothing afterwards.
+      TRY(dreams());
+      TRY(erase<pb::TriggerSubGroupProjection>(Cf::kTrigSubs, all_));
+      TRY(checkpoints());
+      TRY(sessions());
+      TRY(elements());
+      TRY(group_id_.empty() ? rest_of_all_groups() : rest_of_group());
+      TRY(eraser_.flush());
+    } while (eraser_.erased() > erased && ++passes < kMaxPasses);
+    return {};
+  }
+
+  EngineResult<> checkpoints() {
+    TRY(erase<pb::EnrichCheckpointHeaderProjection>(Cf::kEnrichment, all_));
+    return eraser_.flush();
+  }
+
+  EngineResult<> dreams() {
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+      const auto job = wire::decode<pb::DreamJobScopeProjection>(row);
+      const std::string* group = job && job->scope ? job->scope->target.group_id() : nullptr;
+      return group && *group == group_id_ ? Size(row.size()) : std::nullopt;
+    };
+    TRY(eraser_.erase({Cf::kDreamJobs, all_, group_id_.empty() ? Choice() : choose}));
+    TRY(eraser_.erase({Cf::kDreamJobs, keys::dream_coeffs_key(shard_, digest_)}));
+    return eraser_.flush();
+  }
+
+  EngineResult<> vectors() {
+    TRY(eraser_.erase({Cf::kVVec, all_, choose_by_element(), true}));
+    return eraser_.flush();
+  }
+
+  EngineResult<> postings() {
+    const Key lengths = Key::of(shard_, keys::tag::Stat::kDocLength);
+    TRY(eraser_.erase({Cf::kTStat, lengths, choose_by_element(), true}));
+    return eraser_.flush();
+  }
+
+ private:
+  template <typename Record>
+  EngineResult<> erase(Cf family, const Key& prefix) {
+    if (group_id_.empty()) return eraser_.erase({family, prefix});
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+      const auto record = TRY(wire::decode<Record>(row));
+      return record.group_id == group_id_ ? Size(row.size()) : std::nullopt;
+    };
+    return eraser_.erase({family, prefix, choose});
+  }
+
+  // Turns do not say whose they are. Their sessions do, once the checkpoints are gone.
+  EngineResult<> sessions() {
+    if (group_id_.empty()) {
+      return erase_all({Cf::kSessionBuffer, Cf::kContextManifest});
+    }
+    const Rows sessions{Cf::kXRange, keys::detached_session_prefix(shard_, group_id_)};
+    return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> EngineResult<> {
+      const Uuid16 session = *keys::trailing_uuid(key);
+      TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session)}));
+      TRY(eraser_.erase({Cf::kContextManifest, keys::context_manifest_key(shard_, session)}));
+      return eraser_.add(sessions, key, size);
+    });
+  }
+
+  EngineResult<> elements() {
+    TRY(eraser_.erase({Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()}));
+    TRY(eraser_.flush());
+    const Rows nodes{Cf::kGNode, all_, choose_elements<pb::NodeAccessProjection>()};
+    return eraser_.for_each(nodes, [&](ByteView key, size_t size) -> EngineResult<> {
+      TRY(detach(*keys::uuid_from_key(key)));
+      return eraser_.add(nodes, key, size);
+    });
+  }
+
+  // A node takes its edges along. Those of other groups may be more than can go at once.
+  EngineResult<> detach(const Uuid16& node) {
+    const auto choose = [node](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+      const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
+      const bool is_incident = edge.src == node.view() || edge.dst == node.view();
+      return is_incident ? Size(row.size()) : std::nullopt;
+    };
+    const Rows edges{Cf::kGEdge, all_, choose};
+    const Rows incident{Cf::kGEdgeIncidence, keys::endpoint_incidence_prefix(shard_, node)};
+    return eraser_.for_each(incident, [&](ByteView key, size_t) -> EngineResult<> {
+      return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)));
+    });
+  }
+
+  EngineResult<> rest_of_group() {
+    TRY(eraser_.erase({Cf::kXRange, keys::unique_entity_prefix(shard_, group_id_)}));
+    TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
+    TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
+    TRY(eraser_.erase({Cf::kFusionW, keys::fusion_w_key(shard_, digest_)}));
+    return replies();
+  }
+
+  EngineResult<> rest_of_all_groups() {
+    for (const uint16_t index : {keys::kDetachedSessionIndex, keys::kUniqueEntityIndex}) {
+      TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
+    }
+    TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
+    TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_)}));
+    TRY(replies());
+    return erase_all({Cf::kChallenges, Cf::kStats, Cf::kCoherence, Cf::kPTrans, Cf::kPTransM,
+                      Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
+  }
+
+  // Or a request that is made again would be answered as if its work were still there.
+  EngineResult<> replies() {
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+      const auto reply = TRY(wire::decode<pb::DedupEntry>(row));
+      if (!reply.request) return std::nullopt;
+      const bool is_in_group = group_id_.empty() || reply.request->group_id == group_id_;
+      return is_in_group ? Size(row.size()) : std::nullopt;
+    };
+    return eraser_.erase({Cf::kSDedup, all_, choose});
+  }
+
+  EngineResult<> erase_all(std::initializer_list<Cf> families) {
+    for (const Cf family : families) TRY(eraser_.erase({family, all_}));
+    return {};
+  }
+
+  template <typename Access>
+  graph::Result<Size> size_if_chosen(ByteView row) const {
+    const auto element = TRY(wire::decode<Access>(row));
+    const bool is_in_group = group_id_.empty() || element.group_id == group_id_;
+    return is_in_group && !graph::is_of_pack(element.acl_tag) ? Size(row.size()) : std::nullopt;
+  }
+
+  template <typename Access>
+  Choice choose_elements() const {
+    return [this](rivize::Txn&, ByteView, ByteView row) { return size_if_chosen<Access>(row); };
+  }
+
+  // For rows whose keys end with an element.
+  Choice choose_by_element() const {
+    return [this](rivize::Txn& txn, ByteView key, ByteView) -> graph::Result<Size> {
+      const auto element = keys::trailing_uuid(key);
+      if (!element) return std::nullopt;
+      const Key row = keys::uuid_key(shard_, *element);
+      if (const auto node = TRY(txn.find(engine_.store()[Cf::kGNode], row))) {
+        return size_if_chosen<pb::NodeAccessProjection>(*node);
+      }
+      const auto edge = TRY(txn.find(engine_.store()[Cf::kGEdge], row));
+      return edge ? size_if_chosen<pb::EdgeAccessProjection>(*edge) : std::nullopt;
+    };
+  }
+
+  Engine& engine_;
+  const uint32_t shard_;
+  const std::string_view group_id_;
+  const storage::GroupDigest digest_;
+  const Key all_ = keys::shard_prefix(shard_);
+  const Key fork_markers_ = Key::of(shard_, keys::tag::Pack::kForkMarker);
+  Eraser eraser_{engine_, pb::WriteOrigin::kNormal};
+};
 
 // The group whose graph a wipe takes, empty for all of them; nothing if it takes none.
 std::optional<std::string_view> wiped_graph(const pb::Effect& effect) {
@@ -29,124 +322,74 @@ std::optional<std::string_view> wiped_graph(const pb::Effect& effect) {
   return std::nullopt;
 }
 
-struct Nodes {
-  using Access = pb::NodeAccessProjection;
-  static constexpr Cf kFamily = Cf::kGNode;
-  static pb::Effect deletion(const Uuid16& uuid) {
-    return pb::Effect::delete_node({.uuid = uuid.to_bytes(), .detach = true});
+// Or a new leader would not find what it has not applied yet.
+EngineResult<> apply_all_committed(Engine& engine) {
+  TRY(engine.begin_read(ReadConsistency::linearizable()));
+  return {};
+}
+
+EngineResult<> run(Engine& engine, const pb::Effect& effect) {
+  if (const auto group_id = wiped_graph(effect)) return GroupWipe(engine, *group_id).graph();
+  const pb::WipeData& data = *effect.op.wipe_data();
+  switch (data.category) {
+    case pb::WipeCategory::kEnrichment:
+      return GroupWipe(engine, data.group_id).checkpoints();
+    case pb::WipeCategory::kDreams:
+      return GroupWipe(engine, data.group_id).dreams();
+    case pb::WipeCategory::kVectors:
+      return GroupWipe(engine, data.group_id).vectors();
+    case pb::WipeCategory::kPostings:
+      return GroupWipe(engine, {}).postings();
+    default:
+      return {};  // also for a category that this version does not know
   }
-};
-
-struct Edges {
-  using Access = pb::EdgeAccessProjection;
-  static constexpr Cf kFamily = Cf::kGEdge;
-  static pb::Effect deletion(const Uuid16& uuid) {
-    return pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()});
-  }
-};
-
-// The nodes and edges of one group, or of all if `group_id` is empty.
-class GraphScope {
- public:
-  GraphScope(Engine& engine, std::string_view group_id) : engine_(engine), group_id_(group_id) {}
-
-  Result<bool> is_large() const {
-    const size_t nodes = TRY(list<Nodes>({}, kBatchSize + 1)).size();
-    return nodes + TRY(list<Edges>({}, kBatchSize + 1)).size() > kBatchSize;
-  }
-
-  template <typename Elements>
-  EngineResult<> delete_all() const {
-    std::vector<Uuid16> page;
-    do {
-      page = TRY(list<Elements>(page, kBatchSize));
-      if (!page.empty()) TRY(delete_these<Elements>(page));
-    } while (!page.empty());
-    return {};
-  }
-
- private:
-  template <typename Elements>
-  Result<bool> contains(ByteView row) const {
-    const auto access = wire::decode<typename Elements::Access>(row);
-    if (!access) return fail(graph::GraphError(access.error()));
-    return group_id_.empty() || access->group_id == group_id_;
-  }
-
-  // Those behind the last page, in the order of their uuids.
-  template <typename Elements>
-  Result<std::vector<Uuid16>> list(const std::vector<Uuid16>& last_page, size_t limit) const {
-    using storage::Walk;
-    const graph::Key all = keys::shard_prefix(engine_.shard());
-    const graph::Key after =
-        last_page.empty() ? all : keys::uuid_key(engine_.shard(), last_page.back());
-    std::vector<Uuid16> page;
-    const auto visit = [&](ByteView key, ByteView row) -> Result<Walk> {
-      const std::optional<Uuid16> uuid = keys::uuid_from_key(key);
-      if (uuid && TRY(contains<Elements>(row))) page.push_back(*uuid);
-      return page.size() < limit ? Walk::kContinue : Walk::kStop;
-    };
-    rivize::Txn txn = engine_.store().begin();
-    TRY(storage::scan_prefix_after(txn, engine_.store()[Elements::kFamily], all, after, visit));
-    return page;
-  }
-
-  // As far as they still belong to the scope once this is their only writer.
-  template <typename Elements>
-  EngineResult<> delete_these(const std::vector<Uuid16>& page) const {
-    const auto build = [&](const storage::Store& store,
-                           uint32_t shard) -> Result<pb::EffectsBatch> {
-      pb::EffectsBatch batch{.shard_id = shard, .created_at_us = Clock::system().now_us()};
-      rivize::Txn txn = store.begin();
-      for (const Uuid16& uuid : page) {
-        const auto row = TRY(txn.find(store[Elements::kFamily], keys::uuid_key(shard, uuid)));
-        if (row && TRY(contains<Elements>(*row))) {
-          batch.effects.push_back(Elements::deletion(uuid));
-        }
-      }
-      return batch;
-    };
-    TRY(engine_.commit_built_batch(build));
-    return {};
-  }
-
-  Engine& engine_;
-  const std::string_view group_id_;
-};
+}
 
 }  // namespace
 
 bool is_wipe(const pb::EffectsBatch& batch) {
-  return std::ranges::any_of(batch.effects, [](const pb::Effect& effect) {
+  return !batch.effects.empty() && std::ranges::all_of(batch.effects, [](const auto& effect) {
     return effect.op.wipe_group() != nullptr || effect.op.wipe_data() != nullptr;
   });
 }
 
-EngineResult<std::optional<graph::Counts>> wipe_bulk(Engine& engine, const pb::Effect& wipe) {
+graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe) {
   const std::optional<std::string_view> group_id = wiped_graph(wipe);
-  if (!group_id) return std::nullopt;
-  const GraphScope scope(engine, *group_id);
-  if (!TRY(scope.is_large())) return std::nullopt;
-
-  if (const auto passed = engine.preflight({.shard_id = engine.shard(), .effects = {wipe}});
-      !passed) {
-    return fail(ExecError(passed.error()));
-  }
-  auto before = graph::wipe_group_counts(engine.store(), engine.shard(), *group_id);
-  if (!before) return fail(ExecError(before.error()));
-  int walks = 0;
-  do {
-    // Edges first, so that no deletion of a node takes a great many of them along.
-    TRY(scope.delete_all<Edges>());
-    TRY(scope.delete_all<Nodes>());
-  } while (++walks < kMaxWalks && TRY(scope.is_large()));
-  return std::move(*before);
+  if (!group_id || !TRY(graph::has_pack_records(store, shard, *group_id))) return {};
+  return fail(graph::GraphError::immutable_pack_record());
 }
 
 EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {
-  for (const pb::Effect& effect : batch.effects) TRY(wipe_bulk(engine, effect));
-  return engine.commit_built_batch(
-      [&](const storage::Store&, uint32_t) -> Result<pb::EffectsBatch> { return batch; });
+  TRY(apply_all_committed(engine));
+  for (const pb::Effect& effect : batch.effects) {
+    if (const auto checked = check_wipe(engine.store(), engine.shard(), effect); !checked) {
+      return fail(ExecError(checked.error()));
+    }
+    TRY(run(engine, effect));
+  }
+  return graph::ApplyReply{engine.applier().current_index(),
+                           static_cast<uint32_t>(batch.effects.size())};
+}
+
+EngineResult<> wipe_pack(Engine& engine, uint64_t scope) {
+  TRY(apply_all_committed(engine));
+  const uint32_t shard = engine.shard();
+  const auto choose = [&](rivize::Txn& txn, ByteView key, ByteView) -> graph::Result<Size> {
+    const auto listed = keys::parse_pack_record_key(key);
+    if (!listed) return Size(0);
+    const Cf family = listed->kind == storage::ElementKind::kNode ? Cf::kGNode : Cf::kGEdge;
+    const auto record =
+        TRY(txn.find(engine.store()[family], keys::uuid_key(shard, listed->element)));
+    return record ? record->size() : 0;
+  };
+  Eraser eraser(engine, pb::WriteOrigin::kPackCleanup);
+  // Edges first, so that no node has any left.
+  for (const auto kind : {storage::ElementKind::kEdge, storage::ElementKind::kNode}) {
+    TRY(eraser.erase({Cf::kPackIndex, keys::pack_record_prefix(shard, scope, kind), choose, true}));
+    TRY(eraser.flush());
+  }
+  TRY(eraser.erase({Cf::kPackIndex, keys::pack_artifact_prefix(shard, scope)}));
+  return eraser.flush();
 }
 
 }  // namespace kelbrant::exec

@@ -1,28 +1,30 @@
-// How a shard's leader commits a wipe. One effect names all that is to go, and every replica
-// deletes it in one transaction, which waits in memory until it is complete. So most of a large
-// graph goes before, in ordinary batches, and other writers get their turn between them.
+// How a shard's leader deletes much: all that a group owns, one category of data, or what an
+// installed pack has brought. Every replica deletes what it is told row by row (graph/apply/
+// wipe_rows.h), in small batches, so that neither memory nor the wait of other writers depends on
+// how much there is. What is to go is looked for outside the write gate.
 //
-// All of it goes through the write gate: whoever has read a record that is wiped meanwhile cannot
-// put it back. If it ends halfway, a part is gone, and the same wipe again takes the rest.
+// If it ends halfway, a part is gone, and the same wipe again takes the rest.
 
 #pragma once
 
-#include <optional>
+#include <cstdint>
 
 #include "exec/engine.h"
-#include "graph/inspect/counts.h"
 #include "wire/pb/effects.h"
 
 namespace kelbrant::exec {
 
 bool is_wipe(const pb::EffectsBatch& batch);
 
-// The first part of a wipe, if it is one of a large graph; its effect must follow. Deletes nothing
-// if that would be refused. Returns the counts (graph/inspect/counts.h) from before, or nothing if
-// there was no need for it.
-EngineResult<std::optional<graph::Counts>> wipe_bulk(Engine& engine, const pb::Effect& wipe);
+// No wipe deletes records of installed packs. Fails with `ImmutablePackRecord` if that of a graph
+// would meet some.
+graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
 
-// The whole of it, for a batch with such effects.
+// Does what each wipe of the batch asks for, unless the check fails. The batch itself is not
+// committed. All that was there at the call is gone afterwards.
 EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
+
+// Deletes the records of a pack, and its file.
+EngineResult<> wipe_pack(Engine& engine, uint64_t scope);
 
 }  // namespace kelbrant::exec

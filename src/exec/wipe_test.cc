@@ -1,8 +1,14 @@
 #include "exec/wipe.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/testing/test.h"
+#include "graph/apply/testing/group_data.h"
 #include "graph/builtins.h"
+#include "graph/inspect/counts.h"
 #include "storage/testing/samples.h"
+#include "storage/testing/test_store.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -10,76 +16,157 @@ namespace {
 using graph::AclTag;
 using graph::Cf;
 using graph::Uuid16;
+using pb::WipeCategory;
 using storage::numbered_uuid;
+namespace keys = graph::keys;
 
-class WipeTest : public testing::Test {
- protected:
-  // A chain of nodes, in batches.
-  void add_chain(const std::string& group, uint64_t first, uint64_t count) {
-    const Bytes tag = AclTag::group_for(group).to_bytes();
-    pb::EffectsBatch batch;
-    for (uint64_t i = first; i < first + count; ++i) {
-      const Bytes uuid = numbered_uuid(i).to_bytes();
-      batch.effects.push_back(pb::Effect::put_node({.uuid = uuid,
-                                                    .labels = {graph::labels::kEntity},
-                                                    .name = "Ada",
-                                                    .group_id = group,
-                                                    .acl_tag = tag}));
-      if (i > first) {
-        batch.effects.push_back(
-            pb::Effect::put_edge({.edge_uuid = numbered_uuid(i + 1'000'000).to_bytes(),
-                                  .etype = graph::etypes::kRelatesTo,
-                                  .src = numbered_uuid(i - 1).to_bytes(),
-                                  .dst = uuid,
-                                  .group_id = group,
-                                  .acl_tag = tag}));
-      }
-      if (batch.effects.size() >= 2'000 || i + 1 == first + count) {
-        must(engine->commit_prebuilt_background(batch));
-        batch.effects.clear();
-      }
-    }
+// A shard that is written to through its engine.
+class Shard {
+ public:
+  void add(std::vector<pb::Effect> effects) const {
+    must(engine->commit_prebuilt_background({.effects = std::move(effects)}));
   }
 
-  graph::Counts counts(std::string_view group) const {
-    return must(graph::wipe_group_counts(engine->store(), 0, group));
+  EngineResult<graph::ApplyReply> wipe(pb::Effect effect) const {
+    return commit_wipe(*engine, {.effects = {std::move(effect)}});
   }
 
-  void write_row(Cf family, const graph::Key& key, std::optional<Bytes> value) const {
+  void put_row(Cf family, const graph::Key& key, ByteView value = {}) const {
     rivize::Txn txn = engine->store().begin();
-    must(value ? txn.put(engine->store()[family], key, *value)
-               : txn.remove(engine->store()[family], key));
+    must(txn.put(engine->store()[family], key, value));
     must(txn.commit());
   }
+
+  storage::ShardRows rows() const { return storage::shard_rows(engine->store(), 0); }
 
   const TempDir dir;
   const std::shared_ptr<Engine> engine = must(Engine::open(dir.path()));
 };
 
-TEST_F(WipeTest, TakesALargeGraphInPartsOrLeavesItWhole) {
-  add_chain("gone", 0, 10'100);
-  add_chain("kept", 500'000, 20);
-  const graph::Counts gone = counts("gone"), kept = counts("kept");
-  EXPECT_EQ(gone.at("g_node") + gone.at("g_edge"), 20'199u);
-  const pb::Effect wipe = pb::Effect::wipe_group({.group_id = "gone"});
+pb::Effect wipe_group(std::string group_id) {
+  return pb::Effect::wipe_group({.group_id = std::move(group_id)});
+}
 
-  const graph::Key installed = storage::keys::node_key(0, numbered_uuid(20'000));
-  write_row(
-      Cf::kGNode, installed,
-      wire::encode(pb::NodeRecord{.uuid = numbered_uuid(20'000).to_bytes(),
-                                  .group_id = "gone",
+TEST(Wipe, TakesWhatTheSingleEffectOfItsNameWould) {
+  const Shard at_once, row_by_row;
+  const auto lasting_rows = [](const Shard& shard) {
+    storage::ShardRows rows = shard.rows();
+    std::erase_if(rows, [](const auto& row) {
+      static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid};
+      return kOthers.contains(row.first.first);
+    });
+    return rows;
+  };
+  std::vector<pb::Effect> wipes = {wipe_group("gone"), wipe_group("")};
+  for (const auto category : {WipeCategory::kGraph, WipeCategory::kEnrichment,
+                              WipeCategory::kDreams, WipeCategory::kVectors}) {
+    wipes.push_back(pb::Effect::wipe_data({.category = category, .group_id = "gone"}));
+    wipes.push_back(pb::Effect::wipe_data({.category = category}));
+  }
+  wipes.push_back(pb::Effect::wipe_data({.category = WipeCategory::kPostings}));
+  for (const pb::Effect& wipe : wipes) {
+    SCOPED_TRACE(wire::debug_text(wipe));
+    for (const Shard* shard : {&at_once, &row_by_row}) {
+      shard->add(graph::data_of("kept", 0x10));
+      shard->add(graph::data_of("gone", 0x20));
+    }
+    ASSERT_EQ(lasting_rows(row_by_row), lasting_rows(at_once));
+    at_once.add({wipe});
+    ASSERT_OK(row_by_row.wipe(wipe));
+    EXPECT_EQ(lasting_rows(row_by_row), lasting_rows(at_once));
+  }
+}
+
+TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
+  const Shard shard;
+  const Uuid16 ada = graph::uuid_in_data(0x20, 1), job = graph::uuid_in_data(0x20, 9);
+  const Uuid16 episode = graph::uuid_in_data(0x20, 5);
+  shard.add(graph::data_of("kept", 0x10));
+  shard.add(graph::data_of("gone", 0x20));
+  for (const Bytes& id :
+       {"en" + episode.to_bytes(), "rp" + episode.to_bytes(), "dr" + job.to_bytes()}) {
+    must(shard.engine->commit_prebuilt_background({.request_id = id}));
+  }
+  must(shard.engine->commit_prebuilt_background(
+      {.request_id = "a client's", .request = pb::RequestRecord{.group_id = "gone"}}));
+  shard.put_row(Cf::kStats, keys::stats_key(0, ada), "seen");
+  shard.add({pb::Effect::put_p_trans_m(
+                 {.from_uuid = ada.to_bytes(), .to_uuid = ada.to_bytes(), .count = 1}),
+             pb::Effect::put_tree_ordinal(
+                 {.parent_uuid = ada.to_bytes(), .child_uuid = ada.to_bytes(), .ordinal = 1})});
+  ASSERT_OK(shard.wipe(wipe_group("gone")));
+
+  const Bytes traces[] = {"gone", storage::group_digest("gone").to_bytes(),
+                          ada.to_bytes().substr(0, 15)};
+  std::set<std::string_view> families;
+  for (const auto& [place, value] : shard.rows()) {
+    const auto& [family, key] = place;
+    const Bytes row = key + value;
+    const bool is_trace = std::ranges::any_of(
+        traces, [&](const Bytes& trace) { return row.find(trace) != Bytes::npos; });
+    const bool is_history = keys::parse_edge_history_key(key).has_value();
+    if (is_trace && !is_history) families.insert(storage::family_name(family));
+  }
+  // docs/apply.md names them.
+  EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "ord_tree"}));
+}
+
+TEST(Wipe, TakesAGraphInSmallParts) {
+  const Shard shard;
+  constexpr uint64_t kNodes = 3'000, kNeighbours = 2'000;
+  const auto put_node = [](uint64_t number, const std::string& group) {
+    return pb::Effect::put_node({.uuid = numbered_uuid(number).to_bytes(),
+                                 .labels = {graph::labels::kEntity},
+                                 .name = "Ada",
+                                 .group_id = group,
+                                 .acl_tag = AclTag::group_for(group).to_bytes()});
+  };
+  std::vector<pb::Effect> nodes, edges;
+  for (uint64_t i = 0; i < kNodes; ++i) nodes.push_back(put_node(i, "gone"));
+  // Edges that another group has drawn to one node of the wiped one.
+  for (uint64_t i = 10'000; i < 10'000 + kNeighbours; ++i) {
+    nodes.push_back(put_node(i, "kept"));
+    edges.push_back(pb::Effect::put_edge({.edge_uuid = numbered_uuid(i + 10'000).to_bytes(),
+                                          .etype = graph::etypes::kRelatesTo,
+                                          .src = numbered_uuid(i).to_bytes(),
+                                          .dst = numbered_uuid(7).to_bytes(),
+                                          .group_id = "kept",
+                                          .acl_tag = AclTag::group_for("kept").to_bytes()}));
+  }
+  shard.add(nodes);
+  shard.add(edges);
+
+  const uint64_t before = shard.engine->applier().current_index();
+  ASSERT_OK(shard.wipe(wipe_group("gone")));
+  EXPECT_GE(shard.engine->applier().current_index(), before + (kNodes + kNeighbours) / 500);
+  const auto count = [&](std::string_view group, std::string_view family) {
+    return must(graph::wipe_group_counts(shard.engine->store(), 0, group)).find(family)->second;
+  };
+  EXPECT_EQ(count("gone", "g_node"), 0u);
+  EXPECT_EQ(count("kept", "g_node"), kNeighbours);
+  EXPECT_EQ(count("kept", "g_edge"), 0u);
+}
+
+TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {
+  const Shard shard;
+  shard.add(graph::data_of("kept", 0x10));
+  const Uuid16 installed = numbered_uuid(1);
+  shard.put_row(Cf::kPackIndex,
+                keys::pack_record_key(0, 7, storage::ElementKind::kNode, installed));
+  shard.put_row(
+      Cf::kGNode, keys::node_key(0, installed),
+      wire::encode(pb::NodeRecord{.uuid = installed.to_bytes(),
+                                  .group_id = "pack:x",
                                   .acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes()}));
-  EXPECT_FALSE(commit_wipe(*engine, {.effects = {wipe}}));
-  write_row(Cf::kGNode, installed, std::nullopt);
-  EXPECT_EQ(counts("gone"), gone);
-
-  const uint64_t before = engine->applier().current_index();
-  EXPECT_EQ(must(wipe_bulk(*engine, wipe)), gone);
-  EXPECT_GT(engine->applier().current_index(), before + 20);
-  EXPECT_EQ(must(wipe_bulk(*engine, wipe)), std::nullopt);
-  must(commit_wipe(*engine, {.effects = {wipe}}));
-  for (const auto& [family, count] : counts("gone")) EXPECT_EQ(count, 0u) << family;
-  EXPECT_EQ(counts("kept"), kept);
+  const storage::ShardRows before = shard.rows();
+  for (const std::string group : {"", "pack:x"}) {
+    const auto refused = shard.wipe(wipe_group(group));
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().exec_error()->graph_kind(),
+              graph::GraphError::Kind::kImmutablePackRecord);
+  }
+  EXPECT_EQ(shard.rows(), before);
+  EXPECT_OK(shard.wipe(wipe_group("pack:y")));
 }
 
 }  // namespace

@@ -265,6 +265,39 @@ Result<bool> merge_touches_pack(ApplyContext& ctx, const pb::MergeEntities& merg
   return touched;
 }
 
+Result<bool> deleted_node_touches_pack(ApplyContext& ctx, const Uuid16& uuid, bool detach) {
+  const bool detached = detach && TRY(detached_node_touches_pack(ctx, uuid));
+  return TRY(uuid_is_pack(ctx, uuid)) || detached;
+}
+
+// What hangs on the other rows belongs to no pack.
+Result<bool> wiped_row_touches_pack(ApplyContext& ctx, Cf family, ByteView key) {
+  const std::optional<Uuid16> element = keys::trailing_uuid(key);
+  if (!element) return false;
+  switch (family) {
+    case Cf::kGNode:
+      return deleted_node_touches_pack(ctx, *element, true);
+    case Cf::kGEdge:
+      return deleted_edge_touches_pack(ctx, *element);
+    case Cf::kVVec:
+    case Cf::kTStat:
+      return uuid_is_pack(ctx, *element);
+    default:
+      return false;
+  }
+}
+
+Result<bool> wiped_rows_touch_pack(ApplyContext& ctx, const pb::WipeRows& wipe) {
+  const auto family = static_cast<Cf>(wipe.family);
+  const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
+  bool touched = false;
+  for (const Bytes& key : wipe.keys) {
+    touched |= family == Cf::kPackIndex && !key.starts_with(fork_markers.view());
+    touched |= TRY(wiped_row_touches_pack(ctx, family, key));
+  }
+  return touched;
+}
+
 Result<bool> touches_pack(ApplyContext& ctx, const Op& op, Place place, uint64_t depth) {
   const auto element_is_pack = [&](ByteView uuid) -> Result<bool> {
     return uuid_is_pack(ctx, TRY(checked_uuid(uuid)));
@@ -272,11 +305,9 @@ Result<bool> touches_pack(ApplyContext& ctx, const Op& op, Place place, uint64_t
   switch (op.arm()) {
     case Op::kPutNode:
       return put_node_touches_pack(ctx, *op.put_node());
-    case Op::kDeleteNode: {
-      const Uuid16 uuid = TRY(checked_uuid(op.delete_node()->uuid));
-      const bool detached = op.delete_node()->detach && TRY(detached_node_touches_pack(ctx, uuid));
-      return TRY(uuid_is_pack(ctx, uuid)) || detached;
-    }
+    case Op::kDeleteNode:
+      return deleted_node_touches_pack(ctx, TRY(checked_uuid(op.delete_node()->uuid)),
+                                       op.delete_node()->detach);
     case Op::kPutEdge:
       return put_edge_touches_pack(ctx, *op.put_edge(), place);
     case Op::kDeleteEdge:
@@ -316,6 +347,9 @@ Result<bool> touches_pack(ApplyContext& ctx, const Op& op, Place place, uint64_t
         default:
           return false;
       }
+
+    case Op::kWipeRows:
+      return wiped_rows_touch_pack(ctx, *op.wipe_rows());
 
     case Op::kPutPackArtifactChunk:
       return true;

@@ -15,7 +15,8 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
                                       const Tokenizer& tokenizer, SchemaCache& schemas,
                                       IncidenceMemory& verified) {
   if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
-  const bool is_cleanup = batch.write_origin == pb::WriteOrigin::kPackCleanup;
+  const bool is_cleanup =
+      batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
     TRY(validate_privileged_batch_shape(batch));
     if (is_cleanup) {

@@ -9,6 +9,7 @@
 #include "graph/apply/row_effects.h"
 #include "graph/apply/vectors.h"
 #include "graph/apply/wipe.h"
+#include "graph/apply/wipe_rows.h"
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {
@@ -89,6 +90,8 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
       return put_pack_artifact_chunk(ctx, *op.put_pack_artifact_chunk());
     case Op::kMergeEntities:
       return merge_entities(ctx, *op.merge_entities());
+    case Op::kWipeRows:
+      return wipe_rows(ctx, *op.wipe_rows());
   }
   return fail(GraphError::empty_effect());
 }

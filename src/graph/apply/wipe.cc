@@ -10,6 +10,7 @@
 #include "graph/apply/elements.h"
 #include "graph/apply/packs/records.h"
 #include "graph/apply/vectors.h"
+#include "graph/apply/wipe_rows.h"
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -26,7 +27,7 @@ enum class Row : bool { kKeep, kDelete };
 
 using RowVisitor = FunctionRef<Result<Row>(ByteView key, ByteView value)>;
 
-Result<> wipe_rows(ApplyContext& ctx, Cf id, ByteView prefix, RowVisitor visit) {
+Result<> wipe_where(ApplyContext& ctx, Cf id, ByteView prefix, RowVisitor visit) {
   rivize::ColumnFamily& family = ctx.store[id];
   return scan_prefix_bounded(ctx.txn, family, prefix, ctx.budget,
                              [&](ByteView key, ByteView value) -> Result<> {
@@ -39,8 +40,8 @@ Result<> wipe_rows(ApplyContext& ctx, Cf id, ByteView prefix, RowVisitor visit) 
 // must not count against the budget, which decides whether the batch is rejected.
 Result<> delete_prefix_streaming(ApplyContext& ctx, Cf id, ByteView prefix) {
   if (storage::kFamilies[std::to_underlying(id)].origin == storage::Family::kReplicated) {
-    return wipe_rows(ctx, id, prefix,
-                     [](ByteView, ByteView) -> Result<Row> { return Row::kDelete; });
+    return wipe_where(ctx, id, prefix,
+                      [](ByteView, ByteView) -> Result<Row> { return Row::kDelete; });
   }
   rivize::ColumnFamily& family = ctx.store[id];
   const uint64_t size_before = ctx.txn.size_of_writes();
@@ -56,25 +57,6 @@ Result<> delete_shard_rows(ApplyContext& ctx, std::initializer_list<Cf> families
     TRY(delete_prefix_streaming(ctx, family, keys::shard_prefix(ctx.shard)));
   }
   return {};
-}
-
-// Forgets the replies to the batches that moved an episode or a job on. Its uuid follows from what
-// it is about: the same data, stored again, would be answered as done and never be worked on.
-Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uuid16& uuid) {
-  const Key request_ids = Key::of(batch_kind, uuid);
-  return delete_prefix_streaming(ctx, Cf::kSDedup, keys::dedup_key(ctx.shard, request_ids));
-}
-
-Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
-  TRY(forget_replies(ctx, "en", episode));    // stages
-  return forget_replies(ctx, "rp", episode);  // replays
-}
-
-// Only through its checkpoints is a session's group known. Where they go and the turns stay, a row
-// remembers it, so that a later wipe of the group still finds them.
-Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
-  return ctx.txn.put(ctx.store[Cf::kXRange],
-                     keys::detached_session_key(ctx.shard, group_id, session), {});
 }
 
 Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
@@ -100,7 +82,7 @@ Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
     if (session && visited.insert(*session).second) TRY(visit(*session));
     return Row::kDelete;
   };
-  return wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe);
+  return wipe_where(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe);
 }
 
 enum class Turns : bool { kWipedToo, kStay };
@@ -115,7 +97,7 @@ Result<> wipe_all_checkpoints(ApplyContext& ctx, Turns turns) {
     if (session) TRY(detach_session(ctx, checkpoint->group_id, *session));
     return Row::kDelete;
   };
-  TRY(wipe_rows(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe));
+  TRY(wipe_where(ctx, Cf::kEnrichment, keys::enrichment_prefix(ctx.shard), wipe));
   return delete_shard_rows(ctx, {Cf::kEnrichPending});
 }
 
@@ -130,10 +112,10 @@ Result<> wipe_dreams(ApplyContext& ctx, std::string_view group_id) {
       const std::string* group = record.scope ? record.scope->target.group_id() : nullptr;
       if (!group || *group != group_id) return Row::kKeep;
     }
-    if (job) TRY(forget_replies(ctx, "dr", *job));
+    if (job) TRY(forget_dreaming(ctx, *job));
     return Row::kDelete;
   };
-  TRY(wipe_rows(ctx, Cf::kDreamJobs, keys::dream_jobs_prefix(ctx.shard), wipe));
+  TRY(wipe_where(ctx, Cf::kDreamJobs, keys::dream_jobs_prefix(ctx.shard), wipe));
   if (group_id.empty()) return {};
   return ctx.txn.remove(ctx.store[Cf::kDreamJobs],
                         keys::dream_coeffs_key(ctx.shard, storage::group_digest(group_id)));
@@ -148,15 +130,7 @@ Result<> wipe_fork_markers(ApplyContext& ctx, std::string_view group_id) {
     TRY(ctx.txn.remove(ctx.store[Cf::kSDedup], keys::dedup_key(ctx.shard, marker.marker_id)));
     return Row::kDelete;
   };
-  return wipe_rows(ctx, Cf::kPackIndex, Key::of(ctx.shard, keys::tag::Pack::kForkMarker), wipe);
-}
-
-enum class Edges : bool { kNone, kDelete };
-
-// Also what a mere deletion leaves.
-Result<> wipe_node(ApplyContext& ctx, const Uuid16& node, Edges edges) {
-  TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = edges == Edges::kDelete}));
-  return delete_docid_row(ctx, node);
+  return wipe_where(ctx, Cf::kPackIndex, Key::of(ctx.shard, keys::tag::Pack::kForkMarker), wipe);
 }
 
 Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
@@ -165,7 +139,7 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
                           [&](ByteView key, ByteView value) -> Result<> {
                             const auto node = TRY(decode_stored_node_at(key, value, ctx.shard));
                             if (node.group_id != group_id) return {};
-                            return wipe_node(ctx, *keys::uuid_from_key(key), Edges::kDelete);
+                            return wipe_node(ctx, *keys::uuid_from_key(key));
                           }));
   TRY(scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdge], all, ctx.budget,
                           [&](ByteView key, ByteView value) -> Result<> {
@@ -176,17 +150,17 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
 
   TRY(wipe_checkpoints_of(ctx, group_id,
                           [&](const Uuid16& session) { return wipe_session(ctx, session); }));
-  TRY(wipe_rows(ctx, Cf::kXRange, keys::detached_session_prefix(ctx.shard, group_id),
-                [&](ByteView key, ByteView) -> Result<Row> {
-                  TRY(wipe_session(ctx, *keys::trailing_uuid(key)));
-                  return Row::kDelete;
-                }));
+  TRY(wipe_where(ctx, Cf::kXRange, keys::detached_session_prefix(ctx.shard, group_id),
+                 [&](ByteView key, ByteView) -> Result<Row> {
+                   TRY(wipe_session(ctx, *keys::trailing_uuid(key)));
+                   return Row::kDelete;
+                 }));
 
   const storage::GroupDigest digest = storage::group_digest(group_id);
   TRY(ctx.txn.remove(ctx.store[Cf::kCoherence], keys::coherence_key(ctx.shard, digest)));
   TRY(ctx.txn.remove(ctx.store[Cf::kFusionW], keys::fusion_w_key(ctx.shard, digest)));
   TRY(delete_prefix_streaming(ctx, Cf::kXRange, keys::unique_entity_prefix(ctx.shard, group_id)));
-  TRY(wipe_rows(ctx, Cf::kTrigSubs, all, [&](ByteView, ByteView value) -> Result<Row> {
+  TRY(wipe_where(ctx, Cf::kTrigSubs, all, [&](ByteView, ByteView value) -> Result<Row> {
     const auto subscription = TRY(wire::decode<pb::TriggerSub>(value));
     return subscription.group_id == group_id ? Row::kDelete : Row::kKeep;
   }));
@@ -244,7 +218,7 @@ Result<> wipe_every_group(ApplyContext& ctx) {
 class PackCleanup {
  public:
   PackCleanup(ApplyContext& ctx, const pb::WipeData& effect)
-      : ctx_(ctx), scope_(effect.pack_scope_id), group_id_(effect.group_id) {}
+      : ctx_(ctx), scope_(effect.pack_scope_id) {}
 
   Result<> run() {
     // Edges first, so that no node has any left.
@@ -270,32 +244,8 @@ class PackCleanup {
           if (!value.empty()) return fail(GraphError::malformed("Pack inventory value"));
           const std::optional<keys::PackRecordKey> listed = keys::parse_pack_record_key(key);
           if (!listed) return fail(GraphError::malformed("Pack inventory key"));
-          return kind == ElementKind::kEdge ? delete_listed_edge(listed->element)
-                                            : delete_listed_node(listed->element);
+          return wipe_pack_record(ctx_, *listed);
         });
-  }
-
-  Result<> delete_listed_edge(const Uuid16& uuid) {
-    const auto edge = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, uuid));
-    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
-    if (!TRY(is_in_scope(*edge))) {
-      return fail(GraphError::invalid_batch("Pack edge is outside exact cleanup scope"));
-    }
-    return delete_edge_by_uuid(ctx_, uuid);
-  }
-
-  Result<> delete_listed_node(const Uuid16& uuid) {
-    const auto node = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, uuid));
-    if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
-    if (!TRY(is_in_scope(*node))) {
-      return fail(GraphError::invalid_batch("Pack node is outside exact cleanup scope"));
-    }
-    return wipe_node(ctx_, uuid, Edges::kNone);
-  }
-
-  Result<bool> is_in_scope(const auto& record) const {
-    const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
-    return record.group_id == group_id_ && tag == AclTag{AclTag::Kind::kPackScope, scope_};
   }
 
   Result<> require_none(ByteView prefix) {
@@ -307,7 +257,6 @@ class PackCleanup {
 
   ApplyContext& ctx_;
   const uint64_t scope_;
-  const std::string_view group_id_;
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/apply/testing/group_data.h"
 #include "graph/queues/outbox.h"
 #include "graph/queues/pending.h"
 #include "graph/records.h"
@@ -32,48 +33,7 @@ class Wiping : public ApplyTest {
 
   // Of `data_of("kept", 0x10)`.
   static Bytes detached_session(std::string_view group) {
-    Uuid16 session = filled_uuid(0x10);
-    session.bytes[15] = 7;
-    return keys::detached_session_key(kShard, group, session).to_bytes();
-  }
-
-  // Something of every kind that belongs to a group, under uuids of its own.
-  static std::vector<pb::Effect> data_of(const std::string& group, uint8_t id) {
-    const auto uuid = [&](uint8_t number) {
-      Uuid16 uuid = filled_uuid(id);
-      uuid.bytes[15] = number;
-      return uuid;
-    };
-    const Bytes job = uuid(9).to_bytes(), subscription = uuid(10).to_bytes();
-    return {
-        put_entity(uuid(1), "Ada of " + group, group),
-        put_entity(uuid(2), "Bob of " + group, group),
-        pb::Effect::put_edge(edge(uuid(3), uuid(1), uuid(2), "knows", group)),
-        set_vector(uuid(1), 0),
-        set_vector(uuid(1), 2),
-        set_vector(uuid(3), 1),
-        pb::Effect::put_unique_entity(
-            {.group_id = group, .normalized_name = "ada", .uuid = uuid(1).to_bytes()}),
-        put_checkpoint(uuid(5), uuid(7), group),
-        put_checkpoint(uuid(6), uuid(7), group),
-        pb::Effect::append_session_message({.session_uuid = uuid(7).to_bytes(),
-                                            .seq = 3,
-                                            .message = pb::SessionMessage{.content = "hello"}}),
-        pb::Effect::put_context_manifest(
-            {.session_uuid = uuid(7).to_bytes(), .manifest = pb::ContextManifest()}),
-        pb::Effect::put_dream_job(
-            {.job_uuid = job,
-             .job = pb::DreamJob{.job_uuid = job, .scope = pb::DreamScope::group_id(group)}}),
-        pb::Effect::put_dream_coeffs({.group_id = group, .coeffs = pb::DreamCoeffs{.bias = 1}}),
-        pb::Effect::put_fusion_weights(
-            {.group_id = group, .weights = pb::FusionWeights{.weights = {1}, .dims = 1}}),
-        pb::Effect::put_trigger_sub(
-            {.sub = pb::TriggerSub{.sub_uuid = subscription, .group_id = group}}),
-        pb::Effect::put_pack_fork_marker({.marker_id = uuid(11).to_bytes(),
-                                          .group_id = group,
-                                          .pack_cid = "cid",
-                                          .operation_id = "op"}),
-    };
+    return keys::detached_session_key(kShard, group, uuid_in_data(0x10, 7)).to_bytes();
   }
 };
 
@@ -85,13 +45,10 @@ TEST_F(Wiping, OneGroupLeavesTheOthersAsIfItHadNeverBeen) {
   ASSERT_OK(apply({content_job}));
   const storage::ShardRows before = live_rows(*store);
 
-  Uuid16 of_kept = filled_uuid(0x10), of_gone = filled_uuid(0x20);
-  of_kept.bytes[15] = of_gone.bytes[15] = 1;
+  const Uuid16 of_kept = uuid_in_data(0x10, 1), of_gone = uuid_in_data(0x20, 1);
   ASSERT_OK(apply(data_of("gone", 0x20)));
   ASSERT_OK(apply({pb::Effect::put_edge(edge(filled_uuid(0xee), of_kept, of_gone, "x", "kept"))}));
-  Uuid16 edge_of_gone = of_gone;
-  edge_of_gone.bytes[15] = 3;
-  for (const Uuid16& element : {of_gone, edge_of_gone}) {
+  for (const Uuid16& element : {of_gone, uuid_in_data(0x20, 3)}) {
     store.put(Cf::kStats, keys::stats_key(kShard, element), "local");
   }
   ASSERT_OK(apply({wipe("gone"), wipe("gone"), wipe("never")}));
@@ -224,6 +181,30 @@ TEST_F(Wiping, TheSameEpisodesCanBeEnrichedAgain) {
     EXPECT_THAT(must(lanes.pending_frontier()), IsEmpty());
   }
   ingest_and_enrich();
+}
+
+TEST_F(Wiping, RowByRowTakesNothingThatOthersRelyOn) {
+  const Uuid16 element = filled_uuid(1);
+  const auto wipe_row = [&](uint32_t family, const Key& key) {
+    return error_text(apply({pb::Effect::wipe_rows(
+        {.family = family, .keys = {Bytes(key.view().substr(keys::kShardSize))}})}));
+  };
+  const std::pair<Cf, Key> refused[] = {
+      {Cf::kGOut, keys::out_prefix(kShard, element)},
+      {Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kAppliedIndex)},
+      {Cf::kXRange, keys::range_key(kShard, 1, "x", storage::ElementKind::kNode, element)},
+      {Cf::kTStat, keys::stat_corpus_key(kShard, 1)},
+      {Cf::kDDocid, keys::docid_reverse_key(kShard, 1)},
+  };
+  for (const auto& [family, key] : refused) {
+    EXPECT_EQ(wipe_row(std::to_underlying(family), key),
+              "invalid effects batch: row cannot be wiped by itself");
+  }
+  EXPECT_EQ(wipe_row(99, keys::node_key(kShard, element)),
+            "invalid effects batch: wiped rows are of an unknown family");
+  EXPECT_EQ(wipe_row(std::to_underlying(Cf::kPackIndex),
+                     keys::pack_record_key(kShard, 1, storage::ElementKind::kNode, element)),
+            GraphError::immutable_pack_record().message());
 }
 
 // A name or a word is part of keys, however long it is.

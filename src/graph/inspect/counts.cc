@@ -1,8 +1,10 @@
 #include "graph/inspect/counts.h"
 
-#include <unordered_set>
+#include <optional>
 
 #include "base/function_ref.h"
+#include "graph/apply/packs/records.h"
+#include "graph/ascending_lookup.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -43,27 +45,47 @@ class Census {
                       [&](ByteView, ByteView row) { return this->is_in_group<Projection>(row); });
   }
 
-  // The same for nodes or edges, which it remembers for `vectors`.
-  template <typename Projection>
-  Result<uint64_t> elements(Cf family) {
-    return rows_where(family, [&](ByteView key, ByteView row) -> Result<bool> {
-      if (!TRY(is_in_group<Projection>(row))) return false;
-      const std::optional<Uuid16> element = keys::uuid_from_key(key);
-      if (element && !group_id_.empty()) elements_.insert(*element);
-      return true;
-    });
-  }
-
   Result<uint64_t> vectors() {
     if (group_id_.empty()) return all_rows(Cf::kVVec);
-    const size_t key_size = keys::vec_key(shard_, 0, {}).size();
-    uint64_t count = 0;
-    const auto test = [&](ByteView key, ByteView) {
-      count += key.size() == key_size && elements_.contains(*keys::trailing_uuid(key));
+    // The vectors of each kind lie in the order of their elements.
+    std::optional<char> kind;
+    std::optional<AscendingLookup> nodes, edges;
+    const auto is_counted = [&](ByteView key) -> Result<bool> {
+      if (key.size() != keys::vec_key(shard_, 0, {}).size()) return false;
+      if (kind != key[keys::kShardSize]) {
+        kind = key[keys::kShardSize];
+        nodes.emplace(txn_, store_[Cf::kGNode], keys::shard_prefix(shard_));
+        edges.emplace(txn_, store_[Cf::kGEdge], keys::shard_prefix(shard_));
+      }
+      const Key element = keys::uuid_key(shard_, *keys::trailing_uuid(key));
+      if (const auto node = TRY(nodes->find(element))) {
+        return this->is_in_group<pb::NodeAccessProjection>(*node);
+      }
+      const auto edge = TRY(edges->find(element));
+      return edge && TRY(this->is_in_group<pb::EdgeAccessProjection>(*edge));
     };
-    const Key prefix = keys::shard_prefix(shard_);
-    TRY(storage::scan(storage::key_iterator(txn_, store_[Cf::kVVec], prefix), test));
+    uint64_t count = 0;
+    TRY(storage::scan(storage::key_iterator(txn_, store_[Cf::kVVec], keys::shard_prefix(shard_)),
+                      [&](ByteView key, ByteView) -> Result<> {
+                        count += TRY(is_counted(key));
+                        return {};
+                      }));
     return count;
+  }
+
+  // Without those of installed packs.
+  Result<uint64_t> postings(Cf family) {
+    if (!TRY(has_pack_records(store_, shard_, {}))) return all_rows(family);
+    return rows_where(family, [&](ByteView key, ByteView) -> Result<bool> {
+      const auto element = keys::trailing_uuid(key);
+      if (!element) return false;
+      const Key record = keys::uuid_key(shard_, *element);
+      if (const auto node = TRY(txn_.find(store_[Cf::kGNode], record))) {
+        return !is_of_pack(TRY(wire::decode<pb::NodeTagProjection>(*node)).acl_tag);
+      }
+      const auto edge = TRY(txn_.find(store_[Cf::kGEdge], record));
+      return edge && !is_of_pack(TRY(wire::decode<pb::EdgeTagProjection>(*edge)).acl_tag);
+    });
   }
 
   Result<uint64_t> dream_jobs() {
@@ -106,7 +128,6 @@ class Census {
   rivize::Txn txn_;
   const uint32_t shard_;
   const std::string_view group_id_;
-  std::unordered_set<Uuid16> elements_;
 };
 
 template <typename Projection>
@@ -173,7 +194,7 @@ Result<Counts> list_group_edge_counts(const Store& store, uint32_t shard) {
 Result<Counts> wipe_group_counts(const Store& store, uint32_t shard, std::string_view group_id) {
   Census census(store, shard, group_id);
   Counts counts;
-  counts["g_node"] = TRY(census.elements<pb::NodeAccessProjection>(Cf::kGNode));
+  counts["g_node"] = TRY(census.records<pb::NodeAccessProjection>(Cf::kGNode));
   counts["g_edge"] = TRY(census.records<pb::EdgeAccessProjection>(Cf::kGEdge));
   counts["v_vec"] = TRY(census.vectors());
   counts["enrichment"] = TRY(census.records<pb::EnrichCheckpointHeaderProjection>(Cf::kEnrichment));
@@ -200,15 +221,11 @@ Result<Counts> wipe_data_counts(const Store& store, uint32_t shard, pb::WipeCate
       counts["dream_jobs"] = TRY(census.dream_jobs_and_coefficients());
       break;
     case pb::WipeCategory::kVectors:
-      if (!group_id.empty()) {
-        TRY(census.elements<pb::NodeAccessProjection>(Cf::kGNode));
-        TRY(census.elements<pb::EdgeAccessProjection>(Cf::kGEdge));
-      }
       counts["v_vec"] = TRY(census.vectors());
       break;
     case pb::WipeCategory::kPostings:
-      counts["t_post"] = TRY(census.all_rows(Cf::kTPost));
-      counts["t_stat"] = TRY(census.all_rows(Cf::kTStat));
+      counts["t_post"] = TRY(census.postings(Cf::kTPost));
+      counts["t_stat"] = TRY(census.postings(Cf::kTStat));
       break;
   }
   return counts;

@@ -82,7 +82,7 @@ TEST_F(Counting, AWipePreviewCoversItsCategoryAndGroup) {
     Counts expected;
   } cases[] = {
       {WipeCategory::kUnspecified, "a", {}},
-      {WipeCategory::kGraph, "a", graph_counts(2, 2, 2)},
+      {WipeCategory::kGraph, "a", graph_counts(2, 4, 2)},
       {WipeCategory::kGraph, "", graph_counts(4, 8, 4)},
       {WipeCategory::kGraph, "unknown", graph_counts(0, 0, 0)},
       {WipeCategory::kEnrichment, "a", {{"enrichment", 2}}},

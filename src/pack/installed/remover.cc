@@ -1,6 +1,6 @@
 #include "pack/installed/remover.h"
 
-#include "exec/engine.h"
+#include "exec/wipe.h"
 #include "graph/apply/packs/records.h"
 #include "pack/format/identity.h"
 #include "pack/install/content_shard.h"
@@ -11,7 +11,8 @@ namespace {
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
 
-// Always the same for the same pack, so that it takes effect once.
+// Proves that nothing is left, and leaves a receipt. Always the same for the same pack, so that it
+// takes effect once.
 pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
   pb::EffectsBatch batch{.shard_id = pack.content_shard,
                          .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
@@ -59,8 +60,14 @@ InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
 InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
   const uint32_t shard = pack.content_shard;
   const auto engine = TRY(coordinator_->route_exact_shard(shard));
-  const auto wiped = engine->commit_pack_cleanup_batch_background(cleanup_batch(pack));
-  if (!wiped) return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
+  const auto fail_with = [&](const exec::EngineError& error) {
+    return fail(map_graph_proposal_error(*coordinator_, shard, error));
+  };
+  if (const auto wiped = exec::wipe_pack(*engine, pack.pack_scope_id); !wiped) {
+    return fail_with(wiped.error());
+  }
+  const auto closed = engine->commit_pack_cleanup_batch_background(cleanup_batch(pack));
+  if (!closed) return fail_with(closed.error());
 
   const storage::Store& store = engine->store();
   const auto counts = graph::read_pack_scope_counts(store, shard, pack.pack_scope_id);

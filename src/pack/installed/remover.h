@@ -1,8 +1,8 @@
 // Takes installed packs away again, for good: a pack that was removed cannot come back.
 //
-// First its row in the catalog says that it is being deleted, then one batch wipes all that it has
-// in its shard, and at last the row says that it is gone. Each step can be done again, by whoever
-// finds a removal that has not ended.
+// First its row in the catalog says that it is being deleted, then all that it has in its shard is
+// wiped (exec/wipe.h), and at last the row says that it is gone. Each step can be done again, by
+// whoever finds a removal that has not ended.
 
 #pragma once
 

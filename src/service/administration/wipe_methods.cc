@@ -112,9 +112,7 @@ class Wipes {
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
     if (!proposer_) return run_here(wipe, reply);
     const std::vector<uint32_t> shards = TRY(targets(wipe.group_id));
-    if (wipe.group_id.empty()) {
-      for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
-    }
+    for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
     for (const uint32_t shard : shards) {
       const Before before = TRY(look_here(shard, wipe));
       const bool is_asked_for = wipe.group_id.empty() || shard == shards.front();
@@ -131,12 +129,16 @@ class Wipes {
   edge::Result<> require_no_packs(uint32_t shard, const Wipe& wipe) const {
     const auto replica = coordinator_->replica_of(shard);
     if (!replica) return {};
-    const auto passed = replica->preflight(wipe.batch(shard));
+    const auto passed = exec::check_wipe(replica->store(), shard, wipe.effect);
     if (passed || passed.error().kind() != graph::GraphError::Kind::kImmutablePackRecord) return {};
-    return fail(edge::failed_precondition(
+    return fail(holds_packs(shard));
+  }
+
+  static edge::Status holds_packs(uint32_t shard) {
+    return edge::failed_precondition(
         fmt::format("shard {} holds records of installed packs, which no wipe deletes; remove "
                     "those packs first",
-                    shard)));
+                    shard));
   }
 
   // On a node without a cluster.
@@ -159,15 +161,10 @@ class Wipes {
   }
 
   static exec::EngineResult<Counts> commit(exec::Engine& engine, const Wipe& wipe) {
-    auto before = TRY(exec::wipe_bulk(engine, wipe.effect));
-    auto [applied, counts] = TRY(engine.commit_built_batch(
-        [&](const graph::Store& store,
-            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, Counts>> {
-          Counts counts;
-          if (!before) counts = TRY(wipe.count(store, shard));
-          return std::pair(wipe.batch(shard), std::move(counts));
-        }));
-    return before ? *std::move(before) : std::move(counts);
+    auto before = wipe.count(engine.store(), engine.shard());
+    if (!before) return fail(exec::ExecError(before.error()));
+    TRY(exec::commit_wipe(engine, wipe.batch(engine.shard())));
+    return std::move(*before);
   }
 
   // A group's own shard comes first. Scripts that named another group, or none, may have stored
@@ -202,6 +199,10 @@ class Wipes {
     for (int attempt = 1;; ++attempt) {
       const auto applied = proposer_->propose_to_group(shard, wipe.batch(shard));
       if (applied) return {};
+      // Nothing else is refused for good.
+      if (applied.error().kind() == graph::ApplyError::Kind::kRejected) {
+        return fail(holds_packs(shard));
+      }
       if (attempt == kAttempts || !call.sleep_for(attempt * std::chrono::milliseconds(500))) {
         return fail(edge::unavailable(
             fmt::format("{} propose to shard {} leader failed after {} attempts: {}", wipe.name,

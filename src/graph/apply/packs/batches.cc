@@ -38,10 +38,27 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
                                             : "Pack group contains invalid CID"));
 }
 
+// A part may be applied again, and so has no request id.
+bool is_part_of_cleanup(const pb::EffectsBatch& batch) {
+  return !batch.effects.empty() && batch.effects.front().op.wipe_rows() != nullptr;
+}
+
+// Of what the shard lists for packs, a part of a cleanup takes records and chunks.
+Result<> check_wiped_rows(const pb::WipeRows& rows) {
+  TRY(require(rows.family == std::to_underlying(Cf::kPackIndex),
+              "Pack cleanup wipes rows of Pack inventories only"));
+  const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
+  for (const Bytes& key : rows.keys) {
+    TRY(require(!key.starts_with(fork_markers.view()), "Pack cleanup cannot wipe fork markers"));
+  }
+  return {};
+}
+
 Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
   TRY(require(batch.interned.empty() && batch.interned_etypes.empty(),
               "Pack cleanup cannot carry schema assignments"));
   TRY(require(batch.effects.size() == 1, "Pack cleanup requires exactly one graph wipe"));
+  if (is_part_of_cleanup(batch)) return check_wiped_rows(*batch.effects.front().op.wipe_rows());
   const pb::WipeData* wipe = batch.effects.front().op.wipe_data();
   TRY(require(wipe != nullptr, "Pack cleanup requires WipeData(Graph)"));
   TRY(require(wipe->category == pb::WipeCategory::kGraph,
@@ -260,7 +277,7 @@ Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch) {
       batch.write_origin > pb::WriteOrigin::kPackCleanup) {
     return fail(GraphError::unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
-  TRY(require(batch.request_id.size() == kRequestIdSize,
+  TRY(require(batch.request_id.size() == (is_part_of_cleanup(batch) ? 0 : kRequestIdSize),
               "privileged Pack request_id must be 16 bytes"));
   TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
   TRY(require(batch.write_origin != pb::WriteOrigin::kNormal,
@@ -273,6 +290,8 @@ Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, u
                                          const pb::EffectsBatch& batch) {
   StateRules rules(txn, store, shard);
   if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
+    // Each record of a part is looked at when it goes.
+    if (is_part_of_cleanup(batch)) return {};
     return rules.check_cleanup(*batch.effects.front().op.wipe_data());
   }
   return carries_artifact(batch) ? rules.check_artifact(batch) : rules.check_install(batch);

@@ -24,6 +24,11 @@ Result<> change_count(uint64_t& count, int delta, std::string_view overflow,
 
 }  // namespace
 
+bool is_of_pack(ByteView acl_tag) {
+  const auto tag = AclTag::from_bytes(acl_tag);
+  return tag && tag->kind == AclTag::Kind::kPackScope;
+}
+
 Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind,
                                     const Uuid16& element, std::optional<ByteView> tag_before,
                                     std::optional<ByteView> tag_after) {
@@ -71,6 +76,27 @@ Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const St
 Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope) {
   rivize::Txn txn = store.begin();
   return read_pack_scope_counts_in_txn(txn, store, shard, scope);
+}
+
+Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id) {
+  rivize::Txn txn = store.begin();
+  rivize::Iterator rows =
+      storage::key_iterator(txn, store[Cf::kPackIndex], Key::of(shard, keys::tag::Pack::kRecord));
+  rows.seek_to_first();
+  while (rows.valid()) {
+    if (group_id.empty()) return true;
+    const auto listed = keys::parse_pack_record_key(rows.key());
+    if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+    const auto node = TRY(stored_node(txn, store, shard, listed->element));
+    const auto edge = TRY(stored_edge(txn, store, shard, listed->element));
+    if ((node && node->group_id == group_id) || (edge && edge->group_id == group_id)) return true;
+    // All records of a scope have one group.
+    const auto next_scope = storage::prefix_end(keys::pack_record_prefix(shard, listed->scope));
+    if (!next_scope) break;
+    rows.seek(*next_scope);
+  }
+  TRY(rows.status());
+  return false;
 }
 
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope) {

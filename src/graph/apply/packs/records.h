@@ -11,6 +11,9 @@
 
 namespace kelbrant::graph {
 
+// Whether a record with this access tag belongs to one. A tag that is no tag belongs to nobody.
+bool is_of_pack(ByteView acl_tag);
+
 // Keeps a record's row in its scope's inventory in step with its access tags.
 Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind,
                                     const Uuid16& element, std::optional<ByteView> tag_before,
@@ -27,6 +30,9 @@ Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node
 Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
                                                       uint32_t shard, uint64_t scope);
 Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope);
+
+// Whether the shard holds records of installed packs: of any, or of the one that has this group.
+Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id);
 
 // Neither a record nor a chunk of the pack's file is left.
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope);

@@ -107,6 +107,14 @@ class BatchMaker {
       batch.effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
                                               .group_id = pack_group(),
                                               .pack_scope_id = kPackScope})};
+      if (random_.one_in(2)) {
+        const Key row = keys::pack_record_key(shard_, kPackScope, storage::ElementKind::kNode,
+                                              numbered_uuid(300));
+        batch.request_id.clear();
+        batch.effects = {
+            pb::Effect::wipe_rows({.family = std::to_underlying(Cf::kPackIndex),
+                                   .keys = {Bytes(row.view().substr(keys::kShardSize))}})};
+      }
       return batch;
     }
     const Bytes acl_tag = AclTag{AclTag::Kind::kPackScope, kPackScope}.to_bytes();
@@ -240,8 +248,32 @@ class BatchMaker {
         return pb::Effect::purge_dedup({.request_ids = {request_id(number_ / 2)}});
       case 6:
         return pb::Effect::delete_trigger_sub({.sub_uuid = episode()});
+      case 7:
+      case 8:
+        return pb::Effect::wipe_rows(some_row());
       default:
         return merge();
+    }
+  }
+
+  pb::WipeRows some_row() {
+    const Bytes small_number(1, static_cast<char>(random_.below(3)));
+    const auto row = [](Cf family, Bytes key) {
+      return pb::WipeRows{.family = std::to_underlying(family), .keys = {std::move(key)}};
+    };
+    switch (random_.below(6)) {
+      case 0:
+        return row(Cf::kGNode, node());
+      case 1:
+        return row(Cf::kGEdge, edge());
+      case 2:
+        return row(Cf::kEnrichment, episode());
+      case 3:
+        return row(Cf::kVVec, small_number + element());
+      case 4:
+        return row(Cf::kTStat, Bytes(1, '\0') + small_number + element());
+      default:
+        return row(Cf::kDDocid, Bytes(1, '\0') + element());
     }
   }
 

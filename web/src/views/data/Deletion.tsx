@@ -38,8 +38,8 @@ const CATEGORIES: Partial<Record<WipeCategory, Category>> = {
   },
   [WipeCategory.POSTINGS]: {
     label: "postings",
-    loss: "the full-text index of all groups",
-    effect: "What it held stays, and is found by its meaning only.",
+    loss: "the full-text index of all groups, but not that of packs",
+    effect: "Old memories are no longer found by their words until they are written again.",
     isOfAll: true,
   },
 };

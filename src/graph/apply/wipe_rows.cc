@@ -1,0 +1,184 @@
+#include "graph/apply/wipe_rows.h"
+
+#include <optional>
+
+#include "graph/apply/budget.h"
+#include "graph/apply/checks.h"
+#include "graph/apply/derived_rows.h"
+#include "graph/apply/elements.h"
+#include "graph/apply/vectors.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::graph {
+namespace {
+
+using storage::ElementKind;
+
+Result<> remove_row(ApplyContext& ctx, Cf family, ByteView key) {
+  return ctx.txn.remove(ctx.store[family], key);
+}
+
+Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uuid16& uuid) {
+  const Key request_ids = Key::of(ctx.shard, batch_kind, uuid);
+  return scan_prefix_bounded(
+      ctx.txn, ctx.store[Cf::kSDedup], request_ids, ctx.budget,
+      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kSDedup, key); });
+}
+
+Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
+  TRY(delete_edge_by_uuid(ctx, edge));
+  return delete_docid_row(ctx, edge);
+}
+
+// The turns stay, as there may be very many.
+Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
+  TRY(forget_enrichment(ctx, episode));
+  const Key key = keys::enrichment_key(ctx.shard, episode);
+  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], key));
+  if (!row) return {};
+  // One that does not decode must go, too.
+  if (const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row)) {
+    TRY(remove_row(ctx, Cf::kEnrichPending,
+                   keys::enrich_pending_key(ctx.shard, header->group_id, header->session_uuid,
+                                            header->seq, episode)));
+    const std::optional<Uuid16> session = Uuid16::from_bytes(header->session_uuid);
+    if (session) TRY(detach_session(ctx, header->group_id, *session));
+  }
+  return remove_row(ctx, Cf::kEnrichment, key);
+}
+
+// Takes an element out of the full-text index, with its part of the totals.
+Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
+  if (const auto node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, element))) {
+    TRY(maintain_element_postings(ctx, element, &*node, {}));
+  }
+  if (const auto edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, element))) {
+    TRY(maintain_element_postings(ctx, element, &*edge, {}));
+  }
+  return {};
+}
+
+Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
+  if (const auto listed = keys::parse_pack_record_key(key)) {
+    if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
+    TRY(wipe_pack_record(ctx, *listed));
+    return delete_docid_row(ctx, listed->element);
+  }
+  const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
+  if (key.view().starts_with(markers.view())) {
+    // The marker's id is also the request id of its batch.
+    const ByteView id = key.view().substr(markers.size());
+    TRY(remove_row(ctx, Cf::kSDedup, keys::dedup_key(ctx.shard, id)));
+  }
+  return remove_row(ctx, Cf::kPackIndex, key);
+}
+
+Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
+  const std::optional<Uuid16> uuid = keys::uuid_from_key(key);
+  const auto wipe_named = [&](Result<> (*wipe)(ApplyContext&, const Uuid16&)) -> Result<> {
+    return uuid ? wipe(ctx, *uuid) : fail(GraphError::invalid_batch("wiped key has no uuid"));
+  };
+  switch (family) {
+    case Cf::kGNode:
+      return wipe_named(wipe_node);
+    case Cf::kGEdge:
+      return wipe_named(wipe_edge);
+    case Cf::kEnrichment:
+      return wipe_named(wipe_checkpoint);
+    case Cf::kDreamJobs:
+      if (uuid) TRY(forget_dreaming(ctx, *uuid));
+      return remove_row(ctx, family, key);
+    case Cf::kPackIndex:
+      return wipe_pack_row(ctx, key);
+    case Cf::kVVec:
+      if (key.size() != keys::vec_key(0, 0, {}).size()) break;
+      return delete_one_vector(ctx, *keys::trailing_uuid(key), key.view()[keys::kShardSize]);
+    case Cf::kTStat:
+      if (key.size() != keys::stat_doclen_key(0, 0, {}).size()) break;
+      return wipe_postings(ctx, *keys::trailing_uuid(key));
+    case Cf::kDDocid:
+      if (const auto element = keys::docid_uuid_from_key(key)) {
+        return delete_docid_row(ctx, *element);
+      }
+      break;
+
+    // The other rows there follow from nodes and edges.
+    case Cf::kXRange:
+      if (key < keys::range_prefix(ctx.shard, keys::kDetachedSessionIndex)) break;
+      return remove_row(ctx, family, key);
+
+    // On these nothing hangs.
+    case Cf::kSDedup:
+    case Cf::kSessionBuffer:
+    case Cf::kChallenges:
+    case Cf::kStats:
+    case Cf::kCoherence:
+    case Cf::kPTrans:
+    case Cf::kContextManifest:
+    case Cf::kPTransM:
+    case Cf::kPCoact:
+    case Cf::kFusionW:
+    case Cf::kTrigSubs:
+    case Cf::kOrdTree:
+      return remove_row(ctx, family, key);
+
+    default:
+      break;
+  }
+  return fail(GraphError::invalid_batch("row cannot be wiped by itself"));
+}
+
+}  // namespace
+
+Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
+  if (effect.family >= storage::kFamilies.size()) {
+    return fail(GraphError::invalid_batch("wiped rows are of an unknown family"));
+  }
+  for (const Bytes& key : effect.keys) {
+    TRY(wipe_row(ctx, static_cast<Cf>(effect.family), Key::of(ctx.shard, key)));
+    TRY(ctx.budget.check_writes(ctx.txn));
+  }
+  return {};
+}
+
+Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
+  TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
+  return delete_docid_row(ctx, node);
+}
+
+Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed) {
+  const auto is_in_scope = [&](const auto& record) -> Result<bool> {
+    return TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
+  };
+  if (listed.kind == ElementKind::kEdge) {
+    const auto edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, listed.element));
+    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
+    if (!TRY(is_in_scope(*edge))) {
+      return fail(GraphError::invalid_batch("Pack edge is outside exact cleanup scope"));
+    }
+    return delete_edge_by_uuid(ctx, listed.element);
+  }
+  const auto node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed.element));
+  if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
+  if (!TRY(is_in_scope(*node))) {
+    return fail(GraphError::invalid_batch("Pack node is outside exact cleanup scope"));
+  }
+  return wipe_node(ctx, listed.element);
+}
+
+Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
+  TRY(forget_replies(ctx, "en", episode));    // stages
+  return forget_replies(ctx, "rp", episode);  // replays
+}
+
+Result<> forget_dreaming(ApplyContext& ctx, const Uuid16& job) {
+  return forget_replies(ctx, "dr", job);
+}
+
+Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
+  return ctx.txn.put(ctx.store[Cf::kXRange],
+                     keys::detached_session_key(ctx.shard, group_id, session), {});
+}
+
+}  // namespace kelbrant::graph

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "graph/error.h"
+#include "graph/own_names.h"
 #include "graph/types.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -68,8 +69,24 @@ void Janitor::run_once() {
 
 raft::Outcome<> Janitor::sweep() {
   if (!engine_->applier().is_leader()) return {};
+  TRY(raft::in_context("give own names their ids", add_own_names()));
   TRY(raft::in_context("remove old replies", sweep_rows<Replies>()));
   return raft::in_context("remove old challenges", sweep_rows<Challenges>());
+}
+
+exec::EngineResult<> Janitor::add_own_names() {
+  const auto missing = [&]() -> exec::Result<pb::EffectsBatch> {
+    rivize::Txn txn = engine_->store().begin();
+    pb::EffectsBatch batch = TRY(graph::own_names_batch(txn, engine_->store(), engine_->shard()));
+    batch.created_at_us = clock_.now_us();
+    return batch;
+  };
+  const pb::EffectsBatch batch = TRY(missing());
+  if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
+  // Others may have taken an id meanwhile.
+  TRY(engine_->commit_built_batch_background(
+      [&](const graph::Store&, uint32_t) { return missing(); }));
+  return {};
 }
 
 template <typename Rows>

@@ -1,6 +1,6 @@
 // Removes what a shard no longer needs: the replies to requests that nobody will repeat, and
 // challenges that nobody has answered. Every request leaves a reply, so without this a shard would
-// grow for ever.
+// grow for ever. It also sees to it that the shard knows the node's own names (graph/own_names.h).
 //
 // Every node has a janitor for each shard it hosts, and that of the shard's leader works. All
 // replicas lose the same rows, an hour after they expired: by then their clocks agree on it.
@@ -34,6 +34,7 @@ class Janitor {
   raft::Outcome<> sweep();
 
  private:
+  exec::EngineResult<> add_own_names();
   template <typename Rows>
   exec::EngineResult<> sweep_rows();
 

@@ -46,7 +46,7 @@ Result<> PatternProps::apply(const Row& row, ExecContext& context, Record& recor
 
 Result<NodeRef> NewNode::stage(const Uuid16& uuid, const Row& row, WriteRun& run) const {
   pb::NodeRecord node{.uuid = uuid.to_bytes()};
-  run.add_labels(node, labels_);
+  TRY(run.add_labels(node, labels_));
   TRY(props_.apply(row, run.context(), node));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));
   return run.stage_node(std::move(node));
@@ -54,8 +54,9 @@ Result<NodeRef> NewNode::stage(const Uuid16& uuid, const Row& row, WriteRun& run
 
 Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right,
                                const Row& row, WriteRun& run) const {
+  const uint32_t etype = TRY(run.etype_id(types_.front()));
   pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
-                      .etype = run.etype_id(types_.front()),
+                      .etype = etype,
                       .src = (points_left_ ? right : left).to_bytes(),
                       .dst = (points_left_ ? left : right).to_bytes()};
   TRY(props_.apply(row, run.context(), edge));

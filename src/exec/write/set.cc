@@ -145,10 +145,7 @@ class AssignProps final : public SetItem {
 Result<> add_labels(const Target& target, const std::vector<std::string_view>& labels,
                     ExecContext& context, WriteRun& run, Row& row) {
   struct Add {
-    Result<> operator()(pb::NodeRecord& node) const {
-      run.add_labels(node, labels);
-      return {};
-    }
+    Result<> operator()(pb::NodeRecord& node) const { return run.add_labels(node, labels); }
     Result<> operator()(pb::EdgeRecord&) const {
       return fail(ExecError::type("cannot set labels on a relationship"));
     }

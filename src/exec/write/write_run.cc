@@ -10,6 +10,8 @@
 #include "exec/eval/properties.h"
 #include "graph/adjacency.h"
 #include "graph/apply/checks.h"
+#include "graph/group_name.h"
+#include "graph/own_names.h"
 #include "graph/records.h"
 #include "wire/codec.h"
 
@@ -79,6 +81,7 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
     const auto tag = AclTag::from_bytes(before->acl_tag);
     if (tag && tag->kind == AclTag::Kind::kContent) return before->acl_tag;
   }
+  if (!graph::is_group_name(after.group_id)) return fail(ExecError::outside_scope());
   Bytes tag = AclTag::group_for(after.group_id).to_bytes();
   TRY(may_change(tag));
   return tag;
@@ -172,18 +175,35 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
   return {};
 }
 
-void WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) {
+Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) {
   for (const std::string_view name : labels) {
     const auto [id, is_new] = context_.schema.intern_label(name);
-    if (is_new) new_labels_.try_emplace(name, id);
+    if (is_new) {
+      TRY(count_new_name(id));
+      new_labels_.try_emplace(name, id);
+    }
     if (std::ranges::find(node.labels, id) == node.labels.end()) node.labels.push_back(id);
   }
+  return {};
 }
 
-uint32_t WriteRun::etype_id(std::string_view name) {
+Result<uint32_t> WriteRun::etype_id(std::string_view name) {
   const auto [id, is_new] = context_.schema.intern_etype(name);
-  if (is_new) new_etypes_.try_emplace(name, id);
+  if (is_new) {
+    TRY(count_new_name(id));
+    new_etypes_.try_emplace(name, id);
+  }
   return id;
+}
+
+Result<> WriteRun::count_new_name(uint32_t id) {
+  constexpr uint64_t kMost = 1000;
+  if (id > graph::kMaxCallerSchemaId)
+    return fail(graph::GraphError::invalid_batch(graph::kNoMoreNames));
+  if (++new_names_ <= kMost) return {};
+  return fail(graph::GraphError::invalid_batch(fmt::format(
+      "a script may add {} labels and relationship types: put what differs into properties",
+      kMost)));
 }
 
 // --- Batches ---

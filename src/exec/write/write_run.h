@@ -48,9 +48,10 @@ class WriteRun {
 
   Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
 
-  // Names that the shard does not know yet are given an id.
-  void add_labels(pb::NodeRecord& node, cypher::ast::Names labels);
-  uint32_t etype_id(std::string_view name);
+  // Names that the shard does not know yet are given an id. A script that adds very many is told
+  // so: it means them for values.
+  Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels);
+  Result<uint32_t> etype_id(std::string_view name);
 
   // --- Batches ---
 
@@ -80,6 +81,7 @@ class WriteRun {
   Result<Bytes> tag_after(const Record* before, const Record& after) const;
   template <typename Ref>
   Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
+  Result<> count_new_name(uint32_t id);
   Result<> commit(Overlay staged, Bytes request_id);
 
   const WriteTarget target_;
@@ -91,6 +93,7 @@ class WriteRun {
   // Assigned since the last batch, which brings them along.
   graph::SchemaRegistry::Assignments new_labels_;
   graph::SchemaRegistry::Assignments new_etypes_;
+  uint64_t new_names_ = 0;  // of the whole script
 
   uint64_t chunks_ = 0;
   uint32_t batches_applied_ = 0;

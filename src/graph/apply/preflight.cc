@@ -5,6 +5,7 @@
 #include "graph/apply/authorize.h"
 #include "graph/apply/packs/batches.h"
 #include "graph/apply/packs/receipts.h"
+#include "graph/own_names.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -25,6 +26,7 @@ Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::Ef
                                 IncidenceMemory& verified) {
   TRY(check_boundary(shard, batch, pb::WriteOrigin::kNormal));
   rivize::Txn txn = store.begin();
+  TRY(check_new_names(txn, store, shard, batch));
   const Tokenizer tokenizer{};
   SchemaRegistry schema = SchemaRegistry::seeded();
   ApplyContext ctx{.txn = txn,

@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "graph/acl.h"
+#include "service/foreign_names.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::service {
@@ -55,6 +56,7 @@ edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
                                                         std::string_view method,
                                                         std::string_view group_id, Access access) {
   TRY(check_group(call, method, group_id));
+  if (access == Access::kWrite) TRY(require_group_name(method, group_id));
   return coordinator.route(group_id, access);
 }
 

@@ -42,6 +42,12 @@ storage::Uuid16 content_node_uuid(ByteView content_id) {
   return storage::Uuid16::from_digest(blake3_derive_key("kelbrant:document:v1", content_id));
 }
 
+storage::Uuid16 private_content_node_uuid(ByteView content_id, std::string_view group_id) {
+  INVARIANT(content_id.size() == kContentIdSize, "a content id has 32 bytes");
+  return storage::Uuid16::from_digest(
+      blake3_derive_key("kelbrant:private-document:v1", Bytes(content_id) += group_id));
+}
+
 uint64_t content_acl_id(ByteView content_id) {
   INVARIANT(content_id.size() == kContentIdSize, "a content id has 32 bytes");
   return load_be<uint64_t>(content_id.data());

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "authz/encoding/canonical_form.h"
 #include "authz/keys/kdoc_sealer.h"
@@ -25,8 +26,12 @@ struct DerivedContent {
 };
 DerivedContent derive(MediaClass media_class, ByteView raw);
 
-// Of the node that stands for the document.
+// Of the node that stands for a document that groups share.
 storage::Uuid16 content_node_uuid(ByteView content_id);
+
+// Of the node that stands for a group's own document. No other group can have a node there, so none
+// learns who else has stored the same.
+storage::Uuid16 private_content_node_uuid(ByteView content_id, std::string_view group_id);
 
 // The number in the document's access tag.
 uint64_t content_acl_id(ByteView content_id);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "graph/identity.h"
+#include "graph/own_names.h"
 #include "graph/records.h"
 #include "wire/codec.h"
 
@@ -35,12 +36,24 @@ GraphChanges::GraphChanges(const graph::Store& store, uint32_t shard, std::strin
       txn_(store.begin()) {}
 
 graph::Result<std::optional<pb::NodeRecord>> GraphChanges::node(const Uuid16& uuid) {
+  auto record = TRY(any_node(uuid));
+  if (record && !owns(*record)) record.reset();
+  return record;
+}
+
+graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::edge(const Uuid16& uuid) {
+  auto record = TRY(any_edge(uuid));
+  if (record && !owns(*record)) record.reset();
+  return record;
+}
+
+graph::Result<std::optional<pb::NodeRecord>> GraphChanges::any_node(const Uuid16& uuid) {
   const auto changed = nodes_.find(uuid);
   if (changed != nodes_.end()) return changed->second;
   return graph::get_node(txn_, store_, shard_, uuid);
 }
 
-graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::edge(const Uuid16& uuid) {
+graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::any_edge(const Uuid16& uuid) {
   const auto changed = edges_.find(uuid);
   if (changed != edges_.end()) return changed->second;
   return graph::get_edge(txn_, store_, shard_, uuid);
@@ -67,9 +80,18 @@ pb::EdgeRecord GraphChanges::new_edge(const Uuid16& uuid, uint32_t etype, const 
           .attributes = derived_attributes()};
 }
 
+graph::Result<> GraphChanges::make_room(const Uuid16& uuid, const graph::Owner& owner) {
+  if (taken_over_.contains(uuid)) return {};
+  auto removals = TRY(graph::take_over(txn_, store_, shard_, uuid, owner));
+  if (!removals.empty()) taken_over_.insert(uuid);
+  std::ranges::move(removals, std::back_inserter(result_.effects));
+  return {};
+}
+
 graph::Result<> GraphChanges::put(pb::NodeRecord node) {
   const Uuid16 uuid = Uuid16::load(node.uuid.data());
-  if (TRY(this->node(uuid)) == node) return {};
+  if (TRY(any_node(uuid)) == node) return {};
+  TRY(make_room(uuid, graph::Owner::of(node)));
   size_ += wire::encoded_size(node);
   nodes_.insert_or_assign(uuid, std::move(node));
   return {};
@@ -77,7 +99,8 @@ graph::Result<> GraphChanges::put(pb::NodeRecord node) {
 
 graph::Result<> GraphChanges::put(pb::EdgeRecord edge) {
   const Uuid16 uuid = Uuid16::load(edge.edge_uuid.data());
-  if (TRY(this->edge(uuid)) == edge) return {};
+  if (TRY(any_edge(uuid)) == edge) return {};
+  TRY(make_room(uuid, graph::Owner::of(edge)));
   size_ += wire::encoded_size(edge);
   edges_.insert_or_assign(uuid, std::move(edge));
   return {};
@@ -92,7 +115,8 @@ graph::Result<> GraphChanges::put_link(std::string_view tag, uint32_t etype, con
 
 graph::Result<> GraphChanges::put_vector(uint8_t kind, const Uuid16& element,
                                          std::span<const float> vector) {
-  if (vector.empty() ||
+  if (vector.empty()) return {};
+  if (!taken_over_.contains(element) &&
       std::ranges::equal(TRY(stored_vector(txn_, store_, shard_, kind, element)), vector)) {
     return {};
   }
@@ -112,6 +136,8 @@ graph::Result<> GraphChanges::load_schema() {
 }
 
 graph::Result<uint32_t> GraphChanges::label(std::string_view name) {
+  INVARIANT(std::ranges::find(graph::kOwnLabels, name) != graph::kOwnLabels.end(),
+            "the label has its id from the beginning");
   TRY(load_schema());
   const auto interned = schema_->intern_label(name);
   if (interned.newly_assigned) result_.interned.insert_or_assign(name, interned.id);
@@ -119,6 +145,8 @@ graph::Result<uint32_t> GraphChanges::label(std::string_view name) {
 }
 
 graph::Result<uint32_t> GraphChanges::etype(std::string_view name) {
+  INVARIANT(std::ranges::find(graph::kOwnEtypes, name) != graph::kOwnEtypes.end(),
+            "the edge type has its id from the beginning");
   TRY(load_schema());
   const auto interned = schema_->intern_etype(name);
   if (interned.newly_assigned) result_.interned_etypes.insert_or_assign(name, interned.id);

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,6 +15,7 @@
 
 #include "enrich/stages/effects.h"
 #include "graph/schema.h"
+#include "graph/takeover.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/records.h"
@@ -38,21 +40,27 @@ class GraphChanges {
   int64_t now_us() const { return now_us_; }
   rivize::Txn& txn() { return txn_; }
 
-  // Nothing if there is no such record.
+  // Nothing if the group has no such record.
   graph::Result<std::optional<pb::NodeRecord>> node(const Uuid16& uuid);
   graph::Result<std::optional<pb::EdgeRecord>> edge(const Uuid16& uuid);
+
+  // Whosever it is. Only for what the group has been allowed to see, never for an id that was
+  // derived: others can compute those too.
+  graph::Result<std::optional<pb::NodeRecord>> any_node(const Uuid16& uuid);
+  graph::Result<std::optional<pb::EdgeRecord>> any_edge(const Uuid16& uuid);
 
   // Whether a stored record is one of this group's.
   template <typename Record>
   bool owns(const Record& record) const {
-    return record.group_id == group_id_ && record.acl_tag == acl_tag_;
+    return graph::Owner{group_id_, acl_tag_}.owns(record);
   }
 
   pb::NodeRecord new_node(const Uuid16& uuid, uint32_t label) const;
   pb::EdgeRecord new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
                           const Uuid16& target) const;
 
-  // Both replace the whole record.
+  // Both replace the whole record. What another owner has at its id goes, with all that hangs on
+  // it.
   graph::Result<> put(pb::NodeRecord node);
   graph::Result<> put(pb::EdgeRecord edge);
 
@@ -65,15 +73,16 @@ class GraphChanges {
   // The bytes of all records that were put.
   size_t size() const { return size_; }
 
-  // By names; new ones are interned.
+  // Of one of the node's own names (graph/own_names.h).
   graph::Result<uint32_t> label(std::string_view name);
   graph::Result<uint32_t> etype(std::string_view name);
 
-  // The nodes first: an edge without them would be dropped.
+  // The nodes before the edges: an edge without them would be dropped.
   StageEffects take(Bytes output) &&;
 
  private:
   graph::Result<> load_schema();
+  graph::Result<> make_room(const Uuid16& uuid, const graph::Owner& owner);
 
   const graph::Store& store_;
   const uint32_t shard_;
@@ -85,6 +94,7 @@ class GraphChanges {
   std::optional<graph::SchemaRegistry> schema_;
   std::map<Uuid16, pb::NodeRecord> nodes_;
   std::map<Uuid16, pb::EdgeRecord> edges_;
+  std::set<Uuid16> taken_over_;
   size_t size_ = 0;
   std::vector<pb::Effect> others_;
   StageEffects result_;

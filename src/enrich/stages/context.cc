@@ -83,7 +83,7 @@ Result<> write_episode(GraphChanges& changes, const Episode& episode,
   if (!is_first_run || context.associated.empty()) return {};
   const uint32_t etype = TRY(changes.etype("ASSOCIATED_WITH"));
   for (const Uuid16& other : context.associated) {
-    if (!TRY(changes.node(other))) continue;
+    if (!TRY(changes.any_node(other))) continue;
     TRY(changes.put_link("kelbrant.enrich.associated.v1", etype, uuid, other));
   }
   return {};

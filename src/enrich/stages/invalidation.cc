@@ -260,7 +260,7 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
   std::set<std::string> disputed;
   std::vector<pb::EdgeRecord> edges;
   for (const Uuid16& uuid : conflict.disputed_facts) {
-    auto edge = TRY(changes.edge(uuid));
+    auto edge = TRY(changes.any_edge(uuid));
     if (edge && disputed.insert(storage::uuid_text(uuid)).second) {
       edges.push_back(*std::move(edge));
     }
@@ -302,7 +302,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
 
   for (const Contradiction& found : plan.invalidations) {
     auto fact = TRY(changes.edge(found.new_fact));
-    auto other = TRY(changes.edge(found.candidate));
+    auto other = TRY(changes.any_edge(found.candidate));
     if (!fact || !other) continue;
     const pb::EdgeRecord* decided = winner_of(*fact, *other);
     if (!decided) continue;
@@ -316,7 +316,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
   }
   for (const Consequence& consequence : plan.consequences) {
     const auto cause = ended.find(consequence.ended);
-    auto fact = TRY(changes.edge(consequence.fact));
+    auto fact = TRY(changes.any_edge(consequence.fact));
     if (cause == ended.end() || !fact || stated_at_us(*fact) > cause->second.winner_stated_us) {
       continue;
     }

@@ -228,12 +228,13 @@ class EntityWriter {
  private:
   // With what this batch changes.
   Result<std::optional<CurrentEntity>> current(const Uuid16& uuid) {
-    if (const auto changed = TRY(changes_.node(uuid)); changed && !graph::is_superseded(*changed)) {
+    if (const auto changed = TRY(changes_.any_node(uuid));
+        changed && !graph::is_superseded(*changed)) {
       return CurrentEntity{uuid, *changed};
     }
     auto entity = TRY(current_entity(changes_.txn(), changes_.store(), changes_.shard(), uuid));
     if (entity) {
-      if (auto changed = TRY(changes_.node(entity->uuid))) entity->record = *std::move(changed);
+      if (auto changed = TRY(changes_.any_node(entity->uuid))) entity->record = *std::move(changed);
     }
     return entity;
   }
@@ -253,7 +254,7 @@ class EntityWriter {
     const Uuid16 uuid = derived_uuid(episode_, "entity:" + normalized);
     // It is there if this stage has run before and the claim was lost.
     auto entity = TRY(current(uuid));
-    if (!entity) {
+    if (!entity || !changes_.owns(entity->record)) {
       entity = CurrentEntity{uuid, changes_.new_node(uuid, graph::labels::kEntity)};
       entity->record.name = item.entity.name;
     }

@@ -18,6 +18,7 @@
 #include "graph/queues/sessions.h"
 #include "raft/config.h"
 #include "service/call_report.h"
+#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -114,6 +115,7 @@ class Documents {
       if (pb::DocumentHeader* const opening = frame->chunk.header()) {
         TRY(require(!header, "AddDocument: more than one header frame"));
         TRY(check_group(call, "AddDocument", opening->group_id));
+        TRY(require_group_name("AddDocument", opening->group_id));
         header = std::move(*opening);
       } else if (const Bytes* const data = frame->chunk.data()) {
         TRY(require(header.has_value(),
@@ -144,31 +146,36 @@ class Documents {
 
   // Nothing if the document is stored already.
   static BuildResult<> build(GroupWrite& write, Document document) {
-    const auto& [canonical, content_id, k_doc] = document.content;
-    const graph::Uuid16 node = authz::content_node_uuid(content_id);
+    const Bytes& content_id = document.content.content_id;
     const std::string key = to_hex(content_id);
-    const std::string& group_id = document.header.group_id;
-    const AclTag tag = document.is_shared ? AclTag{AclTag::Kind::kContent, document.acl_id}
-                                          : AclTag::group_for(group_id);
-    // Whoever has the bytes can give a node of their own group this uuid. That must not keep a
-    // shared document from everybody else.
-    const auto stored = TRY(write.find_node(node));
-    if (stored && (!document.is_shared || stored->acl_tag == tag.to_bytes())) return {};
-
-    const auto label = TRY(write.label("Document"));
-    write.add(pb::Effect::put_node(
-        {.uuid = node.to_bytes(),
-         .labels = {label},
-         .name = document.did,
-         .group_id = document.is_shared ? "" : group_id,
-         .acl_tag = tag.to_bytes(),
-         .created_at_us = write.now_us,
-         .attributes = {
-             {"content_id", pb::PValue::string_value(key)},
-             {"k_doc_sealed", pb::PValue::string_value(to_hex(document.sealed_key))},
-             {"media_type", pb::PValue::string_value(document.header.media_type)},
-             {"byte_len", pb::PValue::int_value(static_cast<int64_t>(document.raw_size))},
-             {"content_did", pb::PValue::string_value(document.did)}}}));
+    pb::NodeRecord node{
+        .name = document.did,
+        .attributes = {{"content_id", pb::PValue::string_value(key)},
+                       {"k_doc_sealed", pb::PValue::string_value(to_hex(document.sealed_key))},
+                       {"content_did", pb::PValue::string_value(document.did)}}};
+    graph::Uuid16 uuid = authz::content_node_uuid(content_id);
+    size_t size = document.content.canonical.size();
+    if (document.is_shared) {
+      // Whoever holds the document may read this, and must not learn who else has it, and since
+      // when.
+      node.acl_tag = AclTag{AclTag::Kind::kContent, document.acl_id}.to_bytes();
+    } else {
+      node.group_id = document.header.group_id;
+      node.acl_tag = AclTag::group_for(node.group_id).to_bytes();
+      node.created_at_us = write.now_us;
+      node.attributes.insert_or_assign("media_type",
+                                       pb::PValue::string_value(document.header.media_type));
+      size = document.raw_size;
+      // The group may have stored it when all documents were found by their content alone.
+      const auto earlier = TRY(write.find_node(uuid));
+      if (earlier && graph::Owner::of(node).owns(*earlier)) return {};
+      uuid = authz::private_content_node_uuid(content_id, node.group_id);
+    }
+    if (TRY(claim_node(write, uuid, graph::Owner::of(node)))) return {};
+    node.uuid = uuid.to_bytes();
+    node.labels = {TRY(write.label("Document"))};
+    node.attributes.insert_or_assign("byte_len", pb::PValue::int_value(static_cast<int64_t>(size)));
+    write.add(pb::Effect::put_node(std::move(node)));
     if (!document.is_shared) return {};
 
     // In the same batch, or a crash could leave a document that is never enriched.

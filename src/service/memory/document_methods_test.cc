@@ -19,17 +19,22 @@ using authz::MediaClass;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// What was stored of a document, if it was.
+// What was stored of a document, if it was: of a group's own one, or else of the one for all.
 struct Stored {
-  Stored(const exec::Engine& engine, const pb::AddDocumentResponse& reply) {
+  Stored(const exec::Engine& engine, const pb::AddDocumentResponse& reply,
+         std::string_view group = "") {
     rivize::Txn txn = engine.store().begin();
-    node = must(graph::get_node(txn, engine.store(), engine.shard(),
-                                authz::content_node_uuid(reply.content_id)));
+    node = must(graph::get_node(txn, engine.store(), engine.shard(), uuid(reply, group)));
     const auto session = graph::session_uuid_from_id(
         reply.content_did, graph::content_session_id(to_hex(reply.content_id)));
     for (auto& [seq, turn] : must(graph::scan_session(engine.store(), engine.shard(), session))) {
       episodes.push_back(std::move(turn.content));
     }
+  }
+
+  static graph::Uuid16 uuid(const pb::AddDocumentResponse& reply, std::string_view group) {
+    return group.empty() ? authz::content_node_uuid(reply.content_id)
+                         : authz::private_content_node_uuid(reply.content_id, group);
   }
 
   std::string attribute(const std::string& name) const {
@@ -42,7 +47,9 @@ struct Stored {
 
 class DocumentMethods : public testing::Test {
  protected:
-  Stored stored(const pb::AddDocumentResponse& reply) const { return {node.engine(), reply}; }
+  Stored stored(const pb::AddDocumentResponse& reply, std::string_view group = "") const {
+    return {node.engine(), reply, group};
+  }
 
   const ScopedEnv limit{"KELBRANT_RAFT_MAX_MSG_MB", "1"};
   const TempDir dir;
@@ -91,19 +98,38 @@ TEST_F(DocumentMethods, NobodyCanKeepASharedOneFromOthers) {
 TEST_F(DocumentMethods, WhatCanBeGuessedStaysWithItsGroup) {
   const auto first = must(upload(node.channel(), "alpha", "yes"));
   EXPECT_EQ(must(upload(node.channel(), "beta", "yes")), first);
-  const Stored document = stored(first);
-  EXPECT_EQ(document.node->group_id, "alpha");
-  EXPECT_EQ(document.node->acl_tag, storage::AclTag::group_for("alpha").to_bytes());
-  EXPECT_THAT(document.episodes, IsEmpty());
+  for (const std::string group : {"alpha", "beta"}) {
+    const Stored document = stored(first, group);
+    EXPECT_EQ(document.node->group_id, group);
+    EXPECT_EQ(document.node->acl_tag, storage::AclTag::group_for(group).to_bytes());
+    EXPECT_THAT(document.episodes, IsEmpty());
+  }
+  EXPECT_EQ(stored(first).node, std::nullopt);
+}
+
+TEST_F(DocumentMethods, AGroupKeepsTheOneThatItHasUnderAnEarlierId) {
+  const auto document = must(upload(node.channel(), "alpha", "yes"));
+  const graph::Uuid16 earlier = Stored::uuid(document, ""), later = Stored::uuid(document, "alpha");
+  pb::NodeRecord record = *stored(document, "alpha").node;
+  record.uuid = earlier.to_bytes();
+  must(node.engine().commit_prebuilt_background(
+      {.shard_id = node.engine().shard(),
+       .effects = {pb::Effect::delete_node({.uuid = later.to_bytes()}),
+                   pb::Effect::put_node(std::move(record))}}));
+  must(upload(node.channel(), "alpha", "yes"));
+  EXPECT_EQ(stored(document, "alpha").node, std::nullopt);
+  EXPECT_EQ(must(upload(node.channel(), "beta", "yes")), document);
+  EXPECT_EQ(stored(document, "beta").node->group_id, "beta");
 }
 
 TEST_F(DocumentMethods, TurnsAreLinkedToWhereTheyComeFrom) {
-  const auto told = [&](std::string group, const pb::AddDocumentResponse& document) {
+  const auto told = [&](const std::string& group, const pb::AddDocumentResponse& document) {
     must(node.call(pb::MemoryService::kAddEpisode,
-                   {.group_id = std::move(group), .content_ref = document.content_id}));
+                   {.group_id = group, .content_ref = document.content_id}));
+    const std::string_view owner = stored(document).node ? "" : std::string_view(group);
     rivize::Txn txn = node.engine().store().begin();
     const auto links = must(graph::expand_in(txn, node.engine().store(), node.engine().shard(),
-                                             authz::content_node_uuid(document.content_id)));
+                                             Stored::uuid(document, owner)));
     return must(
                graph::get_edge(txn, node.engine().store(), node.engine().shard(), links.at(0).edge))
         ->acl_tag;

@@ -19,6 +19,7 @@
 #include "exec/commit_queue.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
+#include "graph/takeover.h"
 #include "service/call_report.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -47,18 +48,44 @@ class EpisodeRound {
     return entry->second++;
   }
 
-  // The document as a turn links to it; nothing if it should lie in this shard and does not. A
-  // private one lies with its group and not where its content would; its links are for that group.
+  // The document as a turn links to it; nothing if it should lie in this shard and does not. The
+  // group's own one lies with the group, not where its content would, and so do its links.
   graph::Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
+                                                          ByteView content_id,
                                                           std::string_view group_id) {
-    const auto row =
-        TRY(txn_.find(store_[graph::Cf::kGNode], graph::keys::node_key(shard_, document.node)));
-    if (!row) return document.shard == shard_ ? std::nullopt : std::optional(document);
-    document.shard = shard_;
-    const auto stored = TRY(wire::decode<pb::NodeTagProjection>(*row));
     const auto group = graph::AclTag::group_for(group_id);
-    if (stored.acl_tag == group.to_bytes()) document.tag = group;
+    const Bytes group_tag = group.to_bytes();
+    // Under the second id, before ids of private documents covered their group.
+    for (const Uuid16& own :
+         {authz::private_content_node_uuid(content_id, group_id), document.node}) {
+      if (TRY(has_node(own, {group_id, group_tag}))) {
+        return graph::ContentTarget{own, group, shard_, document.routing_epoch};
+      }
+    }
+    if (TRY(has_node(document.node, {"", document.tag.to_bytes()}))) {
+      document.shard = shard_;
+    } else if (document.shard == shard_) {
+      return std::nullopt;
+    }
     return document;
+  }
+
+  // The node of the turn and its link to the document. Their ids can be computed by others.
+  graph::Result<> add_link(const Uuid16& episode, const std::string& group_id,
+                           const graph::ContentTarget& document, uint32_t derived_from,
+                           pb::EffectsBatch& batch) {
+    for (pb::Effect& effect : graph::build_content_link(episode, group_id, document, derived_from,
+                                                        batch.created_at_us)) {
+      const pb::EdgeRecord* const link = effect.op.put_edge();
+      const auto removals =
+          link ? TRY(graph::take_over(txn_, store_, shard_, Uuid16::load(link->edge_uuid.data()),
+                                      graph::Owner::of(*link)))
+               : TRY(graph::take_over(txn_, store_, shard_, episode,
+                                      graph::Owner::of(*effect.op.put_node())));
+      batch.effects.insert(batch.effects.end(), removals.begin(), removals.end());
+      batch.effects.push_back(std::move(effect));
+    }
+    return {};
   }
 
   graph::Result<graph::SchemaRegistry::Interned> derived_from(exec::Engine& engine) {
@@ -69,6 +96,11 @@ class EpisodeRound {
   static constexpr std::string_view kDerivedFrom = "DERIVED_FROM";
 
  private:
+  graph::Result<bool> has_node(const Uuid16& uuid, const graph::Owner& owner) {
+    const auto row = TRY(txn_.find(store_[graph::Cf::kGNode], graph::keys::node_key(shard_, uuid)));
+    return row && owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)));
+  }
+
   const graph::Store& store_;
   const uint32_t shard_;
   rivize::Txn txn_;
@@ -137,14 +169,13 @@ class Episodes {
           batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
           batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
           std::optional<graph::ContentTarget> source;
-          if (document) source = TRY(round.find(*document, request.group_id));
+          if (document) {
+            source = TRY(round.find(*document, request.content_ref, request.group_id));
+          }
           if (source) {
             const auto [etype, is_new] = TRY(round.derived_from(*engine));
             if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
-            for (pb::Effect& effect : graph::build_content_link(turn.episode_uuid, request.group_id,
-                                                                *source, etype, now_us)) {
-              batch.effects.push_back(std::move(effect));
-            }
+            TRY(round.add_link(turn.episode_uuid, request.group_id, *source, etype, batch));
           }
           episode = turn.episode_uuid;
           return batch;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/hash/blake3.h"
+#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -72,9 +73,7 @@ class Goals {
 
     return goal_info_from_node(
         TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
-          // Somebody may have given a node of another group this uuid.
-          const auto stored = TRY(write.find_node(uuid));
-          if (stored) TRY(check_group(call, "UpsertGoal", stored->group_id));
+          TRY(claim_node(write, uuid, graph::Owner::of(node)));
           node.labels = {TRY(write.label("Goal"))};
           node.created_at_us = write.now_us;
           write.add(pb::Effect::put_node(node));

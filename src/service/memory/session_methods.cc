@@ -12,6 +12,7 @@
 #include "dream/working_memory.h"
 #include "graph/attributes.h"
 #include "graph/episode.h"
+#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/memory/working_memory_items.h"
 #include "service/methods.h"
@@ -77,9 +78,9 @@ class Sessions {
         TRY(route_group(call, *coordinator_, "CreateSession", request.group_id, Access::kWrite));
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    const Bytes acl_tag = AclTag::group_for(request.group_id).to_bytes();
     const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
-      if (auto stored = TRY(write.find_node(session))) {
-        TRY(check_group(call, "CreateSession", stored->group_id));
+      if (auto stored = TRY(claim_node(write, session, {request.group_id, acl_tag}))) {
         return std::move(*stored);
       }
       const auto label = TRY(write.label("Session"));
@@ -87,7 +88,7 @@ class Sessions {
           .uuid = session.to_bytes(),
           .labels = {label},
           .group_id = request.group_id,
-          .acl_tag = AclTag::group_for(request.group_id).to_bytes(),
+          .acl_tag = acl_tag,
           .created_at_us = write.now_us,
           .attributes = {{std::string(kState), pb::PValue::string_value("open")},
                          {std::string(kClosedAt), pb::PValue::int_value(0)},
@@ -109,7 +110,7 @@ class Sessions {
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
       auto stored = TRY(write.find_node(session));
-      if (!stored || !covers_group(call, stored->group_id)) {
+      if (!stored || stored->group_id != request.group_id) {
         return fail(edge::not_found("CloseSession: no session " + request.session_id));
       }
       stored->attributes[kState] = pb::PValue::string_value("closed");

@@ -13,6 +13,7 @@
 #include <fmt/core.h>
 
 #include "graph/tree.h"
+#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "storage/uuid.h"
@@ -47,9 +48,11 @@ uint32_t next_ordinal(uint32_t largest) {
 // Adds nodes of one label and group to trees, inside the write gate.
 class TreeBuilder {
  public:
-  static graph::Result<TreeBuilder> begin(const edge::Call& call, GroupWrite& write,
-                                          std::string_view group_id, std::string_view label) {
-    const uint32_t label_id = TRY(write.label(label));
+  graph::Owner owner() const { return {group_id_, acl_tag_}; }
+
+  static BuildResult<TreeBuilder> begin(const edge::Call& call, GroupWrite& write,
+                                        std::string_view group_id, std::string_view label) {
+    const uint32_t label_id = TRY(callers_label(write, label));
     return TreeBuilder(call, write, group_id, label_id, TRY(write.etype("IS_PART_OF")));
   }
 
@@ -158,14 +161,15 @@ class Trees {
         given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
     TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
       TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
-      const auto stored = TRY(write.find_node(root));
+      const auto stored =
+          TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
       if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
-      if (!stored) {
+      if (!stored && given) {
         // A relationship of the same uuid would have the same vectors.
         const auto edge = TRY(graph::get_edge(write.txn, write.store, write.shard, root));
         if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
-        tree.add_node(root, std::move(request.root_name));
       }
+      if (!stored) tree.add_node(root, std::move(request.root_name));
       const uint64_t depth = stored ? TRY(tree.depth_of(root)) : 1;
       return tree.add_children(root, depth, false, request.children);
     }));

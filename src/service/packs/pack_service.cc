@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "authz/proofs/verified_invocation.h"
+#include "graph/group_name.h"
 
 namespace kelbrant::service {
 namespace {
@@ -68,7 +69,9 @@ edge::Result<> require_pack_authority(const edge::Call& call, ByteView pack_cid)
 
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
                                        std::string_view group_id) {
-  if (group_id.empty()) return pack::refuse(pack::PackFault::Code::kMalformed);
+  if (group_id.empty() || !graph::is_group_name(group_id)) {
+    return pack::refuse(pack::PackFault::Code::kMalformed);
+  }
   if (!caller.covers_group(group_id)) {
     return fail(edge::permission_denied("destination group is outside caller visibility"));
   }

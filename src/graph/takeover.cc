@@ -1,0 +1,23 @@
+#include "graph/takeover.h"
+
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
+
+namespace kelbrant::graph {
+
+Result<std::vector<pb::Effect>> take_over(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                          const Uuid16& uuid, const Owner& owner) {
+  std::vector<pb::Effect> effects;
+  const auto node = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, uuid)));
+  if (node && !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*node)))) {
+    effects.push_back(pb::Effect::delete_node({.uuid = uuid.to_bytes(), .detach = true}));
+  }
+  // A relationship of the same id has the same vectors.
+  const auto edge = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, uuid)));
+  if (edge && !owner.owns(TRY(wire::decode<pb::EdgeAccessProjection>(*edge)))) {
+    effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
+  }
+  return effects;
+}
+
+}  // namespace kelbrant::graph

@@ -1,5 +1,6 @@
 #include "authz/method_commands.h"
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <span>
@@ -160,6 +161,28 @@ const RequiredCommand* command_for_method(std::string_view path) {
   return path.starts_with(kAdminMethods) && path.size() > kAdminMethods.size()
              ? &kAnyOtherAdminMethod
              : nullptr;
+}
+
+bool concerns_cluster(const Command& command) {
+  static const Command kClusterWide[] = {Command::of("/admin"), Command::of("/inference")};
+  return std::ranges::any_of(kClusterWide,
+                             [&](const Command& wide) { return command.starts_with(wide); });
+}
+
+edge::Result<> check_reach(const RequiredCommand& required, const KelbrantDid& subject,
+                           const PinnedPacks& packs) {
+  static const Command kAboutPacks = Command::of("/memory/pack");
+  const KelbrantDid cluster = KelbrantDid::of_group(uint64_t{0});
+  if (concerns_cluster(required.command) && subject != cluster) {
+    return fail(edge::permission_denied(
+        fmt::format("{} concerns the whole cluster, so its subject must be {}",
+                    required.command.text(), cluster.to_text())));
+  }
+  if (!packs.empty() && !required.command.starts_with(kAboutPacks)) {
+    return fail(edge::permission_denied(
+        "a capability that is pinned to packs is good only for the methods about packs"));
+  }
+  return {};
 }
 
 edge::Status not_authorized(const Command& invoked, std::string_view required) {

@@ -135,11 +135,13 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
           fmt::format("delegation {} is revoked", invocation.proofs[i].to_text())));
     }
   }
+  PinnedPacks packs = pinned_packs(invocation, proofs);
+  TRY(check_reach(*required, invocation.subject, packs));
   for (const ProofPointer& proof : verified) cache_->add(proof);
 
   call.attach(
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write()));
-  call.attach(VerifiedInvocation{invocation.command, pinned_packs(invocation, proofs)});
+  call.attach(VerifiedInvocation{invocation.command, std::move(packs)});
   return {};
 }
 

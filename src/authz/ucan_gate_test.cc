@@ -157,7 +157,8 @@ TEST_F(UcanGateTest, GuardsEveryMethodOfTheSchemaButThoseOfFourServices) {
 }
 
 TEST_F(UcanGateTest, ACommandCoversWhatLiesBelowIt) {
-  const Bytes all = put(Grant{.from = kCustodian, .to = kAgent, .command = "/"}.sign());
+  const Bytes all =
+      put(Grant{.from = kCustodian, .to = kAgent, .subject = {}, .command = "/"}.sign());
   const struct {
     std::string command;
     std::string_view method;
@@ -177,13 +178,45 @@ TEST_F(UcanGateTest, ACommandCoversWhatLiesBelowIt) {
                {"/admin", "AdminService/WipeData", true},
                {"/admin", "AdminService/Revoke", false}};
   for (const auto& [command, name, passes] : cases) {
-    const std::string outcome =
-        ask(Asking{.by = kAgent, .command = command, .proofs = {all}}.sign(), name);
+    const std::string outcome = ask(Asking{.by = kAgent,
+                                           .command = command,
+                                           .proofs = {all},
+                                           .subject = KelbrantDid::of_group(uint64_t{0})}
+                                        .sign(),
+                                    name);
     if (passes) {
       EXPECT_EQ(outcome, kNoError) << command << ' ' << name;
     } else {
       EXPECT_THAT(outcome, HasSubstr("does not authorize this RPC")) << command << ' ' << name;
     }
+  }
+}
+
+TEST_F(UcanGateTest, NoRightReachesFurtherThanItsSubject) {
+  const Cid pack{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'a')};
+  const Cbor::Map pinned_to = Cbor::Map({{"pack_cid", Cbor::ByteString{pack.to_bytes()}}});
+  const Bytes group = put(Grant{.from = kCustodian, .to = kAgent, .command = "/"}.sign());
+  const Bytes pinned =
+      put(Grant{.from = kCustodian, .to = kAgent, .command = "/", .policy = {pack_cid_eq(pack)}}
+              .sign());
+  const struct {
+    Bytes proof;
+    std::string command;
+    std::string_view method;
+    std::string_view problem;
+  } cases[] = {
+      {group, "/memory/search", "QueryService/Search", kNoError},
+      {group, "/admin", "AdminService/WipeData", "/admin concerns the whole cluster"},
+      {group, "/admin/logs", "LogService/GetLogs", "/admin concerns the whole cluster"},
+      {group, "/inference/generate", "QueryService/Generate", "concerns the whole cluster"},
+      {pinned, "/memory/pack/read", "PackService/GetPack", kNoError},
+      {pinned, "/memory/search", "QueryService/Search", "is good only for the methods about packs"},
+      {pinned, "/memory", "QueryService/ExecuteCypher", "is good only for the methods about packs"},
+  };
+  for (const auto& [proof, command, name, problem] : cases) {
+    const Asking asking{
+        .by = kAgent, .command = command, .proofs = {proof}, .arguments = pinned_to};
+    EXPECT_THAT(ask(asking.sign(), name), HasSubstr(problem)) << name;
   }
 }
 

@@ -79,9 +79,9 @@ constexpr OptionSpec kDelegateOptions[] = {
      kRequired},
     {"--command <path>", "/admin", "The command to grant."},
     {"--group <name>", "",
-     "Workspace group to root the chain at, by NAME (derives the subject DID). Required for any "
-     "non-/admin command unless --subject is given."},
-    {"--subject <did>", "did:kelbrant:group:0 (for /admin)",
+     "Workspace group to root the chain at, by NAME (derives the subject DID). Required unless "
+     "--subject is given, but for commands over the whole cluster: /admin and /inference."},
+    {"--subject <did>", "did:kelbrant:group:0 (for /admin and /inference)",
      "The subject DID to root the chain at. Mutually exclusive with --group."},
     {"--pack-cid <cid>", "",
      "Pin to an exact artifact for single-artifact ops (RemovePack, and the unmounted-pack "

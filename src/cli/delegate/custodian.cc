@@ -4,9 +4,11 @@
 #include <array>
 #include <utility>
 
+#include "authz/method_commands.h"
 #include "authz/proofs/proof_chain.h"
 #include "base/hash/cid.h"
 #include "base/text/text.h"
+#include "graph/group_name.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -21,6 +23,11 @@ constexpr std::string_view kDefaultCommand = "/admin";
 
 std::unexpected<std::string> failure(std::string text) { return fail(std::move(text)); }
 
+bool is_cluster_wide(const std::string& text) {
+  const auto command = authz::Command::parse(text);
+  return command && authz::concerns_cluster(*command);
+}
+
 DelegateResult<KelbrantDid> subject_of(const Options& options, const std::string& command) {
   if (const auto subject = options.get("--subject")) {
     const auto did = KelbrantDid::parse(*subject);
@@ -30,17 +37,28 @@ DelegateResult<KelbrantDid> subject_of(const Options& options, const std::string
   }
   if (const auto group = options.get("--group")) {
     if (group->empty()) return failure("--group requires a non-empty group name");
+    if (!graph::is_group_name(*group)) {
+      return failure(
+          fmt::format("--group {} is not a name that a group can have: it must not begin with "
+                      "did:kelbrant: or hold a zero byte, and its hash must not be 0",
+                      quoted_text(*group)));
+    }
     if (std::ranges::any_of(*group, [](char c) { return (c & 0x80) != 0; })) {
       return failure(
           fmt::format("--group {} must be ASCII (the emitted JSON cannot escape non-ASCII safely)",
                       quoted_text(*group)));
     }
+    if (is_cluster_wide(command)) {
+      return failure(
+          fmt::format("--group does not fit --command {}, which is a right over the whole cluster",
+                      quoted_text(command)));
+    }
     return KelbrantDid::of_group(*group);
   }
-  if (command.starts_with(kDefaultCommand)) return KelbrantDid::of_group(uint64_t{0});
+  if (is_cluster_wide(command)) return KelbrantDid::of_group(uint64_t{0});
   return failure(
-      fmt::format("--group <name> (or --subject <did>) is required for command {} (only /admin* "
-                  "defaults to did:kelbrant:group:0)",
+      fmt::format("--group <name> (or --subject <did>) is required for command {} (only commands "
+                  "for the whole cluster default to did:kelbrant:group:0)",
                   quoted_text(command)));
 }
 

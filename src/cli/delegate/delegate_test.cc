@@ -88,7 +88,7 @@ TEST_F(DelegateTest, TheCustodianGrants) {
                 made.delegations[0].cid + "\", \"envelope\": \"" + made.delegations[0].envelope +
                 "\" }\n  ]\n}\n");
 
-  EXPECT_EQ(mint_with({"--group", "a\x01\""}, &made), kNoError);
+  EXPECT_EQ(mint_with({"--command", "/memory", "--group", "a\x01\""}, &made), kNoError);
   EXPECT_THAT(made.to_text(), HasSubstr("\"group\": \"a\\u0001\\\"\",\n"));
 
   const std::string packs[] = {Cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'a')}.to_text(),
@@ -100,6 +100,8 @@ TEST_F(DelegateTest, TheCustodianGrants) {
   EXPECT_EQ(last(made).policy.at(0).kind, authz::Statement::Kind::kOr);
   EXPECT_EQ(mint_with({"--diff-cid", packs[0], "--diff-cid", packs[1]}, &made), kNoError);
   EXPECT_EQ(last(made).policy.at(1).selector.text, ".target_pack_cid");
+  EXPECT_EQ(mint_with({"--command", "/inference/generate"}, &made), kNoError);
+  EXPECT_EQ(made.subject, "did:kelbrant:group:0");
 }
 
 TEST_F(DelegateTest, WrongGrantsAreNotSigned) {
@@ -114,6 +116,8 @@ TEST_F(DelegateTest, WrongGrantsAreNotSigned) {
       {{"--command", "/Admin", "--group", "a"}, "invalid --command \"/Admin\": command must be"},
       {{"--group", ""}, "--group requires a non-empty group name"},
       {{"--group", "ä"}, "--group \"ä\" must be ASCII"},
+      {{"--command", "/memory", "--group", "did:kelbrant:content:1"}, "--group \"did:kelbrant:"},
+      {{"--command", "/admin/logs", "--group", "a"}, "--group does not fit --command"},
       {{"--subject", "x"}, "invalid --subject \"x\": unknown DID method"},
       {{"--to", "did:kelbrant:group:1"}, "--to must be a did:key principal, got a subject DID"},
       {{"--custodian-key", dir / "gone"}, "cannot read --custodian-key " + (dir / "gone") + ": No"},

@@ -28,13 +28,14 @@ std::string_view take_sentence(std::string_view& rest) {
 
 }  // namespace
 
-index::ScorerResult<std::string> extractive_brief(index::TextIndex& episodes,
+index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
+                                                  const graph::AclFilter& episodes,
                                                   std::span<const std::string> texts,
                                                   std::string_view query, size_t sentences) {
   const graph::Tokenizer tokenizer;
   std::map<std::string, float, std::less<>> weights;
   for (const auto& [term, _] : tokenizer.term_freqs(query)) {
-    weights[term] = TRY(index::term_idf(episodes, graph::fields::kEpisodeContent, term));
+    weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
   }
 
   std::vector<Sentence> found;

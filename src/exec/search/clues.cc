@@ -110,7 +110,9 @@ std::string digest(SearchContext& context, const std::vector<std::string>& lines
   std::string digest;
   if (context.view.text_index) {
     const size_t sentences = std::clamp<uint64_t>(tokens / 64, 3, 48);
-    digest = extractive_brief(*context.view.text_index, lines, query, sentences).value_or("");
+    digest = extractive_brief(*context.view.text_index, context.view.scope.filter(), lines, query,
+                              sentences)
+                 .value_or("");
   }
   if (digest.empty()) digest = fmt::format("{}", fmt::join(lines, "\n"));
   constexpr uint64_t kCharactersPerToken = 4;

@@ -319,10 +319,12 @@ ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, 
   return contribution;
 }
 
-ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term) {
+ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
+                             const graph::AclFilter& filter) {
   const LeafKey key{field, term};
-  const TextView view = TRY(index.view({&key, 1}, {graph::AclFilter::Unrestricted{}}));
-  return idf_of(view.visible.corpora[field].doc_count, view.postings[0]->size());
+  const TextView view = TRY(index.view({&key, 1}, filter));
+  return idf_of(view.visible.corpora[field].doc_count,
+                count(visible_pieces(view, *view.postings[0])));
 }
 
 }  // namespace kelbrant::index

@@ -70,7 +70,8 @@ ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, 
                                                               std::span<const std::string> terms,
                                                               const graph::AclFilter& filter);
 
-// How much a term tells, in the whole shard.
-ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term);
+// How much a term tells among these elements.
+ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
+                             const graph::AclFilter& filter);
 
 }  // namespace kelbrant::index

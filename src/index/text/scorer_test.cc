@@ -154,7 +154,11 @@ TEST_F(TextSearchTest, SeveralShardsShareTheirStatistics) {
   const auto own = must(filtered_corpus_contribution(*index, kEpisodes, terms, in_groups({"g1"})));
   EXPECT_EQ(own.corpus, (Corpus{.doc_count = 1, .total_len = 2}));
   EXPECT_EQ(own.dfs, (decltype(own.dfs){{"appl", 1}, {"red", 1}, {"none", 0}}));
-  EXPECT_FLOAT_EQ(must(term_idf(*index, kEpisodes, "red")), std::log(1.5F / 1.5F + 1));
+  const auto weight = [&](const AclFilter& episodes) {
+    return must(term_idf(*index, kEpisodes, "red", episodes));
+  };
+  EXPECT_FLOAT_EQ(weight({AclFilter::Unrestricted{}}), std::log(1.5F / 1.5F + 1));
+  EXPECT_FLOAT_EQ(weight(in_groups({"g1"})), std::log(0.5F / 1.5F + 1));
 
   const Query query = parsed("red apple");
   const Bm25GlobalStats global{.dfs = own.dfs, .doc_count = 10, .avgdl = 2};

@@ -44,7 +44,7 @@ std::string latest_text(const std::vector<pb::SessionBufferItem>& items) {
   return latest == items.end() ? "" : utf8_lossy(latest->message->content);
 }
 
-edge::Result<std::string> brief_of(exec::Engine& engine,
+edge::Result<std::string> brief_of(exec::Engine& engine, const std::string& group_id,
                                    const std::vector<pb::SessionBufferItem>& items,
                                    const std::string& focus) {
   std::vector<std::string> texts;
@@ -52,7 +52,8 @@ edge::Result<std::string> brief_of(exec::Engine& engine,
     texts.push_back(utf8_lossy(item.message->content));
   }
   auto brief = exec::search::extractive_brief(
-      engine.text_index(), texts, focus.empty() ? latest_text(items) : focus, kBriefSentences);
+      engine.text_index(), {std::vector{AclTag::group_for(group_id)}}, texts,
+      focus.empty() ? latest_text(items) : focus, kBriefSentences);
   if (!brief) return fail(edge::internal("extractive brief: " + brief.error().message()));
   return std::move(*brief);
 }
@@ -118,7 +119,7 @@ class Contexts {
       reply.manifest->entries.push_back({working_memory_id(session, item.seq), item.attention});
     }
     if (wants_brief(request.brief_mode)) {
-      reply.brief = TRY(brief_of(*engine, reply.items, request.focus_query));
+      reply.brief = TRY(brief_of(*engine, request.group_id, reply.items, request.focus_query));
     }
     if (packs_ && !request.group_id.empty()) {
       const std::string focus = trim_white_space(request.focus_query).empty()

@@ -16,6 +16,8 @@ using enrich::TriggerCandidate;
 using graph::AclTag;
 using graph::Uuid16;
 
+constexpr size_t kMostQueued = 10'000;
+
 struct TriggerEvaluator::Live {
   Live(TriggerSubscription subscription, Deliver deliver, IsServed is_served, int64_t now_us)
       : wish(std::move(subscription)),
@@ -67,10 +69,32 @@ void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliv
   subscriptions_[uuid].swap(live);
 }
 
+void TriggerEvaluator::expect(const Uuid16& uuid) {
+  const MutexLock lock(subscriptions_mutex_);
+  subscriptions_.try_emplace(uuid);
+}
+
 void TriggerEvaluator::unsubscribe(const Uuid16& uuid) {
   decltype(subscriptions_)::node_type gone;
+  {
+    const MutexLock lock(subscriptions_mutex_);
+    gone = subscriptions_.extract(uuid);
+  }
+  const MutexLock lock(queue_mutex_);
+  // The rows of the others are found when all are looked through.
+  if (!gone || ended_.size() == kMostQueued) return;
+  ended_.push_back(uuid);
+  wake_.notify_all();
+}
+
+std::vector<Uuid16> TriggerEvaluator::take_ended() {
+  const MutexLock lock(queue_mutex_);
+  return std::exchange(ended_, {});
+}
+
+bool TriggerEvaluator::knows(const Uuid16& uuid) const {
   const MutexLock lock(subscriptions_mutex_);
-  gone = subscriptions_.extract(uuid);
+  return subscriptions_.contains(uuid);
 }
 
 size_t TriggerEvaluator::subscriptions() const {
@@ -81,7 +105,7 @@ size_t TriggerEvaluator::subscriptions() const {
 std::optional<std::string> TriggerEvaluator::group_of(const Uuid16& uuid) const {
   const MutexLock lock(subscriptions_mutex_);
   const auto found = subscriptions_.find(uuid);
-  if (found == subscriptions_.end()) return std::nullopt;
+  if (found == subscriptions_.end() || !found->second) return std::nullopt;
   return found->second->wish.group_id;
 }
 
@@ -89,12 +113,13 @@ std::vector<std::shared_ptr<TriggerEvaluator::Live>> TriggerEvaluator::live() co
   const MutexLock lock(subscriptions_mutex_);
   std::vector<std::shared_ptr<Live>> all;
   all.reserve(subscriptions_.size());
-  for (const auto& [uuid, subscription] : subscriptions_) all.push_back(subscription);
+  for (const auto& [uuid, subscription] : subscriptions_) {
+    if (subscription) all.push_back(subscription);
+  }
   return all;
 }
 
 void TriggerEvaluator::signal(TriggerCandidate candidate) {
-  constexpr size_t kMostQueued = 10'000;
   if (!has_subscribers()) return;
   const MutexLock lock(queue_mutex_);
   is_urgent_ |= candidate.immediate;
@@ -106,10 +131,11 @@ void TriggerEvaluator::signal(TriggerCandidate candidate) {
 TriggerEvaluator::Wake TriggerEvaluator::wait(std::chrono::steady_clock::duration longest) {
   const auto deadline = std::chrono::steady_clock::now() + longest;
   const MutexLock lock(queue_mutex_);
-  while (!is_stopped_ && !is_urgent_ && wake_.wait_until(queue_mutex_, deadline)) {
+  while (!is_stopped_ && !is_urgent_ && ended_.empty() &&
+         wake_.wait_until(queue_mutex_, deadline)) {
   }
   if (is_stopped_) return Wake::kStop;
-  return std::exchange(is_urgent_, false) ? Wake::kCandidate : Wake::kTime;
+  return std::exchange(is_urgent_, false) || !ended_.empty() ? Wake::kCandidate : Wake::kTime;
 }
 
 void TriggerEvaluator::stop() {
@@ -217,6 +243,32 @@ TriggerThread::TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,
 
 TriggerThread::~TriggerThread() { evaluator_->stop(); }
 
+std::vector<Uuid16> TriggerThread::rows_without_call(exec::Engine& engine) const {
+  std::vector<Uuid16> found;
+  rivize::Txn txn = engine.store().begin();
+  const auto visit = [&](ByteView key, ByteView) -> graph::Result<> {
+    const auto uuid = graph::keys::trig_sub_uuid_from_key(key);
+    if (uuid && !evaluator_->knows(*uuid)) found.push_back(*uuid);
+    return {};
+  };
+  // What cannot be read now is found the next time.
+  (void)storage::scan_prefix(txn, engine.store()[graph::Cf::kTrigSubs],
+                             graph::keys::trig_subs_prefix(engine.shard()), visit);
+  return found;
+}
+
+void TriggerThread::remove_rows(exec::Engine& engine, std::span<const Uuid16> ended) const {
+  pb::EffectsBatch batch{.shard_id = engine.shard(), .created_at_us = Clock::system().now_us()};
+  rivize::Txn txn = engine.store().begin();
+  for (const Uuid16& uuid : ended) {
+    const auto row = txn.find(engine.store()[graph::Cf::kTrigSubs],
+                              graph::keys::trig_sub_key(engine.shard(), uuid));
+    if (!row || !*row) continue;
+    batch.effects.push_back(pb::Effect::delete_trigger_sub({.sub_uuid = uuid.to_bytes()}));
+  }
+  if (!batch.effects.empty()) (void)engine.commit_prebuilt_background(batch);
+}
+
 void TriggerThread::run() {
   using std::chrono::steady_clock;
   constexpr size_t kMostCompared = 512;  // of each shard
@@ -234,6 +286,10 @@ void TriggerThread::run() {
     std::ranges::copy_if(shards_, std::back_inserter(led), [&](const auto& engine) {
       return leadership_->is_leader(engine->shard());
     });
+    const std::vector<Uuid16> ended = evaluator_->take_ended();
+    for (const auto& engine : led) {
+      remove_rows(*engine, is_due ? rows_without_call(*engine) : ended);
+    }
     // What is queued waits for a node that may lead again.
     if (led.empty()) continue;
     evaluator_->deliver_queued(is_revoked_, Clock::system().now_us());

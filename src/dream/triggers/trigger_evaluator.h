@@ -58,6 +58,10 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   // Whether this node still serves the group. If it does not, the subscriber has been told so.
   using IsServed = std::function<bool()>;
 
+  // Announces a subscription whose row is about to be stored, so that nobody takes the row for that
+  // of one that has ended. Either `subscribe` or `unsubscribe` follows.
+  void expect(const graph::Uuid16& uuid);
+
   // The first notification names the subscription and no element.
   void subscribe(TriggerSubscription subscription, Deliver deliver, IsServed is_served,
                  int64_t now_us);
@@ -78,7 +82,7 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
 
   enum class Wake : uint8_t { kTime, kCandidate, kStop };
 
-  // Until a candidate comes that is not to wait, or the time has passed.
+  // Until a candidate comes that is not to wait, a subscription ends, or the time has passed.
   Wake wait(std::chrono::steady_clock::duration longest);
   void stop();
 
@@ -91,18 +95,24 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   // Drops the subscriptions that only another node could deliver for.
   void drop_unserved();
 
+  // Those that have been dropped since the last call.
+  std::vector<graph::Uuid16> take_ended();
+  bool knows(const graph::Uuid16& uuid) const;
+
  private:
   struct Live;
 
   std::vector<std::shared_ptr<Live>> live() const;
 
   mutable Mutex subscriptions_mutex_;
+  // Null while it is only expected.
   std::unordered_map<graph::Uuid16, std::shared_ptr<Live>> subscriptions_
       GUARDED_BY(subscriptions_mutex_);
 
   Mutex queue_mutex_;
   CondVar wake_;
   std::deque<enrich::TriggerCandidate> queue_ GUARDED_BY(queue_mutex_);
+  std::vector<graph::Uuid16> ended_ GUARDED_BY(queue_mutex_);
   bool is_urgent_ GUARDED_BY(queue_mutex_) = false;
   bool is_stopped_ GUARDED_BY(queue_mutex_) = false;
 };
@@ -112,7 +122,8 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
 graph::Result<std::vector<enrich::TriggerCandidate>> scan_drift_candidates(
     const graph::Store& store, uint32_t shard, size_t limit);
 
-// Delivers for the shards that the node leads.
+// Delivers for the shards that the node leads, and removes the rows of calls that have ended, be it
+// because their node has.
 class TriggerThread {
  public:
   TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,
@@ -124,6 +135,8 @@ class TriggerThread {
 
  private:
   void run();
+  void remove_rows(exec::Engine& engine, std::span<const graph::Uuid16> ended) const;
+  std::vector<graph::Uuid16> rows_without_call(exec::Engine& engine) const;
 
   const std::shared_ptr<TriggerEvaluator> evaluator_;
   const std::vector<std::shared_ptr<exec::Engine>> shards_;

@@ -28,6 +28,7 @@ using dream::TriggerEvaluator;
 using graph::Uuid16;
 
 constexpr size_t kQueuedNotifications = 64;
+constexpr size_t kMaxContextBytes = 32 << 10;  // more than models embed
 
 // Fits no embedder's, so a subscription with it never fires.
 std::vector<float> placeholder_embedding(std::string_view text) {
@@ -70,6 +71,8 @@ class Triggers {
   edge::Result<> subscribe(const edge::Call& call, pb::SubscribeRequest request,
                            edge::Writer<pb::TriggerNotification> stream) const {
     TRY(require_group("Subscribe", request.group_id));
+    TRY(require(request.context_text.size() <= kMaxContextBytes,
+                fmt::format("Subscribe: context_text exceeds {} bytes", kMaxContextBytes)));
     const auto engine =
         TRY(route_group(call, *coordinator_, "Subscribe", request.group_id, Access::kWrite));
     const Uuid16 uuid = storage::random_uuid();
@@ -104,10 +107,13 @@ class Triggers {
       }
     }
 
-    TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
+    evaluator_->expect(uuid);
+    const auto stored = commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
       write.add(pb::Effect::put_trigger_sub({.sub = std::move(row)}));
       return {};
-    }));
+    });
+    if (!stored) evaluator_->unsubscribe(uuid);
+    TRY(stored);
     const auto listener = std::make_shared<Listener>(std::move(stream));
     evaluator_->subscribe(
         std::move(subscription),

@@ -1,0 +1,228 @@
+"""Nobody gets past the gate, and no tenant reaches or harms another. Each check plays one of them:
+"alpha" and "beta" are tenants, with a grant of `/memory` for a group of their own."""
+
+import contextlib
+import os
+import re
+import uuid
+
+import grpc
+from google.protobuf.descriptor import FieldDescriptor as Field
+from kelbrant.v1 import records_pb2
+
+import client
+from agent import COMMANDS, Agent, blake3
+from authorization import granted, keygen, refusal
+from harness import Node, check, eventually, expect, struct, values
+
+COMMANDS = {**COMMANDS, "UpsertGoal": "/memory/goal/write", "ListGoals": "/memory/goal",
+            "UpsertTree": "/memory/goal/write", "GetTree": "/memory/goal",
+            "TriggerDream": "/memory/dream/trigger", "GetDreamStatus": "/memory/dream/status",
+            "Subscribe": "/memory/search", "Generate": "/inference/generate",
+            "GetGroupStats": "/admin"}
+
+
+@contextlib.contextmanager
+def tenants(*names):
+    """A node with a gate, and an agent for each group."""
+    with Node("--custodian-pubkey", keygen("keys"), "--custodian-key",
+              os.path.abspath("keys/custodian.key")) as node:
+        agents = [agent_of(node, f"tenant-{i}", "--command", "/memory", "--group", name)
+                  for i, name in enumerate(names)]
+        eventually(lambda: refusal(agents[0].ListGoals, group_id=names[0]) == "none")
+        yield node, *agents
+
+
+def agent_of(node, name, *grant):
+    return Agent(*granted(name, *grant), node.client.channel, COMMANDS)
+
+
+def derived(tag, *parts):
+    """An id as the node derives it, which anybody can."""
+    return blake3(tag + b"".join(len(part).to_bytes(8, "big") + part for part in parts))[:16]
+
+
+def names_seen(agent):
+    return sorted(name for [name] in values(agent.ExecuteCypher(query="MATCH (n) RETURN n.name")))
+
+
+@check
+def nobody_can_take_the_ids_of_others():
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        goal = blake3(b"kelbrant.goal.v1beta\0rest")[:16]
+        ids = [derived(b"kelbrant.session.v1", b"beta", b"monday"), goal,
+               blake3(b"kelbrant.tree.root.v1beta\0Plan\0trip")[:16]]
+        for id in ids:
+            alpha.UpsertTree(group_id="alpha", root_name="in the way", root_uuid=id,
+                             children=[{"name": "hangs on it"}])
+        expect(beta.CreateSession(group_id="beta", session_id="monday").session_uuid, ids[0])
+        expect(beta.UpsertGoal(group_id="beta", goal_id="rest", title="rest").goal_uuid, goal)
+        expect(beta.UpsertTree(group_id="beta", root_name="trip").uuid, ids[2])
+        expect(names_seen(beta), ["", "rest", "trip"])
+        expect(names_seen(alpha), ["hangs on it"] * 3)
+
+
+@check
+def a_private_document_does_not_tell_who_else_has_it():
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        for agent in (beta, alpha, alpha):
+            agent.upload(b"the code is 1234")
+        for agent in (alpha, beta):
+            expect(len(values(agent.ExecuteCypher(query="MATCH (d:Document) RETURN d.uuid"))), 1)
+
+
+@check
+def nobody_uses_up_the_names_of_all():
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        goal = alpha.UpsertGoal(group_id="alpha", goal_id="rest").goal_uuid
+        labels = "".join(f":L{i}" for i in range(1001))
+        assert "a script may add 1000 labels" in refusal(
+            alpha.ExecuteCypher, query=f"MATCH (n {{uuid: $id}}) SET n{labels}",
+            params=struct(group_id="alpha", id=str(uuid.UUID(bytes=goal))))
+        beta.UpsertGoal(group_id="beta", goal_id="rest")
+
+
+@check
+def narrow_grants_stay_narrow():
+    with tenants("alpha") as (node, alpha):
+        beta = agent_of(node, "root", "--command", "/", "--group", "beta")
+        assert refusal(beta.GetGroupStats, group_id="alpha").startswith(
+            "PERMISSION_DENIED: /admin concerns the whole cluster")
+        assert refusal(beta.Generate, user="hello").startswith(
+            "PERMISSION_DENIED: /inference/generate concerns the whole cluster")
+        pack = "bafkr4i" + "a" * 52
+        pinned = agent_of(node, "pinned", "--command", "/memory", "--group", "alpha",
+                          "--pack-cid", pack)
+        pinned.arguments = {"pack_cid": b"\x01\x55\x1e\x20" + bytes(32)}
+        expect(refusal(pinned.Search, group_ids=["alpha"]),
+               "PERMISSION_DENIED: a capability that is pinned to packs is good only for the "
+               "methods about packs")
+
+
+@check
+def nobody_learns_which_words_others_use():
+    """A brief takes the sentence with the rarer word. To alpha, both are equally rare."""
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        say = "CREATE (:Episodic {uuid: $uuid, group_id: $group_id, content: $content})"
+        alpha.AddEpisode(group_id="alpha", session_id="monday", content=b"Zebras run. Otters swim.")
+
+        def brief():
+            return alpha.GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2,
+                                          focus_query="zebras otters").brief
+
+        before = brief()
+        for word in ["zebras"] * 20:
+            beta.ExecuteCypher(query=say, params=struct(
+                uuid=str(uuid.uuid4()), group_id="beta", content=word))
+        expect(brief(), before)
+
+
+@check
+def a_subscription_ends_with_its_call():
+    with tenants("alpha") as (node, alpha):
+        admin = agent_of(node, "admin", "--command", "/admin")
+
+        def rows():
+            return admin.GetGroupStats(group_id="alpha").subscription_count
+
+        stream = alpha.Subscribe(group_id="alpha", context_text="sailing")
+        assert next(stream).sub_uuid
+        expect(rows(), 1)
+        stream.cancel()
+        eventually(lambda: rows() == 0)
+        expect(refusal(lambda: next(alpha.Subscribe(group_id="alpha", context_text="x" * 40_000))),
+               "INVALID_ARGUMENT: Subscribe: context_text exceeds 32768 bytes")
+
+
+# --- What alpha learns and changes by beta's ids ---
+
+SCRIPTS = [f"MATCH {found} {then}" for found, changed in (("(x {uuid: $id})", "x"),
+                                                          ("()-[x {uuid: $id}]->()", "x"))
+           for then in ("RETURN x", "SET x.name = 'alpha was here'", "DELETE x")]
+
+
+def requests(method, group, id):
+    """Requests of alpha that name a group, and an id wherever they take one."""
+    if method.name == "ExecuteCypher":
+        params = struct(group_id=group, id=str(uuid.UUID(bytes=id)))
+        return [{"query": script, "params": params} for script in SCRIPTS]
+    fields = fields_of(method.input_type, group, id)
+    if method.name == "UpsertTree":
+        del fields["root_uuid"]  # whatever is not there yet is created
+    return [fields]
+
+
+def fields_of(message, group, id):
+    fields = {}
+    for field in message.fields:
+        value = None
+        if field.type == Field.TYPE_STRING:
+            value = (group if "group" in field.name else
+                     str(uuid.UUID(bytes=id)) if "uuid" in field.name else "monday")
+        elif field.type == Field.TYPE_BYTES and re.search("uuid|evidence", field.name):
+            value = id
+        elif field.type == Field.TYPE_BYTES and re.search("content_(id|ref)", field.name):
+            value = id * 2
+        elif field.name in ("header", "manifest_metadata"):
+            value = fields_of(field.message_type, group, id)
+        if value is not None:
+            fields[field.name] = [value] if field.label == Field.LABEL_REPEATED else value
+    return fields
+
+
+def outcome(agent, method, group, id):
+    """What the agent is told, without the names and numbers that differ anyway."""
+    def told(fields):
+        call = getattr(agent, method.name)
+        try:
+            reply = call(fields) if method.client_streaming else call(**fields)
+            if method.server_streaming:
+                stream, reply = reply, next(reply, None)
+                stream.cancel()
+            return re.sub(r'"[^"]*"|[-\d.]+(e[-+]\d+)?', "_", str(reply))
+        except grpc.RpcError as error:
+            needed = re.search(r"\(requires (.*)\)", error.details())
+            if needed and agent.commands.get(method.name) != needed[1]:
+                agent.commands[method.name] = needed[1]
+                return told(fields)
+            return f"{error.code().name}: {error.details()}".replace(group, "GROUP")
+    return [told(fields) for fields in requests(method, group, id)]
+
+
+@check
+def no_method_tells_or_changes_what_another_tenant_has():
+    with tenants("alpha", "beta") as (node, alpha, beta):
+        alpha.commands = dict(COMMANDS)  # and those that refusals name
+        mine = {"group_id": "beta", "session_id": "monday"}
+        beta.AddEpisode(**mine, content=b"secret")
+        goal = beta.UpsertGoal(group_id="beta", goal_id="monday", title="monday").goal_uuid
+        tree = beta.UpsertTree(group_id="beta", root_name="monday", children=[{"name": "monday"}])
+        fact = [uuid.uuid4() for _ in range(3)]
+        beta.ExecuteCypher(
+            query="CREATE (:Entity {uuid: $ids[0], group_id: 'beta', name: 'monday'})"
+                  "-[:KNOWS {uuid: $ids[1], group_id: 'beta'}]->"
+                  "(:Entity {uuid: $ids[2], group_id: 'beta', name: 'monday'})",
+            params=struct(group_id="beta", ids=[str(id) for id in fact]))
+        subscription = beta.Subscribe(group_id="beta", context_text="monday")
+        dream = {"group_id": "beta", "job_uuid": beta.TriggerDream(group_id="beta", op=1).job_uuid}
+        eventually(lambda: beta.GetDreamStatus(**dream).state == records_pb2.DREAM_STATE_DONE)
+        ids = [beta.CreateSession(**mine).session_uuid, goal, tree.uuid, tree.children[0].uuid,
+               *(id.bytes for id in fact[:2]), next(subscription).sub_uuid,
+               dream["job_uuid"]]
+
+        def rows():
+            graph = [beta.ExecuteCypher(query=f"MATCH {all} RETURN x ORDER BY x.uuid")
+                     for all in ("(x)", "()-[x]->()")]
+            turns = [item.message.content for item in beta.GetSessionBuffer(**mine).items]
+            return str(graph), turns, subscription.is_active()
+
+        before = rows()
+        services = [service for schema in client.SCHEMAS
+                    for service in schema.DESCRIPTOR.services_by_name.values()]
+        for method in (method for service in services for method in service.methods):
+            for group, nobodys in (("beta", "nobody"), ("alpha", "alpha")):
+                for id in ids:
+                    # What alpha has itself may change between two calls.
+                    eventually(lambda: outcome(alpha, method, group, id) ==
+                               outcome(alpha, method, nobodys, os.urandom(16)), 10)
+        expect(rows(), before)

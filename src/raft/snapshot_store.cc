@@ -91,7 +91,7 @@ Lease::~Lease() {
 std::string Lease::path() const { return store_->path_of(name_); }
 
 SnapshotStore::Draft::~Draft() {
-  // What cannot be removed now is left to `gc`.
+  // What cannot be removed now goes before the next image.
   if (temporary_.store_) (void)temporary_.store_->files_.remove(path());
 }
 
@@ -106,7 +106,9 @@ IoResult<> SnapshotStore::Draft::stage(File& file) {
 StagingResult<std::shared_ptr<SnapshotStore>> SnapshotStore::open(std::string dir,
                                                                   FileSystem& files) {
   TRY(files.create_dirs(dir));
-  return std::shared_ptr<SnapshotStore>(new SnapshotStore(std::move(dir), files));
+  const std::shared_ptr<SnapshotStore> store(new SnapshotStore(std::move(dir), files));
+  TRY(store->remove_unfinished());
+  return store;
 }
 
 std::string SnapshotStore::id_for(GroupId group, LogId last) {
@@ -115,6 +117,7 @@ std::string SnapshotStore::id_for(GroupId group, LogId last) {
 
 StagingResult<SnapshotDescriptor> SnapshotStore::create(
     GroupId group, LogId last, FunctionRef<Outcome<>(const std::string& path)> write) {
+  TRY(remove_unfinished());
   std::string id = id_for(group, last);
   Draft draft = TRY(begin_write(id));
   if (auto written = write(draft.path()); !written) {
@@ -167,21 +170,24 @@ StagingResult<uint64_t> SnapshotStore::gc(GroupId group, std::span<const std::st
   std::map<ImageId, std::string> images;
   uint64_t removed = 0;
   for (const std::string& name : TRY(files_.list(dir_))) {
-    const bool temporary = name.ends_with(kTemporarySuffix);
-    const auto id =
-        parse_id(name.substr(0, name.size() - (temporary ? kTemporarySuffix.size() : 0)));
-    if (!id || id->group != group) continue;
-    if (temporary) {
-      removed += remove_unless_leased(name);
-    } else {
-      images.emplace(*id, name);
-    }
+    const auto id = parse_id(name);
+    if (id && id->group == group) images.emplace(*id, name);
   }
   if (!images.empty()) images.erase(std::prev(images.end()));
   for (const auto& [id, name] : images) {
     if (std::ranges::find(keep, name) == keep.end()) removed += remove_unless_leased(name);
   }
   return removed;
+}
+
+// What a killed process leaves behind takes the room that the next image may need.
+IoResult<> SnapshotStore::remove_unfinished() {
+  for (const std::string& name : TRY(files_.list(dir_))) {
+    if (!name.ends_with(kTemporarySuffix)) continue;
+    if (!parse_id(name.substr(0, name.size() - kTemporarySuffix.size()))) continue;
+    (void)remove_unless_leased(name);
+  }
+  return {};
 }
 
 IoResult<SnapshotStore::Draft> SnapshotStore::begin_write(std::string_view id) {

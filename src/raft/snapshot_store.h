@@ -92,7 +92,8 @@ class Lease {
 
 class SnapshotStore : public std::enable_shared_from_this<SnapshotStore> {
  public:
-  // Creates the directory if it is missing. The file system outlives the store.
+  // Creates the directory if it is missing, and removes what another process has not finished
+  // writing. The file system outlives the store.
   static StagingResult<std::shared_ptr<SnapshotStore>> open(std::string dir,
                                                             FileSystem& files = FileSystem::real());
 
@@ -113,8 +114,8 @@ class SnapshotStore : public std::enable_shared_from_this<SnapshotStore> {
   // The names of all files but the temporary ones, sorted.
   StagingResult<std::vector<std::string>> list();
 
-  // Removes the group's files, except its newest image, those in `keep`, and whatever is leased or
-  // being written. Returns how many went.
+  // Removes the group's images, except its newest, those in `keep`, and whatever is leased. Returns
+  // how many went.
   StagingResult<uint64_t> gc(GroupId group, std::span<const std::string> keep);
 
  private:
@@ -141,6 +142,7 @@ class SnapshotStore : public std::enable_shared_from_this<SnapshotStore> {
   SnapshotStore(std::string dir, FileSystem& files) : dir_(std::move(dir)), files_(files) {}
 
   std::string path_of(std::string_view name) const { return dir_ + '/' + std::string(name); }
+  IoResult<> remove_unfinished();
   IoResult<Draft> begin_write(std::string_view id);
   bool remove_unless_leased(const std::string& name);
   void release(const std::string& name);

@@ -81,8 +81,8 @@ TEST_F(SnapshotStoreTest, OnlyAnIdAsItIsWrittenNamesAFile) {
 }
 
 TEST_F(SnapshotStoreTest, CollectsOnlyWhatTheGroupNoLongerNeeds) {
-  for (const std::string name : {"3-90-1", "3-99-1", "3-100-2", "3-120-1", "3-120-2", "3-7-1.tmp",
-                                 "4-1-1", "4-2-1", "4-3-1.tmp", "3-120", "notes.tmp"}) {
+  for (const std::string name : {"3-90-1", "3-99-1", "3-100-2", "3-120-1", "3-120-2", "4-1-1",
+                                 "4-2-1", "3-120", "notes.tmp"}) {
     ASSERT_OK(write("/node/snapshots/" + name, "x"));
   }
   std::optional<Lease> first = must(store_->begin_read("3-99-1"));
@@ -92,13 +92,30 @@ TEST_F(SnapshotStoreTest, CollectsOnlyWhatTheGroupNoLongerNeeds) {
 
   first.reset();
   const std::string keep[] = {"3-100-2"};
-  EXPECT_EQ(must(store_->gc(3, keep)), 3);
+  EXPECT_EQ(must(store_->gc(3, keep)), 2);
   EXPECT_THAT(files(), UnorderedElementsAre("3-99-1", "3-100-2", "3-120-2", "3-200-2.tmp", "4-1-1",
-                                            "4-2-1", "4-3-1.tmp", "3-120", "notes.tmp"));
+                                            "4-2-1", "3-120", "notes.tmp"));
   second.reset();
   writer.reset();
   EXPECT_EQ(must(store_->gc(3, {})), 2);
   EXPECT_THAT(must(store_->list()), ElementsAre("3-120", "3-120-2", "4-1-1", "4-2-1"));
+}
+
+TEST_F(SnapshotStoreTest, WhatAKillHasLeftUnfinishedMakesRoomForTheNextImage) {
+  const auto leave = [&] {
+    for (const std::string name : {"3-7-1.tmp", "4-3-1.tmp", "notes.tmp"}) {
+      ASSERT_OK(write("/node/snapshots/" + name, "x"));
+    }
+  };
+  leave();
+  const auto writer = must(FetchWriter::create(*store_, "3-200-2"));
+  EXPECT_FALSE(store_->create(3, {8, 1}, [&](const std::string&) -> Outcome<> {
+    EXPECT_THAT(files(), UnorderedElementsAre("3-200-2.tmp", "notes.tmp"));
+    return fail(Failure{"no room"});
+  }));
+  leave();
+  (void)must(SnapshotStore::open("/node/snapshots", disk_));
+  EXPECT_THAT(files(), UnorderedElementsAre("notes.tmp"));
 }
 
 TEST_F(SnapshotStoreTest, AnImageIsWholeOrAbsentAfterAPowerCutAndThereOnceStaged) {

@@ -160,6 +160,20 @@ TEST_F(DreamJobsTest, WhoeverHasAskedGoesBeforeWhatIsScheduled) {
   EXPECT_EQ(groups[1], "asks");
 }
 
+TEST_F(DreamJobsTest, AClaimByAClockThatIsAheadHoldsNobodyBack) {
+  bool fails = true;
+  DreamPool pool = this->pool([&](const DreamStep&) -> Result<DreamPlan> {
+    if (std::exchange(fails, false)) return fail(DreamError::stage_failed("no luck"));
+    return adds_nodes(1);
+  });
+  clock.advance(seconds(180));
+  queue();
+  must(pool.poll_once());
+  clock.advance(-seconds(180));
+  must(pool.poll_once());
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+}
+
 TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
   DreamPool pool =
       this->pool([](const DreamStep&) { return fail(DreamError::stage_failed("no luck")); });

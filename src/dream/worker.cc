@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include "enrich/transitions.h"
+#include "graph/queues/lease.h"
 #include "inference/debug_logged_backend.h"
 
 namespace kelbrant::dream {
@@ -146,7 +147,7 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
   const auto claim = [&](std::optional<pb::DreamJob> row,
                          int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
     if (!row || is_terminal(row->state)) return std::nullopt;
-    if (row->lease && row->lease->expires_at_us > now_us) return std::nullopt;
+    if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return std::nullopt;
     row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
     leased = row;
     return single_job_batch(with_.engine->shard(), *std::move(row), now_us);

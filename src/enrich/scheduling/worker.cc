@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "graph/queues/checkpoints.h"
+#include "graph/queues/lease.h"
 #include "inference/debug_logged_backend.h"
 
 namespace kelbrant::enrich {
@@ -164,7 +165,9 @@ Result<std::vector<Episode>> EnrichmentWorker::lease(std::span<const Episode> ep
 
 bool EnrichmentWorker::is_held(const Episode& episode, int64_t now_us) const {
   const auto& [uuid, checkpoint] = episode;
-  if (!checkpoint.lease || checkpoint.lease->expires_at_us <= now_us) return false;
+  if (!checkpoint.lease || !graph::is_held_until(checkpoint.lease->expires_at_us, now_us)) {
+    return false;
+  }
   // What this node had claimed when it was last stopped, it may go on with. A claim that waits for
   // another attempt is not of that kind.
   const bool is_of_last_run = checkpoint.lease->worker_node == with_.node_id &&

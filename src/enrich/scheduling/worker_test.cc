@@ -159,6 +159,14 @@ TEST_F(WorkerTest, GoesOnAtOnceWithWhatItHadClaimedBeforeItWasStopped) {
   EXPECT_FALSE(other->is_held(read(turn), clock.now_us()));
 }
 
+TEST_F(WorkerTest, AClaimByAClockThatIsAheadHoldsNobodyBack) {
+  const Episode fresh = read(turn);
+  clock.advance(seconds(180));
+  must(worker->lease({&fresh, 1}));
+  clock.advance(-seconds(180));
+  EXPECT_FALSE(make_worker("n2")->is_held(read(turn), clock.now_us()));
+}
+
 TEST_F(WorkerTest, AsksAgainWhenOthersHaveWrittenWhatItShouldHaveSeen) {
   const Uuid16 other = add_turn("g", "t", "Ada is a chemist");
   for (const Uuid16& episode : {turn, other}) {

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/function_ref.h"
+#include "graph/queues/lease.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
@@ -46,7 +47,8 @@ Result<std::vector<RunnableDreamJob>> UnfinishedDreamJobs::find_runnable(int64_t
   TRY(catch_up());
   std::vector<RunnableDreamJob> runnable;
   for (const auto& [uuid, job] : jobs_) {
-    if (job.held_until_us <= now_us) runnable.push_back({uuid, job.op, job.group_id});
+    if (is_held_until(job.held_until_us, now_us)) continue;
+    runnable.push_back({uuid, job.op, job.group_id});
   }
   return runnable;
 }

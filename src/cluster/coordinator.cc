@@ -95,9 +95,7 @@ Coordinator::Route Coordinator::serving(const meta::Routing& routing, uint32_t s
 wire::Status Coordinator::not_leader(const meta::Routing& routing, uint32_t shard) const {
   const std::optional<raft::NodeId> leader = find_leader(routing, shard);
   if (!leader) return not_leader_status(0, "");
-  const auto& nodes = routing.table().nodes;
-  const auto node = std::ranges::find(nodes, *leader, &pb::NodeInfo::node_id);
-  return not_leader_status(*leader, node == nodes.end() ? "" : node->addr);
+  return not_leader_status(*leader, routing.node_address(*leader));
 }
 
 // The members of a group know their leader before the routing table does.

@@ -11,7 +11,7 @@ namespace kelbrant::cluster {
 exec::EngineResult<exec::ExecOutcome> cypher_fanout(
     std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
     const exec::Params& params, exec::ScriptOptions options) {
-  options.consistency = exec::ReadConsistency::stale(500);
+  options.consistency = exec::ReadConsistency::as_it_is();
   exec::QueryMemory memory;
   std::vector<exec::PartialTable> answers;
   answers.reserve(shards.size());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <utility>
 
 #include "exec/shard_router.h"
@@ -19,6 +20,9 @@ class RoutingCacheRouter final : public exec::ShardRouter {
     return routing_->current()->owner_shard(meta::slot_of(group_id));
   }
   uint64_t routing_epoch() const override { return routing_->current()->epoch(); }
+  std::string node_address(uint64_t node) const override {
+    return std::string(routing_->current()->node_address(node));
+  }
 
  private:
   const std::shared_ptr<const meta::RoutingCache> routing_;

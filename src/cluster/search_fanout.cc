@@ -215,7 +215,7 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
     uint64_t leg_limit) {
   std::vector<HydratedResult> hits;
   if (engines.empty()) return hits;
-  const SearchOptions as_it_is{.consistency = exec::ReadConsistency::stale(500),
+  const SearchOptions as_it_is{.consistency = exec::ReadConsistency::as_it_is(),
                                .scope = options.scope,
                                .latest_us = options.latest_us,
                                .inference = options.inference,

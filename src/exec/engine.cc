@@ -38,19 +38,6 @@ WriteGate::Mode gate_mode(Kind kind) {
   return kind == Kind::kShared ? WriteGate::Mode::kShared : WriteGate::Mode::kBackground;
 }
 
-// Waits until this node has applied whatever was committed before the call.
-EngineResult<> pass_barrier(graph::EffectsApplier& applier, std::string_view who) {
-  constexpr uint64_t kForever = 1'000'000'000'000;
-  const std::chrono::milliseconds timeout(
-      std::min(settings::startup_number("server.read_barrier_timeout_ms"), kForever));
-  if (applier.catch_up(timeout)) return {};
-  return fail(EngineError::read_barrier(fmt::format(
-      "{} timed out waiting for the state machine to catch up: applied {}, committed {}. The node "
-      "is still replaying its log (or replay is stuck); retry, or read at ReadConsistency::Leader "
-      "to accept leader-local state.",
-      who, applier.current_index(), applier.committed_index())));
-}
-
 }  // namespace
 
 // --- Opening ---
@@ -170,6 +157,10 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
 EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   TRY(catch_up(consistency));
   rivize::Txn txn = store().begin();
+  // The view may hold what another leader has written since, and does not show yet itself.
+  if (consistency.kind() != ReadConsistency::Kind::kStale && !applier().is_leader()) {
+    return fail(not_leader());
+  }
   // Between the two, a snapshot may have begun to take the place of the shard's rows.
   if (TRY(storage::is_installing(txn, store(), shard()))) {
     return fail(EngineError::snapshot_installing(shard()));
@@ -181,18 +172,39 @@ EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
 EngineResult<> Engine::catch_up(ReadConsistency consistency) const {
   switch (consistency.kind()) {
     case ReadConsistency::Kind::kLeader:
-      return {};
+      if (applier().has_newest_state()) return {};
+      return pass_barrier("a read", true);
     case ReadConsistency::Kind::kLinearizable:
-      if (!applier().is_leader()) {
-        return fail(
-            EngineError::read_barrier("this node is no longer the leader of its raft group"));
-      }
-      return pass_barrier(*shard_.applier, "a linearizable read");
+      return pass_barrier("a linearizable read", true);
     case ReadConsistency::Kind::kStale:
       if (consistency.max_lag_ms() > 0) return {};
-      return pass_barrier(*shard_.applier, "a zero-lag stale read");
+      return pass_barrier("a zero-lag stale read", false);
   }
   fatal("a read consistency has a kind");
+}
+
+// Waits until this node has applied whatever was committed before the call.
+EngineResult<> Engine::pass_barrier(std::string_view who, bool as_leader) const {
+  constexpr uint64_t kForever = 1'000'000'000'000;
+  const std::chrono::milliseconds timeout(
+      std::min(settings::startup_number("server.read_barrier_timeout_ms"), kForever));
+  const auto caught_up = shard_.applier->catch_up(timeout, as_leader);
+  if (caught_up && *caught_up) return {};
+  if (!caught_up && caught_up.error().kind() == graph::ApplyError::Kind::kLostLeadership) {
+    return fail(not_leader());
+  }
+  if (!caught_up) return fail(EngineError::read_barrier(caught_up.error().message()));
+  return fail(EngineError::read_barrier(fmt::format(
+      "{} timed out waiting for the state machine to catch up: applied {}, committed {}. The node "
+      "is still replaying its log (or replay is stuck); retry, or read with STALE_OK to accept "
+      "what this node has.",
+      who, applier().current_index(), applier().committed_index())));
+}
+
+EngineError Engine::not_leader() const {
+  const std::optional<uint64_t> leader = applier().leader();
+  if (!leader || !collaborators_.router) return EngineError::not_leader({});
+  return EngineError::not_leader({*leader, collaborators_.router->node_address(*leader)});
 }
 
 // A new leader may not have applied all that the old one has answered. Whoever builds on its store
@@ -200,9 +212,9 @@ EngineResult<> Engine::catch_up(ReadConsistency consistency) const {
 EngineResult<uint64_t> Engine::catch_up_to_write() {
   while (true) {
     const uint64_t term = applier().term();
+    if (!applier().is_leader()) return fail(not_leader());
     if (up_to_date_in_term_ == term) return term;
-    if (!applier().is_leader()) return fail(ExecError(graph::ApplyError::lost_leadership()));
-    TRY(pass_barrier(*shard_.applier, "a write"));
+    TRY(pass_barrier("a write", true));
     if (applier().term() == term) up_to_date_in_term_ = term;
   }
 }

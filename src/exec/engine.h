@@ -73,13 +73,16 @@ class ReadConsistency {
  public:
   enum class Kind : uint8_t { kLeader, kLinearizable, kStale };
 
-  // The store as it is here and now.
+  // All that was answered before the call; only on the leader. It asks the other nodes only if it
+  // has not heard from them lately, and another could lead by now.
   static constexpr ReadConsistency leader() { return {Kind::kLeader, 0}; }
-  // All that was committed before the call; only on the leader.
+  // The same, and it asks them in any case.
   static constexpr ReadConsistency linearizable() { return {Kind::kLinearizable, 0}; }
   // On any replica. Without a lag, all that was committed before the call; how far a replica is
   // behind is not measured, so any other lag is the same.
   static constexpr ReadConsistency stale(uint32_t max_lag_ms) { return {Kind::kStale, max_lag_ms}; }
+  // The store as it is here and now.
+  static constexpr ReadConsistency as_it_is() { return stale(500); }
 
   Kind kind() const { return kind_; }
   uint32_t max_lag_ms() const { return max_lag_ms_; }
@@ -255,6 +258,8 @@ class Engine {
                                    const ScriptOptions& options);
 
   EngineResult<> catch_up(ReadConsistency consistency) const;
+  EngineResult<> pass_barrier(std::string_view who, bool as_leader) const;
+  EngineError not_leader() const;
   EngineResult<uint64_t> catch_up_to_write();
 
   template <typename Builder>

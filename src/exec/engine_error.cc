@@ -1,5 +1,7 @@
 #include "exec/engine_error.h"
 
+#include <utility>
+
 #include <fmt/core.h>
 
 #include "cypher/planner.h"
@@ -23,6 +25,12 @@ EngineError EngineError::snapshot_installing(uint32_t shard) {
   return {
       Kind::kSnapshotInstalling,
       fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet", shard)};
+}
+
+EngineError EngineError::not_leader(Leader leader) {
+  EngineError error = ExecError(graph::ApplyError::lost_leadership());
+  error.leader_ = std::move(leader);
+  return error;
 }
 
 EngineError EngineError::fanout(std::string_view why) {

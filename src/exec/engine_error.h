@@ -47,6 +47,14 @@ class EngineError {
   EngineError(const raft::DodError& error) : EngineError(Kind::kRaft, error.message()) {}
   static EngineError read_barrier(std::string_view why);
   static EngineError snapshot_installing(uint32_t shard);
+
+  // This node does not lead the shard, and has done nothing. Of the one that does, as much as is
+  // known.
+  struct Leader {
+    uint64_t node = 0;
+    std::string address = {};
+  };
+  static EngineError not_leader(Leader leader);
   EngineError(search::SearchError cause) : EngineError(Kind::kSearch, cause.message()) {
     search_error_ = std::move(cause);
   }
@@ -54,6 +62,9 @@ class EngineError {
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
+
+  // Of `not_leader`; null for the others.
+  const Leader* leader() const { return leader_ ? &*leader_ : nullptr; }
 
   // Of `kExec`; null for the others.
   const ExecError* exec_error() const { return exec_error_ ? &*exec_error_ : nullptr; }
@@ -71,6 +82,7 @@ class EngineError {
 
   Kind kind_;
   std::string message_;
+  std::optional<Leader> leader_;
   std::optional<ExecError> exec_error_;
   std::optional<search::SearchError> search_error_;
   std::optional<cypher::ParseError> parse_error_;

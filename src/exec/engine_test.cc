@@ -382,12 +382,15 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
 
   const ScopedEnv timeout("KELBRANT_READ_BARRIER_TIMEOUT_MS", "50");
   const auto cut_off = engine_on(group[0]);
-  EXPECT_THAT(
-      answers(*cut_off, "MATCH (n) RETURN n", {.consistency = ReadConsistency::linearizable()}),
-      StartsWith("linearizable read barrier failed: "));
-  EXPECT_THAT(answers(*cut_off, "MATCH (n) RETURN n", {.consistency = ReadConsistency::stale(0)}),
+  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+  const auto read = [&](ReadConsistency consistency) {
+    return answers(*cut_off, "MATCH (n) RETURN n.b", {.consistency = consistency});
+  };
+  EXPECT_THAT(read(ReadConsistency::leader()), StartsWith("raft proposal lost leadership"));
+  EXPECT_THAT(read(ReadConsistency::linearizable()), StartsWith("raft proposal lost leadership"));
+  EXPECT_THAT(read(ReadConsistency::stale(0)),
               StartsWith("linearizable read barrier failed: a zero-lag stale read timed out "));
-  EXPECT_EQ(answers(*cut_off, "MATCH (n) RETURN n.a"), "n.a\n2\n");
+  EXPECT_EQ(read(ReadConsistency::as_it_is()), "n.b\n1\n");
 }
 
 TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
@@ -421,6 +424,7 @@ struct BusyRouter final : ShardRouter {
     return kTestShard;
   }
   uint64_t routing_epoch() const override { return 1; }
+  std::string node_address(uint64_t) const override { return ""; }
 
   mutable RaftEffectsApplier applier;
   mutable uint64_t arrived = 0;

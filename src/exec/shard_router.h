@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace kelbrant::exec {
@@ -14,6 +15,9 @@ class ShardRouter {
 
   virtual uint32_t owner_shard(std::string_view group_id) const = 0;
   virtual uint64_t routing_epoch() const = 0;
+
+  // Where clients reach a node; empty if it is unknown.
+  virtual std::string node_address(uint64_t node) const = 0;
 };
 
 }  // namespace kelbrant::exec

@@ -28,6 +28,11 @@ Routing::Routing(pb::RoutingTable table) : table_(std::move(table)) {
   }
 }
 
+std::string_view Routing::node_address(uint64_t node) const {
+  const auto found = std::ranges::find(table_.nodes, node, &pb::NodeInfo::node_id);
+  return found == table_.nodes.end() ? std::string_view() : found->addr;
+}
+
 Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Store& store) {
   const auto owners = TRY(read_slot_map(txn, store, pb::SlotNamespace::kOwner));
   const auto contents = TRY(read_slot_map(txn, store, pb::SlotNamespace::kContent));

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "base/threads/mutex.h"
@@ -23,6 +24,9 @@ class Routing {
   const pb::RoutingTable& table() const { return table_; }
 
   uint64_t epoch() const { return table_.epoch; }
+
+  // Empty for a node that it does not know.
+  std::string_view node_address(uint64_t node) const;
 
   // These take a slot below `kSlotCount`, and answer 0 for one without a shard.
   uint32_t owner_shard(uint32_t slot) const { return table_.owner_slots->shards[slot]; }

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <memory>
+#include <string>
 #include <variant>
 #include <vector>
 
@@ -51,6 +52,7 @@ struct GetStatus {
 };
 struct ReadIndex {
   Instant deadline;
+  Reader reader;
   Reply<Index> reply;
 };
 struct TransferLeader {
@@ -81,6 +83,11 @@ struct ImageWritten {
   Outcome<SnapshotDescriptor> image;
 };
 struct ApplyFailed {};
+// Another member has been sent an image of this one, or all that can be read of it.
+struct ImageServed {
+  std::string id;
+  ImageDigest content;
+};
 struct ImageFetched {
   Outcome<Lease> image;
 };
@@ -91,7 +98,7 @@ using DriverMsg =
     std::variant<msg::Step, msg::Unreachable, msg::Propose, msg::ProposeRun, msg::Campaign,
                  msg::GetStatus, msg::ReadIndex, msg::TransferLeader, msg::ConfChange, msg::Compact,
                  msg::GetConfState, msg::Stop, msg::AppliedBatch, msg::ImageRestored,
-                 msg::ImageWritten, msg::ApplyFailed, msg::ImageFetched>;
+                 msg::ImageWritten, msg::ApplyFailed, msg::ImageFetched, msg::ImageServed>;
 
 // The sending side. Cheap to copy, and may outlive the group.
 class Inbox {

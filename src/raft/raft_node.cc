@@ -65,9 +65,9 @@ void RaftNode::propose_meta(const pb::MetaCommand& command, Reply<Applied> reply
   inbox_.post(msg::Propose{wire::encode(command), std::move(reply)});
 }
 
-Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout) const {
+Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout, Reader reader) const {
   const Instant now = std::chrono::steady_clock::now();
-  return ask<msg::ReadIndex, Index>(inbox_, now + std::min(timeout, Instant::max() - now));
+  return ask<msg::ReadIndex, Index>(inbox_, now + std::min(timeout, Instant::max() - now), reader);
 }
 
 Result<ConfState> RaftNode::propose_conf_change(DodConfChange change) const {

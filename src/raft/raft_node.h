@@ -75,8 +75,10 @@ class RaftNode {
   Result<Applied> propose_meta(const pb::MetaCommand& command) const;
   void propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const;
 
-  // Answered once this member, leader or not, has applied all that was committed before the call.
-  Result<Index> read_index(std::chrono::nanoseconds timeout) const;
+  // Answered once this member has applied all that was committed before the call. A read as the
+  // leader fails with `kNotLeader` as soon as the member is none.
+  Result<Index> read_index(std::chrono::nanoseconds timeout,
+                           Reader reader = Reader::kAnyMember) const;
 
   // Answered with the new configuration once it is stored and in force here.
   Result<ConfState> propose_conf_change(DodConfChange change) const;

@@ -250,7 +250,7 @@ TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
   }
   Awaited<Index> read;
   Awaited<Index> compacted;
-  node_->inbox().post(msg::ReadIndex{Instant::max(), read.reply()});
+  node_->inbox().post(msg::ReadIndex{Instant::max(), Reader::kAnyMember, read.reply()});
   node_->inbox().post(msg::Compact{compacted.reply()});
   EXPECT_FALSE(read.arrives_within(30ms));
   EXPECT_EQ(status().applied, 1);
@@ -557,10 +557,10 @@ TEST_F(RaftNodeTest, NoReadIsAnsweredOverAStateThatIsBeingReplaced) {
   notes_.restore_fails = true;
   overtake_by_snapshot();
   Awaited<Index> read;
-  node_->inbox().post(msg::ReadIndex{Instant::max(), read.reply()});
+  node_->inbox().post(msg::ReadIndex{Instant::max(), Reader::kAnyMember, read.reply()});
   notes_.release();
-  ASSERT_TRUE(eventually([&] { return !node_->compact(); }));
-  EXPECT_FALSE(read.arrives_within(50ms));
+  EXPECT_EQ(error_text(read.wait()), "raft driver stopped");
+  EXPECT_FALSE(node_->read_index(1min));
 
   stop();
   notes_.restore_fails = false;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -24,8 +25,10 @@ struct Status {
   core::Role role = core::Role::kFollower;
   // A leader that has applied an entry of its own term, and so every write that was ever answered.
   bool leads_with_all_applied = false;
-  // It has applied a configuration that lists it. One that never has, or was removed, lacks writes
-  // that it will not get.
+  // Until then nobody else leads, and its state is the newest that there is.
+  std::chrono::steady_clock::time_point newest_until = std::chrono::steady_clock::time_point::min();
+  // It has applied a configuration that lists it, and goes on applying. One that never has, was
+  // removed, or cannot go on lacks writes that it will not get.
   bool is_member = false;
 
   // Only in an answer to `RaftNode::status`.
@@ -48,6 +51,11 @@ class SharedStatus {
   bool is_leader() const { return is_leader_; }
   bool leads_with_all_applied() const { return leads_with_all_applied_; }
   bool is_member() const { return is_member_; }
+  // It can write or apply no more, until the next start.
+  bool has_stopped() const { return has_stopped_; }
+  // Whether a read that begins now may go by this member's state alone. The driver may be held up,
+  // by its disk or with the whole process, so the caller looks at the clock.
+  bool has_newest_state() const { return std::chrono::steady_clock::now() < newest_until_.load(); }
 
   // By the driver.
   void publish(const Status& status) {
@@ -60,12 +68,15 @@ class SharedStatus {
     raise_applied(status.applied);
     is_leader_.store(status.role == core::Role::kLeader, kOrder);
     leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
+    newest_until_.store(status.newest_until, kOrder);
     is_member_.store(status.is_member, kOrder);
   }
-  // One that has stopped leads no more, and must not send anybody to itself.
-  void clear_leader_flag() {
+  // One that has stopped leads no more, falls behind, and must not send anybody to itself.
+  void stopped() {
     if (is_leader_) has_leader_ = false;
-    is_leader_ = leads_with_all_applied_ = false;
+    is_leader_ = leads_with_all_applied_ = is_member_ = false;
+    has_stopped_ = true;
+    newest_until_ = std::chrono::steady_clock::time_point::min();
   }
 
   // Also by the apply thread, which answers proposers before the driver knows of it.
@@ -84,7 +95,10 @@ class SharedStatus {
   std::atomic<Index> last_log_ = 0;
   std::atomic<bool> is_leader_ = false;
   std::atomic<bool> leads_with_all_applied_ = false;
+  std::atomic<std::chrono::steady_clock::time_point> newest_until_ =
+      std::chrono::steady_clock::time_point::min();
   std::atomic<bool> is_member_ = false;
+  std::atomic<bool> has_stopped_ = false;
 };
 
 }  // namespace kelbrant::raft

@@ -21,6 +21,9 @@ using GroupId = uint32_t;
 // One membership change: add a learner, add or promote a voter, or remove a node.
 using DodConfChange = core::Change;
 
+// Who may catch up with what is committed: any member, or one only for as long as it leads.
+enum class Reader : bool { kAnyMember, kLeader };
+
 struct LogId {
   Index index = 0;
   Term term = 0;

@@ -61,6 +61,9 @@ edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
 }
 
 edge::Status engine_error_to_status(const exec::EngineError& error) {
+  if (const auto* leader = error.leader()) {
+    return cluster::not_leader_status(leader->node, leader->address);
+  }
   return is_passing(error) ? edge::unavailable(error.message()) : edge::internal(error.message());
 }
 

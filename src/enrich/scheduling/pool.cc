@@ -115,7 +115,7 @@ Result<uint64_t> EnrichmentPool::poll_once() {
 
 Result<size_t> EnrichmentPool::sweep() {
   // After a snapshot, this brings the queue of waiting episodes up to date.
-  const auto readable = worker_->engine().begin_read(exec::ReadConsistency::leader());
+  const auto readable = worker_->engine().begin_read(exec::ReadConsistency::as_it_is());
   if (!readable) return fail(EnrichError::commit(readable.error()));
   const steady_clock::time_point start = steady_clock::now();
   const AtWork at_work = recall_work();

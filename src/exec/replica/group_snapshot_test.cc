@@ -154,7 +154,7 @@ TEST(GroupSnapshot, ACommandThatFitsNoMessageReachesALaterMemberInAnImage) {
 
 TEST(GroupSnapshot, ALeaderAnswersWritesWhileItsImageIsWritten) {
   TestGroup group;
-  group.start_all({.peers = {0, 1, 2}, .election_ticks = 100'000});
+  group.start_all({.peers = {0, 1, 2}, .election_ticks = 100'000, .lease_ticks = 0});
   ASSERT_OK(group[0].node().campaign());
   const raft::Index before = group.write("before");
 

@@ -23,7 +23,7 @@ using testing::Not;
 const ReplicaOptions kThree{.peers = {0, 1, 2}};
 
 // Nobody campaigns or steps down unless the test makes it.
-const ReplicaOptions kThreePatient{.peers = {0, 1, 2}, .election_ticks = 100'000};
+const ReplicaOptions kThreePatient{.peers = {0, 1, 2}, .election_ticks = 100'000, .lease_ticks = 0};
 
 void start_with_leader_zero(TestGroup& group) {
   group.start_all(kThreePatient);
@@ -92,6 +92,27 @@ TEST(Group, AFollowerTakesNoWriteAndReadsOnlyWhatItHasApplied) {
   group.network().set_filter(nullptr);
   EXPECT_EQ(must(group[1].node().read_index(30s)), written);
   EXPECT_THAT(stored_commands(group[1].store()), ElementsAre("b"));
+}
+
+TEST(Group, AReadWaitsForTheNextLeaderUnlessOnlyTheLeaderMayAnswerIt) {
+  TestGroup group;
+  group.start_all(kThree);
+  group.write("a");
+  const NodeId leader = group.leader();
+  EXPECT_TRUE(eventually([&] { return group[leader].node().shared_status().has_newest_state(); }));
+
+  group.network().isolate(leader);
+  const auto read = [&](NodeId id, raft::Reader reader) {
+    raft::Awaited<raft::Index> answer;
+    group[id].node().inbox().post(
+        raft::msg::ReadIndex{raft::Instant::max(), reader, answer.reply()});
+    return answer;
+  };
+  auto at_leader = read(leader, raft::Reader::kLeader);
+  auto elsewhere = read((leader + 1) % 3, raft::Reader::kAnyMember);
+  EXPECT_EQ(error_text(at_leader.wait()), "not leader");
+  EXPECT_FALSE(group[leader].node().shared_status().has_newest_state());
+  EXPECT_OK(elsewhere.wait());
 }
 
 TEST(Group, AWriteWaitsForTheDiskOfAMajority) {

@@ -143,6 +143,15 @@ ApplyOutcome RaftEffectsApplier::apply_pack_cleanup(const pb::EffectsBatch& batc
   return apply_through(*node_, batch, kPackCleanup);
 }
 
+kelbrant::Result<bool, ApplyError> RaftEffectsApplier::catch_up(std::chrono::nanoseconds timeout,
+                                                                bool as_leader) {
+  const auto index =
+      node_->read_index(timeout, as_leader ? raft::Reader::kLeader : raft::Reader::kAnyMember);
+  if (index) return true;
+  if (index.error().kind() == DodError::Kind::kReadIndexTimeout) return false;
+  return fail(to_apply_error(index.error()));
+}
+
 std::vector<ApplyOutcome> RaftEffectsApplier::apply_in_term(
     std::span<const pb::EffectsBatch> batches, uint64_t term) {
   std::vector<ApplyOutcome> outcomes;

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -48,9 +49,10 @@ class RaftEffectsApplier final : public graph::EffectsApplier {
   uint64_t committed_index() const override { return node_->committed_sync(); }
   bool is_leader() const override { return node_->is_leader_sync(); }
   uint64_t term() const override { return node_->shared_status().term(); }
-  bool catch_up(std::chrono::nanoseconds timeout) override {
-    return node_->read_index(timeout).has_value();
-  }
+  std::optional<uint64_t> leader() const override { return node_->shared_status().leader_id(); }
+  bool has_newest_state() const override { return node_->shared_status().has_newest_state(); }
+  kelbrant::Result<bool, graph::ApplyError> catch_up(std::chrono::nanoseconds timeout,
+                                                     bool as_leader) override;
 
  private:
   const std::shared_ptr<raft::RaftNode> node_;

@@ -88,13 +88,20 @@ class EffectsApplier {
   virtual uint64_t committed_index() const = 0;
 
   virtual bool is_leader() const = 0;
+  // Of any node, if it is known.
+  virtual std::optional<uint64_t> leader() const = 0;
+
+  // Whether this node leads, and its store shows all that any node has answered before the call.
+  virtual bool has_newest_state() const = 0;
 
   // It grows with every election.
   virtual uint64_t term() const = 0;
 
   // Returns once this node's store shows all that was committed before the call, or false if it has
-  // not come that far within the timeout.
-  virtual bool catch_up(std::chrono::nanoseconds timeout) = 0;
+  // not come that far within the timeout. `as_leader`: fails with `kLostLeadership` as soon as the
+  // node does not lead.
+  virtual kelbrant::Result<bool, ApplyError> catch_up(std::chrono::nanoseconds timeout,
+                                                      bool as_leader) = 0;
 };
 
 }  // namespace kelbrant::graph

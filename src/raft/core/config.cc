@@ -13,6 +13,9 @@ Result<> Config::validate() const {
   if (election_max_ticks <= election_min_ticks) {
     return invalid("the election timeout's upper bound must be above its lower bound");
   }
+  if (lease_ticks > election_min_ticks) {
+    return invalid("the lease must be no longer than the election timeout");
+  }
   if (max_inflight_appends == 0 || max_inflight_bytes == 0) {
     return invalid("at least one append must be allowed in flight");
   }

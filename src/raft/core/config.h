@@ -19,6 +19,11 @@ struct Config {
   uint64_t election_max_ticks = 200;
   uint64_t seed = 0;  // of those draws; give every member another
 
+  // For so long after a heartbeat, its receivers help nobody else to lead, and the leader may
+  // answer reads alone (`ReadLease`). At most the shortest election timeout, and the same for all
+  // members.
+  uint64_t lease_ticks = 100;
+
   // Committed entries are handed out from behind this index, or from the log's first entry if that
   // is later. It counts as committed, and is at most the last index.
   Index applied = 0;

@@ -56,7 +56,9 @@ TEST(Election, OneVoteATermEvenForNodeZeroAndAcrossARestart) {
 }
 
 TEST(Election, GivingAVoteRestartsTheTimeout) {
-  Solo voter({1}, 0, {.heartbeat_ticks = 1, .election_min_ticks = 2, .election_max_ticks = 3});
+  Solo voter(
+      {1}, 0,
+      {.heartbeat_ticks = 1, .election_min_ticks = 2, .election_max_ticks = 3, .lease_ticks = 0});
   voter.node.tick();
   voter.answer({.type = kVote, .index = 1, .log_term = 1});
   voter.node.tick();
@@ -272,6 +274,41 @@ TEST(Election, OfferedEntriesReplaceOnlyAnOlderLog) {
                       .entries = entries_from(2, {term, term})});
     EXPECT_EQ(candidate.stored_terms().back(), std::max<Term>(term, 3));
   }
+}
+
+TEST(Election, WhoeverHasAnsweredALeaderElectsNobodyElseForAWhile) {
+  const auto refuses = [](Solo& member) {
+    const bool votes =
+        !member.answer({.type = kPreVote, .from = 2, .term = 9, .index = 9, .log_term = 8}).empty();
+    member.node.campaign();
+    return !votes && member.drain().empty();
+  };
+  Config config = kQuickConfig;
+  config.lease_ticks = kElectionTicks;
+  Solo member({1}, 0, config);
+  for (uint64_t i = 0; i < kElectionTicks; ++i) member.node.tick();
+  EXPECT_FALSE(refuses(member));
+  member.answer({.type = kHeartbeat});
+  EXPECT_TRUE(refuses(member));
+  // Not even in another term, in which it knows no leader.
+  member.answer({.type = kVoteReply, .from = 2, .term = 5, .reject = true});
+  EXPECT_EQ(member.node.term(), 5);
+  EXPECT_TRUE(refuses(member));
+  member.restart();
+  EXPECT_TRUE(refuses(member));
+  for (uint64_t i = 1; i < kElectionTicks; ++i) member.node.tick();
+  EXPECT_TRUE(refuses(member));
+  member.node.tick();
+  EXPECT_FALSE(refuses(member));
+}
+
+TEST(Election, NoMessageTakesAGroupToTheLastTerm) {
+  Solo member;
+  constexpr Term kFarthest = (Term{1} << 32) + 1;
+  EXPECT_FALSE(member.step({.type = kHeartbeat, .term = kFarthest + 1}));
+  EXPECT_EQ(member.node.term(), 1);
+  EXPECT_OK(member.step({.type = kHeartbeat, .term = kFarthest}));
+  EXPECT_EQ(member.node.term(), kFarthest);
 }
 
 TEST(Transfer, WaitsForTheTargetToHaveTheWholeLog) {

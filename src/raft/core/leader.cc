@@ -117,10 +117,16 @@ void Leader::read_index(NodeId reader, const Context& context) {
   answer_reads();
 }
 
+uint64_t Leader::confirmed_round() const {
+  return quorum_of(std::numeric_limits<uint64_t>::max(),
+                   [](const Peer& peer) { return peer.round; });
+}
+
+uint64_t Leader::answered_round() const { return has_handed_over_ ? 0 : confirmed_round(); }
+
 void Leader::answer_reads() {
   if (reads_.empty() || log_.committed() < opening_) return;
-  uint64_t confirmed =
-      quorum_of(std::numeric_limits<uint64_t>::max(), [](const Peer& peer) { return peer.round; });
+  uint64_t confirmed = confirmed_round();
   for (; !reads_.empty() && reads_.front().round <= confirmed; reads_.pop_front()) {
     const Read& read = reads_.front();
     if (read.reader == config_.id) {
@@ -142,6 +148,7 @@ void Leader::transfer(NodeId target) {
 // change to apply first.
 void Leader::hand_over_if_caught_up(const Peer& peer) {
   if (transfer_ && transfer_->target == peer.id && peer.progress.match() == log_.last_index()) {
+    has_handed_over_ = true;
     send(peer.id, {.type = kTimeoutNow});
   }
 }

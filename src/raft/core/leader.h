@@ -39,6 +39,10 @@ class Leader {
   void transfer(NodeId target);
   void unreachable(NodeId id);
 
+  // As `RawNode` has them.
+  uint64_t heartbeat_round() const { return round_; }
+  uint64_t answered_round() const;
+
   // An answer of this term to an append, a snapshot or a heartbeat.
   Result<> handle_reply(const Message& reply);
   void conf_changed();
@@ -73,6 +77,7 @@ class Leader {
   Index append(Entry entry);
   Index append_change(ConfChange change, const std::optional<Context>& context);
   bool leave_joint_due(Index applied) const;
+  uint64_t confirmed_round() const;
   void answer_reads();
   bool heartbeat_due() const;
   void hand_over_if_caught_up(const Peer& peer);
@@ -92,7 +97,8 @@ class Leader {
   std::vector<Peer> peers_;
   std::deque<Read> reads_;
   std::optional<Transfer> transfer_;
-  uint64_t now_ = 0;  // ticks since the election
+  bool has_handed_over_ = false;  // its target may still stand for election, however late
+  uint64_t now_ = 0;              // ticks since the election
   uint64_t round_ = 0;
   uint64_t heartbeat_at_;
 };

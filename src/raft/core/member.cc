@@ -13,6 +13,9 @@ using enum MessageType;
 
 namespace {
 
+// Far more elections than any group holds. A forged term beyond all others would be the last.
+constexpr Term kMaxLeap = Term{1} << 32;
+
 bool is_vote_request(const Message& message) {
   return message.type == kPreVote || message.type == kVote;
 }
@@ -49,21 +52,29 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
   // The stored commit index may lag, but a change that was applied was committed.
   if (conf_.index <= log_.last_index()) log_.commit_to(conf_.index);
   become(Role::kFollower);
+  // It may have answered a leader just before it was restarted.
+  bool is_alone = conf_.voters == std::vector{id()} && !conf_.joint();
+  if (term_ > 0 && !is_alone) loyal_ticks_ = config_.lease_ticks;
 }
 
 void Member::tick() {
+  if (loyal_ticks_ > 0) --loyal_ticks_;
   if (leading_) {
     leading_->tick();
     if (!leading_->has_quorum()) become(Role::kFollower);
-  } else if (++quiet_ticks_ >= timeout_ticks_) {
-    campaign();
+    return;
   }
+  if (++quiet_ticks_ >= timeout_ticks_) campaign();
+  if (++asked_ticks_ >= config_.election_min_ticks) ask_again();
 }
 
 Result<> Member::step(Message message) {
   TRY(check_well_formed(message));
   if (message.to != id()) {
     return fail(RaftError(RaftError::Kind::kInvalidMessage, "meant for another member"));
+  }
+  if (message.term > term_ && message.term - term_ > kMaxLeap) {
+    return fail(RaftError(RaftError::Kind::kInvalidMessage, "its term is out of reach"));
   }
   if (is_vote_request(message) || is_vote_reply(message)) learn_commit(message);
   if (message.type == kPreVoteReply && !message.entries.empty() && message.term <= term_) {
@@ -74,7 +85,9 @@ Result<> Member::step(Message message) {
     answer_outdated(message);
     return {};
   }
-  if (is_vote_request(message) && !message.transfer && has_live_leader()) return {};
+  if (is_vote_request(message) && !message.transfer && (loyal_ticks_ > 0 || has_live_leader())) {
+    return {};
+  }
   if (message.term > term_ && !is_hypothetical(message)) {
     enter_term(message.term);
     become(Role::kFollower);
@@ -120,8 +133,9 @@ Result<> Member::follow(Message message) {
     return fail(RaftError(RaftError::Kind::kInvalidMessage, "this term has another leader"));
   }
   if (role_ != Role::kFollower) become(Role::kFollower);
-  leader_id_ = leader;
   quiet_ticks_ = 0;
+  loyal_ticks_ = config_.lease_ticks;
+  if (std::exchange(leader_id_, leader) != leader) ask_again();
 
   if (message.type == kAppend) {
     send(leader, term_, TRY(accept_append(log_, std::move(message))));
@@ -221,7 +235,7 @@ bool Member::may_campaign() const {
 
 void Member::campaign() {
   if (leading_) return;
-  if (may_campaign()) return start_pre_vote();
+  if (may_campaign() && loyal_ticks_ == 0) return start_pre_vote();
   // Every tick tries again, until a leader is heard.
   leader_id_.reset();
   quiet_ticks_ = timeout_ticks_;
@@ -258,6 +272,7 @@ void Member::count_vote(NodeId voter) {
   become(Role::kLeader);
   leader_id_ = id();
   leading_.emplace(config_, conf_, term_, log_, outbox_);
+  ask_again();
 }
 
 // A majority of members with empty logs may be newcomers to a group that has long had data.
@@ -268,11 +283,23 @@ bool Member::has_won() const {
 }
 
 void Member::read_index(const Context& context) {
+  reads_.insert(context);
+  ask(context);
+}
+
+void Member::ask(const Context& read) {
   if (leading_) {
-    leading_->read_index(id(), context);
+    leading_->read_index(id(), read);
   } else if (leader_id_) {
-    send(*leader_id_, term_, {.type = kReadIndex, .context = context});
+    send(*leader_id_, term_, {.type = kReadIndex, .context = read});
   }
+}
+
+// Of a leader that has lost its place, or a message that was lost, no answer comes. Which of
+// several answers comes first does not matter, as all were asked for after the read had begun.
+void Member::ask_again() {
+  asked_ticks_ = 0;
+  for (const Context& read : reads_) ask(read);
 }
 
 void Member::resign() {

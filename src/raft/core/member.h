@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "base/random.h"
@@ -30,6 +31,8 @@ class Member {
   Result<> step(Message message);
   void campaign();
   void read_index(const Context& context);
+  // False if no index is awaited for it.
+  bool forget_read(const Context& context) { return reads_.erase(context) > 0; }
   void resign();
   Result<> apply_change(Index index, const ConfChange& change);
   // The hard state and all of the log are durable as they stand.
@@ -47,6 +50,9 @@ class Member {
   Result<> follow(Message message);
   void answer_outdated(const Message& message);
   void learn_commit(const Message& message);
+
+  void ask(const Context& read);
+  void ask_again();
 
   bool has_live_leader() const;
   bool would_vote_for(const Message& request) const;
@@ -80,6 +86,12 @@ class Member {
   std::vector<NodeId> votes_;  // for this member, in its present pre-vote or election
   uint64_t quiet_ticks_ = 0;   // since it heard from the leader, voted or changed its role
   uint64_t timeout_ticks_ = 0;
+  // For so long nobody becomes leader with its vote. A later term does not end that: the leader
+  // that it has answered may not know of one.
+  uint64_t loyal_ticks_ = 0;
+
+  std::set<Context> reads_;   // of this member, as long as they have no index
+  uint64_t asked_ticks_ = 0;  // since it last asked for all of them
   bool resigned_ = false;
 };
 

@@ -66,6 +66,7 @@ void RawNode::tick() { state_->idle_member().tick(); }
 Result<> RawNode::step(Message message) { return state_->idle_member().step(std::move(message)); }
 void RawNode::campaign() { state_->idle_member().campaign(); }
 void RawNode::read_index(const Context& context) { state_->idle_member().read_index(context); }
+void RawNode::forget_read(const Context& context) { state_->idle_member().forget_read(context); }
 void RawNode::resign() { state_->member.resign(); }
 
 Result<Index> RawNode::propose(Bytes command, const Context& context) {
@@ -110,6 +111,8 @@ Result<Ready> RawNode::ready() {
   if (std::exchange(state.reported_hard, hard) != hard || ready.must_sync) ready.hard_state = hard;
   if (std::exchange(state.reported_soft, soft) != soft) ready.soft_state = soft;
   ready.read_states = std::exchange(state.outbox.read_states, {});
+  std::erase_if(ready.read_states,
+                [&](const ReadState& read) { return !state.member.forget_read(read.context); });
   ready.early_messages = std::exchange(state.outbox.early, {});
   ready.late_messages = std::exchange(state.outbox.late, {});
   state.writing = true;
@@ -156,6 +159,16 @@ const ConfState& RawNode::conf_state() const { return state_->member.conf(); }
 Index RawNode::pending_change_index() const {
   const Leader* leader = state_->member.leading();
   return leader ? leader->pending_change_index() : 0;
+}
+
+uint64_t RawNode::heartbeat_round() const {
+  const Leader* leader = state_->member.leading();
+  return leader ? leader->heartbeat_round() : 0;
+}
+
+uint64_t RawNode::answered_round() const {
+  const Leader* leader = state_->member.leading();
+  return leader ? leader->answered_round() : 0;
 }
 
 std::vector<MemberProgress> RawNode::progress() const {

@@ -54,9 +54,10 @@ class RawNode {
   Result<Index> propose(Bytes command, const Context& context);
   Result<Index> propose_change(std::vector<Change> changes, const Context& context);
 
-  // Asks for a `ReadState`. None comes if no leader is known, or if it or a message is lost. A
-  // context is never used twice, not even after a restart.
+  // Asks for a `ReadState`, and asks every new leader again until it comes or is no longer wanted.
+  // A context is never used for two reads, not even after a restart.
   void read_index(const Context& context);
+  void forget_read(const Context& context);
 
   // Hands the leadership to another voter. Does nothing on a follower, or for any other target.
   void transfer(NodeId target);
@@ -95,6 +96,11 @@ class RawNode {
   // A leader takes no membership change until it has applied this index. 0 on the others.
   Index pending_change_index() const;
   const ConfState& conf_state() const;
+  // Heartbeats are numbered from 1 in each term: the newest that this leader has sent, and the
+  // newest that a quorum has answered, beyond all if there is nobody to answer. 0 on the others,
+  // and the second also once this leader has told another to take over (`ReadLease`).
+  uint64_t heartbeat_round() const;
+  uint64_t answered_round() const;
   // Of the other members. Empty unless this one leads.
   std::vector<MemberProgress> progress() const;
 

@@ -21,6 +21,7 @@ void expect_sound(const Scenario& scenario) {
   EXPECT_GT(tally.commits, 0);
   EXPECT_GT(tally.changes, 0);
   EXPECT_GT(tally.reads, 0);
+  EXPECT_GT(tally.reads_at_once, 0);
   EXPECT_GT(tally.snapshots, 0);
   EXPECT_GT(tally.limps, 0);
   EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3);
@@ -55,6 +56,10 @@ TEST(Simulation, NoticesAVoteBeforeTheWrite) {
 
 TEST(Simulation, NoticesAReadWithoutAHeartbeat) {
   expect_noticed(Sabotage::kReadWithoutHeartbeat, "a read was older than a write");
+}
+
+TEST(Simulation, NoticesAReadAfterTheLease) {
+  expect_noticed(Sabotage::kReadAfterLease, "a read was older than an answer");
 }
 
 }  // namespace

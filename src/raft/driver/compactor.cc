@@ -25,7 +25,7 @@ void Compactor::begin(Index index, const ConfState& conf) {
 // its own descriptor is stored, and a crash in between would leave neither usable.
 bool Compactor::is_recorded(LogId last) {
   const std::optional<core::Snapshot>& stored = storage_.stored_snapshot();
-  if (!stored || stored->meta.index != last.index) return false;
+  if (!stored || stored->meta.index != last.index || image_is_bad_) return false;
   const auto image = snapshots_.begin_read(SnapshotStore::id_for(member_.group, last));
   return image || image.error().kind() != SnapshotStoreError::Kind::kNotStaged;
 }
@@ -40,6 +40,7 @@ Result<Index> Compactor::record(Outcome<SnapshotDescriptor> image) {
   // A snapshot from the leader may have dropped more of the log meanwhile.
   const Index compacted = TRY(storage_.first_index()) - 1;
   if (snapshot.meta.index >= compacted) TRY(storage_.take_snapshot(snapshot));
+  image_is_bad_ = false;
   collect_images();
   return std::max(snapshot.meta.index, compacted);
 }
@@ -53,6 +54,21 @@ void Compactor::abandon() {
 void Compactor::answer(const Result<Index>& result) {
   for (Reply<Index>& reply : running_->replies) reply.send(result);
   running_.reset();
+}
+
+void Compactor::check(const msg::ImageServed& served) {
+  const std::optional<core::Snapshot>& stored = storage_.stored_snapshot();
+  if (!stored || !is_idle()) return;
+  const auto image = image_of(*stored, member_.group, SnapshotOrigin::kStored);
+  if (!image || image->image.snapshot_id != served.id || image->image.content == served.content) {
+    return;
+  }
+  member_.log(": snapshot {} is lost or damaged ({} bytes, want {}); a new one is being made",
+              served.id, served.content.byte_len, image->image.content.byte_len);
+  image_is_bad_ = true;
+  request(stored->meta.index, [member = member_](const Result<Index>& taken) {
+    if (!taken) member.log(": no new snapshot: {}", taken.error().message());
+  });
 }
 
 void Compactor::collect_images() {

@@ -35,6 +35,9 @@ class Compactor {
   // No image will be written any more.
   void abandon();
 
+  // Has an image that turned out to be lost or damaged replaced, even if no entry is newer.
+  void check(const msg::ImageServed& served);
+
   // Removes the images that the stored snapshot has made needless.
   void collect_images();
 
@@ -56,6 +59,7 @@ class Compactor {
 
   std::vector<Reply<Index>> waiting_;
   Index at_least_ = 0;
+  bool image_is_bad_ = false;  // that of the stored snapshot
   std::optional<Running> running_;
 };
 

@@ -17,6 +17,13 @@ namespace kelbrant::raft {
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
+namespace {
+
+// By a clock that runs up to one part in a hundred slower than that of the member that ticks.
+constexpr steady_clock::duration kShortestTick = steady_clock::duration(kTickInterval) * 99 / 100;
+
+}  // namespace
+
 Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
                                                        std::shared_ptr<SharedStatus> status) {
   TRY(in_context("config invalid", parts.config.validate()));
@@ -44,6 +51,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
       apply_thread_(member_, std::move(parts.applier), marker, *snapshots_, *status_,
                     mailbox_.inbox()),
       pipeline_(member_, apply_thread_, node_.applied()),
+      lease_(parts.config.lease_ticks, kShortestTick.count()),
       compactor_(member_, *storage_, *snapshots_, apply_thread_),
       receiver_(member_, *snapshots_, *fetcher_, mailbox_.inbox()),
       next_seq_(fresh_seed() >> 1) {
@@ -56,7 +64,7 @@ void RaftDriver::run() {
   if (const Result<> served = serve(); !served) {
     member_.log(": driver stopped: {}", served.error().message());
   }
-  status_->clear_leader_flag();
+  status_->stopped();
   mailbox_.close();
 }
 
@@ -99,7 +107,7 @@ Instant RaftDriver::next_pass() const {
 
 Result<> RaftDriver::tick(Instant now) {
   node_.tick();
-  reads_.expire(now);
+  reads_.expire(now, forget_read());
   if (now - last_heartbeat_line_ >= 5s) {
     last_heartbeat_line_ = now;
     member_.log(" HEARTBEAT: {} applied={} committed={} ready_passes={} persisted_entries={}",
@@ -150,6 +158,7 @@ void RaftDriver::notice_lost_leadership() {
   status_->publish(status());
   pipeline_.proposals().step_down();
   pipeline_.conf_changes().step_down();
+  reads_.step_down(forget_read());
 }
 
 void RaftDriver::handle(msg::Step& step) {
@@ -205,9 +214,13 @@ void RaftDriver::handle(msg::ImageRestored& restored) {
 
 void RaftDriver::handle(msg::ImageWritten& written) { compactor_.finish(std::move(written)); }
 
+void RaftDriver::handle(msg::ImageServed& served) { compactor_.check(served); }
+
 void RaftDriver::handle(msg::ApplyFailed&) {
   pipeline_.disconnect();
   node_.resign();
+  reads_.stop(forget_read());
+  status_->stopped();
 }
 
 void RaftDriver::handle(msg::Propose& request) {
@@ -258,6 +271,11 @@ void RaftDriver::handle(msg::ConfChange& request) {
 }
 
 void RaftDriver::handle(msg::ReadIndex& request) {
+  notice_lost_leadership();
+  if (pipeline_.disconnected()) return request.reply.fail_with(DodError::Kind::kStopped);
+  if (request.reader == Reader::kLeader && !led_term_) {
+    return request.reply.fail_with(DodError::Kind::kNotLeader);
+  }
   const core::Context context = next_context();
   node_.read_index(context);
   reads_.add(context, std::move(request));
@@ -294,8 +312,12 @@ void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.c
 
 void RaftDriver::handle(msg::Stop&) { stopping_ = true; }
 
-Status RaftDriver::status() const {
+Status RaftDriver::status() {
   const ConfState& conf = node_.conf_state();
+  const bool leads_with_all_applied =
+      node_.role() == core::Role::kLeader && storage_->term(node_.applied()) == node_.term();
+  const auto newest_until =
+      leads_with_all_applied ? Instant(steady_clock::duration(lease_.end(node_))) : Instant::min();
   return {.id = member_.node,
           .leader_id = node_.leader_id(),
           .term = node_.term(),
@@ -305,9 +327,9 @@ Status RaftDriver::status() const {
           .ready_passes = ready_passes_,
           .persisted_entries = persisted_entries_,
           .role = node_.role(),
-          .leads_with_all_applied = node_.role() == core::Role::kLeader &&
-                                    storage_->term(node_.applied()) == node_.term(),
-          .is_member = conf.index > 0 && conf.lists(member_.node) &&
+          .leads_with_all_applied = leads_with_all_applied,
+          .newest_until = newest_until,
+          .is_member = conf.index > 0 && conf.lists(member_.node) && !pipeline_.disconnected() &&
                        node_.applied() >= pipeline_.restoring_to()};
 }
 

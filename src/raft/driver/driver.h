@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "raft/core/raw_node.h"
+#include "raft/core/read_lease.h"
 #include "raft/dod_storage.h"
 #include "raft/driver/apply_pipeline.h"
 #include "raft/driver/apply_thread.h"
@@ -63,6 +64,7 @@ class RaftDriver {
   void handle(msg::Stop&);
   void handle(msg::ImageRestored& restored);
   void handle(msg::ImageWritten& written);
+  void handle(msg::ImageServed& served);
   void handle(msg::ApplyFailed&);
 
   Result<> put_in_force(ApplyPipeline::DueChange change);
@@ -79,7 +81,10 @@ class RaftDriver {
   bool fits_a_message(ByteView command) const;
   bool is_alone() const;
   core::Context next_context() { return make_context(member_.node, next_seq_++); }
-  Status status() const;
+  auto forget_read() {
+    return [this](const core::Context& context) { node_.forget_read(context); };
+  }
+  Status status();
   std::string describe_role() const;
 
   const Member member_;
@@ -96,6 +101,7 @@ class RaftDriver {
   ApplyThread apply_thread_;
   ApplyPipeline pipeline_;
   PendingReads reads_;
+  core::ReadLease lease_;
   Compactor compactor_;
   SnapshotReceiver receiver_;
   WritePacer pacer_;

@@ -3,20 +3,6 @@
 #include <utility>
 
 namespace kelbrant::raft {
-namespace {
-
-void expire_in(auto& reads, Instant now) {
-  for (auto read = reads.begin(); read != reads.end();) {
-    if (read->second.deadline > now) {
-      ++read;
-    } else {
-      read->second.reply.fail_with(DodError::Kind::kReadIndexTimeout);
-      read = reads.erase(read);
-    }
-  }
-}
-
-}  // namespace
 
 void PendingReads::add(const core::Context& context, msg::ReadIndex read) {
   without_index_.emplace(context, std::move(read));
@@ -35,9 +21,39 @@ void PendingReads::resolve(Index applied) {
   }
 }
 
-void PendingReads::expire(Instant now) {
-  expire_in(without_index_, now);
-  expire_in(by_index_, now);
+template <typename Ends>
+void PendingReads::fail_if(Ends ends, DodError::Kind why, Gone gone) {
+  const auto fail_in = [&](auto& reads, auto told) {
+    for (auto read = reads.begin(); read != reads.end();) {
+      if (!ends(read->second)) {
+        ++read;
+        continue;
+      }
+      told(read->first);
+      read->second.reply.fail_with(why);
+      read = reads.erase(read);
+    }
+  };
+  fail_in(without_index_, gone);
+  fail_in(by_index_, [](Index) {});
+}
+
+// Also those that have their index. This member may soon be ahead of what the next leader shows,
+// and nobody may see the newer state first and then the older.
+void PendingReads::step_down(Gone gone) {
+  const auto needs_leader = [](const msg::ReadIndex& read) {
+    return read.reader == Reader::kLeader;
+  };
+  fail_if(needs_leader, DodError::Kind::kNotLeader, gone);
+}
+
+void PendingReads::expire(Instant now, Gone gone) {
+  const auto is_late = [now](const msg::ReadIndex& read) { return read.deadline <= now; };
+  fail_if(is_late, DodError::Kind::kReadIndexTimeout, gone);
+}
+
+void PendingReads::stop(Gone gone) {
+  fail_if([](const msg::ReadIndex&) { return true; }, DodError::Kind::kStopped, gone);
 }
 
 }  // namespace kelbrant::raft

@@ -1,10 +1,10 @@
 // Reads that wait, first for the leader to name their index and then for this member to apply it.
-// A change of leader does not touch them: they resolve or expire.
 
 #pragma once
 
 #include <map>
 
+#include "base/function_ref.h"
 #include "raft/core/ready.h"
 #include "raft/mailbox.h"
 #include "raft/types.h"
@@ -17,9 +17,18 @@ class PendingReads {
   void set_index(const core::ReadState& state);
 
   void resolve(Index applied);
-  void expire(Instant now);
+
+  // These fail the leader's reads, those that are late, and all. `gone` is told of each whose index
+  // nobody need look for any longer.
+  using Gone = FunctionRef<void(const core::Context&)>;
+  void step_down(Gone gone);
+  void expire(Instant now, Gone gone);
+  void stop(Gone gone);
 
  private:
+  template <typename Ends>
+  void fail_if(Ends ends, DodError::Kind why, Gone gone);
+
   std::map<core::Context, msg::ReadIndex> without_index_;
   std::multimap<Index, msg::ReadIndex> by_index_;
 };

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 #include <thread>
+#include <utility>
 
 #include "base/testing/test.h"
 #include "raft/net/testing/host_process.h"
@@ -66,6 +69,24 @@ class ClusterTest : public testing::Test {
         std::ranges::count(commands, '\n') - (commands.contains("\nfill") ? 1 : 0);
     EXPECT_EQ(state->counted, kept);
     return commands;
+  }
+
+  // Removes them, or changes a byte of each.
+  void damage_images(NodeId node, GroupId group, bool remove) {
+    int damaged = 0;
+    for (const auto& file :
+         std::filesystem::recursive_directory_iterator(dir_ / std::to_string(node))) {
+      const std::string name = file.path().filename();
+      if (file.path().parent_path().filename() != "snapshots") continue;
+      if (!name.starts_with(std::to_string(group) + '-')) continue;
+      ++damaged;
+      if (remove) {
+        std::filesystem::remove(file.path());
+      } else {
+        std::fstream(file.path(), std::ios::in | std::ios::out).seekp(100).put('!');
+      }
+    }
+    EXPECT_GT(damaged, 0);
   }
 
   const TempDir dir_;
@@ -151,6 +172,11 @@ TEST_F(ClusterTest, LogsAreCompactedAndAReturningNodeFetchesTheImage) {
     if (id != absent) {
       EXPECT_TRUE(eventually([&] { return node->has_compacted(3); }, 1min));
     }
+  }
+  // Whoever leads finds out as it sends its image, and makes another, though nothing is newer.
+  bool is_lost = false;
+  for (const auto& [id, node] : nodes_) {
+    if (id != absent) damage_images(id, 3, std::exchange(is_lost, true));
   }
   // Killed at some point of the fetch, and again.
   for (const auto life : {50ms, 300ms}) {

@@ -182,17 +182,30 @@ edge::Result<> RaftTransportService::verify(const pb::ClientWriteReq& request) c
 edge::Result<> RaftTransportService::fetch_snapshot(
     const pb::FetchSnapshotRequest& request,
     const edge::Writer<pb::RaftSnapshotChunk>& chunks) const {
+  // Its owner compares what was read with what it should have been.
+  const auto report = [&](const ImageDigest& content) {
+    const auto inbox = parts_.groups->inbox(request.shard_id);
+    if (inbox) inbox->post(msg::ImageServed{request.snapshot_id, content});
+  };
   const auto lease = parts_.snapshots->begin_read(request.snapshot_id);
   if (!lease) {
+    report({});
     return fail(lease.error().kind() == SnapshotStoreError::Kind::kNotStaged
                     ? edge::not_found(lease.error().message())
                     : edge::internal(lease.error().message()));
   }
+  Blake3 hasher;
+  uint64_t length = 0;
+  bool is_closed = false;
   const auto sent =
       parts_.snapshots->read_into(request.snapshot_id, [&](ByteView data) -> IoResult<> {
+        hasher.update(data);
+        length += data.size();
         if (chunks.send({.data = Bytes(data)})) return {};
+        is_closed = true;
         return fail(IoError::other("snapshot fetch stream closed"));
       });
+  if (!is_closed) report({length, hasher.finalize()});
   if (!sent) return fail(edge::internal(sent.error().message()));
   return {};
 }

@@ -251,7 +251,7 @@ class StoreInspection {
 
   // The view makes sure that the queue is there after a snapshot. 0 if it cannot be read.
   static uint64_t waiting_episodes(exec::Engine& engine, std::string_view group_id) {
-    if (!engine.begin_read(exec::ReadConsistency::leader())) return 0;
+    if (!engine.begin_read(exec::ReadConsistency::as_it_is())) return 0;
     return graph::count_pending_episodes(engine.store(), engine.shard(), group_id).value_or(0);
   }
 
@@ -271,8 +271,7 @@ class StoreInspection {
       const pb::RoutingTable& table = routing->table();
       const auto placed = std::ranges::find(table.shards, shard, &pb::ShardInfo::shard_id);
       if (placed != table.shards.end()) leader = placed->leader_hint;
-      const auto node = std::ranges::find(table.nodes, leader, &pb::NodeInfo::node_id);
-      if (node != table.nodes.end()) address = node->addr;
+      address = routing->node_address(leader);
     }
     edge::Status status = cluster::not_leader_status(leader, address);
     status.code = edge::StatusCode::kFailedPrecondition;

@@ -47,7 +47,7 @@ pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id)
 // What is still in mind at the end was worth remembering. Each node keeps that to itself, and a
 // failure costs only the hint.
 void promote_turns(exec::Engine& engine, const Uuid16& session, std::string_view group_id) {
-  auto txn = engine.begin_read(exec::ReadConsistency::leader());
+  auto txn = engine.begin_read(exec::ReadConsistency::as_it_is());
   if (!txn) return;
   const auto turns = dream::working_memory_view(*txn, engine.store(), engine.shard(), session,
                                                 Clock::system().now_us(), 0);

@@ -103,7 +103,7 @@ auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Re
 // What it reads is not kept open while the model is asked.
 auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress)
     -> Result<std::vector<OutdatedVector>> {
-  auto txn = engine.begin_read(ReadConsistency::leader());
+  auto txn = engine.begin_read(ReadConsistency::as_it_is());
   if (!txn) return fail(txn.error().message());
   auto found = find_outdated(*txn, vectors, progress.last, kBatchSize);
   if (!found) return fail(found.error().message());

@@ -18,6 +18,7 @@ Replica::Replica(raft::MemoryNetwork& network, raft::NodeId id, FileSystem& file
       store_, kTestShard, std::make_shared<TestMachine>(options.apply_batch), files));
   parts.config.heartbeat_ticks = options.heartbeat_ticks;
   parts.config.election_min_ticks = options.election_ticks;
+  parts.config.lease_ticks = std::min(options.lease_ticks, options.election_ticks);
   parts.config.election_max_ticks = options.campaigns ? 2 * options.election_ticks : 1ULL << 60;
   network.connect(parts);
   node_ = must(raft::RaftNode::spawn(std::move(parts)));

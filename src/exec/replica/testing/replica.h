@@ -18,6 +18,7 @@ struct ReplicaOptions {
   std::vector<raft::NodeId> peers;
   uint64_t heartbeat_ticks = 2;
   uint64_t election_ticks = 30;  // up to twice as many
+  uint64_t lease_ticks = 30;     // at most `election_ticks`
   bool campaigns = true;         // if not, it still forgets a silent leader, and so votes again
   ApplyBatch apply_batch = count_command;
 };

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <span>
@@ -30,9 +31,20 @@ class Checker {
   // After each step of a member. `checked` is how far its commits are compared already.
   void saw_member(const RawNode& node, MemoryStorage& disk, Index& checked);
   void saw_state(NodeId member, Index applied, uint64_t digest);
+  // The member has answered a write or a read, of which its state up to the index was part.
+  void saw_answer(Index index) { answered_ = std::max(answered_, index); }
+  // A member's clock has ticked. Ticks may come late, so they are never closer together than those
+  // of the true time, which this returns.
+  uint64_t saw_tick(uint64_t last) { return time_ = std::max(time_, last + 1); }
+  uint64_t time() const { return time_; }
 
   // The highest index that any member has called committed, and so the newest answered write.
   Index committed() const { return history_.size() - 1; }
+  Index answered() const { return answered_; }
+  bool led(NodeId member, Term term) const {
+    const auto leader = leaders_.find(term);
+    return leader != leaders_.end() && leader->second == member;
+  }
   Term highest_term() const { return highest_term_; }
   Index last_change() const { return last_change_; }
   const ConfState& newest_conf() const { return confs_.rbegin()->second; }
@@ -58,6 +70,8 @@ class Checker {
   std::map<Index, ConfState> confs_{{0, {}}};
   Term highest_term_ = 0;
   Index last_change_ = 0;
+  Index answered_ = 0;
+  uint64_t time_ = 0;
 };
 
 }  // namespace kelbrant::raft::core

@@ -44,7 +44,7 @@ void Cluster::settle() {
 void Cluster::run(uint64_t ticks) {
   for (; ticks > 0; --ticks) {
     for (SimMember& member : members_) {
-      if (member.idle()) member.node().tick();
+      if (member.idle()) member.tick();
     }
     settle();
   }

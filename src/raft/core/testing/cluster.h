@@ -15,7 +15,7 @@
 namespace kelbrant::raft::core {
 
 inline constexpr Config kQuickConfig{
-    .heartbeat_ticks = 2, .election_min_ticks = 10, .election_max_ticks = 20};
+    .heartbeat_ticks = 2, .election_min_ticks = 10, .election_max_ticks = 20, .lease_ticks = 0};
 
 class Cluster {
  public:

@@ -24,7 +24,9 @@ void SimMember::restart() {
   if (machine_.marker < base) restore(must(disk_.snapshot(base)));
   config_.applied = std::max(base, std::min(machine_.marker, must(disk_.last_index())));
   config_.seed = Random(config_.seed).next();
-  process_ = Process{.node = must(RawNode::create(config_, disk_)), .applied = config_.applied};
+  process_ = Process{.node = must(RawNode::create(config_, disk_)),
+                     .applied = config_.applied,
+                     .lease = ReadLease(config_.lease_ticks, 1)};
   observe();
 }
 
@@ -33,6 +35,11 @@ void SimMember::lose_log_after(Index last) {
   HardState hard_state = must(disk_.initial_state()).hard_state;
   hard_state.commit = std::min(hard_state.commit, last);
   disk_.set_hard_state(hard_state);
+}
+
+void SimMember::tick() {
+  ticked_at_ = checker_.saw_tick(ticked_at_);
+  node().tick();
 }
 
 void SimMember::receive(Message message) {
@@ -85,7 +92,10 @@ bool SimMember::drive() {
 bool SimMember::begin_pass() {
   if (!node().has_ready()) return false;
   observe();
+  const uint64_t before = checker_.time();
   Ready& ready = process_->ready = must(node().ready());
+  process_->lease.sent_heartbeats(node(), before);
+  publish();
   for (const ReadState& state : ready.read_states) {
     auto read = process_->reads.find(state.context);
     if (read != process_->reads.end()) read->second.index = state.index;
@@ -128,7 +138,10 @@ void SimMember::write() {
 }
 
 void SimMember::end_pass() {
+  const uint64_t before = checker_.time();
   LightReady light = must(node().advance_append());
+  process_->lease.sent_heartbeats(node(), before);
+  publish();
   observe();
   std::ranges::move(light.committed_entries, std::back_inserter(process_->jobs));
   send(light.messages);
@@ -147,6 +160,7 @@ bool SimMember::apply() {
   Process& process = *process_;
   if (const Entry* entry = std::get_if<Entry>(&process.jobs.front())) {
     checker_.require(entry->index == ++process.applied, config_.id, "applied out of order");
+    if (checker_.led(config_.id, entry->term)) checker_.saw_answer(entry->index);
     if (entry->is_change()) process.change = *entry;
     if (!entry->command().empty() && entry->index > machine_.marker) {
       machine_ = {entry->index, digest_after(machine_.digest, *entry)};
@@ -170,6 +184,7 @@ bool SimMember::confirm() {
     disk_.set_conf_state(must(node().apply_change(entry->index, *entry->change)));
   }
   node().advance_apply_to(process_->applied);
+  publish();
   observe();
   serve_reads();
   return true;
@@ -180,11 +195,29 @@ void SimMember::read(const Context& context) {
   node().read_index(context);
 }
 
+void SimMember::publish() {
+  const bool has_all =
+      node().role() == Role::kLeader && disk_.term(node().applied()).value_or(0) == node().term();
+  process_->readable_until = has_all ? process_->lease.end(node()) : 0;
+}
+
+void SimMember::read_at_once() {
+  if (!up() || process_->readable_until <= 0) return;
+  const auto now = static_cast<ReadLease::Time>(checker_.time());
+  if (now >= process_->readable_until && sabotage_ != Sabotage::kReadAfterLease) return;
+  const Index shown = std::max(process_->applied, machine_.marker);
+  checker_.require(shown >= checker_.answered(), config_.id, "a read was older than an answer");
+  checker_.saw_answer(shown);
+  ++reads_at_once_;
+}
+
 void SimMember::serve_reads() {
   reads_served_ += std::erase_if(process_->reads, [&](const auto& pending) {
     const PendingRead& read = pending.second;
     if (!read.index || *read.index > node().applied()) return false;
     checker_.require(*read.index >= read.at_least, config_.id, "a read was older than a write");
+    // Another's state may be ahead of its leader's, so clients are shown only that one.
+    if (node().role() == Role::kLeader) checker_.saw_answer(process_->applied);
     return true;
   });
 }

@@ -13,6 +13,7 @@
 
 #include "raft/core/memory_storage.h"
 #include "raft/core/raw_node.h"
+#include "raft/core/read_lease.h"
 #include "raft/core/testing/checker.h"
 
 namespace kelbrant::raft::core {
@@ -23,6 +24,7 @@ enum class Sabotage {
   kAcknowledgeBeforeWrite,
   kVoteBeforeWrite,
   kReadWithoutHeartbeat,  // it answers the heartbeats of a read itself
+  kReadAfterLease,        // it does not look at the clock when it reads
 };
 
 class SimMember {
@@ -46,14 +48,19 @@ class SimMember {
   bool apply();
   bool confirm();
 
+  void tick();
   void receive(Message message);
   void read(const Context& context);
+  // Reads what is applied, if it leads and may answer without asking.
+  void read_at_once();
   void compact();
 
   RawNode& node() { return process_->node; }
   MemoryStorage& disk() { return disk_; }
   uint64_t digest() const { return machine_.digest; }
   uint64_t reads_served() const { return reads_served_; }
+  uint64_t reads_at_once() const { return reads_at_once_; }
+  bool has_waiting_reads() const { return !process_->reads.empty(); }
   uint64_t snapshots_installed() const { return snapshots_installed_; }
 
  private:
@@ -80,6 +87,8 @@ class SimMember {
     std::optional<Entry> change;  // applied, and holding up the jobs until it is in force
     std::map<Context, PendingRead> reads;
     Index checked = 0;
+    ReadLease lease;
+    ReadLease::Time readable_until = 0;  // as readers see it
   };
 
   bool begin_pass();
@@ -89,6 +98,7 @@ class SimMember {
   void send(std::vector<Message>& messages);
   void sabotage_pass();
   void restore(const Snapshot& snapshot);
+  void publish();
   void serve_reads();
   void observe();
 
@@ -99,7 +109,9 @@ class SimMember {
   MemoryStorage disk_;
   Machine machine_;
   std::optional<Process> process_;
+  uint64_t ticked_at_ = 0;
   uint64_t reads_served_ = 0;
+  uint64_t reads_at_once_ = 0;
   uint64_t snapshots_installed_ = 0;
 };
 

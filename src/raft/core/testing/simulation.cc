@@ -23,6 +23,7 @@ constexpr int kTicksToRecover = 1000;
 Config random_config(Random& random) {
   Config config = kQuickConfig;
   config.seed = random.next();
+  config.lease_ticks = config.election_min_ticks = random.between(3, 11);
   config.max_append_bytes = random.one_in(2) ? 0 : random.below(2000);
   config.max_unapplied_bytes = random.below(2000);
   config.max_inflight_appends = random.between(1, 9);
@@ -49,6 +50,7 @@ class Simulation {
     tally_.commits += cluster_.checker().committed();
     for (NodeId id = 0; id < cluster_.size(); ++id) {
       tally_.reads += cluster_[id].reads_served();
+      tally_.reads_at_once += cluster_[id].reads_at_once();
       tally_.snapshots += cluster_[id].snapshots_installed();
     }
     return cluster_.checker().violation();
@@ -65,6 +67,7 @@ class Simulation {
     bool slow_driver;
     bool slow_apply;
     bool crash_loop;
+    bool stalled;  // as if its disk never answered
   };
 
   bool sound() { return cluster_.checker().violation().empty(); }
@@ -73,16 +76,17 @@ class Simulation {
   // Faults hide each other when all are always on, so each phase draws its own mixture.
   void change_weather() {
     events_ = {
-        {&Simulation::drive, 2000, false}, {&Simulation::deliver, 700, false},
-        {&Simulation::apply, 600, false},  {&Simulation::tick, 150, false},
-        {&Simulation::revive, 60, false},  {&Simulation::propose, 30, true},
-        {&Simulation::read, 20, true},     {&Simulation::change_members, 15, true},
-        {&Simulation::transfer, 2, true},  {&Simulation::campaign, 10, true},
-        {&Simulation::compact, 4, true},   {&Simulation::drop, 10, true},
-        {&Simulation::repeat, 10, true},   {&Simulation::delay, 10, true},
-        {&Simulation::release, 10, true},  {&Simulation::split, 2, true},
-        {&Simulation::kill, 2, true},      {&Simulation::lose_tail, 3, true},
-        {&Simulation::resign, 1, true},    {&Simulation::depose, 3, true},
+        {&Simulation::drive, 2000, false},     {&Simulation::deliver, 700, false},
+        {&Simulation::apply, 600, false},      {&Simulation::tick, 150, false},
+        {&Simulation::revive, 60, false},      {&Simulation::propose, 30, true},
+        {&Simulation::read, 20, true},         {&Simulation::change_members, 15, true},
+        {&Simulation::read_at_once, 60, true}, {&Simulation::transfer, 2, true},
+        {&Simulation::campaign, 10, true},     {&Simulation::compact, 4, true},
+        {&Simulation::drop, 10, true},         {&Simulation::repeat, 10, true},
+        {&Simulation::delay, 10, true},        {&Simulation::release, 10, true},
+        {&Simulation::split, 2, true},         {&Simulation::kill, 2, true},
+        {&Simulation::lose_tail, 3, true},     {&Simulation::resign, 1, true},
+        {&Simulation::depose, 3, true},
     };
     total_weight_ = 0;
     for (Event& event : events_) {
@@ -90,7 +94,7 @@ class Simulation {
       total_weight_ += event.weight;
     }
     for (Quirks& quirks : quirks_)
-      quirks = {random_.one_in(8), random_.one_in(5), random_.one_in(6)};
+      quirks = {random_.one_in(8), random_.one_in(5), random_.one_in(6), random_.one_in(10)};
     short_reigns_ = random_.one_in(5);
     cluster_.heal();
     if (random_.one_in(3)) split(anyone());
@@ -119,7 +123,7 @@ class Simulation {
   }
 
   void drive(NodeId id) {
-    if (quirks_[id].slow_driver && !random_.one_in(10)) return;
+    if (quirks_[id].stalled || (quirks_[id].slow_driver && !random_.one_in(10))) return;
     if (quirks_[id].crash_loop && cluster_[id].in_pass() && random_.one_in(5))
       return cluster_[id].restart();
     cluster_[id].drive();
@@ -131,7 +135,7 @@ class Simulation {
   }
 
   void tick(NodeId id) {
-    if (cluster_[id].idle()) cluster_.node(id).tick();
+    if (cluster_[id].idle() && !quirks_[id].stalled) cluster_[id].tick();
   }
 
   // Mostly the oldest one.
@@ -240,6 +244,11 @@ class Simulation {
     if (cluster_[id].idle()) cluster_[id].read(cluster_.fresh_context());
   }
 
+  // Also in the middle of a pass, and by a leader who does not know yet that it is deposed.
+  void read_at_once(NodeId) {
+    for (NodeId id = 0; id < cluster_.size(); ++id) cluster_[id].read_at_once();
+  }
+
   void change_members(NodeId id) {
     auto leader = a_leader(id);
     if (!leader) return;
@@ -330,7 +339,7 @@ class Simulation {
     const ConfState& conf = cluster_.node(leader).conf_state();
     return !conf.joint() && std::ranges::all_of(members_of(conf), [&](NodeId id) {
       return cluster_.node(id).applied() == cluster_.node(leader).last_index() &&
-             cluster_.node(id).conf_state() == conf &&
+             cluster_.node(id).conf_state() == conf && !cluster_[id].has_waiting_reads() &&
              cluster_[id].digest() == cluster_[leader].digest();
     });
   }

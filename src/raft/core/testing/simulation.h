@@ -23,6 +23,7 @@ struct Tally {
   uint64_t commits = 0;
   uint64_t changes = 0;
   uint64_t reads = 0;
+  uint64_t reads_at_once = 0;
   uint64_t snapshots = 0;
   uint64_t lost_tails = 0;
   uint64_t limps = 0;  // leaders found before the dead came back

@@ -84,6 +84,18 @@ Result<> write_if_present(Txn& txn, const Store& store, const std::optional<Reco
   return record ? write(txn, store, *record) : Result<>();
 }
 
+Result<> apply_register_node(Txn& txn, const Store& store, const pb::RegisterNode& command) {
+  if (!command.keep_standing) return write_if_present(txn, store, command.node, write_node);
+  if (!command.node) return {};
+  for (pb::NodeInfo& stored : TRY(read_nodes(txn, store))) {
+    if (stored.node_id != command.node->node_id) continue;
+    stored.addr = command.node->addr;
+    stored.build = command.node->build;
+    return write_node(txn, store, stored);
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<pb::MetaReply> apply_command(Txn& txn, const Store& store, const pb::MetaCommand& command) {
@@ -95,7 +107,7 @@ Result<pb::MetaReply> apply_command(Txn& txn, const Store& store, const pb::Meta
     case kNone:
       break;
     case kRegisterNode:
-      TRY(write_if_present(txn, store, cmd.register_node()->node, write_node));
+      TRY(apply_register_node(txn, store, *cmd.register_node()));
       break;
     case kUpsertShard:
       TRY(write_if_present(txn, store, cmd.upsert_shard()->shard, write_shard));

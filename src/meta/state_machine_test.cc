@@ -104,6 +104,21 @@ TEST_F(StateMachineTest, ListsAreInOrderAndWithoutDamagedRows) {
   EXPECT_EQ(nodes[2].node_id, 256);
 }
 
+TEST_F(StateMachineTest, ANodeThatReportsItselfKeepsItsStanding) {
+  const pb::NodeInfo before{
+      .node_id = 2, .addr = "http://old", .capacity = 5, .status = pb::NodeStatus::kDraining};
+  state_.apply(pb::MetaCommand::register_node({before}));
+  for (const uint64_t id : {2, 3}) {
+    const pb::NodeInfo report{
+        .node_id = id, .addr = "http://new", .status = pb::NodeStatus::kUp, .build = "1.2"};
+    state_.apply(pb::MetaCommand::register_node({.node = report, .keep_standing = true}));
+  }
+  pb::NodeInfo after = before;
+  after.addr = "http://new";
+  after.build = "1.2";
+  EXPECT_THAT(state_.read(read_nodes), testing::ElementsAre(after));
+}
+
 TEST_F(StateMachineTest, NamesKeepTheirIds) {
   const auto intern = [&](int32_t which, const std::string& name) {
     const auto reply =

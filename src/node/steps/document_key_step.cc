@@ -1,9 +1,8 @@
-// A cluster seals with a key of its own. Its first leader draws the first one; later ones come from
+// A cluster seals with a key of its own. Whoever leads it draws the first one; later ones come from
 // operators (`RotateNodeKey`).
 
 #include <chrono>
 
-#include "base/log.h"
 #include "base/threads/periodic_thread.h"
 #include "meta/meta_group.h"
 #include "meta/meta_handle.h"
@@ -29,23 +28,16 @@ pb::MetaCommand first_key() {
 }
 
 StartResult<> mint(Node& node) {
-  node.keep<PeriodicThread>(
-      "kelbrant-document-key",
-      [group = node.handles.require<meta::MetaHandle>(),
-       store = node.handles.require<meta::MetaGroup>()->store,
-       deadline =
-           std::chrono::steady_clock::now() + 5min]() -> std::optional<std::chrono::nanoseconds> {
-        if (has_key(*store)) return std::nullopt;
-        if (std::chrono::steady_clock::now() >= deadline) {
-          log_line(
-              "kelbrant: K_doc bootstrap mint did not complete within 5 minutes — AddDocument "
-              "stays unavailable until AdminService.RotateNodeKey is run");
-          return std::nullopt;
-        }
-        // Nobody else would take a key from a node that has none to sign it with.
-        if (group->is_meta_leader()) (void)group->propose(first_key());
-        return 200ms;
-      });
+  node.keep<PeriodicThread>("kelbrant-document-key",
+                            [group = node.handles.require<meta::MetaHandle>(),
+                             store = node.handles.require<meta::MetaGroup>()->store]()
+                                -> std::optional<std::chrono::nanoseconds> {
+                              if (has_key(*store)) return std::nullopt;
+                              // Nobody else would take a key from a node that has none to sign it
+                              // with.
+                              if (group->is_meta_leader()) (void)group->propose(first_key());
+                              return 200ms;
+                            });
   return {};
 }
 

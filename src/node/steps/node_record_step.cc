@@ -14,8 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int kPasses = 120;
-
 // This node's row; nothing while it has none.
 std::optional<pb::NodeInfo> read_row(const storage::Store& meta, uint64_t id) {
   rivize::Txn txn = meta.begin();
@@ -28,20 +26,21 @@ std::optional<pb::NodeInfo> read_row(const storage::Store& meta, uint64_t id) {
 StartResult<> keep_current(Node& node) {
   const ClusterConfig& cluster = node.config.cluster;
   const Peer self = *std::ranges::find(cluster.peers, *cluster.node_id, &Peer::id);
-  node.keep<PeriodicThread>(
-      "kelbrant-node-record",
-      [self, meta = node.handles.require<meta::MetaGroup>(),
-       passes = 0]() mutable -> std::optional<std::chrono::nanoseconds> {
-        if (++passes > kPasses) return std::nullopt;
-        if (const auto stored = read_row(*meta->store, self.id)) {
-          pb::NodeInfo current = *stored;
-          current.addr = self.address;
-          current.build = build_info::line();
-          if (current == *stored) return std::nullopt;
-          (void)meta->proposer->propose(pb::MetaCommand::register_node({current}));
-        }
-        return 5s;
-      });
+  node.keep<PeriodicThread>("kelbrant-node-record",
+                            [self, meta = node.handles.require<meta::MetaGroup>()]()
+                                -> std::optional<std::chrono::nanoseconds> {
+                              if (const auto stored = read_row(*meta->store, self.id)) {
+                                pb::NodeInfo current = *stored;
+                                current.addr = self.address;
+                                current.build = build_info::line();
+                                if (current == *stored) return std::nullopt;
+                                // Its standing may have changed since: it could have been told to
+                                // leave.
+                                (void)meta->proposer->propose(pb::MetaCommand::register_node(
+                                    {.node = current, .keep_standing = true}));
+                              }
+                              return 5s;
+                            });
   return {};
 }
 

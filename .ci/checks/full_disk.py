@@ -1,12 +1,15 @@
-"""A node whose disk fills up."""
+"""Nodes whose disks fill up."""
 
 import functools
+import itertools
 import os
+import uuid
 
 import grpc
 
 from enrichment import STORY, check_story, tell
-from harness import check, eventually, node_with_models, run
+from harness import (Cluster, check, eventually, expect, group_on, node_with_models, run, struct,
+                     values)
 
 OWN_MOUNTS = ["unshare", "--map-root-user", "--mount"]
 
@@ -47,3 +50,44 @@ def fill_and_restart():
             (item,) = node.client.GetSessionBuffer(group_id="g", session_id=str(turn)).items
             assert item.message.content == text, turn
         check_story(call, episodes)
+
+
+@functools.partial(check, prefix=OWN_MOUNTS)
+def a_node_with_a_full_disk_answers_for_no_shard_and_comes_back():
+    os.mkdir("node-2")
+    run("mount", "-t", "tmpfs", "-o", "size=200m", "none", "node-2")
+    try:
+        fill_one_of_three()
+    finally:
+        run("umount", "--lazy", "node-2")
+
+
+def fill_one_of_three():
+    with Cluster(3) as cluster:
+        full = cluster.nodes[2]
+
+        def add(number):
+            cluster.call("ExecuteCypher", repeatable=True, request_id=b"%d" % number,
+                         query="CREATE (:Note {uuid: $uuid, group_id: $group_id, text: $text})",
+                         params=struct(group_id=group_on(1, 3), uuid=str(uuid.UUID(int=number + 1)),
+                                       text=os.urandom(250_000).hex()))
+
+        def count(node):
+            """On the node's own copies of all shards; nothing if it has none."""
+            try:
+                reply = node.client.ExecuteCypher(query="MATCH (n:Note) RETURN count(n)")
+                return values(reply)[0][0]
+            except grpc.RpcError as error:
+                expect(error.code(), grpc.StatusCode.UNAVAILABLE)
+
+        for added in itertools.count(1):
+            add(added)
+            if "the disk is full" in full.output():
+                break
+        eventually(lambda: count(full) is None)
+        eventually(lambda: count(cluster.nodes[0]) == added)
+
+        run("mount", "-o", "remount,size=2g", "node-2")
+        expect(full.process.wait(60), 1)
+        full.start()
+        eventually(lambda: count(full) == added)

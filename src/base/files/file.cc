@@ -1,6 +1,7 @@
 #include "base/files/file.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <system_error>
@@ -12,8 +13,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/files/room.h"
+
 namespace kelbrant {
 namespace {
+
+std::atomic<bool> lacked_room = false;
 
 std::unexpected<IoError> last_error() { return fail(IoError::from_errno(errno)); }
 
@@ -165,7 +170,12 @@ class RealFileSystem final : public FileSystem {
 
 }  // namespace
 
-IoError IoError::from_errno(int code) { return {code, std::generic_category().message(code)}; }
+IoError IoError::from_errno(int code) {
+  if (code == ENOSPC || code == EDQUOT) lacked_room = true;
+  return {code, std::generic_category().message(code)};
+}
+
+bool has_lacked_room() { return lacked_room; }
 
 bool IoError::is_not_found() const { return code_ == ENOENT; }
 

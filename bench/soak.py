@@ -1,13 +1,16 @@
 #!/usr/bin/python3 -B
 """A long day in a short time: uses a node for many things at once, and shows whether it stays healthy.
 
-    make build && bench/soak.py [--minutes 20] [--memory MIB]
+    make build && bench/soak.py [--minutes 20] [--memory MIB] [--faults]
 
 Tenants add turns and documents, search, read their context and listen for news, while the stand-in
 models answer, dreams run and packs come and go. Each tenant lives for a while and is then wiped, so
 there is always about as much data. Prints, every ten seconds, what the node takes and how long its
 answers take. The program fails if threads or descriptors keep growing, if memory or disk does not
 level off (but for what wipes leave by design), or if a secret stands where people and scrapers read.
+
+With --faults it is three nodes that are killed, paused and cut off from each other. Then the program
+fails unless a single copy of all data would explain every answer (.ci/checks/histories.py).
 """
 
 import argparse
@@ -243,10 +246,18 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n", 1)[0])
     parser.add_argument("--minutes", type=float, default=20)
     parser.add_argument("--memory", type=int, help="the node's memory budget in MiB")
+    parser.add_argument("--faults", action="store_true", help="see whether three nodes act as one")
     wanted = parser.parse_args()
     subprocess.run(["protoc", "--proto_path=proto", "--python_out=examples",
                     *glob.glob("proto/kelbrant/v1/*.proto", root_dir=REPOSITORY)],
                    cwd=REPOSITORY, check=True)
+    if wanted.faults:
+        from histories import WHERE_ALLOWED, one_copy_explains_what_clients_saw
+        os.environ["KELBRANT_HISTORY_SECONDS"] = str(wanted.minutes * 60)
+        checks = f"{REPOSITORY}/.ci/checks/run.py"
+        command = [*WHERE_ALLOWED, sys.executable, "-B", checks, "--here",
+                   one_copy_explains_what_clients_saw.__name__]
+        os.execvp(command[0], command)
     directory = tempfile.mkdtemp(prefix="soak-", dir=os.environ["KELBRANT_BUILD"])
     os.chdir(directory)
     faults = soak(wanted.minutes, wanted.memory)

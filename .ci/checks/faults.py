@@ -84,12 +84,36 @@ def connect(node):
                                          Impatient()))
 
 
-class Agents:
+class Caller:
+    """Calls the node that serves a group, as far as it knows."""
+
+    def __init__(self, cluster):
+        self.nodes = [connect(node) for node in cluster.nodes]
+        self.leader = 0
+
+    def call(self, method, **fields):
+        """The reply, or nothing if nobody can say whether the call was served."""
+        while True:
+            asked = self.leader
+            try:
+                reply = getattr(self.nodes[asked], method)(**fields)
+                self.leader = asked
+                return reply
+            except grpc.RpcError as error:
+                refusal = leader_named_by(error)
+                knows = refusal and refusal.leader_addr
+                self.leader = refusal.leader_node if knows else random.randrange(len(self.nodes))
+                assert refusal or error.code() in PASSING, error
+            time.sleep(0.05)
+            if not refusal:
+                return None
+
+
+class Agents(Caller):
     """The clients of one group. They never stop, and remember what they were answered."""
 
     def __init__(self, cluster, shard, seed):
-        self.nodes = [connect(node) for node in cluster.nodes]
-        self.leader = 0  # as far as they know
+        super().__init__(cluster)
         self.group = group_on(shard, len(SHARDS))
         self.counter = COUNTERS[shard]
         neighbour = shard % len(SHARDS) + 1
@@ -120,23 +144,6 @@ class Agents:
         for thread in self.threads:
             thread.join()
         assert not self.failure, self.failure
-
-    def call(self, method, **fields):
-        """The reply, or nothing if nobody can say whether the call was served."""
-        while True:
-            asked = self.leader
-            try:
-                reply = getattr(self.nodes[asked], method)(**fields)
-                self.leader = asked
-                return reply
-            except grpc.RpcError as error:
-                refusal = leader_named_by(error)
-                knows = refusal and refusal.leader_addr
-                self.leader = refusal.leader_node if knows else random.randrange(len(self.nodes))
-                assert refusal or error.code() in PASSING, error
-            time.sleep(0.05)
-            if not refusal:
-                return None
 
     def script(self, script, request_id=b"", **params):
         return {"query": script, "request_id": request_id, "consistency": "LINEARIZABLE",

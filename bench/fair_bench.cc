@@ -18,12 +18,14 @@
 // For each kind of call, the line of a size gives the time within which 99 % of them were answered,
 // and the longest. No call may take a second. Where the longest takes more than 0.3 s, it may take
 // at most 1.5 times as long for the larger size. An errand, which takes its time, is only shown.
-// What deletes may take 100 MiB of memory. Otherwise the program ends with status 1.
+// What deletes may take 100 MiB of memory, beyond what a node takes with a budget of 256 MiB.
+// Otherwise the program ends with status 1.
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <optional>
 #include <string>
@@ -461,6 +463,7 @@ const Workloads kWorkloads = {
 int main(int argc, char** argv) {
   using namespace kelbrant::bench;
   if (argc > 1) program = argv[1];
+  setenv("KELBRANT_MEMORY_BUDGET_BYTES", "268435456", 0);
   const int status = run_workloads("fair_bench PROGRAM", kWorkloads, argc - 1, argv + 1);
   return status != 0 ? status : all_musts_hold ? 0 : 1;
 }

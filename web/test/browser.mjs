@@ -32,6 +32,70 @@ export async function expectReadable(page, name) {
   equal([name, ...serious], [name]);
 }
 
+/** In a window of each of these widths, nothing lies beside it or upon something else. */
+export async function expectLaidOut(page, name, widths = [390, 800, 1440]) {
+  const usual = page.viewportSize();
+  for (const width of widths) {
+    await page.setViewportSize({ width, height: 800 });
+    equal([name, width, ...(await page.evaluate(findMisplaced))], [name, width]);
+  }
+  await page.setViewportSize(usual);
+}
+
+/** Runs in the page. What scrolls inside a part of it counts only where it shows. */
+function findMisplaced() {
+  scrollTo(0, 0);
+  const root = document.documentElement;
+  const faults =
+    root.scrollWidth > root.clientWidth ? [`the page is ${root.scrollWidth} wide`] : [];
+
+  const shownPart = (element, { left, top, right, bottom }) => {
+    for (let box = element; box && box !== document.body; box = box.parentElement) {
+      if (getComputedStyle(box).overflow === "visible") continue;
+      const frame = box.getBoundingClientRect();
+      left = Math.max(left, frame.left);
+      top = Math.max(top, frame.top);
+      right = Math.min(right, frame.right);
+      bottom = Math.min(bottom, frame.bottom);
+    }
+    return { left, top, right, bottom };
+  };
+
+  // Fields, buttons, and lines of text.
+  const things = [];
+  const add = (element, name, rectangles) => {
+    if (!element.checkVisibility({ visibilityProperty: true })) return;
+    if (element.closest(".visually-hidden, option, textarea")) return;
+    for (const rectangle of rectangles) {
+      const place = shownPart(element, rectangle);
+      // Letters may touch the line above.
+      if (place.right - place.left > 4 && place.bottom - place.top > 4) {
+        things.push({ element, name: name.trim().slice(0, 40), ...place });
+      }
+    }
+  };
+  for (const field of document.querySelectorAll("#root :is(button, input, select, textarea)")) {
+    add(field, field.tagName, [field.getBoundingClientRect()]);
+  }
+  const texts = document.createTreeWalker(document.getElementById("root"), NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const range = document.createRange();
+    range.selectNodeContents(texts.currentNode);
+    add(texts.currentNode.parentElement, texts.currentNode.data, range.getClientRects());
+  }
+
+  things.sort((a, b) => a.top - b.top);
+  things.forEach((a, at) => {
+    for (let next = at + 1; things[next]?.top < a.bottom - 4; ++next) {
+      const b = things[next];
+      const isWithin = a.element.contains(b.element) || b.element.contains(a.element);
+      const overlap = Math.min(a.right, b.right) - Math.max(a.left, b.left);
+      if (!isWithin && overlap > 4) faults.push(`"${a.name}" and "${b.name}" overlap`);
+    }
+  });
+  return faults.slice(0, 5);
+}
+
 /**
  * Takes pictures of what the page shows, in light and dark, wide and narrow, if the check has named a
  * folder for `screenshots`. What it shows must be readable in any case.

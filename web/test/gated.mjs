@@ -31,6 +31,8 @@ await inBrowser(
     await ask("forget");
     await page.goto(page_at("settings"));
     await page.getByText("Up to date").waitFor();
+    const custodian = page.getByRole("listitem").filter({ hasText: "cluster.custodian_pubkey" });
+    await custodian.getByText("from a flag").waitFor();
 
     await page.getByRole("button", { name: "Log out" }).click();
     await page.getByRole("heading", { name: "Operator access" }).waitFor();

@@ -88,6 +88,8 @@ await inBrowser(async (page) => {
   await type("debug_log.max_events", "99");
   await keys.press("Enter");
   await page.getByText("must be >= 100, got 99").waitFor();
+  await open("Data");
+  await page.getByRole("cell", { name: "I moved to Lisbon yesterday." }).waitFor();
   await press("Delete all groups");
   for (const words of ["", "wipe all", "WIPE ALL "]) {
     await page.getByLabel("Type WIPE ALL to confirm").fill(words);
@@ -97,8 +99,7 @@ await inBrowser(async (page) => {
   await keys.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "hidden" });
   equal(await ask("remembers"), true);
-  await type("Group to delete", "ada");
-  await press("Delete this group");
+  await press("Delete the group ada");
   await type("Type ada to confirm", "ada");
   await keys.press("Enter");
   await page.getByText("Group ada is gone").waitFor();

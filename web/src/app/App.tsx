@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { inspect, pushProofs, quietly } from "../client/clients";
 import { confirmEndpoint } from "../client/endpoint";
 import { live, useAction, usePoll } from "../client/live";
@@ -42,16 +42,30 @@ function Console() {
   const wish = useStore(signIn);
   const view = VIEWS.find(({ id }) => id === route.view) ?? VIEWS[0];
   const View = viewOf(view.id);
+  // Only a narrow window folds the list of views away.
+  const [isMenuOpen, setMenuOpen] = useState(false);
   return (
     <div className="console">
-      <Header />
-      <nav aria-label="Views">
+      <Header>
+        <Button
+          className="menu-button"
+          aria-expanded={isMenuOpen}
+          aria-controls="views"
+          onClick={() => setMenuOpen(!isMenuOpen)}
+        >
+          ☰ Views
+        </Button>
+      </Header>
+      <nav id="views" aria-label="Views" className={isMenuOpen ? "open" : undefined}>
         {VIEWS.map(({ id, label }) => (
           <a
             key={id}
             href={linkTo(id)}
             aria-current={id === view.id && !wish ? "page" : undefined}
-            onClick={() => signIn.set(null)}
+            onClick={() => {
+              signIn.set(null);
+              setMenuOpen(false);
+            }}
           >
             {label}
           </a>
@@ -72,7 +86,7 @@ function Console() {
   );
 }
 
-function Header() {
+function Header({ children }: { children: ReactNode }) {
   const isLive = useStore(live);
   const reached = useStore(access);
   const held = useStore(grants);
@@ -84,6 +98,7 @@ function Header() {
   const { did } = deviceIdentity();
   return (
     <header className="bar-top">
+      {children}
       <a className="name" href={linkTo("overview")}>
         kelb·rant
       </a>

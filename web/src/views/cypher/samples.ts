@@ -1,4 +1,4 @@
-// Scripts to start from. They read the chosen group.
+// Scripts to start from.
 
 export const SAMPLES = [
   {
@@ -37,3 +37,8 @@ RETURN path
 LIMIT 20`,
   },
 ];
+
+/** Reads the chosen group, or else all groups. */
+export function sampleFor(group: string, { script }: { script: string }): string {
+  return group ? script : script.replaceAll(" {group_id: $group_id}", "");
+}

@@ -12,7 +12,7 @@ import { Card, Empty, Id, Notice, Problem, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { sortable, Value } from "../../ui/value";
 import "./cypher.css";
-import { SAMPLES } from "./samples";
+import { sampleFor, SAMPLES } from "./samples";
 
 interface Answer {
   response: CypherResponse;
@@ -34,7 +34,9 @@ function readParameters(text: string): JsonObject {
 
 export default function Cypher() {
   const [group] = useGroup();
-  const [script, setScript] = useKept("cypher.script", SAMPLES[0]!.script);
+  const [sample, setSample] = useKept("cypher.sample", SAMPLES[0]!);
+  const [written, setWritten] = useKept<string | undefined>("cypher.script", undefined);
+  const script = written ?? sampleFor(group, sample);
   const [parameters, setParameters] = useKept("cypher.parameters", "{}");
   const [problem, setProblem] = useState<string>();
   const [answer, setAnswer] = useKept<Answer | undefined>("cypher.answer", undefined);
@@ -66,7 +68,14 @@ export default function Cypher() {
       <Card
         title="Script"
         actions={SAMPLES.map((sample) => (
-          <Button key={sample.label} look="plain" onClick={() => setScript(sample.script)}>
+          <Button
+            key={sample.label}
+            look="plain"
+            onClick={() => {
+              setSample(sample);
+              setWritten(undefined);
+            }}
+          >
             {sample.label}
           </Button>
         ))}
@@ -87,7 +96,7 @@ export default function Cypher() {
             name="script"
             rows={Math.min(20, Math.max(6, script.split("\n").length + 1))}
             value={script}
-            onChange={setScript}
+            onChange={setWritten}
           />
           <TextArea
             label="Parameters"

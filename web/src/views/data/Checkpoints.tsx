@@ -4,6 +4,7 @@ import { useState } from "react";
 import { useGroup } from "../../app/GroupChooser";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
+import { useNames } from "../../client/names";
 import { count, enumName, time, uuid } from "../../ui/format";
 import { Button, Select } from "../../ui/form";
 import { Badge, Card, Empty, Id, Loaded, Problem } from "../../ui/parts";
@@ -14,7 +15,7 @@ const PAGE = 20;
 /** Where a page begins: after the last turn of the one before it. */
 const FIRST_PAGE = new Uint8Array();
 
-/** How far each turn of a group has come on its way into the graph. */
+/** What was said in a group, and how far each turn has come on its way into the graph. */
 export function Checkpoints({ shards }: { shards: number[] }) {
   const [group] = useGroup();
   const [shard, setShard] = useState("");
@@ -58,6 +59,9 @@ function Pages({ group, shard }: { group: string; shard: string }) {
     },
     `${shard}\n${uuid(pageToken)}\n${group}`,
   );
+  // The others are not in the graph yet.
+  const learned = page.data?.checkpoints.filter((turn) => turn.state === EnrichState.ENRICHED);
+  const names = useNames(learned?.map((turn) => uuid(turn.episodeUuid)) ?? [], group);
   return (
     <>
       {page.data && <Problem error={page.error} />}
@@ -76,7 +80,18 @@ function Pages({ group, shard }: { group: string; shard: string }) {
               )
             }
             columns={[
-              { label: "Turn", show: (turn) => <Id length={8}>{uuid(turn.episodeUuid)}</Id> },
+              {
+                label: "Turn",
+                show: (turn) => {
+                  const id = uuid(turn.episodeUuid);
+                  return (
+                    <>
+                      <div className="excerpt">{names.get(id)?.title}</div>
+                      <Id length={8}>{id}</Id>
+                    </>
+                  );
+                },
+              },
               { label: "Session", show: (turn) => <Id length={8}>{uuid(turn.sessionUuid)}</Id> },
               { label: "No.", show: (turn) => count(turn.seq + 1n), isNumber: true },
               { label: "State", show: (turn) => <State of={turn} /> },

@@ -1,20 +1,23 @@
 import type { StoreOverview } from "@schema/admin_inspect_pb";
+import { useState } from "react";
 import { GroupChooser } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
 import { useKept } from "../../client/store";
 import { count, percent } from "../../ui/format";
-import { Checkbox } from "../../ui/form";
+import { Button, Checkbox } from "../../ui/form";
 import { Bar, Card, Empty, Loaded, Stat, Stats, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { Checkpoints } from "./Checkpoints";
 import { Deletion } from "./Deletion";
 import { FAMILIES } from "./families";
 import { Postings } from "./Postings";
+import { Wipe } from "./Wipe";
 
 export default function Data() {
   const overview = usePoll(15_000, (options) => inspect.getStoreOverview({}, options));
+  const [toDelete, setToDelete] = useState<string>();
   return (
     <>
       <ViewHead title="Data" polls={[overview]}>
@@ -36,19 +39,21 @@ export default function Data() {
                 note={overview.shards.map((shard) => `shard ${shard}`).join(", ")}
               />
             </Stats>
-            <Groups overview={overview} />
-            <Families overview={overview} />
+            <Groups overview={overview} onDelete={setToDelete} />
           </>
         )}
       </Loaded>
-      <Postings />
       <Checkpoints shards={overview.data?.shards ?? []} />
+      <Postings />
+      {overview.data && <Families overview={overview.data} />}
+      <Wipe asked={toDelete} onAsk={setToDelete} onDeleted={overview.refresh} />
       <Deletion onDeleted={overview.refresh} />
     </>
   );
 }
 
-function Groups({ overview: { groups } }: { overview: StoreOverview }) {
+function Groups(props: { overview: StoreOverview; onDelete: (group: string) => void }) {
+  const { groups } = props.overview;
   const most = groups.reduce((most, group) => Math.max(most, Number(group.elementCount)), 1);
   return (
     <Card title="Groups">
@@ -70,9 +75,7 @@ function Groups({ overview: { groups } }: { overview: StoreOverview }) {
           {
             label: "Group",
             value: (group) => group.groupId,
-            show: (group) => (
-              <a href={linkTo("health", { group: group.groupId })}>{group.groupId}</a>
-            ),
+            show: (group) => <a href={linkTo("data", { group: group.groupId })}>{group.groupId}</a>,
           },
           {
             label: "Nodes",
@@ -85,8 +88,26 @@ function Groups({ overview: { groups } }: { overview: StoreOverview }) {
           {
             label: "Coherence",
             value: (group) => group.coherence,
-            show: (group) => percent(group.coherence),
+            show: (group) => (
+              <a href={linkTo("health", { group: group.groupId })}>{percent(group.coherence)}</a>
+            ),
             isNumber: true,
+          },
+          {
+            label: "",
+            show: ({ groupId }) => (
+              <span className="row">
+                <a href={linkTo("search", { group: groupId })}>Search</a>
+                <a href={linkTo("cypher", { group: groupId })}>Cypher</a>
+                <Button
+                  look="plain danger"
+                  onClick={() => props.onDelete(groupId)}
+                  aria-label={`Delete the group ${groupId}`}
+                >
+                  Delete
+                </Button>
+              </span>
+            ),
           },
         ]}
       />

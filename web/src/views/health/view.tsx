@@ -79,10 +79,13 @@ function Coherence({ stats }: { stats: GroupStats }) {
         of={[
           ["Apply lag of the shard", `${count(stats.applyLag)} log entries`],
           [
-            "Turns being learned",
-            stats.enrichQueueDepth > 0n
-              ? `${count(stats.enrichQueueDepth)}, the oldest for ${microseconds(stats.oldestPendingUs)}`
-              : "none",
+            "Turns not learned yet",
+            stats.enrichQueueDepth === 0n
+              ? "none"
+              : // Before a model takes one up, nobody counts its time.
+                stats.oldestPendingUs === 0n
+                ? `${count(stats.enrichQueueDepth)}, all waiting`
+                : `${count(stats.enrichQueueDepth)}, the first at work for ${microseconds(stats.oldestPendingUs)}`,
           ],
         ]}
       />

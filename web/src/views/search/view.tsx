@@ -2,11 +2,11 @@ import { QueryIntent, ResultKind, type SearchResponse } from "@schema/search_pb"
 import { GroupChooser, useGroup } from "../../app/GroupChooser";
 import { query } from "../../client/clients";
 import { useAction } from "../../client/live";
+import { namesOf, type Names } from "../../client/names";
 import { useKept } from "../../client/store";
 import { counted, enumName, hex, milliseconds, ratio } from "../../ui/format";
 import { Button, Checkbox, Select, TextField } from "../../ui/form";
 import { Badge, Bar, Card, Empty, Id, Problem, ViewHead } from "../../ui/parts";
-import { namesOf, type Named } from "./names";
 import { INTENTS, ORGANIZERS, PRESETS, PROFILES, type Leg, type Order } from "./recipe";
 import { Legs, OrderFields } from "./RecipeForm";
 import "./search.css";
@@ -28,7 +28,7 @@ interface Wish {
 
 interface Answer {
   response: SearchResponse;
-  names: Map<string, Named>;
+  names: Names;
   took: number;
 }
 
@@ -66,7 +66,8 @@ async function search(wish: Wish, group: string): Promise<Answer> {
     traversalProfile: wish.profile,
   });
   const took = performance.now() - start;
-  return { response, took, names: await namesOf(response.results, group) };
+  const ids = response.results.map((result) => result.uuid);
+  return { response, took, names: await namesOf(ids, group) };
 }
 
 export default function Search() {
@@ -94,7 +95,7 @@ export default function Search() {
           if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) run();
         }}
       >
-        <div className="search-question">
+        <div>
           <Card>
             <div className="search-line">
               <TextField
@@ -114,6 +115,11 @@ export default function Search() {
             <Problem error={running.error} />
           </Card>
         </div>
+        {answer && (
+          <div>
+            <Results answer={answer} />
+          </div>
+        )}
         <Card title="Recipe">
           <div className="presets">
             {PRESETS.map(({ label, legs, order }) => (
@@ -179,7 +185,6 @@ export default function Search() {
             </div>
           </details>
         </Card>
-        <div className="search-results">{answer && <Results answer={answer} />}</div>
       </form>
     </>
   );
@@ -219,6 +224,7 @@ function Results({ answer: { response, names, took } }: { answer: Answer }) {
                 {named?.title && named.detail && <p className="weak">{named.detail}</p>}
                 <div className="row small">
                   <Badge>{result.kind === ResultKind.EDGE ? "fact" : "node"}</Badge>
+                  {named?.group && <span className="weak">of {named.group}</span>}
                   {result.staleFlag && <Badge tone="warn">no longer holds</Badge>}
                   {result.conflictRef && <Badge tone="bad">disputed</Badge>}
                   {result.pack && (

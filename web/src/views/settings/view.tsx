@@ -9,7 +9,6 @@ import { Badge, Card, Empty, Loaded, ViewHead } from "../../ui/parts";
 import { SettingForm } from "./SettingForm";
 import "./settings.css";
 import { readable, SCOPES, sourceOf } from "./values";
-import { Wipe } from "./Wipe";
 
 export default function Settings() {
   const catalog = usePoll(5000, (options) => settings.getSettings({}, options));
@@ -70,7 +69,6 @@ export default function Settings() {
           });
         }}
       </Loaded>
-      <Wipe />
     </>
   );
 }

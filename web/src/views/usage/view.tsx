@@ -4,6 +4,7 @@ import { GroupChooser, useGroup } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
 import { inspect, models } from "../../client/clients";
 import { usePoll } from "../../client/live";
+import { useNames } from "../../client/names";
 import { ago, count, microUsd, milliseconds, uuid } from "../../ui/format";
 import { Bar, Card, Empty, Id, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -53,6 +54,7 @@ const COST_SOURCES: Partial<Record<LlmCostSource, string>> = {
 function Models({ usage }: { usage: GetLlmUsageResponse }) {
   const { rows } = usage;
   const calls = sum(rows, (row) => row.calls);
+  const priced = rows.filter((row) => row.costSource !== LlmCostSource.NONE);
   return (
     <Card
       title="Language models"
@@ -77,7 +79,13 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
             />
             <Stat label="Tokens sent" value={count(sum(rows, (row) => row.inputTokens))} />
             <Stat label="Tokens received" value={count(sum(rows, (row) => row.outputTokens))} />
-            <Stat label="Cost" value={microUsd(sum(rows, (row) => row.costMicroUsd))} />
+            <Stat
+              label="Cost"
+              value={
+                priced.length > 0 ? microUsd(sum(priced, (row) => row.costMicroUsd)) : "unknown"
+              }
+              note={priced.length < rows.length && "some prices are not known"}
+            />
           </Stats>
           <Table
             name="usage.models"
@@ -114,7 +122,7 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
                 value: (row) => row.costMicroUsd,
                 show: (row) => (
                   <>
-                    {microUsd(row.costMicroUsd)}
+                    {row.costSource !== LlmCostSource.NONE && microUsd(row.costMicroUsd)}
                     <div className="weak small">{COST_SOURCES[row.costSource]}</div>
                   </>
                 ),
@@ -154,6 +162,10 @@ function Group({ stats }: { stats: GroupStats }) {
     (most, { accessCount }) => Math.max(most, Number(accessCount)),
     1,
   );
+  const names = useNames(
+    stats.hotList.map((element) => uuid(element.uuid)),
+    stats.groupId,
+  );
   return (
     <>
       <Card
@@ -163,7 +175,7 @@ function Group({ stats }: { stats: GroupStats }) {
         <Stats>
           <Stat label="Nodes" value={count(stats.elementCount)} />
           <Stat label="Relationships" value={count(stats.edgeCount)} />
-          <Stat label="Turns being learned" value={count(stats.enrichQueueDepth)} />
+          <Stat label="Turns not learned yet" value={count(stats.enrichQueueDepth)} />
           <Stat label="Subscriptions" value={count(stats.subscriptionCount)} note="of the shard" />
           <Stat
             label="Dream jobs"
@@ -199,7 +211,19 @@ function Group({ stats }: { stats: GroupStats }) {
             <Empty title="Nothing has been read yet">Searches and Cypher count as reading.</Empty>
           }
           columns={[
-            { label: "Element", show: (element) => <Id length={36}>{uuid(element.uuid)}</Id> },
+            {
+              label: "What",
+              show: (element) => {
+                const id = uuid(element.uuid);
+                return (
+                  <>
+                    <div className="excerpt">{names.get(id)?.title}</div>
+                    <Id length={8}>{id}</Id>
+                  </>
+                );
+              },
+            },
+            { label: "Group", show: (element) => names.get(uuid(element.uuid))?.group },
             {
               label: "Reads",
               value: (element) => element.accessCount,

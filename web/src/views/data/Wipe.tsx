@@ -9,21 +9,24 @@ import { Card, Notice } from "../../ui/parts";
 
 const ALL = "WIPE ALL";
 
-export function Wipe() {
+/** Deletes the memory of a group, or of all groups. */
+export function Wipe(props: {
+  /** The group whose deletion is to be confirmed; empty for all groups. */
+  asked: string | undefined;
+  onAsk: (group: string | undefined) => void;
+  onDeleted: () => void;
+}) {
+  const { asked, onAsk } = props;
   const [chosen] = useGroup();
-  const [group, setGroup] = useState(chosen);
-  const [asked, setAsked] = useState<{ groupId: string }>();
+  const [typed, setTyped] = useState<string>();
   const [outcome, setOutcome] = useState<string>();
+  const group = typed ?? chosen;
   const wiping = useAction(async () => {
-    const { groupId } = asked!;
-    const reply = await admin.wipeNamespace({ groupId, confirm: true });
-    const whose = groupId ? `Group ${groupId} is gone` : "All groups are gone";
+    const reply = await admin.wipeNamespace({ groupId: asked!, confirm: true });
+    const whose = asked ? `Group ${asked} is gone` : "All groups are gone";
     setOutcome(`${whose}: ${wiped(reply)}.`);
+    props.onDeleted();
   });
-  const ask = (groupId: string) => {
-    setOutcome(undefined);
-    setAsked({ groupId });
-  };
   return (
     <Card title="Delete memory">
       <p className="weak">
@@ -31,25 +34,24 @@ export function Wipe() {
         back.
       </p>
       <div className="row end">
-        <TextField label="Group to delete" value={group} onChange={setGroup} />
-        <Button look="danger" disabled={!group.trim()} onClick={() => ask(group.trim())}>
+        <TextField label="Group to delete" value={group} onChange={setTyped} />
+        <Button look="danger" disabled={!group.trim()} onClick={() => onAsk(group.trim())}>
           Delete this group
         </Button>
-        <Button look="danger" onClick={() => ask("")}>
+        <Button look="danger" onClick={() => onAsk("")}>
           Delete all groups
         </Button>
       </div>
       {outcome && <Notice tone="good">{outcome}</Notice>}
-      {asked && (
+      {asked !== undefined && (
         <ConfirmByTyping
-          title={asked.groupId ? `Delete the group ${asked.groupId}?` : "Delete all groups?"}
-          words={asked.groupId || ALL}
+          title={asked ? `Delete the group ${asked}?` : "Delete all groups?"}
+          words={asked || ALL}
           button="Delete"
           action={wiping}
-          onClose={() => setAsked(undefined)}
+          onClose={() => onAsk(undefined)}
         >
-          This deletes{" "}
-          {asked.groupId ? `all memory of ${asked.groupId}` : "ALL groups on every owner shard"}. It
+          This deletes {asked ? `all memory of ${asked}` : "ALL groups on every owner shard"}. It
           cannot be undone.
         </ConfirmByTyping>
       )}

@@ -71,10 +71,10 @@ constexpr uint64_t kEntities = 1000;  // on each side
 
 void put(const TestCluster& nodes, uint32_t shard, std::vector<pb::Effect> effects) {
   must(nodes.engine(nodes.leader(shard), shard)
-           ->commit_built_batch(
-               [&](const storage::Store&, uint32_t) -> exec::Result<pb::EffectsBatch> {
-                 return pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)};
-               }));
+           ->commit(exec::CommitMode::kForeground,
+                    [&](const storage::Store&, uint32_t) -> exec::Result<pb::EffectsBatch> {
+                      return pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)};
+                    }));
 }
 
 // Rows a second, from shard 1 to shard 2 on another node.

@@ -125,7 +125,7 @@ class Shard {
     batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
     batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
     last_ = turn.episode_uuid;
-    must(engine_->commit_prebuilt_background(batch));
+    must(engine_->commit(exec::CommitMode::kShared, batch));
   }
 
   // In milliseconds, for as long as `goes_on`. These turns are not enriched.
@@ -133,16 +133,19 @@ class Shard {
     uint64_t turns = 0;
     const auto start = steady_clock::now();
     for (; goes_on(); ++turns) {
-      must(engine_->commit_built_batch([&](const graph::Store&,
-                                           uint32_t id) -> exec::Result<pb::EffectsBatch> {
-        graph::CanonicalEpisode turn = graph::canonicalize(
-            {.group_id = "client", .content = "hello", .enrich_mode = pb::EnrichMode::kDisabled},
-            {}, added_++, 1, {});
-        pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
-        batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
-        batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
-        return batch;
-      }));
+      must(engine_->commit(
+          exec::CommitMode::kForeground,
+          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+            graph::CanonicalEpisode turn =
+                graph::canonicalize({.group_id = "client",
+                                     .content = "hello",
+                                     .enrich_mode = pb::EnrichMode::kDisabled},
+                                    {}, added_++, 1, {});
+            pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
+            batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+            batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+            return batch;
+          }));
     }
     return seconds_since(start) * 1000 / static_cast<double>(turns);
   }
@@ -189,7 +192,7 @@ class Shard {
       }
     }
     std::move(changes).take("").append_to(turns);
-    must(engine_->commit_prebuilt_background(turns));
+    must(engine_->commit(exec::CommitMode::kShared, turns));
   }
 
   static std::string text_of(uint64_t seq) {
@@ -275,7 +278,7 @@ void run_waiting(const std::string& dir) {
                               session, seq, 1, {})
               .enrichment));
     }
-    must(engine->commit_prebuilt_background(batch));
+    must(engine->commit(exec::CommitMode::kShared, batch));
   }
   const uint64_t before = heap_in_use();
   graph::PendingLanes lanes(engine->store(), engine->shard());

@@ -160,7 +160,7 @@ void fill(exec::Engine& engine, uint64_t vectors, uint32_t dimension) {
       batch.effects.push_back(
           pb::Effect::set_vector({.uuid = named, .values = std::vector(dimension, 0.25F)}));
     }
-    must(engine.commit_prebuilt_background(batch));
+    must(engine.commit(exec::CommitMode::kShared, batch));
   }
 }
 

@@ -89,7 +89,7 @@ void fill(exec::Engine& engine, uint64_t count,
     for (const uint64_t end = std::min(count, next + 2000); next < end; ++next) {
       batch.effects.push_back(effect(next));
     }
-    must(engine.commit_prebuilt_background(batch));
+    must(engine.commit(exec::CommitMode::kShared, batch));
   }
 }
 
@@ -109,7 +109,7 @@ class Bench {
       pb::EffectsBatch batch{.shard_id = node_.engine().shard(), .created_at_us = 1};
       batch.effects.push_back(pb::Effect::append_session_message(
           {.session_uuid = Bytes(16, 'p'), .seq = seq++, .message = turn()}));
-      must(node_.engine().commit_prebuilt_background(batch));
+      must(node_.engine().commit(exec::CommitMode::kShared, batch));
     };
     Side one{1, add}, many{64, add}, bare{1, propose};
     run_in_turn({&one, &many, &bare});
@@ -141,8 +141,8 @@ class Bench {
   void cypher() {
     constexpr uint32_t kItemLabel = 100;
     const Bytes tag = storage::AclTag::group_for("g").to_bytes();
-    must(node_.engine().commit_prebuilt_background(
-        {.shard_id = node_.engine().shard(), .interned = {{"Item", kItemLabel}}}));
+    must(node_.engine().commit(exec::CommitMode::kShared, {.shard_id = node_.engine().shard(),
+                                                           .interned = {{"Item", kItemLabel}}}));
     fill(node_.engine(), kItems, [&](uint64_t number) {
       return pb::Effect::put_node({.uuid = storage::numbered_uuid(number).to_bytes(),
                                    .labels = {kItemLabel},

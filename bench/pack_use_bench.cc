@@ -68,7 +68,7 @@ void fill(const BenchNode& node, const std::string& group_id) {
                               .acl_tag = storage::AclTag::group_for(group_id).to_bytes(),
                               .created_at_us = 1}));
   }
-  must(engine->commit_prebuilt_background(batch));
+  must(engine->commit(exec::CommitMode::kShared, batch));
 }
 
 // Keyword searches a second, by so many clients at a time.
@@ -149,7 +149,7 @@ double fork_seconds(BenchNode& node, uint64_t records, const std::string& group_
 double commit_seconds(exec::Engine& engine, int commits) {
   const auto start = steady_clock::now();
   for (int i = 0; i < commits; ++i) {
-    must(engine.commit_built_batch([](const storage::Store&, uint32_t shard) {
+    must(engine.commit(exec::CommitMode::kForeground, [](const storage::Store&, uint32_t shard) {
       return exec::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
     }));
   }

@@ -84,8 +84,8 @@ exec::EngineResult<> Janitor::add_own_names() {
   const pb::EffectsBatch batch = TRY(missing());
   if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
   // Others may have taken an id meanwhile.
-  TRY(engine_->commit_built_batch_background(
-      [&](const graph::Store&, uint32_t) { return missing(); }));
+  TRY(engine_->commit(exec::CommitMode::kBackground,
+                      [&](const graph::Store&, uint32_t) { return missing(); }));
   return {};
 }
 
@@ -112,17 +112,19 @@ exec::EngineResult<> Janitor::sweep_rows() {
     if (found.empty()) return {};
 
     // A request id may have been used again meanwhile.
-    const auto build = [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+    const auto build = [&](const graph::Store&,
+                           uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
       rivize::Txn now = store.begin();
       std::vector<Bytes> ids;
       for (const Bytes& id : found) {
         const auto row = TRY(now.find(store[Rows::kFamily], graph::Key::of(shard, ByteView(id))));
         if (row && TRY(is_over<Rows>(id, *row, now_us))) ids.push_back(id);
       }
+      if (ids.empty()) return std::nullopt;
       return pb::EffectsBatch{
           .shard_id = shard, .created_at_us = now_us, .effects = {Rows::removal(std::move(ids))}};
     };
-    TRY(engine_->commit_built_batch_background(build));
+    TRY(engine_->commit(exec::CommitMode::kBackground, build));
   } while (found.size() == kBatchSize);
   return {};
 }

@@ -24,7 +24,7 @@ class JanitorTest : public testing::Test {
     std::optional<graph::ApplyReply> reply;
     EXPECT_TRUE(eventually([&] {
       const auto applied =
-          cluster_.engine(cluster_.leader(1), 1)->commit_prebuilt_background(batch);
+          cluster_.engine(cluster_.leader(1), 1)->commit(exec::CommitMode::kShared, batch);
       if (applied) reply = *applied;
       return applied.has_value();
     }));

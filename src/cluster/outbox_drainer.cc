@@ -119,7 +119,7 @@ Outcome<> OutboxDrainer::trim() {
       "read the outbox", graph::outbox_trim_batch_with_horizon(source_->store(), source_->shard(),
                                                                Clock::system().now_us(),
                                                                OutboxDelivery::kRepairHorizon)));
-  if (batch) TRY(in_context("trim the outbox", source_->commit_prebuilt_background(*batch)));
+  if (batch) TRY(in_context("trim the outbox", source_->commit(exec::CommitMode::kShared, *batch)));
   trimmed_ = *watermark_;
   return {};
 }

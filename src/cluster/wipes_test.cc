@@ -30,7 +30,8 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
     std::jthread writer([&, engine = cluster.engine(leader, 1)] {
       bool is_first = true;
       // If it cannot be committed, it does not put anything back either.
-      (void)engine->commit_built_batch(
+      (void)engine->commit(
+          exec::CommitMode::kForeground,
           [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
             rivize::Txn txn = store.begin();
             pb::EffectsBatch batch{.shard_id = shard};

@@ -39,17 +39,14 @@ pb::EffectsBatch single_job_batch(uint32_t shard, pb::DreamJob job, int64_t now_
 
 Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& clock,
                         ChangeJob change) {
-  bool is_changed = true;
-  const auto committed = engine.commit_built_batch_background(
-      [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-        auto batch = TRY(change(TRY(graph::get_dream_job(store, shard, job)), clock.now_us()));
-        is_changed = batch.has_value();
-        if (!is_changed) return fail(exec::ExecError::type("there is nothing to change"));
-        return *std::move(batch);
+  const auto committed = engine.commit(
+      exec::CommitMode::kBackground,
+      [&](const graph::Store& store,
+          uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+        return TRY(change(TRY(graph::get_dream_job(store, shard, job)), clock.now_us()));
       });
-  if (!is_changed) return false;
   if (!committed) return fail(DreamError::commit(committed.error()));
-  return true;
+  return committed->has_value();
 }
 
 }  // namespace kelbrant::dream

@@ -1,10 +1,11 @@
-// A function that reads the store and says what to commit: the batch alone, or the batch and a
-// value for the caller.
+// A function that reads the store and says what to commit: the batch alone, the batch and a value
+// for the caller, or perhaps nothing.
 //
-//   Result<pb::EffectsBatch>                build(const storage::Store& store, uint32_t shard)
-//   Result<std::pair<pb::EffectsBatch, T>>  build(const storage::Store& store, uint32_t shard)
+//   Result<pb::EffectsBatch>                 build(const storage::Store& store, uint32_t shard)
+//   Result<std::pair<pb::EffectsBatch, T>>   build(const storage::Store& store, uint32_t shard)
+//   Result<std::optional<pb::EffectsBatch>>  build(const storage::Store& store, uint32_t shard)
 //
-// Its caller receives the `ApplyReply`, or that and the value.
+// Its caller receives the `ApplyReply`; that and the value; or nothing where nothing was committed.
 
 #pragma once
 
@@ -28,6 +29,10 @@ template <>
 struct BuiltReply<pb::EffectsBatch> {
   using Type = graph::ApplyReply;
 };
+
+template <typename Builder>
+concept MayDecline = std::same_as<typename std::invoke_result_t<Builder&>::value_type,
+                                  std::optional<pb::EffectsBatch>>;
 
 // Has `commit` call the builder without its value, and hands that over with the reply.
 template <typename Builder, typename Commit, typename... Args>

@@ -32,10 +32,9 @@ using graph::ApplyReply;
 
 namespace {
 
-template <typename Kind>
-WriteGate::Mode gate_mode(Kind kind) {
-  if (kind == Kind::kForeground) return WriteGate::Mode::kForeground;
-  return kind == Kind::kShared ? WriteGate::Mode::kShared : WriteGate::Mode::kBackground;
+WriteGate::Mode gate_mode(CommitMode mode) {
+  if (mode == CommitMode::kForeground) return WriteGate::Mode::kForeground;
+  return mode == CommitMode::kShared ? WriteGate::Mode::kShared : WriteGate::Mode::kBackground;
 }
 
 }  // namespace
@@ -221,53 +220,47 @@ EngineResult<uint64_t> Engine::catch_up_to_write() {
 
 // --- Commits ---
 
-template <typename Propose>
-EngineResult<ApplyReply> Engine::commit_in_gate(Commit kind, Propose propose) {
-  const ApplyReply reply = TRY([&]() -> EngineResult<ApplyReply> {
-    const WriteGate::Hold hold(gate_, gate_mode(kind));
-    return TRY(propose(TRY(catch_up_to_write())));
-  }());
-  // By now the next writer is at work.
-  maintain_indexes();
-  return reply;
+EngineResult<ApplyReply> Engine::commit(CommitMode mode, const pb::EffectsBatch& batch) {
+  return *TRY(commit_in_gate(mode, [&](uint64_t term) { return apply(mode, batch, term); }));
 }
 
-EngineResult<ApplyReply> Engine::commit(Commit kind,
-                                        FunctionRef<Result<pb::EffectsBatch>()> build) {
-  return commit_in_gate(kind, [&](uint64_t term) -> Result<ApplyReply> {
-    const pb::EffectsBatch batch = TRY(build());
-    return apply(kind, batch, term);
+auto Engine::commit_built(CommitMode mode,
+                          FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build)
+    -> EngineResult<MaybeReply> {
+  return commit_in_gate(mode, [&](uint64_t term) -> Result<MaybeReply> {
+    const std::optional<pb::EffectsBatch> batch = TRY(build());
+    if (!batch) return std::nullopt;
+    return TRY(apply(mode, *batch, term));
   });
 }
 
-EngineResult<ApplyReply> Engine::commit_prebuilt_background(const pb::EffectsBatch& batch) {
-  return commit_in_gate(Commit::kShared,
-                        [&](uint64_t term) { return apply(Commit::kShared, batch, term); });
+auto Engine::commit_in_gate(CommitMode mode, FunctionRef<Result<MaybeReply>(uint64_t term)> propose)
+    -> EngineResult<MaybeReply> {
+  const MaybeReply reply = TRY([&]() -> EngineResult<MaybeReply> {
+    const WriteGate::Hold hold(gate_, gate_mode(mode));
+    return TRY(propose(TRY(catch_up_to_write())));
+  }());
+  // By now the next writer is at work.
+  if (reply) maintain_indexes();
+  return reply;
 }
 
-EngineResult<ApplyReply> Engine::commit_pack_cleanup_batch_background(
-    const pb::EffectsBatch& batch) {
-  return commit_in_gate(Commit::kPackCleanup,
-                        [&](uint64_t term) { return apply(Commit::kPackCleanup, batch, term); });
-}
-
-Result<ApplyReply> Engine::apply(Commit kind, const pb::EffectsBatch& batch, uint64_t term) {
-  const auto is_for = [&](pb::WriteOrigin origin) {
-    return batch.shard_id == shard() && batch.write_origin == origin;
+Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch, uint64_t term) {
+  const auto apply_pack_batch = [&](pb::WriteOrigin origin,
+                                    std::string_view refusal) -> Result<ApplyReply> {
+    if (batch.shard_id != shard() || batch.write_origin != origin) {
+      return fail(ExecError::unsupported(refusal));
+    }
+    TRY(graph::preflight_pack_batch(store(), shard(), batch, origin));
+    return TRY(shard_.applier->apply(batch, origin));
   };
-  switch (kind) {
-    case Commit::kPackInstall:
-      if (!is_for(pb::WriteOrigin::kPackInstall)) {
-        return fail(ExecError::unsupported("invalid pack installer batch authority"));
-      }
-      TRY(graph::preflight_pack_batch(store(), shard(), batch, pb::WriteOrigin::kPackInstall));
-      return TRY(shard_.applier->apply_pack_install(batch));
-    case Commit::kPackCleanup:
-      if (!is_for(pb::WriteOrigin::kPackCleanup)) {
-        return fail(ExecError::unsupported("invalid pack cleanup batch authority"));
-      }
-      TRY(graph::preflight_pack_batch(store(), shard(), batch, pb::WriteOrigin::kPackCleanup));
-      return TRY(shard_.applier->apply_pack_cleanup(batch));
+  switch (mode) {
+    case CommitMode::kPackInstall:
+      return apply_pack_batch(pb::WriteOrigin::kPackInstall,
+                              "invalid pack installer batch authority");
+    case CommitMode::kPackCleanup:
+      return apply_pack_batch(pb::WriteOrigin::kPackCleanup,
+                              "invalid pack cleanup batch authority");
     default:
       TRY(preflight(batch));
       return TRY(std::move(shard_.applier->apply_in_term({&batch, 1}, term).front()));

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -127,6 +128,16 @@ struct EngineShard {
   std::shared_ptr<graph::EffectsApplier> applier;
 };
 
+// Whom a commit is for. This decides who goes first at the write gate, and which write origin the
+// batch must have: a builder cannot give itself another.
+enum class CommitMode : uint8_t {
+  kForeground,   // a client that waits for it
+  kBackground,   // background work, which lets clients go first
+  kShared,       // background work whose batches depend on nothing that others write: side by side
+  kPackInstall,  // in the background, the records of packs, which ordinary batches may not touch
+  kPackCleanup,  // likewise, their removal
+};
+
 // What an engine may work with besides its shard. All may be missing.
 struct EngineCollaborators {
   std::shared_ptr<const ShardRouter> router = nullptr;
@@ -183,30 +194,23 @@ class Engine {
 
   // --- Commits ---
 
-  // Each runs the builder once, inside the gate, and commits nothing if it fails (batch_builder.h).
-
-  // For what a client waits for.
+  // Runs the builder once, inside the gate, and commits the batch that it returns
+  // (batch_builder.h). Nothing is committed if it fails or declines.
   template <typename Builder>
-  auto commit_built_batch(Builder&& build) {
-    return commit_built(Commit::kForeground, build);
+    requires std::invocable<Builder&, const storage::Store&, uint32_t>
+  auto commit(CommitMode mode, Builder&& build) {
+    auto build_here = [&] { return build(store(), shard()); };
+    if constexpr (MayDecline<decltype(build_here)>) {
+      return commit_built(mode, build_here);
+    } else {
+      return commit_with_value(build_here, [&](auto&& plain) -> EngineResult<graph::ApplyReply> {
+        return *TRY(commit_built(mode, plain));
+      });
+    }
   }
 
-  // For background work, which lets clients go first.
-  template <typename Builder>
-  auto commit_built_batch_background(Builder&& build) {
-    return commit_built(Commit::kBackground, build);
-  }
-
-  // For background work whose batches depend on nothing that others write. They run side by side.
-  EngineResult<graph::ApplyReply> commit_prebuilt_background(const pb::EffectsBatch& batch);
-
-  // For the records of packs, which ordinary batches may not touch.
-  template <typename Builder>
-  auto commit_built_pack_install_batch_background(Builder&& build) {
-    return commit_built(Commit::kPackInstall, build);
-  }
-  EngineResult<graph::ApplyReply> commit_pack_cleanup_batch_background(
-      const pb::EffectsBatch& batch);
+  // The same for a batch that is ready.
+  EngineResult<graph::ApplyReply> commit(CommitMode mode, const pb::EffectsBatch& batch);
 
   // For many writes in one go (commit_queue.h), by clients unless `mode` says otherwise. Asks for
   // batches until there is none or one cannot be built, proposes them all, and only then waits for
@@ -243,8 +247,6 @@ class Engine {
   void enable_hnsw_persistence();
 
  private:
-  enum class Commit : uint8_t { kForeground, kBackground, kShared, kPackInstall, kPackCleanup };
-
   Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
          EngineCollaborators collaborators);
 
@@ -262,16 +264,12 @@ class Engine {
   EngineError not_leader() const;
   EngineResult<uint64_t> catch_up_to_write();
 
-  template <typename Builder>
-  auto commit_built(Commit kind, Builder& build) {
-    auto build_here = [&] { return build(store(), shard()); };
-    return commit_with_value(build_here, [&](auto&& plain) { return commit(kind, plain); });
-  }
-  EngineResult<graph::ApplyReply> commit(Commit kind,
-                                         FunctionRef<Result<pb::EffectsBatch>()> build);
-  template <typename Propose>
-  EngineResult<graph::ApplyReply> commit_in_gate(Commit kind, Propose propose);
-  Result<graph::ApplyReply> apply(Commit kind, const pb::EffectsBatch& batch, uint64_t term);
+  using MaybeReply = std::optional<graph::ApplyReply>;  // nothing if nothing was to be committed
+  EngineResult<MaybeReply> commit_built(
+      CommitMode mode, FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);
+  EngineResult<MaybeReply> commit_in_gate(CommitMode mode,
+                                          FunctionRef<Result<MaybeReply>(uint64_t term)> propose);
+  Result<graph::ApplyReply> apply(CommitMode mode, const pb::EffectsBatch& batch, uint64_t term);
 
   void maintain_indexes() const;
   EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);

@@ -158,7 +158,8 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
   const AclTag shared{AclTag::Kind::kContent, 7};
   pb::NodeRecord document = node('a', "A");
   document.acl_tag = shared.to_bytes();
-  must(engine_->commit_built_batch(
+  must(engine_->commit(
+      CommitMode::kForeground,
       [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return batch(document); }));
   const ScriptOptions reader{.scope = std::vector{shared}};
   EXPECT_EQ(run("MATCH (n) SET n.x = 1 RETURN n.x", reader), "n.x\n1\n");
@@ -172,8 +173,9 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
   pb::EffectsBatch install = batch(document);
   install.write_origin = pb::WriteOrigin::kPackInstall;
   install.request_id = Bytes(16, 'r');
-  must(engine_->commit_built_pack_install_batch_background(
-      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return install; }));
+  must(
+      engine_->commit(CommitMode::kPackInstall,
+                      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return install; }));
   EXPECT_EQ(run("CREATE (n {uuid: $b})"),
             "normal Cypher cannot mutate Pack-tagged graph records\n");
 }
@@ -221,15 +223,17 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
   using Built = Result<std::pair<pb::EffectsBatch, int>>;
   const auto failing = [](const Store&, uint32_t) -> Built { return fail(ExecError::type("no")); };
   const uint64_t before = engine_->applier().current_index();
-  EXPECT_EQ(error_text(engine_->commit_built_batch(failing)), "type error: no");
-  EXPECT_EQ(error_text(engine_->commit_built_batch_background(failing)), "type error: no");
+  EXPECT_EQ(error_text(engine_->commit(CommitMode::kForeground, failing)), "type error: no");
+  EXPECT_EQ(error_text(engine_->commit(CommitMode::kBackground, failing)), "type error: no");
   EXPECT_EQ(engine_->applier().current_index(), before);
 
-  const auto [reply, value] = must(engine_->commit_built_batch(
-      [&](const Store&, uint32_t) -> Built { return std::pair(batch(node('a', "A")), 5); }));
+  const auto [reply, value] =
+      must(engine_->commit(CommitMode::kForeground, [&](const Store&, uint32_t) -> Built {
+        return std::pair(batch(node('a', "A")), 5);
+      }));
   EXPECT_EQ(reply.effects_applied, 1);
   EXPECT_EQ(value, 5);
-  must(engine_->commit_prebuilt_background(batch(node('b', "B"))));
+  must(engine_->commit(CommitMode::kShared, batch(node('b', "B"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
 }
 
@@ -237,13 +241,13 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
   const auto ordinary = [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
     return batch(node('a', "A"));
   };
-  EXPECT_EQ(error_text(engine_->commit_built_pack_install_batch_background(ordinary)),
+  EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackInstall, ordinary)),
             "unsupported in read execution: invalid pack installer batch authority");
   pb::EffectsBatch other = batch(node('a', "A"));
   other.write_origin = pb::WriteOrigin::kPackInstall;
-  EXPECT_EQ(error_text(engine_->commit_pack_cleanup_batch_background(other)),
+  EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
             "unsupported in read execution: invalid pack cleanup batch authority");
-  EXPECT_THAT(error_text(engine_->commit_prebuilt_background(other)),
+  EXPECT_THAT(error_text(engine_->commit(CommitMode::kShared, other)),
               HasSubstr("privileged write origin"));
 }
 
@@ -304,7 +308,7 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
   ASSERT_OK(txn.put(engine_->store()[storage::Cf::kVLog], damaged, "\xff"));
   ASSERT_OK(txn.commit());
   EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "1 rows, 0 created, 1 batches\n");
-  EXPECT_OK(engine_->commit_prebuilt_background(batch(node('b', "C"))));
+  EXPECT_OK(engine_->commit(CommitMode::kShared, batch(node('b', "C"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
   EXPECT_THAT(error_text(engine_->vector_indexes().maintain_after_commit()),
               StartsWith("v_log decode: "));
@@ -420,7 +424,8 @@ struct BusyRouter final : ShardRouter {
     const pb::MirrorOut mirror{.target_shard = kTestShard,
                                .effect = pb::Effect::put_edge(edge),
                                .etype_name = arrived == 1 ? "KNOWS" : "OTHER"};
-    must(applier.apply({.shard_id = kTestShard, .effects = {pb::Effect::mirror(mirror)}}));
+    must(applier.apply({.shard_id = kTestShard, .effects = {pb::Effect::mirror(mirror)}},
+                       pb::WriteOrigin::kNormal));
     return kTestShard;
   }
   uint64_t routing_epoch() const override { return 1; }

@@ -74,10 +74,10 @@ class Eraser {
     if (waiting_.empty()) return {};
     if (origin_ == pb::WriteOrigin::kPackCleanup) {
       const pb::EffectsBatch batch = TRY(build(engine_.store()));
-      if (!batch.effects.empty()) TRY(engine_.commit_pack_cleanup_batch_background(batch));
+      if (!batch.effects.empty()) TRY(engine_.commit(CommitMode::kPackCleanup, batch));
     } else {
-      TRY(engine_.commit_built_batch(
-          [&](const storage::Store& store, uint32_t) { return build(store); }));
+      TRY(engine_.commit(CommitMode::kForeground,
+                         [&](const storage::Store& store, uint32_t) { return build(store); }));
     }
     erased_ += waiting_.size();
     waiting_.clear();

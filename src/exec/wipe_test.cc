@@ -24,7 +24,7 @@ namespace keys = graph::keys;
 class Shard {
  public:
   void add(std::vector<pb::Effect> effects) const {
-    must(engine->commit_prebuilt_background({.effects = std::move(effects)}));
+    must(engine->commit(CommitMode::kShared, {.effects = std::move(effects)}));
   }
 
   EngineResult<graph::ApplyReply> wipe(pb::Effect effect) const {
@@ -85,9 +85,10 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   shard.add(graph::data_of("gone", 0x20));
   for (const Bytes& id :
        {"en" + episode.to_bytes(), "rp" + episode.to_bytes(), "dr" + job.to_bytes()}) {
-    must(shard.engine->commit_prebuilt_background({.request_id = id}));
+    must(shard.engine->commit(CommitMode::kShared, {.request_id = id}));
   }
-  must(shard.engine->commit_prebuilt_background(
+  must(shard.engine->commit(
+      CommitMode::kShared,
       {.request_id = "a client's", .request = pb::RequestRecord{.group_id = "gone"}}));
   shard.put_row(Cf::kStats, keys::stats_key(0, ada), "seen");
   shard.add({pb::Effect::put_p_trans_m(

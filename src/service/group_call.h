@@ -136,7 +136,7 @@ auto commit(exec::Engine& engine, Build&& build) {
     }
     return write.take();
   };
-  const auto committed = engine.commit_built_batch(builder);
+  const auto committed = engine.commit(exec::CommitMode::kForeground, builder);
   if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
   if (!*built) return Reply(fail(*built->error().refusal()));
   if constexpr (std::is_void_v<typename Built::value_type>) {

@@ -65,7 +65,8 @@ class OperationsTest : public testing::Test {
 
   uint64_t commit(const DreamPlan& plan) {
     uint64_t written = 0;
-    must(shard.engine()->commit_built_batch(
+    must(shard.engine()->commit(
+        exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
           enrich::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
                                      clock.now_us());
@@ -85,7 +86,8 @@ class OperationsTest : public testing::Test {
     auto schema = must(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
     const auto interned = schema.intern_label(name);
     if (interned.newly_assigned) {
-      must(shard.engine()->commit_built_batch(
+      must(shard.engine()->commit(
+          exec::CommitMode::kForeground,
           [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
             return pb::EffectsBatch{.shard_id = id, .interned = {{std::string(name), interned.id}}};
           }));

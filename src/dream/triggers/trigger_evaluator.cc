@@ -266,7 +266,7 @@ void TriggerThread::remove_rows(exec::Engine& engine, std::span<const Uuid16> en
     if (!row || !*row) continue;
     batch.effects.push_back(pb::Effect::delete_trigger_sub({.sub_uuid = uuid.to_bytes()}));
   }
-  if (!batch.effects.empty()) (void)engine.commit_prebuilt_background(batch);
+  if (!batch.effects.empty()) (void)engine.commit(exec::CommitMode::kShared, batch);
 }
 
 void TriggerThread::run() {

@@ -28,10 +28,9 @@ class WorkerTest : public testing::Test, protected WaitingShard {
   }
 
   void commit(const std::function<pb::EffectsBatch(uint32_t shard)>& build) {
-    must(shard.engine()->commit_built_batch(
-        [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
-          return build(id);
-        }));
+    must(shard.engine()->commit(exec::CommitMode::kForeground,
+                                [&](const graph::Store&, uint32_t id)
+                                    -> exec::Result<pb::EffectsBatch> { return build(id); }));
   }
 
   std::shared_ptr<EnrichmentWorker> worker = make_worker();

@@ -156,7 +156,7 @@ TEST(Stages, FollowNoMergeIntoAnotherGroup) {
     batch.effects.push_back(pb::Effect::put_node(std::move(entity)));
   }
   ASSERT_THAT(batch.effects, SizeIs(2));
-  must(shard.engine().commit_prebuilt_background(batch));
+  must(shard.engine().commit(exec::CommitMode::kShared, batch));
   shard.advance(mine);
 
   std::set<std::string> groups;
@@ -357,7 +357,8 @@ TEST(Stages, ReviewSessions) {
 
   // Two by one reviewer both stay, and the same one again is the same.
   for (const std::string content : {"Kind.", "Short.", "Short."}) {
-    must(shard.engine().commit_built_batch(
+    must(shard.engine().commit(
+        exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
           return must(build_attached_review_batch_from_pb(
               store, id, last.first, {.reviewer_id = "tone", .content = content}, "g", 1));

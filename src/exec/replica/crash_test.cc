@@ -37,15 +37,7 @@ std::string outcome(const graph::ApplyOutcome& reply) {
 }
 
 graph::ApplyOutcome apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
-  graph::EffectsApplier& applier = *node.effects_applier();
-  switch (batch.write_origin) {
-    case pb::WriteOrigin::kPackInstall:
-      return applier.apply_pack_install(batch);
-    case pb::WriteOrigin::kPackCleanup:
-      return applier.apply_pack_cleanup(batch);
-    default:
-      return applier.apply(batch);
-  }
+  return node.effects_applier()->apply(batch, batch.write_origin);
 }
 
 CHILD_MAIN(apply_random_batches) {

@@ -28,7 +28,9 @@ struct Shard {
             store, dir + "/raft", kTestShard, std::make_shared<TestMachine>(std::move(apply_batch)),
             files))) {}
 
-  auto apply(const pb::EffectsBatch& batch) const { return node->effects_applier()->apply(batch); }
+  auto apply(const pb::EffectsBatch& batch) const {
+    return node->effects_applier()->apply(batch, pb::WriteOrigin::kNormal);
+  }
   raft::Index write(std::string text) const {
     return must(apply(command(std::move(text)))).applied_index;
   }
@@ -199,7 +201,7 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
 
   const auto effects_applier = shard.node->effects_applier();
   shard.node.reset();
-  EXPECT_EQ(error_text(effects_applier->apply(command("a"))),
+  EXPECT_EQ(error_text(effects_applier->apply(command("a"), pb::WriteOrigin::kNormal)),
             "raft consensus failed: raft driver stopped");
 }
 

@@ -80,8 +80,10 @@ TEST(Group, NewcomersElectNobodyUntilTheNodeWithTheDataAddsThem) {
 TEST(Group, AFollowerTakesNoWriteAndReadsOnlyWhatItHasApplied) {
   TestGroup group;
   start_with_leader_zero(group);
-  EXPECT_EQ(error_text(RaftEffectsApplier(group[1].shared_node()).apply(command("a"))),
-            "raft proposal lost leadership");
+  EXPECT_EQ(
+      error_text(
+          RaftEffectsApplier(group[1].shared_node()).apply(command("a"), pb::WriteOrigin::kNormal)),
+      "raft proposal lost leadership");
 
   group.network().set_filter(
       [](Message& message) { return message.to != 1 || message.type != MessageType::kAppend; });

@@ -59,37 +59,20 @@ constexpr Boundary kPackCleanup{
     .wrong_origin_of_apply = "pack cleanup accepts only WRITE_ORIGIN_PACK_CLEANUP",
 };
 
-graph::Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& batch) {
-  if (boundary.origin == pb::WriteOrigin::kNormal) return {};
-  return graph::validate_privileged_batch_shape(batch);
-}
-
-void propose(const raft::RaftNode& node, const pb::EffectsBatch& batch, const Boundary& boundary,
-             raft::Reply<raft::Applied> reply) {
-  if (node.is_meta_group()) {
-    reply.send(fail(DodError::rejected(std::string(boundary.wrong_group))));
-  } else if (!boundary.admits(batch)) {
-    reply.send(fail(DodError::rejected(std::string(boundary.wrong_origin))));
-  } else if (const auto shape = check_shape(boundary, batch); !shape) {
-    reply.send(fail(DodError::rejected(shape.error().message())));
-  } else {
-    node.inbox().post(raft::msg::Propose{wire::encode(batch), std::move(reply)});
+const Boundary& boundary_of(pb::WriteOrigin origin) {
+  switch (origin) {
+    case pb::WriteOrigin::kPackInstall:
+      return kPackInstall;
+    case pb::WriteOrigin::kPackCleanup:
+      return kPackCleanup;
+    default:
+      return kOrdinary;
   }
 }
 
-raft::Result<raft::Applied> propose_and_wait(const raft::RaftNode& node,
-                                             const pb::EffectsBatch& batch,
-                                             const Boundary& boundary) {
-  raft::Awaited<raft::Applied> answer;
-  propose(node, batch, boundary, answer.reply());
-  return answer.wait();
-}
-
-ApplyOutcome apply_through(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                           const Boundary& boundary) {
-  if (!boundary.admits(batch)) return fail(boundary.refusal());
-  TRY(check_shape(boundary, batch));
-  return to_apply_outcome(propose_and_wait(node, batch, boundary));
+graph::Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& batch) {
+  if (boundary.origin == pb::WriteOrigin::kNormal) return {};
+  return graph::validate_privileged_batch_shape(batch);
 }
 
 }  // namespace
@@ -108,39 +91,31 @@ ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied) {
 }
 
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                  raft::Reply<raft::Applied> reply) {
-  propose(node, batch, kOrdinary, std::move(reply));
-}
-void propose_pack_install(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                          raft::Reply<raft::Applied> reply) {
-  propose(node, batch, kPackInstall, std::move(reply));
-}
-void propose_pack_cleanup(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                          raft::Reply<raft::Applied> reply) {
-  propose(node, batch, kPackCleanup, std::move(reply));
-}
-
-raft::Result<raft::Applied> propose_data(const raft::RaftNode& node,
-                                         const pb::EffectsBatch& batch) {
-  return propose_and_wait(node, batch, kOrdinary);
-}
-raft::Result<raft::Applied> propose_pack_install(const raft::RaftNode& node,
-                                                 const pb::EffectsBatch& batch) {
-  return propose_and_wait(node, batch, kPackInstall);
-}
-raft::Result<raft::Applied> propose_pack_cleanup(const raft::RaftNode& node,
-                                                 const pb::EffectsBatch& batch) {
-  return propose_and_wait(node, batch, kPackCleanup);
+                  raft::Reply<raft::Applied> reply, pb::WriteOrigin origin) {
+  const Boundary& boundary = boundary_of(origin);
+  if (node.is_meta_group()) {
+    reply.send(fail(DodError::rejected(std::string(boundary.wrong_group))));
+  } else if (!boundary.admits(batch)) {
+    reply.send(fail(DodError::rejected(std::string(boundary.wrong_origin))));
+  } else if (const auto shape = check_shape(boundary, batch); !shape) {
+    reply.send(fail(DodError::rejected(shape.error().message())));
+  } else {
+    node.inbox().post(raft::msg::Propose{wire::encode(batch), std::move(reply)});
+  }
 }
 
-ApplyOutcome RaftEffectsApplier::apply(const pb::EffectsBatch& batch) {
-  return apply_through(*node_, batch, kOrdinary);
+raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                                         pb::WriteOrigin origin) {
+  raft::Awaited<raft::Applied> answer;
+  propose_data(node, batch, answer.reply(), origin);
+  return answer.wait();
 }
-ApplyOutcome RaftEffectsApplier::apply_pack_install(const pb::EffectsBatch& batch) {
-  return apply_through(*node_, batch, kPackInstall);
-}
-ApplyOutcome RaftEffectsApplier::apply_pack_cleanup(const pb::EffectsBatch& batch) {
-  return apply_through(*node_, batch, kPackCleanup);
+
+ApplyOutcome RaftEffectsApplier::apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
+  const Boundary& boundary = boundary_of(origin);
+  if (!boundary.admits(batch)) return fail(boundary.refusal());
+  TRY(check_shape(boundary, batch));
+  return to_apply_outcome(propose_data(*node_, batch, origin));
 }
 
 kelbrant::Result<bool, ApplyError> RaftEffectsApplier::catch_up(std::chrono::nanoseconds timeout,

@@ -16,22 +16,15 @@
 
 namespace kelbrant::exec {
 
-// Proposes an ordinary batch to a data group. The reply is an encoded `ApplyReplyMsg`.
+// Proposes a batch to a data group. It must have this write origin, and the shape that goes with
+// it. The reply is an encoded `ApplyReplyMsg`.
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                  raft::Reply<raft::Applied> reply);
-
-// The same for a pack's batch, which must have the shape that its origin asks for.
-void propose_pack_install(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                          raft::Reply<raft::Applied> reply);
-void propose_pack_cleanup(const raft::RaftNode& node, const pb::EffectsBatch& batch,
-                          raft::Reply<raft::Applied> reply);
+                  raft::Reply<raft::Applied> reply,
+                  pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 
 // The same for a caller that waits.
-raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch);
-raft::Result<raft::Applied> propose_pack_install(const raft::RaftNode& node,
-                                                 const pb::EffectsBatch& batch);
-raft::Result<raft::Applied> propose_pack_cleanup(const raft::RaftNode& node,
-                                                 const pb::EffectsBatch& batch);
+raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
+                                         pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 
 // What the state machine has made of a proposed batch.
 graph::ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied);
@@ -40,9 +33,7 @@ class RaftEffectsApplier final : public graph::EffectsApplier {
  public:
   explicit RaftEffectsApplier(std::shared_ptr<raft::RaftNode> node) : node_(std::move(node)) {}
 
-  graph::ApplyOutcome apply(const pb::EffectsBatch& batch) override;
-  graph::ApplyOutcome apply_pack_install(const pb::EffectsBatch& batch) override;
-  graph::ApplyOutcome apply_pack_cleanup(const pb::EffectsBatch& batch) override;
+  graph::ApplyOutcome apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) override;
   std::vector<graph::ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
                                                  uint64_t term) override;
   uint64_t current_index() const override { return node_->applied_sync(); }

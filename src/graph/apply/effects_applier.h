@@ -70,16 +70,13 @@ class EffectsApplier {
  public:
   virtual ~EffectsApplier() = default;
 
-  // Takes an ordinary batch, and returns once it is durable and this node's store shows it.
-  virtual ApplyOutcome apply(const pb::EffectsBatch& batch) = 0;
+  // Takes a batch that has this write origin, and returns once it is durable and this node's store
+  // shows it.
+  virtual ApplyOutcome apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) = 0;
 
-  // The same for batches with a pack's write origin: what installs one, and what removes it.
-  virtual ApplyOutcome apply_pack_install(const pb::EffectsBatch& batch) = 0;
-  virtual ApplyOutcome apply_pack_cleanup(const pb::EffectsBatch& batch) = 0;
-
-  // As `apply`, for batches that were built from what the store held in a term of the group. All
-  // are on their way before it waits for the first. One that cannot be proposed in that term, or
-  // whose predecessor could not be, changes nothing. There is an outcome for each.
+  // The same for ordinary batches that were built from what the store held in a term of the group.
+  // All are on their way before it waits for the first. One that cannot be proposed in that term,
+  // or whose predecessor could not be, changes nothing. There is an outcome for each.
   virtual std::vector<ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
                                                   uint64_t term) = 0;
 

@@ -75,17 +75,17 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
       missing_copies(engine->store(), engine->shard(), fork, selected.records, schemas, refusal);
   if (!missing) return fail(failed(refusal, "marker proposal", missing.error()));
   if (!missing->empty()) {
-    const auto marked =
-        engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
-          return build_fork_marker(store, shard, fork, refusal);
-        });
+    const auto marked = engine->commit(exec::CommitMode::kForeground,
+                                       [&](const storage::Store& store, uint32_t shard) {
+                                         return build_fork_marker(store, shard, fork, refusal);
+                                       });
     if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
     fork.forked_at_us = marked->second;
   }
   for (const SelectedRecord* const record : *missing) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
-    const auto copied =
-        engine->commit_built_batch([&](const storage::Store& store, uint32_t shard) {
+    const auto copied = engine->commit(
+        exec::CommitMode::kForeground, [&](const storage::Store& store, uint32_t shard) {
           return RecordCopier(store, shard, fork, schemas).copy(*record, refusal);
         });
     if (!copied) return fail(failed(refusal, "proposal", copied.error()));

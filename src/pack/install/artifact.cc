@@ -61,7 +61,8 @@ class Copy {
 
   InstallResult<> commit() const {
     const Id16 request_id = artifact_request_id(pack_.pack_cid, chunk_.ordinal);
-    const auto committed = engine_.commit_built_pack_install_batch_background(
+    const auto committed = engine_.commit(
+        exec::CommitMode::kPackInstall,
         [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           pb::EffectsBatch batch{.shard_id = shard,
                                  .request_id = Bytes(as_view(request_id)),

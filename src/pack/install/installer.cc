@@ -218,10 +218,10 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     const uint64_t current = ordinal++;
     if (current < first_page) return {};
-    const auto committed = engine.commit_built_pack_install_batch_background(
-        [&](const storage::Store& store, uint32_t shard) {
-          return page.build(store, shard, schemas, row, current);
-        });
+    const auto committed = engine.commit(exec::CommitMode::kPackInstall,
+                                         [&](const storage::Store& store, uint32_t shard) {
+                                           return page.build(store, shard, schemas, row, current);
+                                         });
     if (!committed) {
       if (const auto why = refusal_in(committed.error())) {
         // From then on it can be removed, or tried again.

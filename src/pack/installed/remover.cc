@@ -66,7 +66,7 @@ InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const
   if (const auto wiped = exec::wipe_pack(*engine, pack.pack_scope_id); !wiped) {
     return fail_with(wiped.error());
   }
-  const auto closed = engine->commit_pack_cleanup_batch_background(cleanup_batch(pack));
+  const auto closed = engine->commit(exec::CommitMode::kPackCleanup, cleanup_batch(pack));
   if (!closed) return fail_with(closed.error());
 
   const storage::Store& store = engine->store();

@@ -219,7 +219,8 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
   pb::MergeEntities effect{
       .group_id = merge.group_id, .winner_uuid = merge.winner.to_bytes(), .reason = request.reason};
   for (const Uuid16& loser : merge.losers) effect.loser_uuids.push_back(loser.to_bytes());
-  const auto committed = engine->commit_built_batch(
+  const auto committed = engine->commit(
+      exec::CommitMode::kForeground,
       [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         return pb::EffectsBatch{.shard_id = shard,
                                 .created_at_us = Clock::system().now_us(),

@@ -29,14 +29,14 @@ class MergeMethodsTest : public NodeTest {
                      {"bob", uuid_text(numbered_uuid(5))}}));
     // She trusts herself.
     const Bytes uuid = numbered_uuid(0xabc).to_bytes();
-    must(node.engine().commit_prebuilt_background(
-        {.effects = {
-             pb::Effect::put_edge({.edge_uuid = numbered_uuid(6).to_bytes(),
-                                   .etype = graph::etypes::kRelatesTo,
-                                   .src = uuid,
-                                   .dst = uuid,
-                                   .group_id = "g",
-                                   .acl_tag = graph::AclTag::group_for("g").to_bytes()})}}));
+    must(node.engine().commit(exec::CommitMode::kShared,
+                              {.effects = {pb::Effect::put_edge(
+                                   {.edge_uuid = numbered_uuid(6).to_bytes(),
+                                    .etype = graph::etypes::kRelatesTo,
+                                    .src = uuid,
+                                    .dst = uuid,
+                                    .group_id = "g",
+                                    .acl_tag = graph::AclTag::group_for("g").to_bytes()})}}));
   }
 
   auto merge(const pb::MergeEntitiesRequest& request) const {

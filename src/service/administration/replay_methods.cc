@@ -49,17 +49,18 @@ class Replays {
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.
     std::optional<Plan> committed_plan;
-    const auto committed = engine->commit_built_batch(
-        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-          auto stored = TRY(graph::get_enrichment(store, shard, *episode));
-          committed_plan.reset();
-          if (stored) committed_plan.emplace(*stored, current);
-          if (!committed_plan || !committed_plan->rewind)
-            return pb::EffectsBatch{.shard_id = shard};
-          return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
-                                            *committed_plan->rewind, current,
-                                            Clock::system().now_us());
-        });
+    const auto committed =
+        engine->commit(exec::CommitMode::kForeground,
+                       [&](const graph::Store& store,
+                           uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                         auto stored = TRY(graph::get_enrichment(store, shard, *episode));
+                         committed_plan.reset();
+                         if (stored) committed_plan.emplace(*stored, current);
+                         if (!committed_plan || !committed_plan->rewind) return std::nullopt;
+                         return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
+                                                           *committed_plan->rewind, current,
+                                                           Clock::system().now_us());
+                       });
     if (!committed) {
       return fail(edge::internal("rewind commit failed: " + committed.error().message()));
     }

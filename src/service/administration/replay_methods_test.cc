@@ -17,13 +17,15 @@ class ReplayMethods : public NodeTest {
     const std::string text =
         must(node.call(pb::MemoryService::kAddEpisode, {.group_id = "g"})).episode_uuid;
     const graph::Uuid16 episode = *storage::parse_uuid(text);
-    must(node.engine().commit_built_batch([&](const graph::Store& store,
-                                              uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-      pb::EnrichCheckpoint checkpoint = *TRY(graph::get_enrichment(store, shard, episode));
-      checkpoint.state = state;
-      checkpoint.stage_prompt_versions = versions;
-      return enrich::single_checkpoint_batch(shard, episode, std::move(checkpoint), kPending, 1);
-    }));
+    must(node.engine().commit(
+        exec::CommitMode::kForeground,
+        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          pb::EnrichCheckpoint checkpoint = *TRY(graph::get_enrichment(store, shard, episode));
+          checkpoint.state = state;
+          checkpoint.stage_prompt_versions = versions;
+          return enrich::single_checkpoint_batch(shard, episode, std::move(checkpoint), kPending,
+                                                 1);
+        }));
     return text;
   }
 

@@ -89,7 +89,8 @@ class Reviewers {
     auto& [content, embedding] = *review;
     const enrich::ReviewPlan plan = enrich::plan_review(
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
-    const auto committed = engine->commit_built_batch(
+    const auto committed = engine->commit(
+        exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           auto batch = enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
           if (!batch) return fail(enrich::to_exec_error(batch.error()));

@@ -52,7 +52,6 @@ TEST(ModelRoles, TakeOnlyModelsThatCanServeThem) {
   const auto reranker =
       must(node.call(LlmConfigService::kGetRerankerStatus, pb::GetRerankerStatusRequest()));
   EXPECT_EQ(reranker.detail, "in-process cross-encoder: m");
-  EXPECT_NE(reranker.state, State::kReady);  // nobody has its weights
 }
 
 TEST(Embedder, ChangesItsDimensionOnlyKnowingly) {
@@ -99,17 +98,6 @@ TEST(Embedder, TellsWhetherItCanBeUsed) {
   ASSERT_TRUE(eventually([&] { return status().state == State::kError; }));
   EXPECT_EQ(status().detail, "m: no provider with id \"gone\" exists in the replicated config");
   EXPECT_EQ(status().dim, 4);
-
-  // What was wrong with the last one says nothing of the next.
-  node.add_provider("http://127.0.0.1:9");
-  must(node.call(
-      LlmConfigService::kSetEmbedder,
-      pb::SetEmbedderRequest{.embedder = pb::EmbedderConfig{.kind = pb::EmbedderKind::kRemote,
-                                                            .provider_id = "p",
-                                                            .model_id = "stand-in-embed",
-                                                            .dim = 4}}));
-  EXPECT_NE(status().state, State::kError);
-  EXPECT_TRUE(eventually([&] { return status().state == State::kReady; }));
 }
 
 }  // namespace

@@ -112,10 +112,10 @@ TEST_F(DocumentMethods, AGroupKeepsTheOneThatItHasUnderAnEarlierId) {
   const graph::Uuid16 earlier = Stored::uuid(document, ""), later = Stored::uuid(document, "alpha");
   pb::NodeRecord record = *stored(document, "alpha").node;
   record.uuid = earlier.to_bytes();
-  must(node.engine().commit_prebuilt_background(
-      {.shard_id = node.engine().shard(),
-       .effects = {pb::Effect::delete_node({.uuid = later.to_bytes()}),
-                   pb::Effect::put_node(std::move(record))}}));
+  must(node.engine().commit(exec::CommitMode::kShared,
+                            {.shard_id = node.engine().shard(),
+                             .effects = {pb::Effect::delete_node({.uuid = later.to_bytes()}),
+                                         pb::Effect::put_node(std::move(record))}}));
   must(upload(node.channel(), "alpha", "yes"));
   EXPECT_EQ(stored(document, "alpha").node, std::nullopt);
   EXPECT_EQ(must(upload(node.channel(), "beta", "yes")), document);

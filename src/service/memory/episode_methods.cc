@@ -191,7 +191,8 @@ class Episodes {
   static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,
                                       const std::string& group_id,
                                       const pb::AttachedReview& review) {
-    const auto committed = engine.commit_built_batch(
+    const auto committed = engine.commit(
+        exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           auto batch = enrich::build_attached_review_batch_from_pb(
               store, shard, episode, review, group_id, Clock::system().now_us());

@@ -99,7 +99,8 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
   std::atomic<bool> holds_gate = false;
   std::atomic<bool> may_go = false;
   std::jthread writer([&] {
-    must(node.engine().commit_built_batch(
+    must(node.engine().commit(
+        exec::CommitMode::kForeground,
         [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           holds_gate = true;
           holds_gate.notify_all();

@@ -157,7 +157,7 @@ TEST_F(ExportPackTest, GivesOnlyWhatCanBeInstalled) {
     fact.episodes.push_back(pack::id_of(number));
   }
   batch.effects.push_back(pb::Effect::put_edge(std::move(fact)));
-  must(node.engine().commit_prebuilt_background(batch));
+  must(node.engine().commit(exec::CommitMode::kShared, batch));
 
   const Received received = run(request());
   ASSERT_EQ(received.error, kNoError);

@@ -127,7 +127,7 @@ TEST_F(MountedPacksTest, HideNoDocumentOfAnotherShard) {
          .name = "letter",
          .acl_tag = storage::AclTag{storage::AclTag::Kind::kContent, 5}.to_bytes(),
          .created_at_us = 1}));
-    must(cluster.engine(0, shard)->commit_prebuilt_background(batch));
+    must(cluster.engine(0, shard)->commit(exec::CommitMode::kShared, batch));
   }
   edge::Routes routes;
   add_methods(Collaborators().add(cluster[0].coordinator).add(packs), routes);

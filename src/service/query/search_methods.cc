@@ -280,7 +280,8 @@ class Searches {
     const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
     pb::ContextManifest manifest;
     for (const auto& [uuid, score] : found) manifest.entries.push_back({uuid.to_bytes(), score});
-    const auto committed = (*engine)->commit_built_batch(
+    const auto committed = (*engine)->commit(
+        exec::CommitMode::kForeground,
         [&](const graph::Store& store,
             uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
           std::vector<Uuid16> earlier;

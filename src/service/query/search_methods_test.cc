@@ -102,7 +102,8 @@ TEST_F(Search, ASessionGoesOnFromItsLastResults) {
   EXPECT_EQ(std::pair(steps[0].from, steps[0].to), std::pair(numbered_uuid(1), numbered_uuid(2)));
 
   const pb::PutPTransM followed{numbered_uuid(2).to_bytes(), numbered_uuid(1).to_bytes(), 1};
-  must(node.engine().commit_prebuilt_background(
+  must(node.engine().commit(
+      exec::CommitMode::kShared,
       {.shard_id = node.engine().shard(), .effects = {pb::Effect::put_p_trans_m(followed)}}));
   pb::SearchRequest more = by_words("");
   more.recipe->retrievers = {{.kind = pb::RetrieverKind::kPas}};

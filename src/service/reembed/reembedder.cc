@@ -115,7 +115,7 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
                          std::vector<Embedding> embeddings) -> Result<> {
   if (outdated.empty()) return {};
   const auto build = [&](const storage::Store& store,
-                         uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+                         uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
     pb::EffectsBatch batch{.shard_id = shard};
     rivize::Txn txn = store.begin();
     for (size_t i = 0; i < outdated.size(); ++i) {
@@ -125,9 +125,10 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
       batch.effects.push_back(pb::Effect::set_vector(
           {.vkind = vectors.kind, .uuid = element.to_bytes(), .values = std::move(embeddings[i])}));
     }
+    if (batch.effects.empty()) return std::nullopt;
     return batch;
   };
-  const auto committed = engine.commit_built_batch_background(build);
+  const auto committed = engine.commit(exec::CommitMode::kBackground, build);
   if (!committed) return fail(committed.error().message());
   return {};
 }

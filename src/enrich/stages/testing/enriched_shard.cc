@@ -63,7 +63,8 @@ Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpiso
 
 void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes output) {
   const int64_t now_us = Clock::system().now_us();
-  must(engine().commit_built_batch_background(
+  must(engine().commit(
+      exec::CommitMode::kBackground,
       [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         StageEffects effects =
             must(stages_->effects(store, shard, target, episode, std::move(output), now_us));

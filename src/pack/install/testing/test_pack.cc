@@ -70,7 +70,8 @@ PersistedStagedArtifact TestPack::stage(const std::string& path) const {
 exec::EngineResult<> TestPack::put_records(exec::Engine& engine) const {
   const BytesFile bytes(file);
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
-  TRY(engine.commit_built_pack_install_batch_background(
+  TRY(engine.commit(
+      exec::CommitMode::kPackInstall,
       [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         pb::EffectsBatch batch{.shard_id = shard,
                                .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),

@@ -2,6 +2,7 @@
 
 import json
 import re
+from concurrent.futures import ThreadPoolExecutor
 
 import grpc
 
@@ -56,3 +57,28 @@ def a_script_ends_with_its_caller():
         except grpc.RpcError as error:
             expect(error.code(), grpc.StatusCode.DEADLINE_EXCEEDED)
         expect(answer(node, "MATCH (n) SET n.y = 2 RETURN n.x, n.y"), "n.x | n.y\n0 | 2")
+
+
+@check
+def others_write_while_a_script_computes():
+    numbers = [{"u": f"00000000-0000-0000-0000-{i:012}", "x": i % 50} for i in range(200)]
+    with Node() as node:
+        node.client.ExecuteCypher(
+            query="UNWIND $rows AS row CREATE (:Entity {uuid: row.u, x: row.x, y: row.x, z: row.x})",
+            params=struct(rows=numbers))
+        script = ("MATCH (a:Entity), (b:Entity), (c:Entity) WHERE a.x = b.y + 1 AND c.z = 5 "
+                  "SET a.q = 1")
+        with ThreadPoolExecutor() as pool:
+            computes = pool.submit(answer, node, script)
+            turns = 0
+            while not computes.done():
+                node.client.AddEpisode(group_id="other", session_id="s", content=b"hello")
+                expect(answer(node, "MERGE (n:Entity {uuid: '00000000-0000-0000-0001-000000000000'}) "
+                                    "SET n.turns = coalesce(n.turns, 0) + 1"), "done")
+                turns += 1
+            expect(computes.result(), "done")
+        # Or else they would have waited for it.
+        assert turns > 5, turns
+        expect(answer(node, "MATCH (n:Entity) WHERE n.turns > 0 RETURN n.turns"),
+               f"n.turns\n{turns}")
+        expect(answer(node, "MATCH (n:Entity) WHERE n.q = 1 RETURN count(n) AS n"), "n\n196")

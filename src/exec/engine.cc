@@ -139,11 +139,12 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
   const Bytes request_id =
       options.request_id.empty() ? storage::random_uuid().to_bytes() : options.request_id;
   ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
-    const WriteGate::Hold hold(gate_, WriteGate::Mode::kForeground);
+    WriteGate::ScriptHold hold(gate_);
     const WriteTarget target{.applier = *shard_.applier,
                              .term = TRY(catch_up_to_write()),
                              .router = collaborators_.router.get(),
-                             .request_id = request_id};
+                             .request_id = request_id,
+                             .gate = hold};
     ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));
   }());

@@ -86,6 +86,13 @@ ExecError ExecError::abandoned() {
   return {Kind::kAbandoned, "the caller no longer waits for the answer"};
 }
 
+ExecError ExecError::changed_meanwhile() {
+  return {
+      Kind::kChangedMeanwhile,
+      "while the script ran, others changed the same records: run it again, or change less at a "
+      "time with CALL { … } IN TRANSACTIONS"};
+}
+
 ExecError ExecError::query_too_large(uint64_t most_bytes) {
   return {Kind::kOutOfMemory,
           fmt::format("the query keeps more than {} MiB in memory at a time", most_bytes >> 20)};

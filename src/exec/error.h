@@ -38,6 +38,7 @@ class ExecError {
     kInference,
     kOutsideScope,
     kAbandoned,
+    kChangedMeanwhile,
     kOutOfMemory,
   };
 
@@ -66,6 +67,8 @@ class ExecError {
   static ExecError outside_scope();
   // Nobody waits for the answer any more.
   static ExecError abandoned();
+  // By others, who go first when a script computes for long.
+  static ExecError changed_meanwhile();
   static ExecError query_too_large(uint64_t most_bytes);
   static ExecError too_many_large_queries();
 

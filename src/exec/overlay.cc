@@ -73,7 +73,7 @@ std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node) const {
   return edges;
 }
 
-std::vector<pb::Effect> Overlay::into_effects() && {
+std::vector<pb::Effect> Overlay::effects() const {
   std::vector<pb::Effect> effects;
   effects.reserve(nodes_.order.size() + edges_.order.size() + vectors_.size());
   for (const auto& [uuid, staged] : nodes_.order) {
@@ -89,8 +89,8 @@ std::vector<pb::Effect> Overlay::into_effects() && {
     }
     if (staged.record) effects.push_back(pb::Effect::put_edge(staged.record->record));
   }
-  for (pb::SetVector& vector : vectors_) {
-    if (!vector.uuid.empty()) effects.push_back(pb::Effect::set_vector(std::move(vector)));
+  for (const pb::SetVector& vector : vectors_) {
+    if (!vector.uuid.empty()) effects.push_back(pb::Effect::set_vector(vector));
   }
   return effects;
 }

@@ -5,7 +5,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "exec/value.h"
@@ -48,13 +50,19 @@ class Overlay {
     return node(element) || edge(element) || vectors_of_.contains(element);
   }
 
+  // All that the script has touched, in the order of first staging. Vectors whose element was
+  // deleted since have no uuid.
+  std::span<const std::pair<Uuid16, StagedNode>> nodes() const { return nodes_.order; }
+  std::span<const std::pair<Uuid16, StagedEdge>> edges() const { return edges_.order; }
+  std::span<const pb::SetVector> vectors() const { return vectors_; }
+
   // The staged edges that leave or reach the node, in the order of first staging.
   std::vector<EdgeRef> edges_at(const Uuid16& node) const;
 
   bool empty() const { return nodes_.order.empty() && edges_.order.empty() && vectors_.empty(); }
 
   // First all nodes, then all edges, then the vectors; each in the order of first staging.
-  std::vector<pb::Effect> into_effects() &&;
+  std::vector<pb::Effect> effects() const;
 
  private:
   template <typename Ref>

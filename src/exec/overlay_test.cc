@@ -42,7 +42,7 @@ TEST(Overlay, BecomesTheEffectsOfOneBatch) {
   EXPECT_FALSE(overlay.empty());
 
   EXPECT_THAT(
-      std::move(overlay).into_effects(),
+      overlay.effects(),
       ElementsAre(pb::Effect::delete_node({.uuid = numbered_uuid(1).to_bytes(), .detach = true}),
                   pb::Effect::put_node(node(1, "again")->record),
                   pb::Effect::put_node(node(2, "new")->record),

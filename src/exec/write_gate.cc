@@ -1,40 +1,46 @@
 #include "exec/write_gate.h"
 
+#include <algorithm>
+
 #include "base/result.h"
 
 namespace kelbrant::exec {
 
-WriteGate::Hold::Hold(WriteGate& gate, Mode mode) : gate_(gate), mode_(mode) { gate_.enter(mode); }
-
-WriteGate::Hold::~Hold() { gate_.leave(mode_); }
-
 void WriteGate::enter(Mode mode) {
-  MutexLock lock(mutex_);
+  const MutexLock lock(mutex_);
+  std::optional<Time> since;
   switch (mode) {
     case Mode::kForeground:
-      ++foreground_waiting_;
-      while (exclusive_ || shared_ > 0) changed_.wait(mutex_);
-      --foreground_waiting_;
-      exclusive_ = true;
-      break;
+      enter_alone();
+      return;
     case Mode::kBackground:
       ++background_waiting_;
-      while (exclusive_ || shared_ > 0 || foreground_waiting_ > 0) changed_.wait(mutex_);
+      while (exclusive_ || shared_ > 0 || foreground_waiting_ > 0) wait(since);
       --background_waiting_;
       exclusive_ = true;
       break;
     case Mode::kShared:
-      while (exclusive_ || foreground_waiting_ > 0 || background_waiting_ > 0) {
-        changed_.wait(mutex_);
-      }
+      ++shared_waiting_;
+      while (exclusive_ || foreground_waiting_ > 0 || background_waiting_ > 0) wait(since);
+      --shared_waiting_;
       ++shared_;
       break;
   }
+  ++entries_;
+}
+
+void WriteGate::enter_alone() {
+  std::optional<Time> since;
+  ++foreground_waiting_;
+  while (exclusive_ || shared_ > 0) wait(since);
+  --foreground_waiting_;
+  exclusive_ = true;
+  ++entries_;
 }
 
 void WriteGate::leave(Mode mode) {
   {
-    MutexLock lock(mutex_);
+    const MutexLock lock(mutex_);
     if (mode == Mode::kShared) {
       INVARIANT(shared_ > 0, "shared write gate underflow");
       --shared_;
@@ -43,6 +49,65 @@ void WriteGate::leave(Mode mode) {
     }
   }
   changed_.notify_all();
+}
+
+void WriteGate::enter(ScriptHold& script, Duration patience) {
+  const MutexLock lock(mutex_);
+  enter_alone();
+  script.is_inside_ = true;
+  script.entered_ = std::chrono::steady_clock::now();
+  script.patience_ = patience;
+  script_ = &script;
+}
+
+void WriteGate::leave(ScriptHold& script) {
+  {
+    const MutexLock lock(mutex_);
+    if (!script.is_inside_) return;
+    script.is_inside_ = false;
+    script_ = nullptr;
+    exclusive_ = false;
+  }
+  changed_.notify_all();
+}
+
+bool WriteGate::secure(ScriptHold& script) {
+  const MutexLock lock(mutex_);
+  const bool was_inside = script.is_inside_;
+  if (!was_inside) enter_alone();
+  script.is_inside_ = true;
+  script_ = nullptr;
+  return was_inside;
+}
+
+// Whoever leaves and comes back at once would be in again before the others are awake.
+void WriteGate::let_others_in() {
+  const MutexLock lock(mutex_);
+  const uint64_t turn = entries_ + foreground_waiting_ + background_waiting_ + shared_waiting_;
+  std::optional<Time> since;
+  while (entries_ < turn && foreground_waiting_ + background_waiting_ + shared_waiting_ > 0) {
+    wait(since);
+  }
+}
+
+// Until something may have changed. After a while this lets a script that computes be overtaken.
+void WriteGate::wait(std::optional<Time>& since) {
+  if (!since) since = std::chrono::steady_clock::now();
+  if (!script_) {
+    changed_.wait(mutex_);
+    return;
+  }
+  const Time entered = script_->entered_;
+  const Time overtaken =
+      std::min(entered + script_->patience_, std::max(entered + kPatience, *since + kLongPatience));
+  if (std::chrono::steady_clock::now() < overtaken) {
+    changed_.wait_until(mutex_, overtaken);
+  } else {
+    script_->is_inside_ = false;
+    script_ = nullptr;
+    exclusive_ = false;
+    changed_.notify_all();
+  }
 }
 
 }  // namespace kelbrant::exec

@@ -17,6 +17,7 @@ class Writer {
  public:
   Writer(WriteGate& gate, Mode mode)
       : thread_([this, &gate, mode] {
+          begins_ = true;
           const WriteGate::Hold hold(gate, mode);
           entered_ = true;
           while (!leaves_) std::this_thread::yield();
@@ -26,6 +27,7 @@ class Writer {
     return eventually([&] { return entered_.load(); });
   }
   bool waits() const {
+    EXPECT_TRUE(eventually([&] { return begins_.load(); }));
     return !eventually([&] { return entered_.load(); }, std::chrono::milliseconds(30));
   }
   void leave() {
@@ -34,6 +36,7 @@ class Writer {
   }
 
  private:
+  std::atomic<bool> begins_ = false;
   std::atomic<bool> entered_ = false;
   std::atomic<bool> leaves_ = false;
   std::jthread thread_;
@@ -74,6 +77,25 @@ TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
   client.leave();
   EXPECT_TRUE(background.enters());
   background.leave();
+}
+
+TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
+  WriteGate gate;
+  WriteGate::ScriptHold script(gate);
+  Writer client(gate, Mode::kForeground);
+  ASSERT_TRUE(client.enters());
+  std::jthread commit([&] { EXPECT_FALSE(script.secure()); });
+  client.leave();
+  commit.join();
+
+  Writer late(gate, Mode::kBackground);
+  EXPECT_TRUE(late.waits());
+  std::jthread next([&] {
+    script.renew();
+    EXPECT_TRUE(script.secure());
+  });
+  EXPECT_TRUE(late.enters());
+  late.leave();
 }
 
 TEST(WriteGate, NobodyIsInTogetherWithOneWhoIsAlone) {

@@ -15,8 +15,9 @@ namespace plan = cypher::plan;
 // it.
 class ChunkedSubqueryClause final : public WriteClause {
  public:
-  ChunkedSubqueryClause(const cypher::ast::Expr& batch_size, OperatorPtr body, WriteRun& run)
-      : run_(run), batch_size_(batch_size), body_(std::move(body)) {}
+  ChunkedSubqueryClause(const cypher::ast::Expr& batch_size, size_t outer_slots, OperatorPtr body,
+                        WriteRun& run)
+      : run_(run), batch_size_(batch_size), outer_slots_(outer_slots), body_(std::move(body)) {}
 
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
     const RuntimeValue size = TRY(eval_constant(batch_size_, context));
@@ -37,6 +38,7 @@ class ChunkedSubqueryClause final : public WriteClause {
   Result<> run_body(ExecContext& context, std::span<Row> rows) {
     if (!body_) return {};
     for (Row& row : rows) {
+      if (!TRY(run_.refresh(std::span(row).first(outer_slots_)))) continue;
       body_->restart();
       while (TRY(body_->next(context, row))) {
       }
@@ -46,12 +48,14 @@ class ChunkedSubqueryClause final : public WriteClause {
 
   WriteRun& run_;
   const cypher::ast::Expr& batch_size_;
-  const OperatorPtr body_;  // null if it is empty
+  const size_t outer_slots_;  // the first ones of a row: the others belong to the body
+  const OperatorPtr body_;    // null if it is empty
 };
 
 }  // namespace
 
 Result<WriteClausePtr> make_clause(const plan::ChunkedSubquery& call, Slots& slots, WriteRun& run) {
+  const size_t outer_slots = slots.count();
   OperatorPtr body;
   if (call.body) {
     const auto write = [&](const plan::Node& node, Slots& inner) {
@@ -60,7 +64,8 @@ Result<WriteClausePtr> make_clause(const plan::ChunkedSubquery& call, Slots& slo
     const WriteClauses writes = write;
     body = TRY(build(*call.body, slots, &writes));
   }
-  return std::make_unique<ChunkedSubqueryClause>(*call.batch_size, std::move(body), run);
+  return std::make_unique<ChunkedSubqueryClause>(*call.batch_size, outer_slots, std::move(body),
+                                                 run);
 }
 
 }  // namespace kelbrant::exec

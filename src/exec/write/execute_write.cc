@@ -52,24 +52,18 @@ Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, Wr
 
 Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
                                   ExecContext& context, const WriteTarget& target) {
-  while (true) {
+  Result<ExecOutcome> outcome;
+  TRY(repeat_if_overtaken(context, target, [&]() -> Result<> {
     context.memory.clear();
-    const graph::SchemaRegistry names = context.schema;
     WriteRun run(target, context);
-    Result<ExecOutcome> outcome = run_once(statements, run);
-    if (outcome) outcome->memory = std::move(context.memory);
-    if (outcome || run.batches_applied() > 0) return outcome;
-
-    // Edges from other shards arrive at any time. One may just have brought a name to which the
-    // script has given another number. Then the batch was refused, and the script runs again.
-    rivize::Txn txn = context.store.begin();
-    graph::SchemaRegistry stored =
-        TRY(graph::SchemaRegistry::load(txn, context.store, context.shard));
-    if (stored.to_schema_map() == names.to_schema_map()) return outcome;
-    context.txn = std::move(txn);
-    context.schema = std::move(stored);
+    outcome = run_once(statements, run);
     context.overlay = {};
-  }
+    // What is committed already is not to be done again.
+    if (outcome || run.batches_applied() > 0) return {};
+    return fail(outcome.error());
+  }));
+  if (outcome) outcome->memory = std::move(context.memory);
+  return outcome;
 }
 
 }  // namespace kelbrant::exec

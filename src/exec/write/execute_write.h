@@ -13,8 +13,7 @@
 
 namespace kelbrant::exec {
 
-// The caller lets nobody else write to the shard meanwhile, and has begun the context's transaction
-// since then.
+// The caller has begun the context's transaction since it has entered the gate.
 Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
                                   ExecContext& context, const WriteTarget& target);
 

@@ -8,6 +8,7 @@
 
 #include "base/clock.h"
 #include "exec/eval/properties.h"
+#include "exec/write/conflicts.h"
 #include "graph/adjacency.h"
 #include "graph/apply/checks.h"
 #include "graph/group_name.h"
@@ -208,28 +209,99 @@ Result<> WriteRun::count_new_name(uint32_t id) {
 
 // --- Batches ---
 
-Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
-  Overlay outside = std::exchange(context_.overlay, {});
-  KeptMemory outside_memory = std::exchange(staged_memory_, {});
-  outside_ = &outside;
-  const Result<> staged = stage();
-  outside_ = nullptr;
-  Overlay chunk = std::exchange(context_.overlay, std::move(outside));
-  TRY(staged);
-  TRY(commit(std::move(chunk), fmt::format("{}:{}", target_.request_id, chunks_++)));
-  staged_memory_ = std::move(outside_memory);
-  context_.txn = context_.store.begin();
+// Fails if what is staged no longer agrees with the store.
+Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::Duration patience) {
+  target.gate.renew(patience);
+  rivize::Txn now = context.store.begin();
+  if (!TRY(still_holds(context.overlay, context.store, context.shard, context.txn, now))) {
+    return fail(ExecError::changed_meanwhile());
+  }
+  context.schema = TRY(graph::SchemaRegistry::load(now, context.store, context.shard));
+  context.txn = std::move(now);
   return {};
 }
 
-Result<> WriteRun::commit(Overlay staged, Bytes request_id) {
-  const KeptMemory until_committed = std::exchange(staged_memory_, {});
+Result<> repeat_if_overtaken(ExecContext& context, const WriteTarget& target,
+                             FunctionRef<Result<>()> compute) {
+  constexpr int kRounds = 5;
+  for (int round = 1;; ++round) {
+    Result<> done = compute();
+    const bool is_overtaken = !done && done.error().kind() == ExecError::Kind::kChangedMeanwhile;
+    if (!is_overtaken || round == kRounds) return done;
+    const bool is_last = round + 1 == kRounds;
+    TRY(begin_anew(context, target, is_last ? WriteGate::kLongPatience : WriteGate::kPatience));
+  }
+}
+
+Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
+  KeptMemory outside_memory = std::exchange(staged_memory_, {});
+  const auto outside_labels = new_labels_;
+  const auto outside_etypes = new_etypes_;
+  const size_t created = summary.created_uuids.size();
+  const Bytes request_id = fmt::format("{}:{}", target_.request_id, chunks_++);
+  TRY(repeat_if_overtaken(context_, target_, [&]() -> Result<> {
+    summary.created_uuids.resize(created);
+    TRY(assign_again(outside_labels, outside_etypes));
+    Overlay outside = std::exchange(context_.overlay, {});
+    outside_ = &outside;
+    const Result<> staged = stage();
+    outside_ = nullptr;
+    const Overlay chunk = std::exchange(context_.overlay, std::move(outside));
+    const KeptMemory until_committed = std::exchange(staged_memory_, {});
+    TRY(staged);
+    TRY(commit(chunk, request_id));
+    for (const auto& [node, state] : chunk.nodes()) {
+      if (!state.record) deleted_by_chunks_.insert(node);
+    }
+    for (const auto& [edge, state] : chunk.edges()) {
+      if (!state.record) deleted_by_chunks_.insert(edge);
+    }
+    return {};
+  }));
+  staged_memory_ = std::move(outside_memory);
+  return begin_anew(context_, target_, WriteGate::kPatience);
+}
+
+// Names that were given an id before the chunk, and are not stored yet. Others may have used the
+// id.
+Result<> WriteRun::assign_again(const Assignments& labels, const Assignments& etypes) {
+  new_labels_ = labels;
+  new_etypes_ = etypes;
+  for (const auto& [name, id] : labels) {
+    if (context_.schema.intern_label(name).id != id) return fail(ExecError::changed_meanwhile());
+  }
+  for (const auto& [name, id] : etypes) {
+    if (context_.schema.intern_etype(name).id != id) return fail(ExecError::changed_meanwhile());
+  }
+  return {};
+}
+
+Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
+  const auto refresh_as = [&](RuntimeValue& value, const Uuid16& uuid, auto load) -> Result<bool> {
+    if (outside_->touches(uuid)) return true;
+    auto element = TRY((context_.*load)(uuid));
+    if (!element) return deleted_by_chunks_.contains(uuid);
+    value = RuntimeValue(std::move(element));
+    return true;
+  };
+  for (RuntimeValue& value : row) {
+    if (value.node() && !TRY(refresh_as(value, (*value.node())->uuid, &ExecContext::load_node))) {
+      return false;
+    }
+    if (value.edge() && !TRY(refresh_as(value, (*value.edge())->uuid, &ExecContext::load_edge))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+Result<> WriteRun::commit(const Overlay& staged, Bytes request_id) {
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty()) return {};
   pb::EffectsBatch batch{.shard_id = context_.shard,
                          .request_id = std::move(request_id),
                          .created_at_us = std::max<int64_t>(Clock::system().now_us(), 0),
                          .interned = std::exchange(new_labels_, {}),
-                         .effects = std::move(staged).into_effects(),
+                         .effects = staged.effects(),
                          .interned_etypes = std::exchange(new_etypes_, {})};
   // Its replicas could not read it.
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
@@ -240,11 +312,32 @@ Result<> WriteRun::commit(Overlay staged, Bytes request_id) {
     if (const pb::NodeRecord* node = effect.op.put_node()) TRY(graph::check_encoded_size(*node));
     if (const pb::EdgeRecord* edge = effect.op.put_edge()) TRY(graph::check_encoded_size(*edge));
   }
+
+  if (!target_.gate.secure()) {
+    rivize::Txn now = context_.store.begin();
+    if (!TRY(still_holds(staged, context_.store, context_.shard, context_.txn, now))) {
+      return fail(ExecError::changed_meanwhile());
+    }
+  }
   const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
-  if (!outcomes.front()) return fail(outcomes.front().error());
+  if (const graph::ApplyOutcome& outcome = outcomes.front(); !outcome) {
+    const bool is_refused = outcome.error().kind() == graph::ApplyError::Kind::kRejected;
+    if (is_refused && TRY(names_have_changed())) return fail(ExecError::changed_meanwhile());
+    return fail(outcome.error());
+  }
   last_applied_index_ = outcomes.front()->applied_index;
   ++batches_applied_;
   return {};
+}
+
+// Edges from other shards arrive at any time, and others write while a script computes. One may
+// have brought a name to which the script has given another number, and then its batch is refused.
+Result<bool> WriteRun::names_have_changed() const {
+  rivize::Txn now = context_.store.begin();
+  const auto names = [&](rivize::Txn& txn) {
+    return graph::SchemaRegistry::load(txn, context_.store, context_.shard);
+  };
+  return TRY(names(context_.txn)).to_schema_map() != TRY(names(now)).to_schema_map();
 }
 
 uint64_t WriteRun::applied_index() const {

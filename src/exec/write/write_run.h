@@ -1,5 +1,9 @@
 // One run of a writing script: the way from what its clauses want to the batches that it commits.
 //
+// A script begins alone in the write gate, and most end there. While one computes for long, others
+// overtake it. It goes on with the state of the store that it began with, and commits if nobody has
+// changed what its changes rest on (conflicts.h). Or else it computes again.
+//
 // Records are changed only here. A change is staged in the context's overlay, after the stored
 // record has been looked at whatever the caller may see: nobody overwrites what is hidden from
 // them.
@@ -7,8 +11,10 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 #include "base/bytes.h"
 #include "base/function_ref.h"
@@ -16,6 +22,7 @@
 #include "exec/context.h"
 #include "exec/outcome.h"
 #include "exec/shard_router.h"
+#include "exec/write_gate.h"
 #include "graph/apply/effects_applier.h"
 #include "graph/schema.h"
 
@@ -27,7 +34,13 @@ struct WriteTarget {
   uint64_t term;              // in which the store was found to be up to date
   const ShardRouter* router;  // null outside of a cluster
   ByteView request_id;
+  WriteGate::ScriptHold& gate;
 };
+
+// Runs `compute`, which ends with a commit, and does so again from a newer state of the store if
+// others have changed the same records. It gives up after some rounds.
+Result<> repeat_if_overtaken(ExecContext& context, const WriteTarget& target,
+                             FunctionRef<Result<>()> compute);
 
 class WriteRun {
  public:
@@ -56,11 +69,16 @@ class WriteRun {
   // --- Batches ---
 
   // Commits what is staged, if there is anything.
-  Result<> flush() { return commit(std::move(context_.overlay), Bytes(target_.request_id)); }
+  Result<> flush() { return commit(context_.overlay, Bytes(target_.request_id)); }
 
-  // Runs `stage` on an empty overlay and commits the result on its own; what was staged before
-  // stays for later. Afterwards the script goes on from the state that this leaves in the store.
+  // Runs `stage`, perhaps more than once, on an empty overlay and commits the result on its own;
+  // what was staged before stays for later. Then others may write, and the script goes on from the
+  // state that this leaves in the store.
   Result<> commit_chunk(FunctionRef<Result<>()> stage);
+
+  // For a chunk: has the variables of its row show their elements as they are by now. False if one
+  // is gone; but what the script itself has deleted keeps its last state.
+  Result<bool> refresh(std::span<RuntimeValue> row);
 
   // Of the current statement.
   StatementSummary summary;
@@ -70,6 +88,8 @@ class WriteRun {
   uint32_t batches_applied() const { return batches_applied_; }
 
  private:
+  using Assignments = graph::SchemaRegistry::Assignments;
+
   Result<> may_change(ByteView acl_tag) const;
   template <typename Other>
   Result<> may_share_uuid(const std::optional<Other>& other) const;
@@ -82,7 +102,9 @@ class WriteRun {
   template <typename Ref>
   Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
   Result<> count_new_name(uint32_t id);
-  Result<> commit(Overlay staged, Bytes request_id);
+  Result<> commit(const Overlay& staged, Bytes request_id);
+  Result<> assign_again(const Assignments& labels, const Assignments& etypes);
+  Result<bool> names_have_changed() const;
 
   const WriteTarget target_;
   ExecContext& context_;
@@ -90,12 +112,13 @@ class WriteRun {
   const Overlay* outside_ = nullptr;
   KeptMemory staged_memory_;  // of what the overlay holds
 
-  // Assigned since the last batch, which brings them along.
-  graph::SchemaRegistry::Assignments new_labels_;
-  graph::SchemaRegistry::Assignments new_etypes_;
+  // Assigned since the last batch; the next one brings them along.
+  Assignments new_labels_;
+  Assignments new_etypes_;
   uint64_t new_names_ = 0;  // of the whole script
 
   uint64_t chunks_ = 0;
+  std::unordered_set<Uuid16> deleted_by_chunks_;
   uint32_t batches_applied_ = 0;
   uint64_t last_applied_index_ = 0;
 };

@@ -46,6 +46,8 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
           return edge::permission_denied(error.message());
         case exec::ExecError::Kind::kOutOfMemory:
           return edge::resource_exhausted(error.message());
+        case exec::ExecError::Kind::kChangedMeanwhile:
+          return edge::aborted(error.message());
         case exec::ExecError::Kind::kAbandoned:
           return {edge::StatusCode::kCancelled, error.message()};
         default:

@@ -136,14 +136,12 @@ EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& p
 
 EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
                                         const ScriptOptions& options) {
-  const Bytes request_id =
-      options.request_id.empty() ? storage::random_uuid().to_bytes() : options.request_id;
   ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
     WriteGate::ScriptHold hold(gate_);
     const WriteTarget target{.applier = *shard_.applier,
                              .term = TRY(catch_up_to_write()),
                              .router = collaborators_.router.get(),
-                             .request_id = request_id,
+                             .request = options.request,
                              .gate = hold};
     ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));

@@ -30,6 +30,7 @@
 #include "exec/batch_builder.h"
 #include "exec/engine_error.h"
 #include "exec/params.h"
+#include "exec/request.h"
 #include "exec/retrieval_tuning.h"
 #include "exec/search/inference.h"
 #include "exec/shard_router.h"
@@ -99,8 +100,7 @@ class ReadConsistency {
 };
 
 struct ScriptOptions {
-  // Repeated within a day, a write changes nothing more. Empty: one of its own.
-  Bytes request_id = {};
+  Request request = {};                                     // of a script that writes
   ReadConsistency consistency = ReadConsistency::leader();  // of a script that only reads
   // The only records that the script may see or change. Without a list it sees all but those of
   // installed packs.

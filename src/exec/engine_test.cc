@@ -129,7 +129,7 @@ TEST_F(EngineTest, AStatementMayWriteInAsManyClausesAsItMayHave) {
 }
 
 TEST_F(EngineTest, ARepeatedRequestChangesNothing) {
-  const ScriptOptions options{.request_id = "a request"};
+  const ScriptOptions options{.request = {.id = "a request"}};
   run("CREATE (n {uuid: $a, x: 1})", options);
   run("MATCH (n) SET n.x = 2");
   run("CREATE (n {uuid: $a, x: 1})", options);
@@ -180,25 +180,23 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
             "normal Cypher cannot mutate Pack-tagged graph records\n");
 }
 
-TEST_F(EngineTest, ChunksAreNumberedThroughTheScript) {
-  const ScriptOptions options{.request_id = "id"};
-  Value::List uuids;
-  for (int i = 0; i < 250; ++i) uuids.emplace_back(storage::uuid_text(numbered_uuid(1000 + i)));
-  const std::string create = "UNWIND $u AS u CALL (u) { MERGE (n {uuid: u}) } IN TRANSACTIONS OF ";
-  const ExecOutcome outcome = must(engine_->execute(
-      create + "100 ROWS; UNWIND [1] AS x CALL (x) { CREATE (n {uuid: $a, c: 1}) } IN TRANSACTIONS "
-               "OF 1 ROWS",
-      {{"u", Value(std::move(uuids))}, {"a", Value(storage::uuid_text(numbered_uuid('a')))}},
-      options));
-  EXPECT_EQ(outcome.summary->batches_applied, 4);
-
-  // Each of these is taken for a repetition.
-  for (const std::string_view id : {"id:0", "id:1", "id:2", "id:3"}) {
-    run("MATCH (n {uuid: $a}) SET n.c = 2", {.request_id = Bytes(id)});
-    EXPECT_EQ(run("MATCH (n {uuid: $a}) RETURN n.c"), "n.c\n1\n") << id;
+// Whatever was stored before it broke off is not done again, nor taken for what is left.
+TEST_F(EngineTest, ARepeatedScriptOfChunksFinishesTheWork) {
+  run("UNWIND [$a, $b, $c, $d] AS u CREATE (n {uuid: u, x: 12, y: 1})");
+  for (const std::string_view script :
+       {"MATCH (n) CALL (n) { SET n.x = n.x / n.y + 1 } IN TRANSACTIONS OF 1 ROWS; "
+        "MATCH (n) CALL (n) { SET n.x = n.x + 10 } IN TRANSACTIONS OF 3 ROWS",
+        "MATCH (n) CALL (n) { SET n.x = n.x / n.y DELETE n } IN TRANSACTIONS OF 1 ROWS"}) {
+    const ScriptOptions options{.request = {.id = Bytes(script)}};
+    run("MATCH (n {uuid: $c}) SET n.y = 0");
+    EXPECT_EQ(run(script, options), "type error: division by zero\n");
+    run("MATCH (n {uuid: $c}) SET n.y = 1");
+    EXPECT_THAT(run(script, options), HasSubstr(" rows, "));
+    const std::string left = run("MATCH (n) RETURN n.x");
+    EXPECT_EQ(left, script.ends_with("3 ROWS") ? "n.x\n23\n23\n23\n23\n" : "n.x\n");
+    run(script, options);
+    EXPECT_EQ(run("MATCH (n) RETURN n.x"), left);
   }
-  run("MATCH (n {uuid: $a}) SET n.c = 2", {.request_id = "id:4"});
-  EXPECT_EQ(run("MATCH (n {uuid: $a}) RETURN n.c"), "n.c\n2\n");
 }
 
 TEST_F(EngineTest, AScriptWithoutACallerChangesNothingAndLetsTheNextOneIn) {

@@ -93,6 +93,12 @@ ExecError ExecError::changed_meanwhile() {
       "time with CALL { … } IN TRANSACTIONS"};
 }
 
+ExecError ExecError::request_id_in_use() {
+  return {Kind::kRequestIdInUse,
+          "this request_id belongs to another script, which was carried out within the last day: "
+          "choose a new one"};
+}
+
 ExecError ExecError::query_too_large(uint64_t most_bytes) {
   return {Kind::kOutOfMemory,
           fmt::format("the query keeps more than {} MiB in memory at a time", most_bytes >> 20)};

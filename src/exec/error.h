@@ -39,6 +39,7 @@ class ExecError {
     kOutsideScope,
     kAbandoned,
     kChangedMeanwhile,
+    kRequestIdInUse,
     kOutOfMemory,
   };
 
@@ -69,6 +70,7 @@ class ExecError {
   static ExecError abandoned();
   // By others, who go first when a script computes for long.
   static ExecError changed_meanwhile();
+  static ExecError request_id_in_use();
   static ExecError query_too_large(uint64_t most_bytes);
   static ExecError too_many_large_queries();
 

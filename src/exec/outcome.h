@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/bytes.h"
 #include "exec/context.h"
 #include "exec/row.h"
 
@@ -36,6 +37,10 @@ struct ExecOutcome {
 
   std::optional<WriteSummaryInfo> summary;  // of a script that writes
   ScanStats read_stats;                     // of the last statement of one that does not
+
+  // If the request had been carried out before, the answer that was kept (request.h); nothing else
+  // is set then. Empty if it was too long.
+  std::optional<Bytes> first_answer;
 
   QueryMemory memory;  // that the rows take, until they are let go
 };

@@ -15,11 +15,18 @@ constexpr int64_t kLatestCreationUs = std::numeric_limits<int64_t>::max() - kLif
 
 }  // namespace
 
-Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        ByteView request_id, int64_t created_at_us) {
-  const auto entry =
+Result<std::optional<pb::DedupEntry>> find(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           ByteView request_id, int64_t created_at_us) {
+  auto entry =
       TRY(get_record<pb::DedupEntry>(txn, store[Cf::kSDedup], keys::dedup_key(shard, request_id)));
   if (!entry || created_at_us >= entry->expires_at_us) return std::nullopt;
+  return entry;
+}
+
+Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                        ByteView request_id, int64_t created_at_us) {
+  const auto entry = TRY(find(txn, store, shard, request_id, created_at_us));
+  if (!entry) return std::nullopt;
   return ApplyReply{entry->applied_index, entry->effects_applied};
 }
 

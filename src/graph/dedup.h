@@ -17,6 +17,10 @@
 
 namespace kelbrant::graph::dedup {
 
+// The whole entry. Nothing once it has expired.
+Result<std::optional<pb::DedupEntry>> find(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           ByteView request_id, int64_t created_at_us);
+
 Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
                                         ByteView request_id, int64_t created_at_us);
 

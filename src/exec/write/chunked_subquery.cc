@@ -25,9 +25,11 @@ class ChunkedSubqueryClause final : public WriteClause {
     if (!number || *number <= 0) {
       return fail(ExecError::type("IN TRANSACTIONS OF batch size must be a positive integer"));
     }
+    const uint64_t call = run_.new_call();
     for (std::span<Row> left = rows; !left.empty();) {
       const size_t count = std::min<uint64_t>(*number, left.size());
-      TRY(run_.commit_chunk([&] { return run_body(context, left.first(count)); }));
+      const std::span<Row> chunk = left.first(count);
+      TRY(run_.commit_chunk(digest_of(call, chunk), [&] { return run_body(context, chunk); }));
       left = left.subspan(count);
     }
     rows.clear();
@@ -35,6 +37,19 @@ class ChunkedSubqueryClause final : public WriteClause {
   }
 
  private:
+  // Elements count by their uuids.
+  Blake3Digest digest_of(uint64_t call, std::span<const Row> rows) const {
+    Blake3 hash;
+    Bytes key;
+    append_le(key, call);
+    for (const Row& row : rows) {
+      for (size_t slot = 0; slot < outer_slots_; ++slot) encode_key(row[slot], key);
+      hash.update(key);
+      key.clear();
+    }
+    return hash.finalize();
+  }
+
   Result<> run_body(ExecContext& context, std::span<Row> rows) {
     if (!body_) return {};
     for (Row& row : rows) {

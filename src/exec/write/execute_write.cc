@@ -24,6 +24,7 @@ Result<WriteClausePtr> make_write_clause(const plan::Node& node, Slots& slots, W
 namespace {
 
 Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, WriteRun& run) {
+  if (auto known = TRY(run.first_answer())) return *std::move(known);
   const auto write = [&](const plan::Node& node, Slots& slots) {
     return make_write_clause(node, slots, run);
   };
@@ -38,14 +39,11 @@ Result<ExecOutcome> run_once(std::span<const cypher::LogicalPlan> statements, Wr
     run.summary.rows_affected = answer.row_count;
     summary.statements.push_back(std::move(run.summary));
   }
-  TRY(run.flush());
-  summary.applied_index = run.applied_index();
-  summary.batches_applied = run.batches_applied();
-  return ExecOutcome{.columns = std::move(answer.columns),
-                     .rows = std::move(answer.rows),
-                     .summary = std::move(summary),
-                     .read_stats = {},
-                     .memory = {}};
+  ExecOutcome outcome{.columns = std::move(answer.columns),
+                      .rows = std::move(answer.rows),
+                      .summary = std::move(summary)};
+  TRY(run.flush(outcome));
+  return outcome;
 }
 
 }  // namespace

@@ -11,9 +11,11 @@
 #include "exec/write/conflicts.h"
 #include "graph/adjacency.h"
 #include "graph/apply/checks.h"
+#include "graph/dedup.h"
 #include "graph/group_name.h"
 #include "graph/own_names.h"
 #include "graph/records.h"
+#include "storage/uuid.h"
 #include "wire/codec.h"
 
 namespace kelbrant::exec {
@@ -233,15 +235,53 @@ Result<> repeat_if_overtaken(ExecContext& context, const WriteTarget& target,
   }
 }
 
-Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
+Result<std::optional<ExecOutcome>> WriteRun::first_answer() {
+  const auto reply = TRY(find_reply(context_.txn, target_.request.id));
+  if (!reply) return std::nullopt;
+  ExecOutcome outcome;
+  outcome.first_answer = reply->request ? reply->request->answer : Bytes();
+  return outcome;
+}
+
+Result<> WriteRun::flush(ExecOutcome& answer) {
+  WriteSummaryInfo& summary = *answer.summary;
+  summary.batches_applied = batches_applied_ + 1;
+  TRY(commit(context_.overlay, target_.request.id, &answer));
+  summary.batches_applied = batches_applied_;
+  summary.applied_index =
+      batches_applied_ > 0 ? last_applied_index_ : target_.applier.current_index();
+  return {};
+}
+
+Result<std::optional<pb::DedupEntry>> WriteRun::find_reply(rivize::Txn& txn,
+                                                           ByteView request_id) const {
+  if (target_.request.id.empty()) return std::nullopt;
+  auto reply = TRY(graph::dedup::find(txn, context_.store, context_.shard, request_id,
+                                      Clock::system().now_us()));
+  if (reply && reply->request && reply->request->digest != target_.request.digest) {
+    return fail(ExecError::request_id_in_use());
+  }
+  return reply;
+}
+
+// Not by its number: when a script is repeated, what has been done may no longer match.
+Bytes WriteRun::chunk_id(const Blake3Digest& rows) {
+  if (target_.request.id.empty()) return {};
+  return fmt::format("{}:{}:{}", target_.request.id, as_view(rows), chunks_[rows]++);
+}
+
+Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()> stage) {
   KeptMemory outside_memory = std::exchange(staged_memory_, {});
   const auto outside_labels = new_labels_;
   const auto outside_etypes = new_etypes_;
   const size_t created = summary.created_uuids.size();
-  const Bytes request_id = fmt::format("{}:{}", target_.request_id, chunks_++);
+  const bool matched = summary.matched_not_created;
+  const Bytes request_id = chunk_id(rows);
   TRY(repeat_if_overtaken(context_, target_, [&]() -> Result<> {
     summary.created_uuids.resize(created);
+    summary.matched_not_created = matched;
     TRY(assign_again(outside_labels, outside_etypes));
+    if (TRY(find_reply(context_.txn, request_id))) return {};
     Overlay outside = std::exchange(context_.overlay, {});
     outside_ = &outside;
     const Result<> staged = stage();
@@ -249,7 +289,7 @@ Result<> WriteRun::commit_chunk(FunctionRef<Result<>()> stage) {
     const Overlay chunk = std::exchange(context_.overlay, std::move(outside));
     const KeptMemory until_committed = std::exchange(staged_memory_, {});
     TRY(staged);
-    TRY(commit(chunk, request_id));
+    TRY(commit(chunk, request_id, nullptr));
     for (const auto& [node, state] : chunk.nodes()) {
       if (!state.record) deleted_by_chunks_.insert(node);
     }
@@ -295,14 +335,22 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
   return true;
 }
 
-Result<> WriteRun::commit(const Overlay& staged, Bytes request_id) {
-  if (staged.empty() && new_labels_.empty() && new_etypes_.empty()) return {};
-  pb::EffectsBatch batch{.shard_id = context_.shard,
-                         .request_id = std::move(request_id),
-                         .created_at_us = std::max<int64_t>(Clock::system().now_us(), 0),
-                         .interned = std::exchange(new_labels_, {}),
-                         .effects = staged.effects(),
-                         .interned_etypes = std::exchange(new_etypes_, {})};
+Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
+                          const ExecOutcome* answer) {
+  // Once all chunks are done, that is to be known, too.
+  const bool ends_chunks = answer && !target_.request.id.empty() && batches_applied_ > 0;
+  if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !ends_chunks) return {};
+  pb::EffectsBatch batch{
+      .shard_id = context_.shard,
+      .request_id = request_id.empty() ? storage::random_uuid().to_bytes() : request_id,
+      .created_at_us = std::max<int64_t>(Clock::system().now_us(), 0),
+      .interned = std::exchange(new_labels_, {}),
+      .effects = staged.effects(),
+      .interned_etypes = std::exchange(new_etypes_, {})};
+  if (const Request& request = target_.request; !request.id.empty()) {
+    batch.request = {.group_id = request.group_id, .digest = request.digest};
+    if (answer && request.encode) batch.request->answer = request.encode(*answer);
+  }
   // Its replicas could not read it.
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
     return fail(ExecError::type(report.message()));
@@ -315,7 +363,8 @@ Result<> WriteRun::commit(const Overlay& staged, Bytes request_id) {
 
   if (!target_.gate.secure()) {
     rivize::Txn now = context_.store.begin();
-    if (!TRY(still_holds(staged, context_.store, context_.shard, context_.txn, now))) {
+    if (TRY(find_reply(now, request_id)) ||
+        !TRY(still_holds(staged, context_.store, context_.shard, context_.txn, now))) {
       return fail(ExecError::changed_meanwhile());
     }
   }
@@ -338,10 +387,6 @@ Result<bool> WriteRun::names_have_changed() const {
     return graph::SchemaRegistry::load(txn, context_.store, context_.shard);
   };
   return TRY(names(context_.txn)).to_schema_map() != TRY(names(now)).to_schema_map();
-}
-
-uint64_t WriteRun::applied_index() const {
-  return batches_applied_ > 0 ? last_applied_index_ : target_.applier.current_index();
 }
 
 }  // namespace kelbrant::exec

@@ -11,6 +11,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,9 +20,11 @@
 
 #include "base/bytes.h"
 #include "base/function_ref.h"
+#include "base/hash/blake3.h"
 #include "cypher/ast.h"
 #include "exec/context.h"
 #include "exec/outcome.h"
+#include "exec/request.h"
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
 #include "graph/apply/effects_applier.h"
@@ -33,7 +37,7 @@ struct WriteTarget {
   graph::EffectsApplier& applier;
   uint64_t term;              // in which the store was found to be up to date
   const ShardRouter* router;  // null outside of a cluster
-  ByteView request_id;
+  const Request& request;
   WriteGate::ScriptHold& gate;
 };
 
@@ -68,13 +72,21 @@ class WriteRun {
 
   // --- Batches ---
 
-  // Commits what is staged, if there is anything.
-  Result<> flush() { return commit(context_.overlay, Bytes(target_.request_id)); }
+  // The answer to the same request, if it was carried out before.
+  Result<std::optional<ExecOutcome>> first_answer();
+
+  // Commits what is staged, if there is anything, together with the answer. Completes its summary.
+  Result<> flush(ExecOutcome& answer);
+
+  // The number of a CALL … IN TRANSACTIONS within the script.
+  uint64_t new_call() { return calls_++; }
 
   // Runs `stage`, perhaps more than once, on an empty overlay and commits the result on its own;
   // what was staged before stays for later. Then others may write, and the script goes on from the
   // state that this leaves in the store.
-  Result<> commit_chunk(FunctionRef<Result<>()> stage);
+  //
+  // `rows` says what the chunk is about. A repeated request passes over those that were committed.
+  Result<> commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()> stage);
 
   // For a chunk: has the variables of its row show their elements as they are by now. False if one
   // is gone; but what the script itself has deleted keeps its last state.
@@ -83,8 +95,6 @@ class WriteRun {
   // Of the current statement.
   StatementSummary summary;
 
-  // Of the last batch; the store's if there was none.
-  uint64_t applied_index() const;
   uint32_t batches_applied() const { return batches_applied_; }
 
  private:
@@ -102,7 +112,9 @@ class WriteRun {
   template <typename Ref>
   Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
   Result<> count_new_name(uint32_t id);
-  Result<> commit(const Overlay& staged, Bytes request_id);
+  Result<std::optional<pb::DedupEntry>> find_reply(rivize::Txn& txn, ByteView request_id) const;
+  Bytes chunk_id(const Blake3Digest& rows);
+  Result<> commit(const Overlay& staged, const Bytes& request_id, const ExecOutcome* answer);
   Result<> assign_again(const Assignments& labels, const Assignments& etypes);
   Result<bool> names_have_changed() const;
 
@@ -117,7 +129,8 @@ class WriteRun {
   Assignments new_etypes_;
   uint64_t new_names_ = 0;  // of the whole script
 
-  uint64_t chunks_ = 0;
+  uint64_t calls_ = 0;
+  std::map<Blake3Digest, uint64_t> chunks_;  // how often each has come
   std::unordered_set<Uuid16> deleted_by_chunks_;
   uint32_t batches_applied_ = 0;
   uint64_t last_applied_index_ = 0;

@@ -11,6 +11,7 @@
 #include "authz/method_commands.h"
 #include "authz/proofs/verified_invocation.h"
 #include "base/clock.h"
+#include "base/hash/blake3.h"
 #include "base/text/excerpt.h"
 #include "cluster/cypher_fanout.h"
 #include "cypher/parser.h"
@@ -21,6 +22,7 @@
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "service/query/cypher_values.h"
+#include "wire/codec.h"
 
 namespace kelbrant::service {
 namespace {
@@ -41,6 +43,7 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
     case exec::EngineError::Kind::kExec:
       switch (error.exec_error()->kind()) {
         case exec::ExecError::Kind::kDeleteWithRelationships:
+        case exec::ExecError::Kind::kRequestIdInUse:
           return edge::failed_precondition(error.message());
         case exec::ExecError::Kind::kOutsideScope:
           return edge::permission_denied(error.message());
@@ -91,6 +94,39 @@ Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edg
     rights += tag.to_bytes();
   }
   return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights}).to_bytes();
+}
+
+pb::PRow row_to_proto(const exec::Row& row) {
+  pb::PRow cells;
+  cells.values.reserve(row.size());
+  for (const exec::RuntimeValue& value : row) {
+    cells.values.push_back(runtime_value_to_pvalue(value));
+  }
+  return cells;
+}
+
+// What a repetition is to be answered with. Long answers would be stored twice for little use.
+Bytes kept_answer(const exec::ExecOutcome& outcome) {
+  constexpr uint64_t kMaxRowBytes = 16 << 10;
+  uint64_t size = 0;
+  for (const exec::Row& row : outcome.rows) {
+    for (const exec::RuntimeValue& value : row) size += value.size();
+    if (size > kMaxRowBytes) return {};
+  }
+  pb::CypherResponse reply{.columns = outcome.columns};
+  for (const exec::Row& row : outcome.rows) reply.rows.push_back(row_to_proto(row));
+  reply.summary = summary_to_proto(*outcome.summary);
+  return wire::encode(reply);
+}
+
+edge::Result<pb::CypherResponse> answer_again(ByteView kept) {
+  if (kept.empty()) {
+    return fail(edge::already_exists(
+        "this request was carried out before, and its answer was too long to be kept"));
+  }
+  auto reply = wire::decode<pb::CypherResponse>(kept);
+  if (!reply) return fail(edge::internal("the answer that was kept: " + reply.error().message()));
+  return *std::move(reply);
 }
 
 void describe(DebugRecord& record, const pb::CypherRequest& request) {
@@ -147,9 +183,13 @@ class Cypher {
     // Whoever has called the wrong node is told that first, whatever is wrong with the script.
     if (!plan) return fail(cypher_error_to_status(request.query, plan.error()));
 
-    exec::ScriptOptions options{.request_id = engine_request_id(request.request_id, group_id, call),
-                                .consistency = consistency(request),
-                                .stop = call.stop_token()};
+    exec::ScriptOptions options{
+        .request = {.id = engine_request_id(request.request_id, group_id, call),
+                    .group_id = std::string(group_id),
+                    .digest = Bytes(as_view(blake3(request.query))),
+                    .encode = kept_answer},
+        .consistency = consistency(request),
+        .stop = call.stop_token()};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
       options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
     }
@@ -158,17 +198,16 @@ class Cypher {
                              : shards.front()->execute(**plan, params, options);
     if (!outcome) return fail(cypher_error_to_status(request.query, outcome.error()));
 
+    if (outcome->first_answer) return answer_again(*outcome->first_answer);
+
     pb::CypherResponse reply{.columns = std::move(outcome->columns)};
     reply.rows.reserve(outcome->rows.size());
     std::vector<storage::Uuid16> elements;
     for (exec::Row& shown : outcome->rows) {
       const exec::Row row = std::move(shown);  // a long answer is not held twice
-      pb::PRow& cells = reply.rows.emplace_back();
-      cells.values.reserve(row.size());
-      for (const exec::RuntimeValue& value : row) {
-        cells.values.push_back(runtime_value_to_pvalue(value));
-        if (stats_) add_elements(value, elements);
-      }
+      reply.rows.push_back(row_to_proto(row));
+      if (!stats_) continue;
+      for (const exec::RuntimeValue& value : row) add_elements(value, elements);
     }
     if (stats_) stats_->record_accesses(elements, Clock::system().now_ms());
     if (outcome->summary) reply.summary = summary_to_proto(*outcome->summary);

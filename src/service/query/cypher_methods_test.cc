@@ -69,5 +69,24 @@ TEST_F(CypherMethods, ARequestIdBelongsToItsGroup) {
   EXPECT_EQ(groups().size(), 2);
 }
 
+TEST_F(CypherMethods, ARepeatedRequestIsAnsweredLikeTheFirst) {
+  must(node.cypher("CREATE (n:Entity {uuid: '00000000-0000-0000-0000-00000000000a', c: 0})"));
+  const pb::CypherRequest count{.query = "MATCH (n) SET n.c = n.c + 1 RETURN n.c, n",
+                                .request_id = "count"};
+  const pb::CypherResponse first = must(execute(count));
+  EXPECT_EQ(first.rows.at(0).values.at(0), pb::PValue::int_value(1));
+  EXPECT_EQ(must(execute(count)), first);
+  EXPECT_THAT(must(node.cypher("MATCH (n) RETURN n.c")), ElementsAre("Int(1)"));
+
+  EXPECT_THAT(
+      error_text(execute({.query = "MATCH (n) DELETE n", .request_id = "count"})),
+      testing::StartsWith("FAILED_PRECONDITION: this request_id belongs to another script"));
+  const pb::CypherRequest lengthen{
+      .query = "MATCH (n) SET n.text = '" + std::string(20'000, 'x') + "' RETURN n.text",
+      .request_id = "long"};
+  must(execute(lengthen));
+  EXPECT_THAT(error_text(execute(lengthen)), testing::StartsWith("ALREADY_EXISTS: "));
+}
+
 }  // namespace
 }  // namespace kelbrant::service

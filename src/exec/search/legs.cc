@@ -76,7 +76,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   const auto field = static_cast<uint8_t>(name - fields::kNames.begin());
   Leg leg{"bm25:" + retriever.index, {}};
-  const auto query = index::Query::parse(request.query, {});
+  const auto query = index::Query::parse(request.query, {}, index::Query::TooLong::kIsCut);
   if (!query) return leg;
   if (!context.view.text_index) {
     return fail(ExecError::unsupported("BM25 retriever has no text index"));
@@ -100,7 +100,8 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
                            .query = *query,
                            .filter = context.view.scope.filter(),
                            .limit = request.limit,
-                           .admission = admit};
+                           .admission = admit,
+                           .stop = context.view.stop};
   std::optional<index::Bm25GlobalStats> global;
   if (request.global) {
     if (const auto stats = request.global->find(field); stats != request.global->end()) {

@@ -211,7 +211,8 @@ Bm25Terms bm25_fields_and_terms(const pb::SearchRequest& request) {
     found.fields.push_back(field);
   }
   if (found.fields.empty()) return found;
-  if (const auto query = index::Query::parse(request.query, {})) found.terms = query->terms();
+  const auto query = index::Query::parse(request.query, {}, index::Query::TooLong::kIsCut);
+  if (query) found.terms = query->terms();
   return found;
 }
 

@@ -1,12 +1,28 @@
 #include "index/text/query.h"
 
 #include <algorithm>
+#include <set>
+#include <unordered_set>
 #include <utility>
+
+#include <fmt/core.h>
 
 #include "base/text/text.h"
 #include "graph/text/fields.h"
 
 namespace kelbrant::index {
+namespace {
+
+// Each term once, where it first stands.
+std::vector<std::string> distinct(std::vector<std::string> terms) {
+  if (terms.size() < 2) return terms;
+  std::unordered_set<std::string> known;
+  std::erase_if(terms, [&](const std::string& term) { return !known.insert(term).second; });
+  return terms;
+}
+
+}  // namespace
+
 std::optional<uint8_t> resolve_field(std::string_view name) {
   const auto& names = graph::fields::kNames;
   const auto* const found = std::ranges::find(names, name);
@@ -14,10 +30,18 @@ std::optional<uint8_t> resolve_field(std::string_view name) {
   return static_cast<uint8_t>(found - names.begin());
 }
 
+std::string QueryParseError::message() const {
+  if (kind == Kind::kEmpty) return "empty query";
+  return fmt::format("the query has more than {} terms", Query::kMostTerms);
+}
+
 Result<Query, QueryParseError> Query::parse(std::string_view text,
-                                            const graph::Tokenizer& tokenizer) {
+                                            const graph::Tokenizer& tokenizer, TooLong too_long) {
   Query query;
   Operator op = Operator::kOr;
+  size_t terms = 0;
+  // Words since the operator last changed. To ask for one of them again changes nothing.
+  std::set<std::pair<std::optional<uint8_t>, std::vector<std::string>>> known;
   for (std::string_view word : split_words(text)) {
     if (!query.words_.empty() && (word == "AND" || word == "OR")) {
       op = word == "AND" ? Operator::kAnd : Operator::kOr;
@@ -30,11 +54,22 @@ Result<Query, QueryParseError> Query::parse(std::string_view text,
       word.remove_prefix(colon + 1);
     }
     // A word that the index leaves out leaves the operator to the next one.
-    std::vector<std::string> terms = tokenizer.tokenize(word);
-    if (terms.empty()) continue;
-    query.words_.push_back({std::exchange(op, Operator::kOr), field, std::move(terms)});
+    Word next{op, field, distinct(tokenizer.tokenize(word))};
+    if (next.terms.empty()) continue;
+    op = Operator::kOr;
+    if (query.words_.size() > 1 && next.op != query.words_.back().op) known.clear();
+    if (!known.emplace(next.field, next.terms).second) continue;
+    terms += next.terms.size();
+    if (terms > kMostTerms) {
+      if (too_long == TooLong::kFails)
+        return fail(QueryParseError{QueryParseError::Kind::kTooLong});
+      next.terms.resize(next.terms.size() - (terms - kMostTerms));
+      if (!next.terms.empty()) query.words_.push_back(std::move(next));
+      return query;
+    }
+    query.words_.push_back(std::move(next));
   }
-  if (query.words_.empty()) return fail(QueryParseError());
+  if (query.words_.empty()) return fail(QueryParseError{QueryParseError::Kind::kEmpty});
   return query;
 }
 

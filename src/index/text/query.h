@@ -1,9 +1,13 @@
 // The text of a full-text query, taken apart. Words follow each other as alternatives, unless AND
 // stands between two; both operators bind from left to right: "a OR b AND c" asks for c, and for a
 // or b. A word may name the field that it is looked for in: "community_name:river".
+//
+// What a search costs grows with its terms, and a text may be of any size. So each counts once, and
+// there is a limit to them.
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -15,9 +19,15 @@
 
 namespace kelbrant::index {
 
-// No word of the text is one that the index knows, as with "the of".
 struct QueryParseError {
-  std::string message() const { return "empty query"; }
+  enum class Kind : uint8_t {
+    kEmpty,  // no word of the text is one that the index knows, as with "the of"
+    kTooLong,
+  };
+
+  std::string message() const;
+
+  Kind kind;
 };
 
 // The id of a field, or of the index over it, by its name: "episode_content".
@@ -26,6 +36,11 @@ std::optional<uint8_t> resolve_field(std::string_view name);
 // A flat list in place of a tree: a text may have more words than a tree could be deep.
 class Query {
  public:
+  static constexpr size_t kMostTerms = 1024;
+
+  // What becomes of a text with more terms.
+  enum class TooLong : uint8_t { kFails, kIsCut };
+
   enum class Operator : uint8_t { kOr, kAnd };
 
   // A word, and how it joins what stands before it. The tokenizer may have split it, as it does at
@@ -39,7 +54,8 @@ class Query {
   };
 
   static Result<Query, QueryParseError> parse(std::string_view text,
-                                              const graph::Tokenizer& tokenizer);
+                                              const graph::Tokenizer& tokenizer,
+                                              TooLong too_long = TooLong::kFails);
 
   const std::vector<Word>& words() const { return words_; }
 

@@ -44,8 +44,15 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
       {"community_name:river", "2:river"},
       {"review_content:a1-b", "4:a1+b"},
       {"Community_Name:river", "river"},
-      {":river river:", "river | river"},
+      {":river river:", "river"},
       {"edge_name_and_fact:x-9:y", "3:x+9+y"},
+      // To ask for the same again changes nothing, unless something else has come in between.
+      {"cat dogs cat dog", "cat | dog"},
+      {"cat community_name:cat cat", "cat | 2:cat"},
+      {"cat AND dog AND cats", "cat & dog"},
+      {"cat dog AND cat", "cat | dog & cat"},
+      {"cat AND dog OR cat", "cat & dog | cat"},
+      {"well-known-well", "well+known"},
   };
   for (const auto& [text, words] : kCases) EXPECT_EQ(shown(text), words) << text;
 }
@@ -53,6 +60,22 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
 TEST(Query, NamesEachTermOnce) {
   EXPECT_THAT(Query::parse("zebra Cats community_name:cats dog-cat", {})->terms(),
               testing::ElementsAre("cat", "dog", "zebra"));
+}
+
+TEST(Query, HasALimit) {
+  const auto numbers = [](size_t count, std::string_view separator) {
+    std::string text = "w0";
+    for (size_t i = 1; i < count; ++i) text += fmt::format("{}w{}", separator, i);
+    return text;
+  };
+  for (const std::string_view separator : {" ", " AND ", "-"}) {
+    const std::string most = numbers(Query::kMostTerms, separator);
+    const std::string more = numbers(300'000, separator);
+    const Query fits = must(Query::parse(fmt::format("{}{}{}", most, separator, most), {}));
+    EXPECT_EQ(fits.terms().size(), Query::kMostTerms);
+    EXPECT_EQ(error_text(Query::parse(more, {})), "the query has more than 1024 terms");
+    EXPECT_EQ(must(Query::parse(more, {}, Query::TooLong::kIsCut)).words(), fits.words());
+  }
 }
 
 }  // namespace

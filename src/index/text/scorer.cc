@@ -95,6 +95,9 @@ class Search {
  private:
   static constexpr uint64_t kUnlimited = std::numeric_limits<uint64_t>::max();
 
+  // Then whatever has been found so far is no answer.
+  bool is_abandoned() const { return request_.stop.stop_requested(); }
+
   Leaf leaf(const LeafKey& key, const PostingList& postings) const {
     Leaf leaf{.key = key, .postings = &postings, .pieces = visible_pieces(view_, postings)};
     leaf.count = count(leaf.pieces);
@@ -123,7 +126,8 @@ class Search {
 
   // --- Alternatives ---
 
-  // A repeated word counts once, unless it is the only one.
+  // A word that stands there with and without the name of the field that is searched counts once,
+  // unless it is the only one.
   bool is_disjunction() const {
     const bool has_alternatives = std::ranges::all_of(words_, [](const Query::Word& word) {
       return word.op == Query::Operator::kOr && word.terms.size() == 1;
@@ -151,7 +155,7 @@ class Search {
       candidates_.drop_if([&](const Candidate& c) { return c.score + rest < enough; });
     };
 
-    for (size_t i = 0; i < leaves_.size(); ++i) {
+    for (size_t i = 0; i < leaves_.size() && !is_abandoned(); ++i) {
       const Leaf& leaf = leaves_[i];
       if (rest[i] < enough && candidates_.size() < leaf.count / kLookUpCost) {
         for (Candidate& candidate : candidates_) {
@@ -197,7 +201,7 @@ class Search {
 
   // Word by word. Whoever has matched neither the last AND nor a word after it is out.
   void match_words() {
-    for (uint32_t i = 0; i < words_.size(); ++i) {
+    for (uint32_t i = 0; i < words_.size() && !is_abandoned(); ++i) {
       const Query::Word& word = words_[i];
       const bool all_so_far = word.op == Query::Operator::kAnd;
       const auto match = [&](Place place, float score) {
@@ -221,7 +225,7 @@ class Search {
   // The documents with all terms of a word.
   Candidates match_all(const Query::Word& word) const {
     Candidates all;
-    for (uint32_t i = 0; i < word.terms.size(); ++i) {
+    for (uint32_t i = 0; i < word.terms.size() && !is_abandoned(); ++i) {
       for_each_posting(leaf_of(word, word.terms[i]), [&](Place place, float score) {
         if (i == 0) return all.add({place, score, 0});
         Candidate* candidate = all.find(place.document);
@@ -303,7 +307,11 @@ ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& se
 
   const TextView view = TRY(index.view(keys, search.filter));
   if (search.limit == 0) return {};
-  return Search(search, std::move(keys), view).run();
+  std::vector<TextHit> hits = TRY(Search(search, std::move(keys), view).run());
+  if (search.stop.stop_requested()) {
+    return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "nobody waits for the hits"));
+  }
+  return hits;
 }
 
 ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,

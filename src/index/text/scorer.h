@@ -13,6 +13,7 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -56,6 +57,7 @@ struct TextSearch {
   uint64_t limit = 0;
   std::optional<CandidateAdmission> admission = {};
   const Bm25GlobalStats* global = nullptr;
+  std::stop_token stop = {};  // ends the search with an error
 };
 
 // The best hits, in descending order of their scores and among equals in that of their uuids.

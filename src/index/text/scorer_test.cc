@@ -74,9 +74,8 @@ TEST_F(TextSearchTest, ScoresByBm25) {
   const std::vector<TextHit> hits = find("rivers");
   ASSERT_EQ(hits.size(), 1U);
   EXPECT_NEAR(hits[0].score, 1.34864, 0.000005);
-  // Each time that the only word is repeated, it counts again.
-  EXPECT_FLOAT_EQ(find("river river")[0].score, 2 * hits[0].score);
-  EXPECT_FLOAT_EQ(find("river river leaf")[0].score, hits[0].score);
+  EXPECT_EQ(find("river river"), hits);
+  EXPECT_EQ(find("river river leaf")[0], hits[0]);
 
   EXPECT_THAT(found("red OR green AND apple"), ElementsAre(2, 3));
   EXPECT_THAT(found("green AND apple OR river"), ElementsAre(2, 1));
@@ -171,16 +170,22 @@ TEST_F(TextSearchTest, SeveralShardsShareTheirStatistics) {
   EXPECT_FLOAT_EQ(hits[0].score, 2 * std::log(9.5F / 1.5F + 1));
 }
 
-TEST_F(TextSearchTest, AnswersAMegabyteOfWords) {
-  for (uint64_t number = 0; number < 50; ++number) put(number, fmt::format("w{} w1", number));
-  std::string ored;
-  std::string anded;
-  for (int i = 0; i < 200'000; ++i) {
-    ored += fmt::format("w{} ", i);
-    anded += "w1 AND ";
+TEST_F(TextSearchTest, EndsWithItsCaller) {
+  put(1, "red apple");
+  std::stop_source caller;
+  const auto search_for = [&](std::string_view text) {
+    const Query query = parsed(text);
+    return search(*index, {.field = kEpisodes,
+                           .query = query,
+                           .filter = kEverything,
+                           .limit = 5,
+                           .stop = caller.get_token()});
+  };
+  EXPECT_EQ(must(search_for("apple")).size(), 1U);
+  caller.request_stop();
+  for (const std::string_view text : {"apple", "red AND apple", "red-apple"}) {
+    EXPECT_FALSE(search_for(text)) << text;
   }
-  EXPECT_EQ(found(ored).size(), 50U);
-  EXPECT_EQ(found(anded).size(), 50U);
 }
 
 // --- Against the plain scorer ---

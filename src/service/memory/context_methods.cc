@@ -106,7 +106,7 @@ class Contexts {
   explicit Contexts(const Collaborators& node)
       : coordinator_(node.require<Coordinator>()), packs_(node.find<const MountedPacks>()) {}
 
-  edge::Result<pb::MemoryContextResponse> get(const edge::Call& call,
+  edge::Result<pb::MemoryContextResponse> get(edge::Call& call,
                                               const pb::MemoryContextRequest& request) const {
     const auto engine =
         TRY(route_group(call, *coordinator_, "GetMemoryContext", request.group_id, Access::kRead));
@@ -158,7 +158,7 @@ class Contexts {
 
  private:
   // What the mounted packs say about the focus.
-  edge::Result<ExternalContext> references(const edge::Call& call, const std::string& group_id,
+  edge::Result<ExternalContext> references(edge::Call& call, const std::string& group_id,
                                            const std::string& focus) const {
     const std::vector<AclTag> scope = {AclTag::group_for(group_id)};
     const auto* caller = call.attachment<authz::VisibilityFilter>();
@@ -174,7 +174,8 @@ class Contexts {
                                             {.kind = Kind::kBm25, .index = "edge_name_and_fact"}}},
         .limit = 8};
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(plan.shards, request, {.scope = mounts.scope},
+    auto found = fanout_->search_hydrated(plan.shards, request,
+                                          {.scope = mounts.scope, .stop = call.stop_token()},
                                           mounts.candidates());
     if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
     // The labels are read last, so that they are known of all that was found.

@@ -29,6 +29,7 @@
 #include "graph/episode.h"
 #include "graph/learning/access.h"
 #include "graph/learning/transitions.h"
+#include "index/text/query.h"
 #include "pack/mount/attribution.h"
 #include "service/call_report.h"
 #include "service/group_call.h"
@@ -95,6 +96,17 @@ std::optional<int64_t> latest_us(const edge::Call& call) {
   if (!filter || !filter->as_of_max) return std::nullopt;
   constexpr int64_t kMost = std::numeric_limits<int64_t>::max() / 1000;
   return std::clamp(*filter->as_of_max, -kMost, kMost) * 1000;
+}
+
+// The node itself searches for the beginning of a long text; a client has to know.
+edge::Result<> check_query(const pb::SearchRequest& request) {
+  const bool has_words =
+      request.recipe && std::ranges::count(request.recipe->retrievers, pb::RetrieverKind::kBm25,
+                                           &pb::Retriever::kind) > 0;
+  if (!has_words || request.query.size() <= index::Query::kMostTerms) return {};
+  const auto query = index::Query::parse(request.query, {});
+  const bool is_too_long = !query && query.error().kind == index::QueryParseError::Kind::kTooLong;
+  return require(!is_too_long, query ? "" : query.error().message());
 }
 
 std::optional<std::string> reranker_label(const pb::SearchRequest& request) {
@@ -169,6 +181,7 @@ class Searches {
 
  private:
   edge::Result<pb::SearchResponse> run(edge::Call& call, pb::SearchRequest& request) const {
+    TRY(check_query(request));
     const Scope scope = TRY(scope_of(call, request.group_ids));
     if (!request.filters) {
       const auto time = parse_time(request.query, Clock::system().now_us());

@@ -18,7 +18,7 @@ exec::EngineResult<exec::ExecOutcome> cypher_fanout(
   for (const auto& engine : shards) {
     answers.push_back(TRY(engine->execute_partial(plan, params, options, memory)));
   }
-  exec::Table merged = TRY(exec::merge_fanout(plan, std::move(answers)));
+  exec::Table merged = TRY(exec::merge_fanout(plan, std::move(answers), options.stop));
   return exec::ExecOutcome{.columns = std::move(merged.columns),
                            .rows = std::move(merged.rows),
                            .memory = std::move(memory)};

@@ -187,10 +187,12 @@ class Lexer {
  public:
   Lexer(std::string_view script, Arena& arena) : script_(script), arena_(arena) {}
 
-  Parsed<std::vector<Token>> run() {
-    if (!is_utf8(script_)) return fail(ill_formed());
-    while (TRY(skip_to_token())) TRY(take_token());
-    return std::move(tokens_);
+  // Nothing at the end of the script.
+  Parsed<std::optional<Token>> next() {
+    if (at_ == 0 && !is_utf8(script_)) return fail(ill_formed());
+    if (!TRY(skip_to_token())) return std::nullopt;
+    TRY(take_token());
+    return token_;
   }
 
  private:
@@ -212,7 +214,7 @@ class Lexer {
   }
 
   void add(TokenKind kind, size_t size, std::string_view text = {}) {
-    tokens_.push_back({kind, {at_, at_ + size}, text});
+    token_ = {kind, {at_, at_ + size}, text};
     at_ += size;
   }
 
@@ -345,7 +347,7 @@ class Lexer {
   std::string_view script_;
   Arena& arena_;
   size_t at_ = 0;
-  std::vector<Token> tokens_;
+  Token token_{};  // the last one
 };
 
 // For a number that no double holds: whether it is too large or too small to tell from 0.
@@ -370,7 +372,18 @@ double beyond_range(std::string_view number) {
 }  // namespace
 
 Parsed<std::vector<Token>> lex(std::string_view script, Arena& arena) {
-  return Lexer(script, arena).run();
+  std::vector<Token> tokens;
+  Lexer lexer(script, arena);
+  while (const auto token = TRY(lexer.next())) tokens.push_back(*token);
+  return tokens;
+}
+
+size_t count_tokens(std::string_view script) {
+  Arena arena;
+  Lexer lexer(script, arena);
+  size_t count = 0;
+  for (auto token = lexer.next(); token && *token; token = lexer.next()) ++count;
+  return count;
 }
 
 int64_t int_value(const Token& token) {

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -107,6 +108,9 @@ struct Token {
 
 // The script must outlive the tokens.
 Parsed<std::vector<Token>> lex(std::string_view script, Arena& arena);
+
+// How many tokens there are, up to the first fault. All that is made of a script grows with them.
+size_t count_tokens(std::string_view script);
 
 // Of the digits of a `kInt` or a `kFloat`.
 int64_t int_value(const Token& token);

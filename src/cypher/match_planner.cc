@@ -89,6 +89,7 @@ auto first_of(auto& conjuncts) {
 
 Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
   binds_.clear();
+  tested_.clear();
   Conjuncts conjuncts = split_and(clause.where);
   const PlanNode* plan = nullptr;
   for (const ast::PathPattern& pattern : clause.patterns) {
@@ -260,13 +261,17 @@ StatementPlanner::Conjuncts StatementPlanner::split_and(const Expr* predicate) c
 // Tests the elements known so far, as far as a plain test can tell. Null stays null.
 const PlanNode* StatementPlanner::narrowed(const PlanNode* plan, Conjuncts& conjuncts) {
   if (plan == nullptr) return nullptr;
-  const auto tests = std::ranges::stable_partition(first_of(conjuncts), [&](const Expr* conjunct) {
-    const auto variable = tested_variable(*conjunct);
-    return !variable || !scope_.contains(*variable);
-  });
+  const auto tests = std::ranges::stable_partition(
+      first_of(conjuncts), [&](const Expr* conjunct) { return !is_early_test(conjunct); });
   const Conjuncts early(tests.begin(), tests.end());
   conjuncts.erase(tests.begin(), tests.end());
   return filtered(plan, early);
+}
+
+bool StatementPlanner::is_early_test(const Expr* conjunct) {
+  const auto [tested, is_new] = tested_.try_emplace(conjunct);
+  if (is_new) tested->second = tested_variable(*conjunct);
+  return tested->second && scope_.contains(*tested->second);
 }
 
 const PlanNode* StatementPlanner::filtered(const PlanNode* input, const Conjuncts& conjuncts) {

@@ -51,6 +51,7 @@ std::string column_name(const Expr& expr) {
 class ColumnNames {
  public:
   ColumnNames(std::span<const ast::ProjectionItem> items, Arena& arena) : arena_(arena) {
+    taken_.reserve(items.size());
     for (const ast::ProjectionItem& item : items) {
       if (item.alias) taken_.insert(*item.alias);
     }
@@ -61,12 +62,14 @@ class ColumnNames {
     std::string_view name = arena_.copy(natural);
     if (taken_.insert(name).second) return name;
     uint64_t& next = next_.try_emplace(name, 2).first->second;
-    std::string numbered;
-    do {
-      numbered = fmt::format("{}_{}", natural, next++);
-    } while (taken_.contains(numbered));
-    return *taken_.insert(arena_.copy(numbered)).first;
+    while (true) {
+      const std::string_view numbered = arena_.copy(fmt::format("{}_{}", natural, next++));
+      if (taken_.insert(numbered).second) return numbered;
+    }
   }
+
+  // The names of all columns, once each has taken its own.
+  std::unordered_set<std::string_view> all() && { return std::move(taken_); }
 
  private:
   Arena& arena_;
@@ -232,7 +235,6 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
   ColumnNames names(clause.items, arena_);
   std::vector<plan::ProjectItem> items;
   std::vector<plan::AggregateItem> aggregates;
-  std::unordered_set<std::string_view> scope;
   std::unordered_set<std::string_view> yields;
   for (const ast::ProjectionItem& item : clause.items) {
     const auto* call = ast::as<ast::FnCall>(*item.expr);
@@ -244,11 +246,10 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
     } else {
       items.push_back({item.expr, name, item.alias || name != natural});
     }
-    scope.insert(name);
     const auto* ident = ast::as<ast::Ident>(*item.expr);
     if (ident != nullptr && yields_.contains(ident->name)) yields.insert(name);
   }
-  scope_ = std::move(scope);
+  scope_ = std::move(names).all();
   yields_ = std::move(yields);
 
   const PlanNode* plan =

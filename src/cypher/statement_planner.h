@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -74,6 +75,7 @@ class StatementPlanner {
   void constrain_each(std::string_view list, const Expr* props, Conjuncts& conjuncts);
   const Expr* equality(std::string_view var, const ast::MapEntry& entry);
   const PlanNode* narrowed(const PlanNode* plan, Conjuncts& conjuncts);
+  bool is_early_test(const Expr* conjunct);
   const PlanNode* filtered(const PlanNode* input, const Conjuncts& conjuncts);
 
   // Vector scans, in vector_scan.cc: the sort, over a vector scan if that gives the same rows.
@@ -98,6 +100,9 @@ class StatementPlanner {
   std::unordered_set<std::string_view> yields_;
   // The names that the MATCH at hand has put in scope.
   std::vector<std::string_view> binds_;
+  // Of its predicates, the one variable that each is a plain test of, once that has been asked.
+  // There may be thousands of hops, and huge predicates.
+  std::unordered_map<const Expr*, std::optional<std::string_view>> tested_;
   uint64_t anonymous_ = 0;
 };
 

@@ -53,6 +53,7 @@ Result<NodeRef> ExecContext::load_node(const Uuid16& uuid) {
 }
 
 Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteView> row) const {
+  TRY(check_wanted());
   if (const auto* staged = overlay.node(uuid)) return staged->record;
   if (!row) return nullptr;
   auto record = wire::decode<pb::NodeRecord>(*row);
@@ -62,6 +63,7 @@ Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteV
 }
 
 Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
+  TRY(check_wanted());
   if (const auto* staged = overlay.edge(uuid)) return staged->record;
   std::optional<pb::EdgeRecord> record = TRY(graph::get_edge(txn, store, shard, uuid));
   if (!record || !scope.admits(record->acl_tag)) return nullptr;

@@ -58,6 +58,11 @@ class AclScope {
   graph::AclFilter filter_;
 };
 
+// Fails once nobody waits for the answer any more.
+inline Result<> check_wanted(const std::stop_token& caller) {
+  return caller.stop_requested() ? fail(ExecError::abandoned()) : Result<>();
+}
+
 struct ScanStats {
   uint64_t entries_read = 0;    // rows that scans fetched
   uint64_t records_loaded = 0;  // records that scans loaded as candidates
@@ -89,10 +94,9 @@ class ExecContext {
   template <typename Edge = pb::EdgeRecord>
   bool is_visible(const Edge& edge) const;
 
-  // Asked again and again by whoever may work for long. Fails once nobody waits for the answer.
-  Result<> check_wanted() const {
-    return stop.stop_requested() ? fail(ExecError::abandoned()) : Result<>();
-  }
+  // Every loaded element and every evaluated expression asks, and so does whoever else may work for
+  // long.
+  Result<> check_wanted() const { return exec::check_wanted(stop); }
 
   // Null if it is not set.
   const RuntimeValue* param(std::string_view name) const { return params_.get(name); }

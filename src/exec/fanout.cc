@@ -35,10 +35,11 @@ struct Rows {
     }
   }
 
-  void remove_duplicates() {
+  Result<> remove_duplicates(const std::stop_token& caller) {
     KeyIndex seen;
     size_t kept = 0;
     for (size_t i = 0; i < rows.size(); ++i) {
+      TRY(check_wanted(caller));
       if (!seen.add(key_of(rows[i], rows[i].size())).is_new) continue;
       std::swap(rows[kept], rows[i]);
       if (!sort_keys.empty()) std::swap(sort_keys[kept], sort_keys[i]);
@@ -46,13 +47,15 @@ struct Rows {
     }
     rows.resize(kept);
     if (!sort_keys.empty()) sort_keys.resize(kept);
+    return {};
   }
 
-  void sort(std::span<const ast::SortKey> keys) {
-    if (sort_keys.empty()) return;
+  Result<> sort(std::span<const ast::SortKey> keys, const std::stop_token& caller) {
+    if (sort_keys.empty()) return {};
     std::vector<size_t> order(rows.size());
     for (size_t i = 0; i < order.size(); ++i) order[i] = i;
     merge_sort(order, 0, [&](size_t a, size_t b) {
+      if (caller.stop_requested()) return false;
       for (size_t i = 0; i < keys.size(); ++i) {
         const auto key_order = cmp_key(sort_keys[a][i], sort_keys[b][i], keys[i].descending);
         if (key_order != 0) return key_order < 0;
@@ -63,6 +66,7 @@ struct Rows {
     sorted.reserve(rows.size());
     for (const size_t i : order) sorted.push_back(std::move(rows[i]));
     rows = std::move(sorted);
+    return check_wanted(caller);
   }
 
   std::vector<Row> rows;
@@ -84,8 +88,8 @@ EngineResult<AggregateFunction> merging_function(const ast::Expr& column) {
   return function == AggregateFunction::kCount ? AggregateFunction::kSum : *function;
 }
 
-EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate,
-                                            std::vector<Row> rows) {
+EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vector<Row> rows,
+                                            const std::stop_token& caller) {
   std::vector<AggregateFunction> functions;
   for (const plan::AggregateItem& item : aggregate.aggs) {
     functions.push_back(TRY(merging_function(*item.expr)));
@@ -97,6 +101,7 @@ EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate,
   std::vector<std::vector<Accumulator>> states;
   KeyIndex keys;
   for (Row& row : rows) {
+    TRY(check_wanted(caller));
     const auto [group, is_new] = keys.add(key_of(row, group_columns));
     if (is_new) states.emplace_back(functions.size());
     for (size_t i = 0; i < functions.size(); ++i) {
@@ -145,7 +150,8 @@ Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& cont
   return answer;
 }
 
-EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards) {
+EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
+                                 const std::stop_token& caller) {
   if (plan.statements().empty() || shards.empty()) return Table();
   const plan::Node& root = *plan.statements().back().root;
   const auto* sort = plan::as<plan::Sort>(root);
@@ -169,13 +175,13 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
   const std::optional<uint64_t> limit = shards.front().limit;
   Rows rows(std::move(shards));
   if (aggregate) {
-    merged.rows = TRY(merge_groups(*aggregate, std::move(rows.rows)));
+    merged.rows = TRY(merge_groups(*aggregate, std::move(rows.rows), caller));
     merged.row_count = merged.rows.size();
     return merged;
   }
   const auto* project = plan::as<plan::Project>(projection);
-  if (project && project->distinct) rows.remove_duplicates();
-  if (sort) rows.sort(sort->keys);
+  if (project && project->distinct) TRY(rows.remove_duplicates(caller));
+  if (sort) TRY(rows.sort(sort->keys, caller));
   if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);
   merged.rows = std::move(rows.rows);
   merged.row_count = merged.rows.size();

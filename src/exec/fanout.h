@@ -11,6 +11,7 @@
 
 #pragma once
 
+#include <stop_token>
 #include <vector>
 
 #include "cypher/planner.h"
@@ -22,7 +23,9 @@ namespace kelbrant::exec {
 // The answer of one shard. All statements run, in one view of the shard; the last one's rows count.
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context);
 
-// The shards' answers are in the order in which rows without an ORDER BY shall come.
-EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards);
+// The shards' answers are in the order in which rows without an ORDER BY shall come. Fails once the
+// caller, whose token this is, has left.
+EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
+                                 const std::stop_token& caller = {});
 
 }  // namespace kelbrant::exec

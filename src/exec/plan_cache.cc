@@ -2,15 +2,60 @@
 
 #include <utility>
 
+#include "cypher/lexer.h"
+#include "exec/context.h"
+
 namespace kelbrant::exec {
 
 using cypher::Plan;
 
-EngineResult<std::shared_ptr<const Plan>> make_plan(std::string_view script) {
-  return TRY(cypher::plan_script(TRY(cypher::parse_script(script)), cypher::VectorScans::kExact));
+namespace {
+
+// Takes room for all that is made of a script: tokens, tree, plan and operators.
+Result<QueryMemory> memory_for(std::string_view script) {
+  constexpr size_t kShort = 1 << 10;
+  constexpr uint64_t kMostPerToken = 400;
+  QueryMemory memory;
+  if (script.size() > kShort) {
+    TRY(memory.take(script.size() + kMostPerToken * cypher::count_tokens(script)));
+  }
+  return memory;
 }
 
-EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script) {
+struct CountedPlan {
+  QueryMemory memory;
+  std::shared_ptr<const Plan> plan;
+};
+
+EngineResult<CountedPlan> make_counted(std::string_view script, const std::stop_token& caller) {
+  CountedPlan made{TRY(memory_for(script)), nullptr};
+  TRY(check_wanted(caller));
+  const auto parsed = TRY(cypher::parse_script(script));
+  TRY(check_wanted(caller));
+  made.plan = TRY(cypher::plan_script(parsed, cypher::VectorScans::kExact));
+  return made;
+}
+
+// The plan, which holds its memory.
+std::shared_ptr<const Plan> whole(CountedPlan made) {
+  const auto shared = std::make_shared<const CountedPlan>(std::move(made));
+  return {shared, shared->plan.get()};
+}
+
+}  // namespace
+
+EngineResult<std::shared_ptr<const Plan>> make_plan(std::string_view script,
+                                                    const std::stop_token& caller) {
+  return whole(TRY(make_counted(script, caller)));
+}
+
+bool may_write(std::string_view script) {
+  const auto memory = memory_for(script);
+  return !memory || cypher::query_is_write(script);
+}
+
+EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script,
+                                                          const std::stop_token& caller) {
   {
     ReadLock lock(mutex_);
     const auto found = plans_.find(script);
@@ -22,8 +67,9 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
     }
   }
 
-  std::shared_ptr<const Plan> plan = TRY(make_plan(script));
-  if (plan->bytes() > max_bytes_ / 8) return plan;
+  CountedPlan made = TRY(make_counted(script, caller));
+  if (made.plan->bytes() > max_bytes_ / 8) return whole(std::move(made));
+  const std::shared_ptr<const Plan> plan = std::move(made.plan);
   WriteLock lock(mutex_);
   make_room(plan->bytes());
   const auto [place, is_new] = plans_.try_emplace(plan->script().text());

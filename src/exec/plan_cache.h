@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstddef>
 #include <memory>
+#include <stop_token>
 #include <string_view>
 #include <unordered_map>
 
@@ -15,8 +16,13 @@
 
 namespace kelbrant::exec {
 
-// Parses and plans a script for any shard.
-EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script);
+// Parses and plans a script for any shard. As long as the plan is held, the memory of queries has
+// less room, and too large a script finds none. It is given up once the caller has left.
+EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script,
+                                                            const std::stop_token& caller = {});
+
+// Whether the script changes the graph. One that nobody can read, or that finds no room, might.
+bool may_write(std::string_view script);
 
 // For any number of threads.
 class PlanCache {
@@ -24,7 +30,9 @@ class PlanCache {
   explicit PlanCache(size_t max_bytes = 16 << 20) : max_bytes_(max_bytes) {}
 
   // Scripts at fault are not remembered.
-  EngineResult<std::shared_ptr<const cypher::Plan>> plan(std::string_view script) EXCLUDES(mutex_);
+  EngineResult<std::shared_ptr<const cypher::Plan>> plan(std::string_view script,
+                                                         const std::stop_token& caller = {})
+      EXCLUDES(mutex_);
 
  private:
   struct Entry {

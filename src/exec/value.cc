@@ -204,6 +204,9 @@ std::string element_text(std::string_view kind, const Element& element) {
 }  // namespace
 
 std::string RuntimeValue::debug_text() const {
+  // Written out, a text may be many times as long.
+  constexpr uint64_t kMostShown = 64 << 10;
+  if (size() > kMostShown) return fmt::format("a value of {} KiB", size() >> 10);
   switch (kind()) {
     case Kind::kNull:
     case Kind::kUnbound:

@@ -146,7 +146,7 @@ Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& stor
 
 Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint32_t shard,
                                      const Uuid16& node, Role role, std::optional<uint16_t> etype,
-                                     const Uuid16* other = nullptr) {
+                                     const Uuid16* other, const std::stop_token& caller) {
   const bool outbound = role == Role::kSource;
   rivize::ColumnFamily& family = store[outbound ? Cf::kGOut : Cf::kGIn];
   std::vector<Neighbor> neighbors =
@@ -158,6 +158,9 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
 
   size_t kept = 0;
   for (size_t i = 0; i < neighbors.size(); ++i) {
+    if (caller.stop_requested()) {
+      return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "nobody waits for the edges"));
+    }
     const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
@@ -174,25 +177,29 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
 }  // namespace
 
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const Uuid16& node, std::optional<uint16_t> etype) {
-  return expand(txn, store, shard, node, Role::kSource, etype);
+                                         const Uuid16& node, std::optional<uint16_t> etype,
+                                         const std::stop_token& caller) {
+  return expand(txn, store, shard, node, Role::kSource, etype, nullptr, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        const Uuid16& node, std::optional<uint16_t> etype) {
-  return expand(txn, store, shard, node, Role::kTarget, etype);
+                                        const Uuid16& node, std::optional<uint16_t> etype,
+                                        const std::stop_token& caller) {
+  return expand(txn, store, shard, node, Role::kTarget, etype, nullptr, caller);
 }
 
 Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
                                             const Uuid16& node, const Uuid16& other,
-                                            std::optional<uint16_t> etype) {
-  return expand(txn, store, shard, node, Role::kSource, etype, &other);
+                                            std::optional<uint16_t> etype,
+                                            const std::stop_token& caller) {
+  return expand(txn, store, shard, node, Role::kSource, etype, &other, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& node, const Uuid16& other,
-                                             std::optional<uint16_t> etype) {
-  return expand(txn, store, shard, node, Role::kTarget, etype, &other);
+                                             std::optional<uint16_t> etype,
+                                             const std::stop_token& caller) {
+  return expand(txn, store, shard, node, Role::kTarget, etype, &other, caller);
 }
 
 }  // namespace kelbrant::graph

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <stop_token>
 #include <vector>
 
 #include "graph/error.h"
@@ -24,19 +25,24 @@ struct Neighbor {
 
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
 // They are ordered by type, then by the other node, then by edge. Of an edge to another shard this
-// one holds only the outgoing side.
+// one holds only the outgoing side. A node may have very many, so whoever reads for a caller can
+// have the expansion fail once that one has left.
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const Uuid16& node, std::optional<uint16_t> etype = {});
+                                         const Uuid16& node, std::optional<uint16_t> etype = {},
+                                         const std::stop_token& caller = {});
 Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        const Uuid16& node, std::optional<uint16_t> etype = {});
+                                        const Uuid16& node, std::optional<uint16_t> etype = {},
+                                        const std::stop_token& caller = {});
 
 // Those of them that join the node with `other`. However many edges the node has, only these are
 // read.
 Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
                                             const Uuid16& node, const Uuid16& other,
-                                            std::optional<uint16_t> etype = {});
+                                            std::optional<uint16_t> etype = {},
+                                            const std::stop_token& caller = {});
 Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& node, const Uuid16& other,
-                                             std::optional<uint16_t> etype = {});
+                                             std::optional<uint16_t> etype = {},
+                                             const std::stop_token& caller = {});
 
 }  // namespace kelbrant::graph

@@ -103,7 +103,7 @@ TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
   size_t failures = 0;
   for (const uint64_t offset : blocks) {
     flip_and_reopen(Cf::kGEdgeIncidence, offset);
-    if (const auto neighbors = in_txn(expand_out, hub, std::nullopt)) {
+    if (const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token())) {
       EXPECT_EQ(neighbors->size(), kEdges) << offset;
     } else {
       EXPECT_EQ(neighbors.error().engine_kind(), rivize::VeskError::Kind::kCorruption);
@@ -131,9 +131,9 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
   const Case cases[] = {
       {Cf::kGNode, READ(own_txn(list_group_element_counts))},
       {Cf::kGEdge, READ(own_txn(list_group_edge_counts))},
-      {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt))},
-      {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt))},
-      {Cf::kGIn, READ(in_txn(expand_in, hub, 1))},
+      {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
+      {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
+      {Cf::kGIn, READ(in_txn(expand_in, hub, 1, std::stop_token()))},
       {Cf::kXLabel, READ(in_txn(scan_label, 1))},
       {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
       {Cf::kOrdTree, READ(in_txn(next_tree_ordinal, hub))},

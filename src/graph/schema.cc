@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -55,10 +56,14 @@ std::optional<std::string_view> SchemaRegistry::Names::name(uint32_t id) const {
 }
 
 bool SchemaRegistry::Names::add(const Assignments& pairs) {
+  std::unordered_set<uint32_t> taken;
+  for (const Builtin& pair : builtin) taken.insert(pair.id);
+  for (const auto& [name, id] : *stored) taken.insert(id);
+  for (const auto& [name, id] : added) taken.insert(id);
   for (const auto& [new_name, new_id] : pairs) {
     const std::optional<uint32_t> known_id = id(new_name);
     if (known_id == new_id) continue;
-    if (known_id || name(new_id)) return false;
+    if (known_id || !taken.insert(new_id).second) return false;
     added.emplace(new_name, new_id);
   }
   return true;

@@ -96,7 +96,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
     EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
     EXPECT_THAT(read(shard, graph::p_trans_m_targets, one),
                 ElementsAre(testing::Pair(numbered_uuid(first + 5), 5)));
-    const auto joined = read(shard, graph::expand_out, one, std::nullopt);
+    const auto joined = read(shard, graph::expand_out, one, std::nullopt, std::stop_token());
     ASSERT_THAT(joined, SizeIs(1));
     EXPECT_EQ(joined[0].other, two);
     if (first == 0) {
@@ -149,7 +149,8 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   // Nodes without an edge get one at 0.5. It is retired below 0.05, and comes back.
   EXPECT_EQ(pass_with(strangers, {.weight = 0.49F}), 0);
   EXPECT_EQ(pass_with(strangers, {.weight = 0.5F}), 1);
-  const Uuid16 similar = read(shard, graph::expand_out, strangers.first, std::nullopt)[0].edge;
+  const Uuid16 similar =
+      read(shard, graph::expand_out, strangers.first, std::nullopt, std::stop_token())[0].edge;
   clock.advance(hours(14 * 24 * 4));
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 2);
   auto edge = read(shard, graph::get_edge, similar);
@@ -179,7 +180,8 @@ TEST_F(Learning, APassWhoseTimeIsUpLeavesPairsToTheNext) {
   }
   for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian({})), 1);
   EXPECT_EQ(must(consolidation.materialize_hebbian({})), 0);
-  const auto edges = read(shard, graph::expand_out, numbered_uuid(1), std::nullopt);
+  const auto edges =
+      read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token());
   ASSERT_EQ(edges.size(), 1);
   shard.put({pb::Effect::delete_edge({.edge_uuid = edges[0].edge.to_bytes()})});
   uint64_t joined = 0;
@@ -220,7 +222,8 @@ TEST_F(Learning, MuchIsWrittenInManyBatches) {
   must(graph::flush_coact(shard.engine()->store(), 0, pairs, clock.now_us()));
   DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 1000);
-  EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt), SizeIs(1000));
+  EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token()),
+              SizeIs(1000));
   EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
 }
 

@@ -160,7 +160,7 @@ Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<c
 Result<std::vector<Uuid16>> Candidates::matching(uint8_t field, std::string_view text, size_t count,
                                                  Admission admit) {
   std::vector<Uuid16> found;
-  const auto query = index::Query::parse(text, {});
+  const auto query = index::Query::parse(text, {}, index::Query::TooLong::kIsCut);
   if (!query) return found;
   const auto admits = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
     return TRY(admit(hit.element));
@@ -271,8 +271,8 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
 
   constexpr auto kFacts = graph::etypes::kRelatesTo;
   for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
-    for (const graph::Neighbor& edge :
-         TRY(expand(txn_, engine_.store(), engine_.shard(), fact.source, fact.target, kFacts))) {
+    for (const graph::Neighbor& edge : TRY(expand(txn_, engine_.store(), engine_.shard(),
+                                                  fact.source, fact.target, kFacts, {}))) {
       TRY(take(edge.edge));
     }
   }

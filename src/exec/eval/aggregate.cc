@@ -53,7 +53,7 @@ class MissingArgument final : public Expression {
  public:
   explicit MissingArgument(std::string_view function) : function_(function) {}
 
-  Result<RuntimeValue> eval(const Row&, ExecContext&) const override {
+  Result<RuntimeValue> compute(Row&, ExecContext&) const override {
     return fail(ExecError::type(fmt::format("{}() expects 1 argument, got 0", function_)));
   }
 
@@ -156,8 +156,7 @@ ExpressionPtr Aggregates::compile_column(const ast::Expr& column, Slots& slots) 
   return ColumnCompiler(slots, results_, aggregating_).compile(column);
 }
 
-Result<> Aggregates::add_row(State state, const Row& row, ExecContext& context,
-                             KeptMemory& kept) const {
+Result<> Aggregates::add_row(State state, Row& row, ExecContext& context, KeptMemory& kept) const {
   for (size_t i = 0; i < calls_.size(); ++i) {
     const Call& call = calls_[i];
     if (!call.argument) {

@@ -66,7 +66,7 @@ class Aggregates {
   size_t count() const { return calls_.size(); }
   using State = std::span<Accumulator>;
 
-  Result<> add_row(State state, const Row& row, ExecContext& context, KeptMemory& kept) const;
+  Result<> add_row(State state, Row& row, ExecContext& context, KeptMemory& kept) const;
   // Puts the results where the columns look for them.
   void finish(State state, Row& row) const;
 

@@ -46,8 +46,8 @@ class GrowingValue {
 };
 
 // The operand where it stands, or in `computed`.
-Result<const RuntimeValue*> operand(const Expression& expression, const Row& row,
-                                    ExecContext& context, RuntimeValue& computed) {
+Result<const RuntimeValue*> operand(const Expression& expression, Row& row, ExecContext& context,
+                                    RuntimeValue& computed) {
   if (const RuntimeValue* value = expression.find(row, context)) return value;
   computed = TRY(expression.eval(row, context));
   return &computed;
@@ -57,7 +57,7 @@ class Constant final : public Expression {
  public:
   explicit Constant(RuntimeValue value) : value_(std::move(value)) {}
 
-  Result<RuntimeValue> eval(const Row&, ExecContext&) const override { return value_; }
+  Result<RuntimeValue> compute(Row&, ExecContext&) const override { return value_; }
   const RuntimeValue* find(const Row&, const ExecContext&) const override { return &value_; }
 
  private:
@@ -68,7 +68,7 @@ class Failure final : public Expression {
  public:
   explicit Failure(ExecError error) : error_(std::move(error)) {}
 
-  Result<RuntimeValue> eval(const Row&, ExecContext&) const override { return fail(error_); }
+  Result<RuntimeValue> compute(Row&, ExecContext&) const override { return fail(error_); }
 
  private:
   const ExecError error_;
@@ -78,7 +78,7 @@ class Parameter final : public Expression {
  public:
   explicit Parameter(std::string_view name) : name_(name) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue* value = find(row, context);
     if (!value) return fail(ExecError::missing_parameter(name_));
     return *value;
@@ -95,7 +95,7 @@ class Variable final : public Expression {
  public:
   Variable(Slot slot, std::string_view name) : slot_(slot), name_(name) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue* value = find(row, context);
     if (!value) return fail(ExecError::unbound_variable(name_));
     return *value;
@@ -115,7 +115,7 @@ class PropertyOf final : public Expression {
   PropertyOf(ExpressionPtr object, std::string_view key)
       : object_(std::move(object)), key_(key), vector_kind_(cypher::plan::vector_kind(key)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue computed;
     const RuntimeValue& object = *TRY(operand(*object_, row, context, computed));
     if (const NodeRef* node = object.node()) {
@@ -146,7 +146,7 @@ class Call final : public Expression {
   Call(const Function& function, std::vector<ExpressionPtr> arguments)
       : function_(function), arguments_(std::move(arguments)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     return function_.call(Arguments(arguments_, row, context));
   }
 
@@ -159,7 +159,7 @@ class UnaryOperation final : public Expression {
  public:
   UnaryOperation(ast::UnaryOp op, ExpressionPtr operand) : op_(op), operand_(std::move(operand)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue computed;
     return apply_unary(op_, *TRY(operand(*operand_, row, context, computed)));
   }
@@ -180,12 +180,13 @@ class BinaryOperations final : public Expression {
   BinaryOperations(ExpressionPtr first, std::vector<Operation> operations)
       : first_(std::move(first)), operations_(std::move(operations)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue result;
     const RuntimeValue* left = TRY(operand(*first_, row, context, result));
     for (const auto& [op, right] : operations_) {
+      TRY(context.check_wanted());
       RuntimeValue computed;
-      result = TRY(apply_binary(op, *left, *TRY(operand(*right, row, context, computed))));
+      result = TRY(apply_binary(op, *left, *TRY(operand(*right, row, context, computed)), context));
       if (op == ast::BinOp::kAdd) TRY(check_room(result.size(), context));
       left = &result;
     }
@@ -201,7 +202,7 @@ class NullTest final : public Expression {
  public:
   NullTest(ExpressionPtr operand, bool negated) : operand_(std::move(operand)), negated_(negated) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue computed;
     const RuntimeValue& value = *TRY(operand(*operand_, row, context, computed));
     return RuntimeValue(value.is_null() != negated_);
@@ -217,7 +218,7 @@ class LabelTest final : public Expression {
   LabelTest(ExpressionPtr operand, ast::Names labels)
       : operand_(std::move(operand)), labels_(labels) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue computed;
     const RuntimeValue& value = *TRY(operand(*operand_, row, context, computed));
     if (value.is_null()) return RuntimeValue();
@@ -240,7 +241,7 @@ class ListOf final : public Expression {
  public:
   explicit ListOf(std::vector<ExpressionPtr> items) : items_(std::move(items)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue::List list;
     list.reserve(items_.size());
     GrowingValue growing(context);
@@ -260,7 +261,7 @@ class Subscript final : public Expression {
   Subscript(ExpressionPtr base, ExpressionPtr index)
       : base_(std::move(base)), index_(std::move(index)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     RuntimeValue computed_base;
     RuntimeValue computed_index;
     const RuntimeValue& base = *TRY(operand(*base_, row, context, computed_base));
@@ -277,7 +278,7 @@ class SliceOf final : public Expression {
   SliceOf(ExpressionPtr base, ExpressionPtr from, ExpressionPtr to)
       : base_(std::move(base)), from_(std::move(from)), to_(std::move(to)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue base = TRY(base_->eval(row, context));
     const RuntimeValue from = from_ ? TRY(from_->eval(row, context)) : RuntimeValue();
     const RuntimeValue to = to_ ? TRY(to_->eval(row, context)) : RuntimeValue();
@@ -298,7 +299,7 @@ class Comprehension final : public Expression {
         filter_(std::move(filter)),
         map_(std::move(map)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue source = TRY(source_->eval(row, context));
     if (source.is_null()) return RuntimeValue();
     if (!source.list()) {
@@ -306,14 +307,14 @@ class Comprehension final : public Expression {
     }
     RuntimeValue::List list;
     GrowingValue growing(context);
-    Row inner = row;
     for (const RuntimeValue& item : *source.list()) {
       TRY(context.check_wanted());
-      inner[variable_] = item;
-      if (filter_ && !TRY(holds(*filter_, inner, context))) continue;
-      list.push_back(map_ ? TRY(map_->eval(inner, context)) : item);
+      row[variable_] = item;
+      if (filter_ && !TRY(holds(*filter_, row, context))) continue;
+      list.push_back(map_ ? TRY(map_->eval(row, context)) : item);
       TRY(growing.add(list.back()));
     }
+    row[variable_] = RuntimeValue();
     return RuntimeValue(std::move(list));
   }
 
@@ -333,8 +334,9 @@ class MapOf final : public Expression {
 
   explicit MapOf(std::vector<Entry> entries) : entries_(std::move(entries)) {}
 
-  Result<RuntimeValue> eval(const Row& row, ExecContext& context) const override {
-    Value::Map map;
+  Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
+    std::vector<Value::Map::value_type> entries;
+    entries.reserve(entries_.size());
     GrowingValue growing(context);
     for (const auto& [key, expression] : entries_) {
       const RuntimeValue entry = TRY(expression->eval(row, context));
@@ -342,9 +344,9 @@ class MapOf final : public Expression {
       TRY(growing.add(entry));
       std::optional<Value> value = entry.to_value();
       if (!value) return fail(ExecError::type("map value must be a scalar"));
-      map.insert_or_assign(key, *std::move(value));
+      entries.emplace_back(key, *std::move(value));
     }
-    return RuntimeValue(Value(std::move(map)));
+    return RuntimeValue(Value(Value::Map(std::move(entries))));
   }
 
  private:
@@ -468,13 +470,13 @@ ExpressionPtr Compiler::make(const ast::Map& map) {
 
 ExpressionPtr compile(const ast::Expr& expr, Slots& slots) { return Compiler(slots).compile(expr); }
 
-Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& context) {
+Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context) {
   RuntimeValue computed;
   const bool* truth = TRY(operand(predicate, row, context, computed))->as<bool>();
   return truth && *truth;
 }
 
-Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecContext& context) {
+Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext& context) {
   RuntimeValue value = TRY(column.eval(row, context));
   if (value.depth() > RuntimeValue::kMaxDepth) {
     return fail(ExecError::type(
@@ -488,24 +490,25 @@ Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext&
                       KeptMemory& kept) {
   kept.clear();
   uint64_t size = 0;
+  uint64_t uncounted = 0;
   for (const auto& [value, slot] : columns) {
     row[slot] = TRY(eval_column(*value, row, context));
-    size += row[slot].size();
+    const uint64_t bytes = row[slot].size();
+    size += bytes;
+    if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
+    // A list or map that only has another name is the same one, but a text is copied.
+    if (row[slot].depth() > 0 && value->find(row, context)) continue;
+    uncounted += bytes;
+    if (uncounted > kLargeValue) TRY(kept.add(context.memory, std::exchange(uncounted, 0)));
   }
-  if (size <= kLargeValue) return {};
-  if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
-  // A list that only has another name is the same list, but a text is copied.
-  uint64_t own = 0;
-  for (const auto& [value, slot] : columns) {
-    if (row[slot].as<std::string>() || !value->find(row, context)) own += row[slot].size();
-  }
-  return kept.add(context.memory, own);
+  return {};
 }
 
 Result<RuntimeValue> eval_constant(const ast::Expr& expr, ExecContext& context) {
   Slots slots;
   const ExpressionPtr expression = compile(expr, slots);
-  return expression->eval(slots.new_row(), context);
+  Row row = slots.new_row();
+  return expression->eval(row, context);
 }
 
 }  // namespace kelbrant::exec

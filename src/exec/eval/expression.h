@@ -3,6 +3,9 @@
 //
 // Every operand is evaluated, from left to right, also where the first one decides: `false AND x`
 // fails when x does.
+//
+// No script outlives its caller: every evaluation first asks whether somebody waits for it, and
+// takes no longer by itself than it takes to walk its operands, which have a largest size.
 
 #pragma once
 
@@ -19,11 +22,18 @@ class Expression {
  public:
   virtual ~Expression() = default;
 
-  virtual Result<RuntimeValue> eval(const Row& row, ExecContext& context) const = 0;
+  // List comprehensions put their variables into the row, where only they look for them.
+  Result<RuntimeValue> eval(Row& row, ExecContext& context) const {
+    TRY(context.check_wanted());
+    return compute(row, context);
+  }
 
   // The value if the row, the parameters or the expression hold it already; null if it has to be
   // computed. It stands until the row changes.
   virtual const RuntimeValue* find(const Row&, const ExecContext&) const { return nullptr; }
+
+ private:
+  virtual Result<RuntimeValue> compute(Row& row, ExecContext& context) const = 0;
 };
 
 using ExpressionPtr = std::unique_ptr<const Expression>;
@@ -33,10 +43,10 @@ using ExpressionPtr = std::unique_ptr<const Expression>;
 ExpressionPtr compile(const cypher::ast::Expr& expr, Slots& slots);
 
 // Whether the predicate is true; null and values of other kinds are not.
-Result<bool> holds(const Expression& predicate, const Row& row, ExecContext& context);
+Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context);
 
 // The same as `eval`, for what the row is going to keep. It may not nest too deep.
-Result<RuntimeValue> eval_column(const Expression& column, const Row& row, ExecContext& context);
+Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext& context);
 
 // A value that a clause gives to the rows.
 struct Column {

@@ -44,7 +44,8 @@ Result<RuntimeValue> call_size(const Arguments& arguments) {
   return RuntimeValue(characters);
 }
 
-Result<RuntimeValue::List> split(std::string_view text, std::string_view separator) {
+Result<RuntimeValue::List> split(std::string_view text, std::string_view separator,
+                                 const ExecContext& context) {
   // There may be a piece for each byte, and a piece takes more than that.
   constexpr size_t kMostPieces = RuntimeValue::kMaxSize / sizeof(RuntimeValue);
   RuntimeValue::List pieces;
@@ -63,7 +64,7 @@ Result<RuntimeValue::List> split(std::string_view text, std::string_view separat
     TRY(add({}));
     return pieces;
   }
-  for (size_t end; (end = text.find(separator)) != text.npos;) {
+  for (size_t end; (end = TRY(find_text(text, separator, context))) != text.npos;) {
     TRY(add(text.substr(0, end)));
     text.remove_prefix(end + separator.size());
   }
@@ -75,7 +76,8 @@ Result<RuntimeValue> call_split(const Arguments& arguments) {
   const RuntimeValue text = TRY(arguments.eval(0));
   const RuntimeValue separator = TRY(arguments.eval(1));
   if (!text.as<std::string>() || !separator.as<std::string>()) return RuntimeValue();
-  return RuntimeValue(TRY(split(*text.as<std::string>(), *separator.as<std::string>())));
+  return RuntimeValue(
+      TRY(split(*text.as<std::string>(), *separator.as<std::string>(), arguments.context)));
 }
 
 template <typename Ref>

@@ -13,7 +13,7 @@ namespace kelbrant::exec {
 // The arguments of one call. A function evaluates those it needs, in its own order.
 class Arguments {
  public:
-  Arguments(std::span<const ExpressionPtr> expressions, const Row& row, ExecContext& context)
+  Arguments(std::span<const ExpressionPtr> expressions, Row& row, ExecContext& context)
       : context(context), expressions_(expressions), row_(row) {}
 
   size_t size() const { return expressions_.size(); }
@@ -23,7 +23,7 @@ class Arguments {
 
  private:
   std::span<const ExpressionPtr> expressions_;
-  const Row& row_;
+  Row& row_;
 };
 
 struct Function {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <string_view>
 #include <utility>
@@ -56,13 +57,13 @@ Result<RuntimeValue> apply_in(const RuntimeValue& value, const RuntimeValue& lis
 }
 
 Result<RuntimeValue> apply_string_predicate(BinOp op, const RuntimeValue& left,
-                                            const RuntimeValue& right) {
+                                            const RuntimeValue& right, const ExecContext& context) {
   const auto* text = left.as<std::string>();
   const auto* part = right.as<std::string>();
   if (!text || !part) return fail(ExecError::type("string predicate expects strings"));
   if (op == BinOp::kStartsWith) return RuntimeValue(text->starts_with(*part));
   if (op == BinOp::kEndsWith) return RuntimeValue(text->ends_with(*part));
-  return RuntimeValue(text->contains(*part));
+  return RuntimeValue(TRY(find_text(*text, *part, context)) != std::string::npos);
 }
 
 double apply_floats(BinOp op, double left, double right) {
@@ -144,7 +145,8 @@ Result<RuntimeValue> apply_unary(UnaryOp op, const RuntimeValue& operand) {
   return fail(ExecError::type(fmt::format("cannot negate {}", operand.debug_text())));
 }
 
-Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const RuntimeValue& right) {
+Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const RuntimeValue& right,
+                                  const ExecContext& context) {
   switch (op) {
     case BinOp::kAnd:
     case BinOp::kOr:
@@ -177,7 +179,7 @@ Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const Runt
     case BinOp::kStartsWith:
     case BinOp::kEndsWith:
     case BinOp::kContains:
-      return apply_string_predicate(op, left, right);
+      return apply_string_predicate(op, left, right, context);
     case BinOp::kEq:
       return RuntimeValue(values_equal(left, right));
     case BinOp::kNe:
@@ -253,6 +255,20 @@ std::partial_ordering compare(const RuntimeValue& a, const RuntimeValue& b) {
   const std::optional<double> number_b = as_number(b);
   if (number_a && number_b) return *number_a <=> *number_b;
   return std::partial_ordering::unordered;
+}
+
+Result<size_t> find_text(std::string_view text, std::string_view part, const ExecContext& context) {
+  // The fastest for short texts, but it may compare much of the part at every place.
+  constexpr size_t kShort = 4 << 10;
+  if (text.size() <= kShort) return text.find(part);
+  const size_t step = std::max<size_t>(4 << 20, part.size());
+  for (size_t at = 0; at + part.size() <= text.size(); at += step) {
+    TRY(context.check_wanted());
+    const size_t size = std::min(step + part.size(), text.size() - at);
+    const void* const found = memmem(text.data() + at, size, part.data(), part.size());
+    if (found) return static_cast<const char*>(found) - text.data();
+  }
+  return std::string_view::npos;
 }
 
 Result<std::string> display_scalar(const RuntimeValue& value) {

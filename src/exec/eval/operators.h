@@ -6,8 +6,10 @@
 #include <compare>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "cypher/ast.h"
+#include "exec/context.h"
 #include "exec/error.h"
 #include "exec/value.h"
 
@@ -15,7 +17,7 @@ namespace kelbrant::exec {
 
 Result<RuntimeValue> apply_unary(cypher::ast::UnaryOp op, const RuntimeValue& operand);
 Result<RuntimeValue> apply_binary(cypher::ast::BinOp op, const RuntimeValue& left,
-                                  const RuntimeValue& right);
+                                  const RuntimeValue& right, const ExecContext& context);
 Result<RuntimeValue> apply_index(const RuntimeValue& base, const RuntimeValue& index);
 // A bound that was not written is a null pointer.
 Result<RuntimeValue> apply_slice(const RuntimeValue& base, const RuntimeValue* from,
@@ -29,6 +31,9 @@ bool values_equal(const RuntimeValue& a, const RuntimeValue& b);
 
 // Strings by their bytes, numbers by their value; any other pair is unordered.
 std::partial_ordering compare(const RuntimeValue& a, const RuntimeValue& b);
+
+// Where the text first holds the other one; `npos` if it does not.
+Result<size_t> find_text(std::string_view text, std::string_view part, const ExecContext& context);
 
 // As string concatenation and `toString` show it.
 Result<std::string> display_scalar(const RuntimeValue& value);

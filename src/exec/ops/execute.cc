@@ -37,6 +37,7 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   Row row = slots.new_row();
   op->restart();
   while (TRY(op->next(context, row))) {
+    TRY(context.check_wanted());
     ++table.row_count;
     if (columns.empty()) continue;
     const Row& answer = table.rows.emplace_back(cells_of(row, columns));

@@ -43,9 +43,11 @@ Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid
   std::vector<Neighbor> neighbors;
   const auto add = [&](auto expand, auto expand_pair, bool with_loops) -> Result<> {
     for (const std::optional<uint16_t> etype : etypes.filters()) {
+      TRY(context.check_wanted());
       const auto found =
-          TRY(other ? expand_pair(context.txn, context.store, context.shard, node, *other, etype)
-                    : expand(context.txn, context.store, context.shard, node, etype));
+          TRY(other ? expand_pair(context.txn, context.store, context.shard, node, *other, etype,
+                                  context.stop)
+                    : expand(context.txn, context.store, context.shard, node, etype, context.stop));
       for (const Neighbor& neighbor : found) {
         if (with_loops || neighbor.other != node) neighbors.push_back(neighbor);
       }
@@ -195,6 +197,7 @@ class VarLenExpandOp final : public Operator {
     const size_t depth = depth_of(path);
     if (depth >= max_) return {};
     for (const Hop& hop : *TRY(hops_of(context, path.end()->uuid))) {
+      TRY(context.check_wanted());
       if (path.has_edge(hop.edge->uuid, depth)) continue;
       if (++paths_ > kMaxPaths) {
         return fail(ExecError::unsupported("variable-length expansion exceeds 1000000 paths"));

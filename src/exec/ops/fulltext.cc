@@ -81,7 +81,7 @@ class FulltextSearchOp final : public Operator {
   }
 
  private:
-  Result<std::vector<index::TextHit>> search(ExecContext& context, const Row& row) const {
+  Result<std::vector<index::TextHit>> search(ExecContext& context, Row& row) const {
     if (args_.size() != 3) {
       return fail(ExecError::type(fmt::format(
           "{}(indexName, query, options) expects 3 arguments, got {}", name_, args_.size())));
@@ -111,7 +111,9 @@ class FulltextSearchOp final : public Operator {
                                                     .query = *query,
                                                     .filter = context.scope.filter(),
                                                     .limit = limit,
-                                                    .admission = exists});
+                                                    .admission = exists,
+                                                    .stop = context.stop});
+    TRY(context.check_wanted());
     if (!hits) return fail(ExecError::scorer(hits.error().message()));
     return *std::move(hits);
   }

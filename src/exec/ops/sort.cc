@@ -10,7 +10,6 @@ namespace kelbrant::exec {
 namespace {
 
 struct SortKey {
-  ExpressionPtr value;
   Slot slot;  // where a row has the value
   bool descending;
   size_t place = slot;  // where a kept row has it
@@ -29,8 +28,10 @@ Comparable comparable(const RuntimeValue& value) {
 
 class SortOp final : public Operator {
  public:
-  SortOp(OperatorPtr input, std::vector<SortKey> keys, const cypher::ast::Expr* top_k, Below below)
+  SortOp(OperatorPtr input, std::vector<Column> columns, std::vector<SortKey> keys,
+         const cypher::ast::Expr* top_k, Below below)
       : input_(std::move(input)),
+        columns_(std::move(columns)),
         keys_(std::move(keys)),
         top_k_(top_k),
         below_(below),
@@ -84,18 +85,20 @@ class SortOp final : public Operator {
     std::ranges::fill(kinds_, 0);
     is_mixed_ = false;
     while (TRY(input_->next(context, row))) {
+      TRY(eval_columns(columns_, row, context, row_memory_));
       for (size_t i = 0; i < keys_.size(); ++i) {
-        const RuntimeValue& value = row[keys_[i].slot] = TRY(keys_[i].value->eval(row, context));
-        kinds_[i] |= std::to_underlying(comparable(value));
+        kinds_[i] |= std::to_underlying(comparable(row[keys_[i].slot]));
         is_mixed_ |= (kinds_[i] & (kinds_[i] - 1)) != 0;
       }
       if (!is_among_first(row)) continue;
       rows_.push_back(kept_.empty() ? row : cells_of(row, kept_));
       const Row* const before = rows_.size() > 1 ? &rows_[rows_.size() - 2] : nullptr;
       TRY(kept_memory_.add(context.memory, memory_of(rows_.back(), before)));
-      if (limit_ && rows_.size() - sorted_ >= std::max<size_t>(*limit_, kMinTail)) sort_tail();
+      if (limit_ && rows_.size() - sorted_ >= std::max<size_t>(*limit_, kMinTail)) {
+        TRY(sort_tail(context));
+      }
     }
-    sort_tail();
+    TRY(sort_tail(context));
     // From here on they are those of whoever takes them.
     kept_memory_.clear();
     return {};
@@ -119,9 +122,10 @@ class SortOp final : public Operator {
 
   // Whatever comes after the limit in a run comes after it in any merge with a later run, so it can
   // go at once.
-  void sort_tail() {
-    const auto is_before = [this](const Row& a, const Row& b) {
-      return before(a, &SortKey::place, b);
+  Result<> sort_tail(const ExecContext& context) {
+    // Once nobody waits for the rows, all are equal, and the sort soon ends.
+    const auto is_before = [&](const Row& a, const Row& b) {
+      return !context.stop.stop_requested() && before(a, &SortKey::place, b);
     };
     merge_sort(rows_, sorted_, is_before);
     std::vector<Row> buffer;
@@ -133,6 +137,7 @@ class SortOp final : public Operator {
       rows_.resize(*limit_);
     }
     sorted_ = rows_.size();
+    return context.check_wanted();
   }
 
   // Whether `a`, which has its keys in these places, goes before the kept row `b`.
@@ -146,6 +151,7 @@ class SortOp final : public Operator {
   }
 
   const OperatorPtr input_;
+  const std::vector<Column> columns_;  // of the keys
   std::vector<SortKey> keys_;
   std::vector<Slot> kept_;                // what the kept rows hold; all slots if there are none
   const cypher::ast::Expr* const top_k_;  // optional
@@ -155,28 +161,12 @@ class SortOp final : public Operator {
   std::optional<uint64_t> limit_;
   std::vector<Row> rows_;
   KeptMemory kept_memory_;
+  KeptMemory row_memory_;
   size_t sorted_ = 0;           // how many of them are a sorted run; the others came later
   std::vector<uint8_t> kinds_;  // that were seen in each key's column
   bool is_mixed_ = false;
   size_t at_ = 0;
 };
-
-// The column that holds the value of a sort key. Behind an aggregation it is the only place to find
-// it: `RETURN n.name, count(*) ORDER BY n.name`.
-std::optional<std::string_view> column_of(const cypher::ast::Expr& key, const plan::Node& input) {
-  const plan::Node* node = &input;
-  while (const auto* filter = plan::as<plan::Filter>(*node)) node = filter->input;
-  const auto* aggregate = plan::as<plan::Aggregate>(*node);
-  if (!aggregate || cypher::ast::as<cypher::ast::Ident>(key)) return std::nullopt;
-  const std::string text = cypher::ast::debug(key);
-  for (const plan::ProjectItem& item : aggregate->group) {
-    if (cypher::ast::debug(*item.expr) == text) return item.name;
-  }
-  for (const plan::AggregateItem& item : aggregate->aggs) {
-    if (cypher::ast::debug(*item.expr) == text) return item.name;
-  }
-  return std::nullopt;
-}
 
 }  // namespace
 
@@ -190,15 +180,15 @@ std::weak_ordering cmp_key(const RuntimeValue& a, const RuntimeValue& b, bool de
 }
 
 OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& slots) {
+  std::vector<Column> columns;
   std::vector<SortKey> keys;
-  keys.reserve(sort.keys.size());
   for (const auto& [expr, descending] : sort.keys) {
-    const auto column = column_of(*expr, *sort.input);
-    const cypher::ast::Expr column_expr{cypher::ast::Ident{column.value_or("")}};
-    ExpressionPtr value = compile(column ? column_expr : *expr, slots);
-    keys.push_back({std::move(value), slots.add(), descending});
+    ExpressionPtr value = compile(*expr, slots);
+    columns.push_back({std::move(value), slots.add()});
+    keys.push_back({columns.back().slot, descending});
   }
-  return std::make_unique<SortOp>(std::move(input), std::move(keys), sort.top_k, below);
+  return std::make_unique<SortOp>(std::move(input), std::move(columns), std::move(keys), sort.top_k,
+                                  below);
 }
 
 std::vector<Slot> finish_with(Operator& op, const std::vector<Slot>& columns) {

@@ -40,7 +40,7 @@ class VectorScan {
         score_(slots.bind(scan.score_var)) {}
 
   // Nothing is similar to null.
-  Result<std::optional<std::vector<float>>> query(const Row& row, ExecContext& context) const {
+  Result<std::optional<std::vector<float>>> query(Row& row, ExecContext& context) const {
     const RuntimeValue value = TRY(query_->eval(row, context));
     if (value.is_null()) return std::nullopt;
     return TRY(as_f32_vector(value));
@@ -113,7 +113,7 @@ class CosineScanOp final : public Operator {
   }
 
  private:
-  Result<> start(ExecContext& context, const Row& row) {
+  Result<> start(ExecContext& context, Row& row) {
     hits_.clear();
     left_ = TRY(scan_.limit(context));
     const auto vector = TRY(scan_.query(row, context));
@@ -123,6 +123,7 @@ class CosineScanOp final : public Operator {
     TRY(storage::scan_prefix(context.txn, context.store[Cf::kVVec],
                              keys::vec_prefix(context.shard, kind_),
                              [&](ByteView key, ByteView stored) -> Result<> {
+                               TRY(context.check_wanted());
                                ++context.stats.entries_read;
                                const std::optional<Uuid16> uuid = keys::trailing_uuid(key);
                                if (!uuid)
@@ -165,7 +166,7 @@ class HnswTopKOp final : public Operator {
     float similarity;
   };
 
-  Result<> start(ExecContext& context, const Row& row) {
+  Result<> start(ExecContext& context, Row& row) {
     found_.clear();
     at_ = 0;
     const auto vector = TRY(scan_.query(row, context));

@@ -16,7 +16,7 @@ class DeleteClause final : public WriteClause {
   }
 
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
-    for (const Row& row : rows) {
+    for (Row& row : rows) {
       for (const ExpressionPtr& element : elements_) {
         const RuntimeValue value = TRY(element->eval(row, context));
         if (value.edge()) {

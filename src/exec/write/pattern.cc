@@ -7,16 +7,6 @@
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {
-namespace {
-
-Result<> set_property(pb::NodeRecord& node, std::string_view key, Value value) {
-  return set_node_property(node, key, std::move(value));
-}
-Result<> set_property(pb::EdgeRecord& edge, std::string_view key, Value value) {
-  return set_edge_property(edge, key, std::move(value));
-}
-
-}  // namespace
 
 PatternProps::PatternProps(const cypher::ast::Expr* props, Slots& slots) {
   const auto* map = props ? cypher::ast::as<cypher::ast::Map>(*props) : nullptr;
@@ -30,21 +20,23 @@ PatternProps::PatternProps(const cypher::ast::Expr* props, Slots& slots) {
   }
 }
 
-Result<Uuid16> PatternProps::uuid(const Row& row, ExecContext& context) const {
+Result<Uuid16> PatternProps::uuid(Row& row, ExecContext& context) const {
   return value_to_uuid16(TRY(uuid_->eval(row, context)));
 }
 
 template <typename Record>
-Result<> PatternProps::apply(const Row& row, ExecContext& context, Record& record) const {
+Result<> PatternProps::apply(Row& row, ExecContext& context, Record& record) const {
+  Properties properties;
+  properties.reserve(others_.size());
   for (const auto& [key, expression] : others_) {
     std::optional<Value> value = TRY(expression->eval(row, context)).to_value();
     if (!value) return fail(ExecError::type("pattern property must be a scalar"));
-    TRY(set_property(record, key, *std::move(value)));
+    properties.emplace_back(key, *std::move(value));
   }
-  return {};
+  return set_properties(record, std::move(properties));
 }
 
-Result<NodeRef> NewNode::stage(const Uuid16& uuid, const Row& row, WriteRun& run) const {
+Result<NodeRef> NewNode::stage(const Uuid16& uuid, Row& row, WriteRun& run) const {
   pb::NodeRecord node{.uuid = uuid.to_bytes()};
   TRY(run.add_labels(node, labels_));
   TRY(props_.apply(row, run.context(), node));
@@ -53,7 +45,7 @@ Result<NodeRef> NewNode::stage(const Uuid16& uuid, const Row& row, WriteRun& run
 }
 
 Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right,
-                               const Row& row, WriteRun& run) const {
+                               Row& row, WriteRun& run) const {
   const uint32_t etype = TRY(run.etype_id(types_.front()));
   pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
                       .etype = etype,

@@ -19,11 +19,11 @@ class PatternProps {
   PatternProps(const cypher::ast::Expr* props, Slots& slots);
 
   bool has_uuid() const { return uuid_ != nullptr; }
-  Result<Uuid16> uuid(const Row& row, ExecContext& context) const;
+  Result<Uuid16> uuid(Row& row, ExecContext& context) const;
 
   // All others, in the order written.
   template <typename Record>
-  Result<> apply(const Row& row, ExecContext& context, Record& record) const;
+  Result<> apply(Row& row, ExecContext& context, Record& record) const;
 
  private:
   ExpressionPtr uuid_;
@@ -36,7 +36,7 @@ class NewNode {
       : props_(pattern.props, slots), labels_(pattern.labels) {}
 
   const PatternProps& props() const { return props_; }
-  Result<NodeRef> stage(const Uuid16& uuid, const Row& row, WriteRun& run) const;
+  Result<NodeRef> stage(const Uuid16& uuid, Row& row, WriteRun& run) const;
 
  private:
   PatternProps props_;
@@ -55,7 +55,7 @@ class NewEdge {
 
   // Between the nodes to the left and to the right of it, as written; the arrow decides which one
   // it leaves.
-  Result<EdgeRef> stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right, const Row& row,
+  Result<EdgeRef> stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right, Row& row,
                         WriteRun& run) const;
 
  private:

@@ -66,14 +66,6 @@ class SetItem {
   virtual Result<> run(ExecContext& context, WriteRun& run, Row& row) const = 0;
 };
 
-// For both kinds of records.
-Result<> set_property(pb::NodeRecord& node, std::string_view key, const Value& value) {
-  return set_node_property(node, key, value);
-}
-Result<> set_property(pb::EdgeRecord& edge, std::string_view key, const Value& value) {
-  return set_edge_property(edge, key, value);
-}
-
 // v.key = value
 class AssignProp final : public SetItem {
  public:
@@ -132,8 +124,7 @@ class AssignProps final : public SetItem {
     }
     return target_.change(context, run, row, [&](auto& record) -> Result<> {
       record = bare(record);
-      for (const auto& [key, property] : *map) TRY(set_property(record, key, property));
-      return {};
+      return set_properties(record, Properties(map->begin(), map->end()));
     });
   }
 
@@ -246,7 +237,7 @@ class SetVectorClause final : public WriteClause {
         value_(compile(*set.value, slots)) {}
 
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
-    for (const Row& row : rows) {
+    for (Row& row : rows) {
       const Uuid16 element = TRY(element_of(row));
       const uint8_t kind = TRY(kind_of_property());
       TRY(run_.set_vector(element, kind, TRY(vector_in(row, context))));
@@ -270,7 +261,7 @@ class SetVectorClause final : public WriteClause {
     return fail(ExecError::unsupported("unknown vector property " + quoted_text(property_)));
   }
 
-  Result<std::vector<float>> vector_in(const Row& row, ExecContext& context) const {
+  Result<std::vector<float>> vector_in(Row& row, ExecContext& context) const {
     const RuntimeValue value = TRY(value_->eval(row, context));
     if (!value.list()) {
       return fail(

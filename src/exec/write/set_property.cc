@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "exec/eval/properties.h"
+#include "graph/attributes.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::exec {
@@ -42,29 +43,79 @@ Result<> check_uuid(ByteView uuid, Value value) {
   return fail(ExecError::type("the uuid of a record cannot change"));
 }
 
-}  // namespace
+// Whether the record has a field for the property, which then has the value.
+Result<bool> set_field(pb::NodeRecord& node, std::string_view key, Value& value) {
+  if (key == "uuid") {
+    TRY(check_uuid(node.uuid, std::move(value)));
+  } else if (key == "name") {
+    TRY(set_text(node.name, std::move(value)));
+  } else if (key == "summary") {
+    TRY(set_text(node.summary, std::move(value)));
+  } else if (key == "group_id") {
+    TRY(set_text(node.group_id, std::move(value)));
+  } else if (key == "created_at" || key == "created_at_us") {
+    TRY(set_time(node.created_at_us, value));
+  } else {
+    return false;
+  }
+  return true;
+}
 
-Result<> set_node_property(pb::NodeRecord& node, std::string_view key, Value value) {
-  if (key == "uuid") return check_uuid(node.uuid, std::move(value));
-  if (key == "name") return set_text(node.name, std::move(value));
-  if (key == "summary") return set_text(node.summary, std::move(value));
-  if (key == "group_id") return set_text(node.group_id, std::move(value));
-  if (key == "created_at" || key == "created_at_us") return set_time(node.created_at_us, value);
-  node.attributes.insert_or_assign(key, storage::to_pvalue(std::move(value)));
+Result<bool> set_field(pb::EdgeRecord& edge, std::string_view key, Value& value) {
+  if (key == "uuid") {
+    TRY(check_uuid(edge.edge_uuid, std::move(value)));
+  } else if (key == "name") {
+    TRY(set_text(edge.name, std::move(value)));
+  } else if (key == "fact") {
+    TRY(set_text(edge.fact, std::move(value)));
+  } else if (key == "group_id") {
+    TRY(set_text(edge.group_id, std::move(value)));
+  } else if (key == "valid_at") {
+    TRY(set_time(edge.t_valid_us, value));
+  } else if (key == "invalid_at") {
+    TRY(set_time(edge.t_invalid_us, value));
+  } else if (key == "expired_at") {
+    TRY(set_time(edge.t_expired_us, value));
+  } else if (key == "created_at" || key == "t_created_us") {
+    TRY(set_time(edge.t_created_us, value));
+  } else {
+    return false;
+  }
+  return true;
+}
+
+template <typename Record>
+Result<> set_one(Record& record, std::string_view key, Value value) {
+  if (TRY(set_field(record, key, value))) return {};
+  record.attributes.insert_or_assign(key, storage::to_pvalue(std::move(value)));
   return {};
 }
 
-Result<> set_edge_property(pb::EdgeRecord& edge, std::string_view key, Value value) {
-  if (key == "uuid") return check_uuid(edge.edge_uuid, std::move(value));
-  if (key == "name") return set_text(edge.name, std::move(value));
-  if (key == "fact") return set_text(edge.fact, std::move(value));
-  if (key == "group_id") return set_text(edge.group_id, std::move(value));
-  if (key == "valid_at") return set_time(edge.t_valid_us, value);
-  if (key == "invalid_at") return set_time(edge.t_invalid_us, value);
-  if (key == "expired_at") return set_time(edge.t_expired_us, value);
-  if (key == "created_at" || key == "t_created_us") return set_time(edge.t_created_us, value);
-  edge.attributes.insert_or_assign(key, storage::to_pvalue(std::move(value)));
+template <typename Record>
+Result<> set_all(Record& record, Properties properties) {
+  std::vector<graph::Attributes::value_type> attributes;
+  for (auto& [key, value] : properties) {
+    if (TRY(set_field(record, key, value))) continue;
+    attributes.emplace_back(key, storage::to_pvalue(std::move(value)));
+  }
+  record.attributes = graph::Attributes(std::move(attributes));
   return {};
+}
+
+}  // namespace
+
+Result<> set_property(pb::NodeRecord& node, std::string_view key, Value value) {
+  return set_one(node, key, std::move(value));
+}
+Result<> set_property(pb::EdgeRecord& edge, std::string_view key, Value value) {
+  return set_one(edge, key, std::move(value));
+}
+
+Result<> set_properties(pb::NodeRecord& node, Properties properties) {
+  return set_all(node, std::move(properties));
+}
+Result<> set_properties(pb::EdgeRecord& edge, Properties properties) {
+  return set_all(edge, std::move(properties));
 }
 
 }  // namespace kelbrant::exec

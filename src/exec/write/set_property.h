@@ -3,6 +3,8 @@
 #pragma once
 
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "exec/error.h"
 #include "storage/value.h"
@@ -12,7 +14,12 @@ namespace kelbrant::exec {
 
 // Built-in properties have a field of their own; any other value becomes an attribute, null too.
 // The uuid of a record takes only the value that it has.
-Result<> set_node_property(pb::NodeRecord& node, std::string_view key, storage::Value value);
-Result<> set_edge_property(pb::EdgeRecord& edge, std::string_view key, storage::Value value);
+Result<> set_property(pb::NodeRecord& node, std::string_view key, storage::Value value);
+Result<> set_property(pb::EdgeRecord& edge, std::string_view key, storage::Value value);
+
+// The same one after the other, for a record without attributes. There may be very many.
+using Properties = std::vector<std::pair<std::string_view, storage::Value>>;
+Result<> set_properties(pb::NodeRecord& node, Properties properties);
+Result<> set_properties(pb::EdgeRecord& edge, Properties properties);
 
 }  // namespace kelbrant::exec

@@ -161,8 +161,8 @@ Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
   std::vector<Uuid16> edges;
   for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
-    for (const graph::Neighbor& neighbor :
-         TRY(expand(context_.txn, context_.store, context_.shard, node, std::nullopt))) {
+    for (const graph::Neighbor& neighbor : TRY(expand(context_.txn, context_.store, context_.shard,
+                                                      node, std::nullopt, context_.stop))) {
       if (!context_.overlay.edge(neighbor.edge)) edges.push_back(neighbor.edge);
     }
   }
@@ -180,6 +180,7 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
 
 Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) {
   for (const std::string_view name : labels) {
+    TRY(context_.check_wanted());
     const auto [id, is_new] = context_.schema.intern_label(name);
     if (is_new) {
       TRY(count_new_name(id));

@@ -45,6 +45,8 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
         case exec::ExecError::Kind::kDeleteWithRelationships:
         case exec::ExecError::Kind::kRequestIdInUse:
           return edge::failed_precondition(error.message());
+        case exec::ExecError::Kind::kFulltextQuery:
+          return edge::invalid_argument(error.message());
         case exec::ExecError::Kind::kOutsideScope:
           return edge::permission_denied(error.message());
         case exec::ExecError::Kind::kOutOfMemory:
@@ -173,8 +175,11 @@ class Cypher {
     const auto* group = group_param ? group_param->get_if<std::string>() : nullptr;
     const std::string_view group_id = group ? *group : std::string_view();
 
-    const auto plan = plans_->plan(request.query);
-    const bool writes = plan ? (*plan)->write() : cypher::query_is_write(request.query);
+    const auto plan = plans_->plan(request.query, call.stop_token());
+    if (!plan && plan.error().exec_error()) {
+      return fail(cypher_error_to_status(request.query, plan.error()));
+    }
+    const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
     // What is no Cypher counts as a write, but its author wants to know what is wrong.
     const bool is_cypher = plan || !plan.error().parse_error();
     if (writes && is_cypher) TRY(check_may_write(call));
@@ -204,6 +209,9 @@ class Cypher {
     reply.rows.reserve(outcome->rows.size());
     std::vector<storage::Uuid16> elements;
     for (exec::Row& shown : outcome->rows) {
+      if (options.stop.stop_requested()) {
+        return fail(cypher_error_to_status(request.query, exec::ExecError::abandoned()));
+      }
       const exec::Row row = std::move(shown);  // a long answer is not held twice
       reply.rows.push_back(row_to_proto(row));
       if (!stats_) continue;

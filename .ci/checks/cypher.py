@@ -3,12 +3,13 @@
 import json
 import re
 from concurrent.futures import ThreadPoolExecutor
+from uuid import UUID
 
 import grpc
 
 from kelbrant.v1 import query_pb2
 
-from harness import REPOSITORY, Node, check, expect, read, struct
+from harness import REPOSITORY, Node, check, expect, group_on, read, struct
 
 
 def shown(value):
@@ -82,3 +83,18 @@ def others_write_while_a_script_computes():
         expect(answer(node, "MATCH (n:Entity) WHERE n.turns > 0 RETURN n.turns"),
                f"n.turns\n{turns}")
         expect(answer(node, "MATCH (n:Entity) WHERE n.q = 1 RETURN count(n) AS n"), "n\n196")
+
+
+@check
+def a_search_by_words_finds_the_best_of_all_shards():
+    with Node("--owner-shards", "3") as node:
+        for number in range(9):
+            # The more other words there are, the worse is the hit.
+            node.client.ExecuteCypher(
+                query="CREATE (:Episodic {uuid: $uuid, content: $content, group_id: $group_id})",
+                params=struct(uuid=str(UUID(int=number)), group_id=group_on(number % 3 + 1, 3),
+                              content="apple" + " pie" * number))
+        search = "CALL db.index.fulltext.queryNodes('episode_content', 'apple', {limit: 4}) YIELD node "
+        sizes = search + "RETURN size(node.content) AS size"
+        expect(answer(node, sizes), "size\n5\n9\n13\n17")
+        expect(answer(node, sizes + " ORDER BY size DESC LIMIT 2"), "size\n17\n13")

@@ -8,7 +8,9 @@
 #include <fmt/core.h>
 
 #include "exec/eval/aggregate.h"
+#include "exec/eval/operators.h"
 #include "exec/key_index.h"
+#include "exec/ops/operators.h"
 #include "exec/ops/order.h"
 
 namespace kelbrant::exec {
@@ -26,13 +28,30 @@ Bytes key_of(const Row& row, size_t columns) {
   return key;
 }
 
-// The shards' rows one after the other, with their sort keys if there are any.
+// The shards' rows one after the other, with their hits and sort keys if there are any.
 struct Rows {
   explicit Rows(std::vector<PartialTable> shards) {
     for (PartialTable& shard : shards) {
       std::ranges::move(shard.table.rows, std::back_inserter(rows));
       std::ranges::move(shard.sort_keys, std::back_inserter(sort_keys));
+      std::ranges::move(shard.hits, std::back_inserter(hits));
     }
+  }
+
+  // Each shard has found as many hits as were asked for. The best of them all stay, and come first.
+  Result<> keep_best_hits(const std::stop_token& caller) {
+    if (hits.empty()) return {};
+    constexpr ast::SortKey kBestFirst{.expr = nullptr, .descending = true};
+    std::vector<size_t> order = TRY(ordered(hits, {&kBestFirst, 1}, caller));
+    int64_t count = 0;
+    for (size_t i = 0; i < order.size(); ++i) {
+      const Row& hit = hits[order[i]];
+      if (i == 0 || !values_equal(hit[1], hits[order[i - 1]][1])) ++count;
+      if (count > *hit[2].as<int64_t>()) order.resize(i);
+    }
+    rows = picked(rows, order);
+    if (!sort_keys.empty()) sort_keys = picked(sort_keys, order);
+    return {};
   }
 
   Result<> remove_duplicates(const std::stop_token& caller) {
@@ -51,26 +70,38 @@ struct Rows {
   }
 
   Result<> sort(std::span<const ast::SortKey> keys, const std::stop_token& caller) {
-    if (sort_keys.empty()) return {};
-    std::vector<size_t> order(rows.size());
+    if (!sort_keys.empty()) rows = picked(rows, TRY(ordered(sort_keys, keys, caller)));
+    return {};
+  }
+
+  // The places of the rows with these values, in the order of the keys.
+  static Result<std::vector<size_t>> ordered(const std::vector<Row>& values,
+                                             std::span<const ast::SortKey> keys,
+                                             const std::stop_token& caller) {
+    std::vector<size_t> order(values.size());
     for (size_t i = 0; i < order.size(); ++i) order[i] = i;
     merge_sort(order, 0, [&](size_t a, size_t b) {
       if (caller.stop_requested()) return false;
       for (size_t i = 0; i < keys.size(); ++i) {
-        const auto key_order = cmp_key(sort_keys[a][i], sort_keys[b][i], keys[i].descending);
+        const auto key_order = cmp_key(values[a][i], values[b][i], keys[i].descending);
         if (key_order != 0) return key_order < 0;
       }
       return false;
     });
-    std::vector<Row> sorted;
-    sorted.reserve(rows.size());
-    for (const size_t i : order) sorted.push_back(std::move(rows[i]));
-    rows = std::move(sorted);
-    return check_wanted(caller);
+    TRY(check_wanted(caller));
+    return order;
+  }
+
+  static std::vector<Row> picked(std::vector<Row>& rows, const std::vector<size_t>& places) {
+    std::vector<Row> picked;
+    picked.reserve(places.size());
+    for (const size_t place : places) picked.push_back(std::move(rows[place]));
+    return picked;
   }
 
   std::vector<Row> rows;
   std::vector<Row> sort_keys;
+  std::vector<Row> hits;
 };
 
 // The function that makes one value of the shards' values.
@@ -123,16 +154,6 @@ EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, st
   return groups;
 }
 
-// The input of a node of a RETURN or WITH; null for any other.
-const plan::Node* input_of(const plan::Node& node) {
-  return std::visit(
-      []<typename T>(const T& content) -> const plan::Node* {
-        if constexpr (requires { content.input; }) return content.input;
-        return nullptr;
-      },
-      node.node);
-}
-
 bool is_distinct_return(const cypher::Plan& plan) {
   const auto* query = std::get_if<ast::Query>(&plan.script().statements().back());
   const auto* last = query ? std::get_if<ast::Return>(&query->clauses.back().node) : nullptr;
@@ -179,6 +200,7 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
     merged.row_count = merged.rows.size();
     return merged;
   }
+  TRY(rows.keep_best_hits(caller));
   const auto* project = plan::as<plan::Project>(projection);
   if (project && project->distinct) TRY(rows.remove_duplicates(caller));
   if (sort) TRY(rows.sort(sort->keys, caller));

@@ -1,13 +1,35 @@
 #include "exec/overlay.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
+#include "exec/eval/operators.h"
+#include "exec/eval/properties.h"
+
 namespace kelbrant::exec {
+namespace {
+
+// The same for texts and numbers that are equal.
+Bytes key_of(const RuntimeValue& value) {
+  if (const auto* text = value.as<std::string>()) return "t" + *text;
+  Bytes key = "n";
+  append_be(key, std::bit_cast<uint64_t>(as_number(value).value_or(0) + 0.0));  // -0 becomes 0
+  return key;
+}
+
+Bytes key_of(uint32_t label) {
+  Bytes key;
+  append_be(key, label);
+  return key;
+}
+
+}  // namespace
 
 void Overlay::put_node(NodeRef node) {
-  StagedNode& staged = nodes_.at(node->uuid);
-  staged.record = std::move(node);
+  const size_t place = nodes_.place_of(node->uuid);
+  nodes_.order[place].second.record = std::move(node);
+  node_log_.push_back(place);
 }
 
 void Overlay::put_edge(EdgeRef edge) {
@@ -54,22 +76,64 @@ void Overlay::drop_vectors(const Uuid16& element) {
   vectors_of_.erase(found);
 }
 
-std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node) const {
-  const auto found = incident_.find(node);
-  if (found == incident_.end()) return {};
-  std::vector<size_t> places;
-  for (const Uuid16& edge : found->second) places.push_back(edges_.places.at(edge));
-  std::ranges::sort(places);
-  places.erase(std::ranges::unique(places).begin(), places.end());
-
-  std::vector<EdgeRef> edges;
-  for (const size_t place : places) {
-    const EdgeRef& edge = edges_.order[place].second.record;
-    // An edge that was created again may have other ends.
-    if (edge && (edge->record.src == node.view() || edge->record.dst == node.view())) {
-      edges.push_back(edge);
-    }
+template <typename Ref>
+std::vector<Ref> Overlay::Elements<Ref>::records(std::vector<size_t> at) const {
+  std::ranges::sort(at);
+  at.erase(std::ranges::unique(at).begin(), at.end());
+  std::vector<Ref> records;
+  for (const size_t place : at) {
+    if (const Ref& record = order[place].second.record) records.push_back(record);
   }
+  return records;
+}
+
+std::vector<NodeRef> Overlay::nodes() const { return nodes_.records(node_log_); }
+
+template <typename AddTo>
+std::vector<NodeRef> Overlay::look_up(NodeIndex& index, const Bytes& key, AddTo add_to) {
+  for (; index.known < node_log_.size(); ++index.known) {
+    const size_t place = node_log_[index.known];
+    const NodeRef& node = nodes_.order[place].second.record;
+    if (node) add_to(node->record, [&](const Bytes& own) { index.places[own].push_back(place); });
+  }
+  const auto found = index.places.find(key);
+  return found == index.places.end() ? std::vector<NodeRef>() : nodes_.records(found->second);
+}
+
+std::vector<NodeRef> Overlay::nodes_with_label(uint32_t label) {
+  return look_up(by_label_, key_of(label), [](const pb::NodeRecord& node, auto add) {
+    for (const uint32_t own : node.labels) add(key_of(own));
+  });
+}
+
+std::vector<NodeRef> Overlay::nodes_with(std::string_view property,
+                                         const RuntimeValue& text_or_number) {
+  NodeIndex& index = by_property_[std::string(property)];
+  return look_up(index, key_of(text_or_number), [&](const pb::NodeRecord& node, auto add) {
+    const auto value = node_property(node, property);
+    if (value && (value->as<std::string>() || as_number(*value))) add(key_of(*value));
+  });
+}
+
+std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node, const Uuid16* other) const {
+  static const std::vector<Uuid16> kNone;
+  const auto incident = [&](const Uuid16& end) -> const std::vector<Uuid16>& {
+    const auto found = incident_.find(end);
+    return found == incident_.end() ? kNone : found->second;
+  };
+  const std::vector<Uuid16>* candidates = &incident(node);
+  if (other && incident(*other).size() < candidates->size()) candidates = &incident(*other);
+  std::vector<size_t> places;
+  for (const Uuid16& edge : *candidates) places.push_back(edges_.places.at(edge));
+
+  std::vector<EdgeRef> edges = edges_.records(std::move(places));
+  // An edge that was created again may have other ends.
+  std::erase_if(edges, [&](const EdgeRef& edge) {
+    const auto touches = [&](const Uuid16& end) {
+      return edge->record.src == end.view() || edge->record.dst == end.view();
+    };
+    return !touches(node) || (other && !touches(*other));
+  });
   return edges;
 }
 

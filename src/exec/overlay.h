@@ -1,11 +1,13 @@
-// What a write script has changed but not yet committed. Its own loads see these records in place
-// of the stored ones; at the end they become the effects of one batch.
+// What a write script has changed but not yet committed. Its own loads, scans and hops see these
+// records in place of the stored ones; at the end they become the effects of one batch.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -52,12 +54,19 @@ class Overlay {
 
   // All that the script has touched, in the order of first staging. Vectors whose element was
   // deleted since have no uuid.
-  std::span<const std::pair<Uuid16, StagedNode>> nodes() const { return nodes_.order; }
-  std::span<const std::pair<Uuid16, StagedEdge>> edges() const { return edges_.order; }
+  std::span<const std::pair<Uuid16, StagedNode>> touched_nodes() const { return nodes_.order; }
+  std::span<const std::pair<Uuid16, StagedEdge>> touched_edges() const { return edges_.order; }
   std::span<const pb::SetVector> vectors() const { return vectors_; }
 
-  // The staged edges that leave or reach the node, in the order of first staging.
-  std::vector<EdgeRef> edges_at(const Uuid16& node) const;
+  // --- Of what is staged and not deleted, in the order of first staging ---
+
+  std::vector<NodeRef> nodes() const;
+  // These may name others, too, whose earlier records would have been meant.
+  std::vector<NodeRef> nodes_with_label(uint32_t label);
+  std::vector<NodeRef> nodes_with(std::string_view property, const RuntimeValue& text_or_number);
+
+  // The edges that leave or reach the node. Given `other`, only those that join the two.
+  std::vector<EdgeRef> edges_at(const Uuid16& node, const Uuid16* other = nullptr) const;
 
   bool empty() const { return nodes_.order.empty() && edges_.order.empty() && vectors_.empty(); }
 
@@ -71,19 +80,34 @@ class Overlay {
       const auto found = places.find(uuid);
       return found == places.end() ? nullptr : &order[found->second].second;
     }
-    Staged<Ref>& at(const Uuid16& uuid) {
+    Staged<Ref>& at(const Uuid16& uuid) { return order[place_of(uuid)].second; }
+    size_t place_of(const Uuid16& uuid) {
       const auto [place, is_new] = places.try_emplace(uuid, order.size());
       if (is_new) order.emplace_back(uuid, Staged<Ref>{});
-      return order[place->second].second;
+      return place->second;
     }
+    // The records in these places, each once.
+    std::vector<Ref> records(std::vector<size_t> at) const;
 
     std::vector<std::pair<Uuid16, Staged<Ref>>> order;
     std::unordered_map<Uuid16, size_t> places;
   };
 
+  // Finds nodes by something that their records hold. It takes in what has been staged since it was
+  // last asked, so that a script which only writes pays nothing.
+  struct NodeIndex {
+    size_t known = 0;  // how much of `node_log_`
+    std::unordered_map<Bytes, std::vector<size_t>> places;
+  };
+  template <typename AddTo>
+  std::vector<NodeRef> look_up(NodeIndex& index, const Bytes& key, AddTo add_to);
+
   void drop_vectors(const Uuid16& element);
 
   Elements<NodeRef> nodes_;
+  std::vector<size_t> node_log_;  // the place of each record that was staged
+  NodeIndex by_label_;
+  std::unordered_map<std::string, NodeIndex> by_property_;
   Elements<EdgeRef> edges_;
   std::vector<pb::SetVector> vectors_;
   std::unordered_map<Uuid16, std::vector<size_t>> vectors_of_;  // places in `vectors_`

@@ -193,9 +193,10 @@ TEST_F(Reads, AWriteScriptReadsWhatItHasStaged) {
     return context;
   };
   const std::vector<std::pair<std::string_view, std::string_view>> cases = {
-      {"MATCH (n) WHERE n.group_id <> 'g3' RETURN n", "n\n(Eve)\n(Bob)\n(Cyd)"},
-      {"MATCH (n:Entity) RETURN n", "n\n(Eve)\n(Bob)"},
+      {"MATCH (n) WHERE n.group_id <> 'g3' RETURN n", "n\n(Bob)\n(Eve)\n(Cyd)\n(New)"},
+      {"MATCH (n:Entity) RETURN n", "n\n(Bob)\n(Eve)"},
       {"MATCH (n:Saga) RETURN n", "n\n(Cyd)"},
+      {"MATCH (n:Entity {name: 'Eve'}) RETURN n", "n\n(Eve)"},
       {"MATCH (n:Entity {name: 'Ada'}) RETURN n", "n"},
       {"MATCH (n:Episodic {name: 'Talk'}) RETURN n", "n"},
       {"MATCH (n {uuid: $ada}) RETURN n", "n\n(Eve)"},

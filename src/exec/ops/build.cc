@@ -17,16 +17,6 @@ concept Leaf = requires(const T& node, Slots& slots) { make(node, slots); };
 template <typename T>
 concept WithInput = requires(const T& node) { node.input; };
 
-// The node whose rows this one takes; null if there is none.
-const plan::Node* input_of(const plan::Node& node) {
-  return std::visit(
-      []<typename T>(const T& content) -> const plan::Node* {
-        if constexpr (WithInput<T>) return content.input;
-        return nullptr;
-      },
-      node.node);
-}
-
 class Builder {
  public:
   Builder(Slots& slots, const WriteClauses* writes) : slots_(slots), writes_(writes) {}
@@ -108,6 +98,15 @@ class Builder {
 };
 
 }  // namespace
+
+const plan::Node* input_of(const plan::Node& node) {
+  return std::visit(
+      []<typename T>(const T& content) -> const plan::Node* {
+        if constexpr (WithInput<T>) return content.input;
+        return nullptr;
+      },
+      node.node);
+}
 
 Result<OperatorPtr> build(const plan::Node& root, Slots& slots, const WriteClauses* writes) {
   return TRY(Builder(slots, writes).build(root)).op;

@@ -24,15 +24,36 @@ const plan::Node* projection_of(const plan::Node& root) {
   }
 }
 
-// With `sort_keys`, these are filled for each row.
+bool begins_with_search(const plan::Node& root) {
+  const plan::Node* node = &root;
+  while (const plan::Node* const input = input_of(*node)) node = input;
+  const auto* call = plan::as<plan::ProcedureCall>(*node);
+  return call && is_fulltext_search(*call);
+}
+
+// What a search by words, if the statement begins with one, has put into the row.
+std::vector<Slot> hit_slots(const plan::Node& root, const Slots& slots) {
+  std::vector<Slot> found;
+  if (!begins_with_search(root)) return found;
+  for (const auto name : {hit_names::kScore, hit_names::kElement, hit_names::kLimit}) {
+    // An aggregation leaves none of them.
+    if (const std::optional<Slot> slot = slots.find(name)) found.push_back(*slot);
+  }
+  return found;
+}
+
+// With `partial`, all but the table is filled there.
 Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClauses* writes,
-                  std::vector<Row>* sort_keys) {
+                  PartialTable* partial) {
   Slots slots;
   const OperatorPtr op = TRY(build(root, slots, writes));
   Table table{.columns = output_columns(root)};
   std::vector<Slot> columns;
   for (const std::string& column : table.columns) columns.push_back(*slots.find(column));
-  const std::vector<Slot> keys = finish_with(*op, columns);
+  const std::vector<Slot> hits = partial ? hit_slots(root, slots) : std::vector<Slot>();
+  std::vector<Slot> read = columns;
+  read.insert(read.end(), hits.begin(), hits.end());
+  const std::vector<Slot> keys = finish_with(*op, read);
 
   Row row = slots.new_row();
   op->restart();
@@ -45,7 +66,8 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
     const uint64_t bytes = memory_of(answer);
     table.memory += bytes;
     TRY(context.memory.take(bytes));
-    if (sort_keys && !keys.empty()) sort_keys->push_back(cells_of(row, keys));
+    if (partial && !keys.empty()) partial->sort_keys.push_back(cells_of(row, keys));
+    if (partial && !hits.empty()) partial->hits.push_back(cells_of(row, hits));
   }
   return table;
 }
@@ -72,10 +94,17 @@ std::vector<std::string> output_columns(const plan::Node& root) {
 }
 
 Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context) {
-  PartialTable partial;
-  partial.table = TRY(run(*plan.root, context, nullptr, &partial.sort_keys));
   const auto* sort = plan::as<plan::Sort>(*plan.root);
   const auto* limit = plan::as<plan::Limit>(*plan.root);
+  // Only all shards together know which hits are the best, so before that no LIMIT may choose.
+  plan::Node root = *plan.root;
+  if (sort && begins_with_search(root)) {
+    std::get<plan::Sort>(root.node).top_k = nullptr;
+  } else if (limit && begins_with_search(root)) {
+    root = *limit->input;
+  }
+  PartialTable partial;
+  partial.table = TRY(run(root, context, nullptr, &partial));
   if (const cypher::ast::Expr* count = sort ? sort->top_k : limit ? limit->count : nullptr) {
     const RuntimeValue value = TRY(eval_constant(*count, context));
     if (const auto* number = value.as<int64_t>()) partial.limit = std::max<int64_t>(*number, 0);

@@ -34,6 +34,9 @@ std::vector<std::string> output_columns(const cypher::plan::Node& root);
 struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
+  // If it begins with a search by words: for each row the score of its hit, the hit, and how many
+  // hits were asked for.
+  std::vector<Row> hits;
   std::optional<uint64_t> limit;
 };
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "exec/eval/operators.h"
+#include "exec/eval/properties.h"
 #include "exec/ops/binding.h"
 #include "exec/ops/operators.h"
 #include "graph/adjacency.h"
@@ -32,9 +33,34 @@ class EdgeTypes {
   // Each is a type, or nothing for all types.
   const std::vector<std::optional<uint16_t>>& filters() const { return filters_; }
 
+  bool admits(uint32_t etype) const {
+    return std::ranges::any_of(filters_, [&](auto filter) { return !filter || *filter == etype; });
+  }
+
  private:
   std::vector<std::optional<uint16_t>> filters_;
 };
+
+// Puts the script's own edges in the place of the stored ones.
+Result<> merge_staged(const Overlay& overlay, const Uuid16& node, const EdgeTypes& etypes,
+                      Direction direction, const Uuid16* other, std::vector<Neighbor>& neighbors) {
+  std::erase_if(neighbors, [&](const Neighbor& stored) { return overlay.edge(stored.edge); });
+  const std::vector<EdgeRef> staged = overlay.edges_at(node, other);
+  for (const bool is_out : {true, false}) {
+    if (direction == (is_out ? Direction::kIn : Direction::kOut)) continue;
+    for (const EdgeRef& edge : staged) {
+      const pb::EdgeRecord& record = edge->record;
+      const bool is_loop = record.src == record.dst;
+      if ((is_out ? record.src : record.dst) != node.view() || !etypes.admits(record.etype) ||
+          (is_loop && !is_out && direction == Direction::kUndirected)) {
+        continue;
+      }
+      const Uuid16 end = TRY(bytes_to_uuid(is_out ? record.dst : record.src));
+      neighbors.push_back({end, edge->uuid, static_cast<uint16_t>(record.etype)});
+    }
+  }
+  return {};
+}
 
 // The node's edges in the direction, each once. Given `other`, only those that join the two.
 Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid16& node,
@@ -58,6 +84,9 @@ Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid
   if (direction != Direction::kOut) {
     // The other direction has given the loops already.
     TRY(add(graph::expand_in, graph::expand_in_from, direction == Direction::kIn));
+  }
+  if (!context.overlay.empty()) {
+    TRY(merge_staged(context.overlay, node, etypes, direction, other, neighbors));
   }
   return neighbors;
 }

@@ -54,6 +54,11 @@ class FulltextSearchOp final : public Operator {
     for (const auto& arg : call.args) args_.push_back(compile(*arg, slots));
     element_ = slot_of(call, finds_edges_ ? "relationship" : "node", slots);
     score_ = slot_of(call, "score", slots);
+    limit_ = slots.add();
+    if (slots.find(hit_names::kScore)) return;
+    slots.restore(hit_names::kScore, score_);
+    slots.restore(hit_names::kElement, element_);
+    slots.restore(hit_names::kLimit, limit_);
   }
 
   void restart() override { has_started_ = false; }
@@ -115,6 +120,7 @@ class FulltextSearchOp final : public Operator {
                                                     .stop = context.stop});
     TRY(context.check_wanted());
     if (!hits) return fail(ExecError::scorer(hits.error().message()));
+    row[limit_] = RuntimeValue(static_cast<int64_t>(limit));
     return *std::move(hits);
   }
 
@@ -124,6 +130,7 @@ class FulltextSearchOp final : public Operator {
   std::vector<ExpressionPtr> args_;
   Slot element_;
   Slot score_;
+  Slot limit_;
   bool has_started_ = false;
   std::vector<index::TextHit> hits_;
   size_t at_ = 0;

@@ -12,6 +12,9 @@ namespace kelbrant::exec {
 
 namespace plan = cypher::plan;
 
+// The node whose rows this one takes; null if there is none.
+const plan::Node* input_of(const plan::Node& node);
+
 // scans.cc
 OperatorPtr make(const plan::UuidSeek& seek, Slots& slots);
 OperatorPtr make(const plan::EdgeUuidSeek& seek, Slots& slots);
@@ -22,6 +25,13 @@ OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
 
 // fulltext.cc
 bool is_fulltext_search(const plan::ProcedureCall& call);
+// What a row knows of the hit of the statement's first search, so that several shards can be
+// searched as one. No script can write such names.
+namespace hit_names {
+inline constexpr std::string_view kScore = "`score";
+inline constexpr std::string_view kElement = "`element";
+inline constexpr std::string_view kLimit = "`limit";  // how many hits the search may give
+}  // namespace hit_names
 OperatorPtr make_fulltext_search(const plan::ProcedureCall& call, Slots& slots);
 
 // vector_scans.cc

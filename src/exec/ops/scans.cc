@@ -23,6 +23,7 @@ namespace kelbrant::exec {
 namespace {
 
 using cypher::ast::Names;
+namespace ast = cypher::ast;
 using storage::Cf;
 namespace keys = storage::keys;
 
@@ -191,6 +192,22 @@ class NodeRows {
   size_t at_ = 0;
 };
 
+// What the running script has staged comes behind the stored rows, which are passed over where they
+// are about the same nodes.
+class StagedNodes {
+ public:
+  void start(std::vector<NodeRef> nodes) {
+    nodes_ = std::move(nodes);
+    at_ = 0;
+  }
+  // Null at the end.
+  NodeRef next() { return at_ == nodes_.size() ? nullptr : nodes_[at_++]; }
+
+ private:
+  std::vector<NodeRef> nodes_;
+  size_t at_ = 0;
+};
+
 class AllNodesScanOp final : public Operator {
  public:
   explicit AllNodesScanOp(Slot var) : var_(var) {}
@@ -201,12 +218,15 @@ class AllNodesScanOp final : public Operator {
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
-    if (!scan_) scan_.emplace(Cf::kGNode, keys::node_prefix(context.shard));
+    if (!scan_) {
+      scan_.emplace(Cf::kGNode, keys::node_prefix(context.shard));
+      staged_.start(context.overlay.nodes());
+    }
     while (true) {
       while (!page_.at_end()) {
         ++context.stats.records_loaded;
         NodeRef node = TRY(page_.next(context));
-        if (!node) continue;
+        if (!node || context.overlay.node(node->uuid)) continue;
         row[var_] = RuntimeValue(std::move(node));
         return true;
       }
@@ -216,7 +236,11 @@ class AllNodesScanOp final : public Operator {
             page_.add(TRY(uuid_of_key(key)), value);
             return {};
           }));
-      if (!has_more) return false;
+      if (has_more) continue;
+      NodeRef node = staged_.next();
+      if (!node) return false;
+      row[var_] = RuntimeValue(std::move(node));
+      return true;
     }
   }
 
@@ -224,6 +248,7 @@ class AllNodesScanOp final : public Operator {
   const Slot var_;
   std::optional<PagedScan> scan_;
   NodeRows page_;
+  StagedNodes staged_;
 };
 
 // The nodes that some index rows name, one prefix after another, each once. Under a prefix the rows
@@ -235,8 +260,9 @@ class IndexScan {
 
   explicit IndexScan(Density density) : density_(density) {}
 
-  void start(std::vector<PagedScan> scans) {
+  void start(std::vector<PagedScan> scans, std::vector<NodeRef> staged) {
     scans_ = std::move(scans);
+    staged_.start(std::move(staged));
     current_ = 0;
     uuids_.clear();
     at_ = 0;
@@ -248,9 +274,14 @@ class IndexScan {
   Result<NodeRef> next(ExecContext& context) {
     while (true) {
       while (NodeRef node = TRY(next_of_page(context))) {
+        if (context.overlay.node(node->uuid)) continue;
         if (scans_.size() == 1 || seen_.insert(node->uuid).second) return node;
       }
-      if (current_ == scans_.size()) return nullptr;
+      if (current_ == scans_.size()) {
+        NodeRef node = staged_.next();
+        while (node && scans_.size() > 1 && !seen_.insert(node->uuid).second) node = staged_.next();
+        return node;
+      }
       uuids_.clear();
       at_ = 0;
       rows_.clear();
@@ -305,6 +336,7 @@ class IndexScan {
   size_t at_ = 0;
   NodeRows rows_;
   std::unordered_set<Uuid16> seen_;  // unused if there is one scan
+  StagedNodes staged_;
 };
 
 std::vector<PagedScan> label_scans(Names labels, const ExecContext& context) {
@@ -317,6 +349,16 @@ std::vector<PagedScan> label_scans(Names labels, const ExecContext& context) {
   return scans;
 }
 
+std::vector<NodeRef> staged_with(Names labels, ExecContext& context) {
+  std::vector<NodeRef> staged;
+  if (context.overlay.empty()) return staged;
+  for (const std::string_view label : labels) {
+    const std::optional<uint32_t> id = context.schema.label_id(label);
+    if (id) std::ranges::move(context.overlay.nodes_with_label(*id), std::back_inserter(staged));
+  }
+  return staged;
+}
+
 class LabelScanOp final : public Operator {
  public:
   LabelScanOp(Names labels, Slot var) : labels_(labels), var_(var) {}
@@ -324,7 +366,9 @@ class LabelScanOp final : public Operator {
   void restart() override { has_started_ = false; }
 
   Result<bool> next(ExecContext& context, Row& row) override {
-    if (!std::exchange(has_started_, true)) scan_.start(label_scans(labels_, context));
+    if (!std::exchange(has_started_, true)) {
+      scan_.start(label_scans(labels_, context), staged_with(labels_, context));
+    }
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
       // The running script may have changed it.
@@ -346,6 +390,7 @@ class RangeIndexScanOp final : public Operator {
  public:
   RangeIndexScanOp(const plan::RangeIndexScan& scan, Slots& slots)
       : label_(scan.label),
+        property_(ast::as<ast::Property>(*ast::as<ast::Binary>(*scan.condition)->left)->key),
         index_(scan.index_id),
         value_(compile(*scan.value, slots)),
         var_(slots.bind(scan.var)),
@@ -356,7 +401,7 @@ class RangeIndexScanOp final : public Operator {
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_started_, true)) {
       const RuntimeValue value = TRY(value_->eval(row, context));
-      scan_.start(scans_for(value, context));
+      scan_.start(scans_for(value, context), staged_for(value, context));
     }
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
@@ -396,7 +441,15 @@ class RangeIndexScanOp final : public Operator {
     return scans;
   }
 
+  std::vector<NodeRef> staged_for(const RuntimeValue& value, ExecContext& context) const {
+    if (value.is_null() || context.overlay.empty()) return {};
+    const bool is_plain = value.as<std::string>() || as_number(value);
+    return is_plain ? context.overlay.nodes_with(property_, value)
+                    : staged_with({&label_, 1}, context);
+  }
+
   const std::string_view label_;
+  const std::string_view property_;
   const uint16_t index_;
   const ExpressionPtr value_;
   const Slot var_;

@@ -60,11 +60,11 @@ class Comparison {
 Result<bool> still_holds(const Overlay& changes, const storage::Store& store, uint32_t shard,
                          rivize::Txn& then, rivize::Txn& now) {
   const Comparison comparison(store, shard, then, now);
-  for (const auto& [uuid, staged] : changes.nodes()) {
+  for (const auto& [uuid, staged] : changes.touched_nodes()) {
     if (!TRY(comparison.is_unchanged(uuid))) return false;
     if (staged.deleted && !TRY(comparison.has_same_edges(uuid))) return false;
   }
-  for (const auto& [uuid, staged] : changes.edges()) {
+  for (const auto& [uuid, staged] : changes.touched_edges()) {
     if (!TRY(comparison.is_unchanged(uuid))) return false;
     if (!staged.record) continue;
     for (const Bytes* end : {&staged.record->record.src, &staged.record->record.dst}) {

@@ -291,10 +291,10 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
     const KeptMemory until_committed = std::exchange(staged_memory_, {});
     TRY(staged);
     TRY(commit(chunk, request_id, nullptr));
-    for (const auto& [node, state] : chunk.nodes()) {
+    for (const auto& [node, state] : chunk.touched_nodes()) {
       if (!state.record) deleted_by_chunks_.insert(node);
     }
-    for (const auto& [edge, state] : chunk.edges()) {
+    for (const auto& [edge, state] : chunk.touched_edges()) {
       if (!state.record) deleted_by_chunks_.insert(edge);
     }
     return {};

@@ -1,0 +1,361 @@
+// The statements of a script see what those before them have changed, however they look for it: by
+// scans, by indexes, or along relationships. Random scripts are compared with a graph that has
+// nothing but lists.
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include <fmt/core.h>
+#include <fmt/ranges.h>
+
+#include "base/random.h"
+#include "base/testing/fault_file_system.h"
+#include "base/testing/test.h"
+#include "exec/engine.h"
+#include "exec/outcome.h"
+#include "storage/keys.h"
+#include "storage/scan.h"
+#include "storage/testing/samples.h"
+#include "storage/uuid.h"
+#include "wire/codec.h"
+
+namespace kelbrant::exec {
+namespace {
+
+constexpr std::string_view kLabels[] = {"Entity", "Saga", "Other"};
+constexpr std::string_view kTypes[] = {"R", "T"};
+// The first three are indexed. What a node does not have is what a new one has.
+constexpr std::string_view kKeys[] = {"name", "group_id", "created_at", "x"};
+
+// As Cypher shows it; null if it is empty.
+using Shown = std::string;
+
+struct PlainNode {
+  std::set<std::string_view> labels;
+  std::map<std::string_view, Shown> properties = {
+      {"name", "''"}, {"group_id", "''"}, {"created_at", "0"}};
+};
+
+struct PlainEdge {
+  char from;
+  char to;
+  std::string_view type;
+  Shown w;
+};
+
+struct PlainGraph {
+  std::map<char, PlainNode> nodes;
+  std::map<char, PlainEdge> edges;
+
+  void remove(char node) {
+    nodes.erase(node);
+    std::erase_if(edges, [&](const auto& edge) {
+      return edge.second.from == node || edge.second.to == node;
+    });
+  }
+};
+
+// (n:Entity|Saga {name: 'a'})
+struct NodeTest {
+  explicit NodeTest(Random& random) {
+    for (const std::string_view label : kLabels) {
+      if (random.one_in(3)) labels.push_back(label);
+    }
+    if (random.one_in(3)) return;
+    key = kKeys[random.below(std::size(kKeys))];
+    value = value_of(key, random);
+  }
+
+  static Shown value_of(std::string_view key, Random& random) {
+    if (key == "name" || key == "group_id")
+      return random.one_in(5) ? "''" : random.one_in(2) ? "'a'" : "'b'";
+    return std::to_string(random.below(3));
+  }
+
+  std::string text(std::string_view name) const {
+    std::string text = fmt::format("({}", name);
+    if (!labels.empty()) text += fmt::format(":{}", fmt::join(labels, "|"));
+    if (!key.empty()) text += fmt::format(" {{{}: {}}}", key, value);
+    return text + ")";
+  }
+
+  bool admits(const PlainNode& node) const {
+    const bool has_label = labels.empty() || std::ranges::any_of(labels, [&](auto label) {
+                             return node.labels.contains(label);
+                           });
+    if (!has_label || key.empty()) return has_label;
+    const auto property = node.properties.find(key);
+    return property != node.properties.end() && property->second == value;
+  }
+
+  std::vector<std::string_view> labels;
+  std::string_view key;
+  Shown value;
+};
+
+// A statement, and what it does to a plain graph. It returns the number of rows.
+struct Statement {
+  std::string text;
+  std::function<uint64_t(PlainGraph&)> run;
+};
+
+// What a SET clause does to the node n.
+struct Assignment {
+  explicit Assignment(Random& random) {
+    if (random.one_in(3)) {
+      label = kLabels[random.below(std::size(kLabels))];
+      text = fmt::format("n:{}", label);
+    } else {
+      key = kKeys[random.below(std::size(kKeys))];
+      value = NodeTest::value_of(key, random);
+      replaces = random.one_in(4);
+      text = replaces ? fmt::format("n = {{{}: {}}}", key, value)
+                      : fmt::format("n.{} = {}", key, value);
+    }
+  }
+
+  void apply(PlainNode& node) const {
+    if (!label.empty()) node.labels.insert(label);
+    if (replaces) node.properties = PlainNode().properties;
+    if (!key.empty()) node.properties[key] = value;
+  }
+
+  std::string text;
+  std::string_view label;
+  std::string_view key;
+  Shown value;
+  bool replaces = false;
+};
+
+char random_node(Random& random) { return static_cast<char>('a' + random.below(6)); }
+char random_edge(Random& random) { return static_cast<char>('r' + random.below(5)); }
+
+Statement create(Random& random) {
+  const char id = random_node(random);
+  PlainNode node;
+  std::string labels;
+  std::string properties;
+  for (const std::string_view label : kLabels) {
+    if (random.one_in(2) && node.labels.empty()) node.labels.insert(label);
+  }
+  for (const std::string_view label : node.labels) labels += fmt::format(":{}", label);
+  for (const std::string_view key : kKeys) {
+    if (random.one_in(2)) continue;
+    node.properties[key] = NodeTest::value_of(key, random);
+    properties += fmt::format(", {}: {}", key, node.properties[key]);
+  }
+  return {fmt::format("CREATE ({} {{uuid: ${}{}}})", labels, id, properties),
+          [=](PlainGraph& graph) -> uint64_t {
+            graph.nodes[id] = node;
+            return 1;
+          }};
+}
+
+// Also gives an edge other ends.
+Statement create_pair(Random& random) {
+  const char from = random_node(random);
+  const char to = random_node(random);
+  const char edge = random_edge(random);
+  const std::string_view type = kTypes[random.below(2)];
+  return {fmt::format("CREATE ({{uuid: ${}}})-[:{} {{uuid: ${}}}]->({{uuid: ${}}})", from, type,
+                      edge, to),
+          [=](PlainGraph& graph) -> uint64_t {
+            graph.nodes[from] = {};
+            graph.nodes[to] = {};
+            graph.edges[edge] = {from, to, type, ""};
+            return 1;
+          }};
+}
+
+Statement link(Random& random) {
+  const char from = random_node(random);
+  const char to = random_node(random);
+  const char edge = random_edge(random);
+  const std::string_view type = kTypes[random.below(2)];
+  return {fmt::format("MATCH (a {{uuid: ${}}}) MATCH (b {{uuid: ${}}}) "
+                      "MERGE (a)-[:{} {{uuid: ${}}}]->(b)",
+                      from, to, type, edge),
+          [=](PlainGraph& graph) -> uint64_t {
+            if (!graph.nodes.contains(from) || !graph.nodes.contains(to)) return 0;
+            graph.edges.try_emplace(edge, PlainEdge{from, to, type, ""});
+            return 1;
+          }};
+}
+
+Statement change_nodes(Random& random) {
+  const NodeTest test(random);
+  const Assignment assignment(random);
+  const bool removes = random.one_in(8);
+  return {fmt::format("MATCH {} {}", test.text("n"),
+                      removes ? "DETACH DELETE n" : "SET " + assignment.text),
+          [=](PlainGraph& graph) {
+            std::vector<char> found;
+            for (const auto& [id, node] : graph.nodes) {
+              if (test.admits(node)) found.push_back(id);
+            }
+            for (const char id : found) {
+              if (removes) {
+                graph.remove(id);
+              } else {
+                assignment.apply(graph.nodes[id]);
+              }
+            }
+            return found.size();
+          }};
+}
+
+// One or two hops, and then a change of the last node or of the first edge.
+Statement follow_edges(Random& random) {
+  enum Direction { kOut, kIn, kBoth };
+  struct Hop {
+    char edge;
+    char node;
+  };
+  const NodeTest first(random);
+  const NodeTest last(random);
+  const auto direction = static_cast<Direction>(random.below(3));
+  const std::string_view type = random.one_in(2) ? kTypes[random.below(2)] : "";
+  const bool is_long = random.one_in(3);
+  const Assignment assignment(random);
+  const Shown w = std::to_string(random.below(3));
+  const uint64_t action = is_long ? 0 : random.below(3);
+
+  const std::string edge =
+      fmt::format("[r{}{}{}]", type.empty() ? "" : ":", type, is_long ? "*1..2" : "");
+  const std::string changes[] = {"SET " + assignment.text, "SET r.w = " + w, "DELETE r"};
+  const auto hops = [=](const PlainGraph& graph, char node) {
+    std::vector<Hop> hops;
+    for (const auto& [id, edge] : graph.edges) {
+      if (!type.empty() && edge.type != type) continue;
+      if (direction != kIn && edge.from == node) hops.push_back({id, edge.to});
+      const bool is_new = direction == kIn || edge.from != edge.to;
+      if (direction != kOut && edge.to == node && is_new) hops.push_back({id, edge.from});
+    }
+    return hops;
+  };
+  return {fmt::format("MATCH {}{}-{}-{}{} {}", first.text(""), direction == kIn ? "<" : "", edge,
+                      direction == kOut ? ">" : "", last.text("n"), changes[action]),
+          [=](PlainGraph& graph) {
+            std::vector<Hop> found;
+            for (const auto& [id, node] : graph.nodes) {
+              if (!first.admits(node)) continue;
+              for (const Hop& hop : hops(graph, id)) {
+                if (last.admits(graph.nodes.at(hop.node))) found.push_back(hop);
+                if (!is_long) continue;
+                for (const Hop& next : hops(graph, hop.node)) {
+                  if (next.edge == hop.edge) continue;
+                  if (last.admits(graph.nodes.at(next.node))) found.push_back(next);
+                }
+              }
+            }
+            for (const auto& [edge, node] : found) {
+              if (action == 0) assignment.apply(graph.nodes.at(node));
+              if (action == 1) graph.edges.at(edge).w = w;
+              if (action == 2) graph.edges.erase(edge);
+            }
+            return found.size();
+          }};
+}
+
+Statement random_statement(Random& random) {
+  switch (random.below(10)) {
+    case 0:
+    case 1:
+      return create(random);
+    case 2:
+      return create_pair(random);
+    case 3:
+      return link(random);
+    case 4:
+    case 5:
+    case 6:
+      return change_nodes(random);
+    default:
+      return follow_edges(random);
+  }
+}
+
+std::string shown_plainly(const PlainGraph& graph) {
+  const auto literal = [](const auto& properties, std::string_view key) {
+    const auto found = properties.find(key);
+    return found == properties.end() ? Shown("null") : found->second;
+  };
+  std::string shown;
+  for (const auto& [id, node] : graph.nodes) {
+    shown += fmt::format("{}:{} {} {} {} {}\n", id, fmt::join(node.labels, ":"),
+                         literal(node.properties, "name"), literal(node.properties, "group_id"),
+                         literal(node.properties, "created_at"), literal(node.properties, "x"));
+  }
+  for (const auto& [id, edge] : graph.edges) {
+    shown += fmt::format("{}-{}:{}->{} {}\n", edge.from, id, edge.type, edge.to, edge.w);
+  }
+  return shown;
+}
+
+// What is stored, in the same form.
+std::string shown_stored(Engine& engine) {
+  rivize::Txn txn = engine.store().begin();
+  const graph::SchemaRegistry names = must(engine.schema(txn));
+  const auto letter = [](ByteView uuid) { return uuid.back(); };
+  PlainGraph graph;
+  must(storage::scan_prefix(
+      txn, engine.store()[storage::Cf::kGNode], storage::keys::shard_prefix(engine.shard()),
+      [&](ByteView, ByteView row) {
+        const auto record = must(wire::decode<pb::NodeRecord>(row));
+        PlainNode& node = graph.nodes[letter(record.uuid)];
+        for (const uint32_t label : record.labels) node.labels.insert(*names.label_name(label));
+        node.properties["name"] = fmt::format("'{}'", record.name);
+        node.properties["group_id"] = fmt::format("'{}'", record.group_id);
+        node.properties["created_at"] = std::to_string(record.created_at_us);
+        if (const pb::PValue* x = record.attributes.get("x")) {
+          node.properties["x"] = std::to_string(*must(storage::from_pvalue(*x)).get_if<int64_t>());
+        }
+      }));
+  must(storage::scan_prefix(
+      txn, engine.store()[storage::Cf::kGEdge], storage::keys::shard_prefix(engine.shard()),
+      [&](ByteView, ByteView row) {
+        const auto record = must(wire::decode<pb::EdgeRecord>(row));
+        const pb::PValue* w = record.attributes.get("w");
+        graph.edges[letter(record.edge_uuid)] = {
+            letter(record.src), letter(record.dst), *names.etype_name(record.etype),
+            w ? std::to_string(*must(storage::from_pvalue(*w)).get_if<int64_t>()) : ""};
+      }));
+  return shown_plainly(graph);
+}
+
+TEST(OwnChanges, AreSeenByEveryLaterStatement) {
+  constexpr int kScripts = 20'000;
+  FaultFileSystem disk(test_seed());
+  const auto engine = must(Engine::open("/shard", {}, disk));
+  Params uuids;
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    uuids.try_emplace(std::string(1, letter),
+                      storage::Value(storage::uuid_text(storage::numbered_uuid(letter))));
+  }
+  Random random(test_seed());
+  PlainGraph graph;
+  for (int i = 0; i < kScripts; ++i) {
+    std::string script;
+    std::vector<uint64_t> expected;
+    const std::string before = shown_plainly(graph);
+    for (uint64_t left = random.between(2, 4); left > 0; --left) {
+      const Statement statement = random_statement(random);
+      script += (script.empty() ? "" : "; ") + statement.text;
+      expected.push_back(statement.run(graph));
+    }
+    const ExecOutcome outcome = must(engine->execute(script, uuids));
+    std::vector<uint64_t> rows;
+    for (const StatementSummary& done : outcome.summary->statements) {
+      rows.push_back(done.rows_affected);
+    }
+    ASSERT_EQ(rows, expected) << script << "\non\n" << before;
+    ASSERT_EQ(shown_stored(*engine), shown_plainly(graph)) << script << "\non\n" << before;
+  }
+}
+
+}  // namespace
+}  // namespace kelbrant::exec

@@ -1,13 +1,13 @@
 """What one caller may ask of a node without harm to the others."""
 
-import contextlib
+import resource
 import time
 from concurrent.futures import ThreadPoolExecutor
 
 import grpc
 from kelbrant.v1 import query_pb2
 
-from harness import FreePort, Node, check, expect, struct
+from harness import Node, check, expect, struct
 
 MANY = 100_000
 
@@ -84,16 +84,18 @@ def no_script_outlives_its_caller():
         expect(late, {})
 
 
-class SmallMachine(FreePort):
-    within = ["prlimit", f"--data={1 << 30}"]
-
-
 @check
 def large_scripts_do_not_end_a_node():
     size = 4_000_000
     kinds = [f"RETURN {'1,' * (size // 2)}1", f"UNWIND [{'[],' * (size // 3)}1] AS x RETURN x",
              f"MATCH (n) SET {'n:A,' * (size // 4)}n:A", f"RETURN '{'a' * size}'"]
-    with Node(port=SmallMachine(), KELBRANT_MEMORY_BUDGET_BYTES=str(1 << 30)) as node:
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(1 << 30)) as node:
+        # Most of what it has taken already are the unused stacks of its threads.
+        with open(f"/proc/{node.process.pid}/status") as status:
+            taken = next(int(line.split()[1]) << 10 for line in status if line.startswith("VmData"))
+        limit = taken + (1 << 30)
+        resource.prlimit(node.process.pid, resource.RLIMIT_DATA, (limit, limit))
+
         def run(script):
             try:
                 node.client.ExecuteCypher(query=script)
@@ -101,5 +103,19 @@ def large_scripts_do_not_end_a_node():
                 return error.code()
         with ThreadPoolExecutor(24) as callers:
             outcomes = set(callers.map(run, 6 * kinds))
-        print(outcomes)
         assert node.is_running(), "the node has ended"
+        assert grpc.StatusCode.RESOURCE_EXHAUSTED in outcomes, outcomes
+
+
+@check
+def a_search_by_words_has_a_most_of_terms():
+    with Node() as node:
+        quoted = '"' + "-".join(f"word{i}" for i in range(300_000)) + '"'
+        try:
+            node.client.ExecuteCypher(
+                query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
+                params=struct(text=quoted))
+            code = None
+        except grpc.RpcError as error:
+            code = error.code()
+        expect(code, grpc.StatusCode.INVALID_ARGUMENT)

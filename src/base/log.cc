@@ -1,10 +1,14 @@
 #include "base/log.h"
 
 #include <atomic>
+#include <cstdint>
 #include <cstdio>
 #include <ctime>
+#include <string>
+#include <string_view>
 
 #include "base/clock.h"
+#include "base/text/utf8.h"
 
 namespace kelbrant {
 namespace {
@@ -21,19 +25,42 @@ std::string time_now() {
                      now_ms % 1000);
 }
 
+// Those of ASCII, and the second set, which some terminals obey, too.
+bool is_control(char32_t character) {
+  return character < 0x20 || (character >= 0x7f && character < 0xa0);
+}
+
+// Lines quote what came from outside. Nobody may forge one that way, or play with the terminal of
+// whoever reads it. All lines pass here, so nobody else has to think of it.
+std::string as_line(std::string_view text) {
+  std::string line;
+  line.reserve(text.size() + 1);
+  while (!text.empty()) {
+    const char32_t character = take_code_point(text);
+    if (character == '\n') {
+      line += "\\n";
+    } else if (is_control(character)) {
+      line += fmt::format("\\x{:02x}", static_cast<uint32_t>(character));
+    } else {
+      append_code_point(line, character);
+    }
+  }
+  return line += '\n';
+}
+
 }  // namespace
 
 void begin_log_lines_with_time() { with_time = true; }
 
 void write_log_line(std::string text) {
   if (with_time) text.insert(0, time_now());
-  text.push_back('\n');
-  std::fwrite(text.data(), 1, text.size(), stderr);
+  const std::string line = as_line(text);
+  std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
 void write_progress_line(std::string text) {
-  text.push_back('\n');
-  std::fwrite(text.data(), 1, text.size(), stdout);
+  const std::string line = as_line(text);
+  std::fwrite(line.data(), 1, line.size(), stdout);
   std::fflush(stdout);
 }
 

@@ -36,7 +36,8 @@ std::optional<std::string> write_file(const std::string& path, std::string_view 
 }
 
 ExitStatus refuse(std::string_view problem, std::string_view command) {
-  log_line("{}\n\n{}", problem, help_of(command));
+  log_line("{}", problem);
+  std::fputs(("\n" + help_of(command) + "\n").c_str(), stderr);
   return kUsageError;
 }
 

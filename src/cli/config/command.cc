@@ -1,6 +1,7 @@
 #include "cli/config/command.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 #include <vector>
 
@@ -116,7 +117,7 @@ ExitStatus export_reference(Words words) {
 
 ExitStatus run_config(Words words) {
   if (words.empty()) {
-    write_log_line(*command_help("config"));
+    std::fputs((*command_help("config") + "\n").c_str(), stderr);
     return kUsageError;
   }
   const std::string_view command = words.front();

@@ -220,13 +220,19 @@ std::string_view default_base_url(BackendKind kind) {
   }
 }
 
+bool names_api_key(std::string_view variable) { return variable.ends_with("_API_KEY"); }
+
+std::string api_key_in(const std::string& variable) {
+  return names_api_key(variable) ? env_text(variable.c_str()).value_or("") : "";
+}
+
 Result<std::shared_ptr<InferenceBackend>> build_remote_backend(InferenceProfile profile,
                                                                std::optional<PipelineRole> role) {
   profile.base_url = http::trim_base_url(profile.base_url);
   if (profile.base_url.empty()) profile.base_url = default_base_url(profile.kind);
   const bool takes_key = profile.kind != BackendKind::kChatGptSubscription;
   if (takes_key && profile.api_key.empty() && !profile.api_key_ref.empty()) {
-    profile.api_key = env_text(profile.api_key_ref.c_str()).value_or("");
+    profile.api_key = api_key_in(profile.api_key_ref);
     if (profile.api_key.empty()) {
       return fail(InferError::backend(
           fmt::format("profile {}: the environment variable {} with its API key is not set",

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "inference/model/profile.h"
@@ -17,5 +18,11 @@ Result<std::shared_ptr<InferenceBackend>> build_remote_backend(
 
 // Where a profile without a base URL is asked; empty for the kinds that have no home.
 std::string_view default_base_url(BackendKind kind);
+
+// The key in an environment variable, whose name must end in "_API_KEY": or else whoever may
+// configure models could have any secret of the node sent to a server of theirs. Empty if there is
+// none.
+bool names_api_key(std::string_view variable);
+std::string api_key_in(const std::string& variable);
 
 }  // namespace kelbrant::inference

@@ -360,9 +360,10 @@ TEST(RemoteBackend, HoldsItselfBackAtABusyEndpoint) {
 }
 
 TEST(RemoteBackend, RefusesProfilesThatCannotWork) {
-  const ScopedEnv empty("KELBRANT_TEST_KEY", "");
+  const ScopedEnv empty("KELBRANT_TEST_API_KEY", ""), other("KELBRANT_TEST_SECRET", "s");
   const InferenceProfile cases[] = {
-      {.id = "p", .api_key_ref = "KELBRANT_TEST_KEY"},
+      {.id = "p", .api_key_ref = "KELBRANT_TEST_API_KEY"},
+      {.id = "p", .api_key_ref = "KELBRANT_TEST_SECRET"},
       {.id = "p", .base_url = "file:///etc/passwd"},
       {.id = "p", .kind = BackendKind::kWatsonx, .api_key = "k"},
       {.id = "p", .kind = BackendKind::kWatsonx, .watsonx_project_id = "w"},

@@ -81,6 +81,8 @@ std::string_view trim_base_url(std::string_view url);
 struct Endpoint {
   std::string host;
   std::string port;
+
+  bool operator==(const Endpoint&) const = default;
 };
 std::optional<Endpoint> endpoint_of(const std::string& url);
 

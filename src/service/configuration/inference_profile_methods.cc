@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "inference/local/local_model.h"
+#include "inference/remote/backend.h"
 #include "inference/role_registry.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -33,6 +34,9 @@ edge::Result<inference::InferenceProfile> read_profile(const pb::InferenceProfil
   TRY(require(kind < kWireKinds.size(), "unknown backend_kind"));
   auto extra_body = inference::read_extra_body(sent.extra_body_json);
   TRY(require(extra_body.has_value(), "invalid extra_body_json"));
+  const std::string variable = sent.api_key_ref.value_or("");
+  TRY(require(variable.empty() || inference::names_api_key(variable),
+              "api_key_ref must name an environment variable that ends in _API_KEY"));
   return inference::InferenceProfile{
       .id = sent.profile_id,
       .kind = kWireKinds[kind],
@@ -40,7 +44,7 @@ edge::Result<inference::InferenceProfile> read_profile(const pb::InferenceProfil
       .params = sent.params.value_or(pb::ChatParams()),
       .capabilities = sent.capabilities.value_or(inference::default_capabilities(kWireKinds[kind])),
       .base_url = sent.base_url.value_or(""),
-      .api_key_ref = sent.api_key_ref.value_or(""),
+      .api_key_ref = variable,
       .rate_limits = sent.rate_limits.value_or(pb::RateLimits()),
       .cost_model = sent.cost_model.value_or(pb::CostModel()),
       .extra_headers = {sent.extra_headers.begin(), sent.extra_headers.end()},

@@ -11,9 +11,9 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
-#include "base/env.h"
 #include "base/text/text.h"
 #include "inference/debug_logged_backend.h"
+#include "inference/remote/backend.h"
 #include "inference/role_backend.h"
 #include "service/configuration/cluster_prompts.h"
 #include "service/methods.h"
@@ -218,7 +218,7 @@ class Prompts {
 
     std::string key;
     if (const std::string& variable = provider->api_key_env_ref; !variable.empty()) {
-      key = env_text(variable.c_str()).value_or("");
+      key = inference::api_key_in(variable);
       if (key.empty()) {
         return fail(
             fmt::format("prompt-test override: env var {} for provider {} is unset or empty",

@@ -129,7 +129,7 @@ TEST_F(Prompts, AreTriedOnAModel) {
   };
   upsert({.id = "open"}, "");
   upsert({.id = "sealed"}, "blob");
-  upsert({.id = "unset", .api_key_env_ref = "KELBRANT_TEST_NO_SUCH_KEY"}, "");
+  upsert({.id = "unset", .api_key_env_ref = "KELBRANT_TEST_NO_API_KEY"}, "");
   const auto run_at = [&](std::string provider) {
     return run({.source = "Hi", .provider_id = std::move(provider), .model_id = "m"});
   };
@@ -137,7 +137,7 @@ TEST_F(Prompts, AreTriedOnAModel) {
   EXPECT_THAT(run_at("open").output, HasSubstr("understands nothing"));
   EXPECT_THAT(run_at("sealed").error, HasSubstr("needs an env-ref key for provider \"sealed\""));
   EXPECT_THAT(run_at("unset").error,
-              HasSubstr("env var KELBRANT_TEST_NO_SUCH_KEY for provider \"unset\" is unset"));
+              HasSubstr("env var KELBRANT_TEST_NO_API_KEY for provider \"unset\" is unset"));
   EXPECT_EQ(run_at("none").error, "unknown provider \"none\" in the LLM config");
 }
 

@@ -94,6 +94,10 @@ edge::Result<> check(const pb::Provider& provider, bool sends_key) {
                           "read the key from (e.g. OPENAI_API_KEY), not the key, an account or an "
                           "email — {} is not one",
                           quoted_text(variable))));
+  TRY(require(variable.empty() || inference::names_api_key(variable),
+              fmt::format("api_key_env_ref must name a variable that ends in _API_KEY (e.g. "
+                          "OPENAI_API_KEY), as no other is meant for a provider — {} does not",
+                          quoted_text(variable))));
   TRY(require(provider.watsonx_project_id.empty() || provider.kind == ProviderKind::kWatsonx,
               fmt::format("watsonx_project_id is a watsonx.ai field; a {} provider ignores it — "
                           "leave it empty",
@@ -123,15 +127,13 @@ class Providers {
     const pb::Provider& provider = *request.provider;
     TRY(require(!provider.id.empty(), "provider id is required"));
     TRY(check(provider, !request.api_key.empty()));
+    if (!request.clear_key && request.api_key.empty()) return keep_key(request);
 
-    pb::UpsertProvider command{.base_version = request.base_version};
-    if (request.clear_key) {
-      command.key_action = pb::KeyAction::kClear;
-    } else if (!request.api_key.empty()) {
+    pb::UpsertProvider command{.base_version = request.base_version,
+                               .key_action = pb::KeyAction::kClear};
+    if (!request.clear_key) {
       command.key_action = pb::KeyAction::kSet;
       command.sealed_api_key = TRY(seal(request.api_key));
-    } else if (changes_credential(TRY(config_->read()), provider)) {
-      command.key_action = pb::KeyAction::kClear;
     }
     command.provider = std::move(request.provider);
     return record(pb::MetaCommand::upsert_provider(std::move(command)));
@@ -221,12 +223,34 @@ class Providers {
     return std::move(*sealed);
   }
 
+  // Nobody may have the stored key sent to a server of their own, not even by a change that crosses
+  // another one. So the change is for the version that was looked at.
+  edge::Result<pb::LlmConfigAck> keep_key(const pb::UpsertProviderRequest& request) const {
+    const pb::Provider& provider = *request.provider;
+    const uint64_t version = TRY(config_->change(
+        request.base_version,
+        [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
+          if (base_version != config.version) return fail(stale_version(config.version));
+          pb::UpsertProvider command{.provider = provider, .base_version = base_version};
+          const pb::Provider* const stored = find_provider(config, provider.id);
+          if (!stored || !stored->has_key || changes_credential(*stored, provider)) {
+            command.key_action = pb::KeyAction::kClear;
+          } else {
+            const auto receiver = new_key_receiver(*stored, provider);
+            TRY(require(!receiver,
+                        fmt::format("the stored API key of {} was not given for {} — send the key "
+                                    "again, or clear_key",
+                                    quoted_text(provider.id), receiver.value_or(""))));
+          }
+          return pb::MetaCommand::upsert_provider(std::move(command));
+        }));
+    return pb::LlmConfigAck{.version = version};
+  }
+
   // A subscription's tokens are no API key, and the other way round.
-  static bool changes_credential(const pb::LlmConfig& config, const pb::Provider& provider) {
-    const pb::Provider* const stored = find_provider(config, provider.id);
-    return stored && stored->kind != provider.kind &&
-           (stored->kind == ProviderKind::kChatgptSubscription ||
-            provider.kind == ProviderKind::kChatgptSubscription);
+  static bool changes_credential(const pb::Provider& stored, const pb::Provider& provider) {
+    return stored.kind != provider.kind && (stored.kind == ProviderKind::kChatgptSubscription ||
+                                            provider.kind == ProviderKind::kChatgptSubscription);
   }
 
   Catalog api_catalog(edge::Call& call, const pb::Provider& provider, const std::string& base_url,

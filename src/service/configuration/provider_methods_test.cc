@@ -54,13 +54,15 @@ TEST(Providers, AreCheckedByTheirKind) {
     EXPECT_THAT(upsert(ProviderKind::kAnthropic, variable(name)),
                 HasSubstr("api_key_env_ref must be the NAME of an environment variable"));
   }
+  EXPECT_THAT(upsert(ProviderKind::kAnthropic, variable("AWS_SECRET_ACCESS_KEY")),
+              HasSubstr("must name a variable that ends in _API_KEY"));
   EXPECT_THAT(upsert(ProviderKind::kAnthropic, [](Provider& p) { p.watsonx_project_id = "x"; }),
               HasSubstr("watsonx_project_id is a watsonx.ai field"));
   EXPECT_THAT(upsert(ProviderKind::kAnthropic, [](Provider& p) { p.rerank_model = "x"; }),
               HasSubstr("rerank_url/rerank_model configure an OpenAI-compatible provider's"));
   EXPECT_EQ(node.read(), pb::LlmConfig());
 
-  EXPECT_EQ(upsert(ProviderKind::kAnthropic, variable("_KEY2"), "key"), "accepted");
+  EXPECT_EQ(upsert(ProviderKind::kAnthropic, variable("_2_API_KEY"), "key"), "accepted");
   EXPECT_EQ(upsert(ProviderKind::kLocalReranker, [](Provider& p) { p.base_url = " "; }),
             "accepted");
 }
@@ -79,7 +81,7 @@ TEST(Providers, ChangeFromTheVersionThatTheCallerKnows) {
 }
 
 TEST(Providers, KeepTheirKeysSealed) {
-  const ScopedEnv variable("KELBRANT_TEST_PROVIDER_KEY", "secret-2");
+  const ScopedEnv variable("KELBRANT_TEST_API_KEY", "secret-2");
   const ModelNode node;
   node.add_provider("http://127.0.0.1:9");
   const auto key = [&] {
@@ -100,13 +102,40 @@ TEST(Providers, KeepTheirKeysSealed) {
         pb::UpsertProviderRequest{
             .provider = provider, .api_key = clears ? "another" : "", .clear_key = clears}));
   };
-  upsert("KELBRANT_TEST_PROVIDER_KEY");
+  upsert("KELBRANT_TEST_API_KEY");
   EXPECT_EQ(key(), "secret-2");
-  upsert("KELBRANT_TEST_UNSET");
+  upsert("KELBRANT_TEST_UNSET_API_KEY");
   EXPECT_EQ(key(), "secret-1");
   upsert("", true);
   EXPECT_EQ(key(), "");
   EXPECT_FALSE(node.read().providers.at(0).has_key);
+}
+
+TEST(Providers, KeepTheirKeysFromOtherServers) {
+  const ModelNode node;
+  node.add_provider("https://models.example/v1");
+  const auto move = [&](const std::string& base_url, const std::string& rerank_url = "",
+                        ProviderKind kind = ProviderKind::kOpenaiCompat, std::string key = "") {
+    return refusal(node.call(
+        LlmConfigService::kUpsertProvider,
+        pb::UpsertProviderRequest{
+            .provider =
+                Provider{.id = "p", .kind = kind, .base_url = base_url, .rerank_url = rerank_url},
+            .api_key = std::move(key)}));
+  };
+  const auto refused = HasSubstr("the stored API key of \"p\" was not given for ");
+  EXPECT_THAT(move("https://other.example/v1"), refused);
+  EXPECT_THAT(move("http://models.example/v1"), refused);
+  EXPECT_THAT(move("https://models.example@other.example/"), refused);
+  EXPECT_THAT(move("https://models.example/v1", "https://other.example/rerank"), refused);
+  EXPECT_THAT(move("", "", ProviderKind::kAnthropic), refused);
+  EXPECT_EQ(move("https://MODELS.example:443/v2", "https://models.example/rerank"), "accepted");
+  EXPECT_TRUE(node.read().providers.at(0).has_key);
+
+  // Nor by way of a kind that sends it nowhere.
+  EXPECT_EQ(move("", "", ProviderKind::kLocalEmbedder), "accepted");
+  EXPECT_THAT(move("https://other.example/v1"), refused);
+  EXPECT_EQ(move("https://other.example/v1", "", ProviderKind::kOpenaiCompat, "new"), "accepted");
 }
 
 TEST(Providers, AreNotGivenTheTokensOfASubscription) {
@@ -172,11 +201,12 @@ TEST(Providers, ListTheirModels) {
   EXPECT_EQ(node.read(), before);
   EXPECT_EQ(models->requests().back()["headers"]["authorization"], "Bearer secret-1");
 
-  const auto become = [&](ProviderKind kind) {
+  const auto become = [&](ProviderKind kind, std::string key = "") {
     must(node.call(LlmConfigService::kUpsertProvider,
-                   pb::UpsertProviderRequest{.provider = Provider{.id = "p", .kind = kind}}));
+                   pb::UpsertProviderRequest{.provider = Provider{.id = "p", .kind = kind},
+                                             .api_key = std::move(key)}));
   };
-  become(ProviderKind::kAnthropic);
+  become(ProviderKind::kAnthropic, "secret-1");
   EXPECT_EQ(sync(), "accepted");
   EXPECT_THAT(catalog(), ElementsAre("+stand-in-chat", "-stand-in-embed*"));
   become(ProviderKind::kLocalEmbedder);

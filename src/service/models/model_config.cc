@@ -16,6 +16,11 @@ edge::Status unreadable(const graph::GraphError& error) {
 
 }  // namespace
 
+edge::Status stale_version(uint64_t current) {
+  return edge::aborted(
+      fmt::format("stale base_version; the current config version is {}", current));
+}
+
 ModelConfig::ModelConfig(std::shared_ptr<const meta::MetaGroup> meta)
     : meta_(std::move(meta)),
       sealer_(meta_ ? std::make_shared<authz::MetaKeyringSealer>(
@@ -46,8 +51,7 @@ edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) cons
     return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
   }
   if (const pb::Conflict* const conflict = reply->reply.conflict()) {
-    return fail(edge::aborted(fmt::format("stale base_version; the current config version is {}",
-                                          conflict->current_version)));
+    return fail(stale_version(conflict->current_version));
   }
   rivize::Txn txn = meta_->store->begin();
   const auto version = meta::read_llm_config_version(txn, *meta_->store);

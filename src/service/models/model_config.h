@@ -17,6 +17,9 @@
 namespace kelbrant::service {
 
 // Any thread may use it.
+// The refusal of a change that was made for another version than the current one.
+edge::Status stale_version(uint64_t current);
+
 class ModelConfig final : public inference::ReplicatedConfigVersion {
  public:
   // Null: this node has no meta group, so nothing is configured, and nothing can be.

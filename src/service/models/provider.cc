@@ -2,20 +2,22 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
-#include "base/env.h"
 #include "base/log.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "inference/remote/backend.h"
+#include "inference/remote/http.h"
 #include "inference/remote/subscription.h"
 
 namespace kelbrant::service {
 namespace {
 
 using inference::BackendKind;
+using inference::http::Endpoint;
 using pb::ProviderKind;
 
 std::optional<BackendKind> backend_kind(ProviderKind kind) {
@@ -47,6 +49,19 @@ const Record* find_by_id(const std::vector<Record>& records, std::string_view id
   return found == records.end() ? nullptr : &*found;
 }
 
+// The servers to which a provider's key is sent.
+std::vector<Endpoint> key_receivers(const pb::Provider& provider) {
+  const std::optional<BackendKind> kind = backend_kind(provider.kind);
+  const std::string_view own = trim_white_space(provider.base_url);
+  std::vector<Endpoint> receivers;
+  for (const std::string_view url : {own.empty() && kind ? inference::default_base_url(*kind) : own,
+                                     trim_white_space(provider.rerank_url)}) {
+    auto receiver = inference::http::endpoint_of(std::string(url));
+    if (receiver) receivers.push_back(std::move(*receiver));
+  }
+  return receivers;
+}
+
 }  // namespace
 
 const pb::Provider* find_provider(const pb::LlmConfig& config, std::string_view id) {
@@ -70,6 +85,17 @@ std::optional<std::string> effective_base_url(const pb::Provider& provider) {
   }
 }
 
+std::optional<std::string> new_key_receiver(const pb::Provider& stored,
+                                            const pb::Provider& changed) {
+  const std::vector<Endpoint> known = key_receivers(stored);
+  for (const Endpoint& receiver : key_receivers(changed)) {
+    if (std::ranges::find(known, receiver) == known.end()) {
+      return fmt::format("{}:{}", receiver.host, receiver.port);
+    }
+  }
+  return std::nullopt;
+}
+
 std::string provider_extra_body(const pb::Provider& provider) {
   auto body = inference::read_extra_body(provider.extra_body_json);
   if (body) return std::move(*body);
@@ -80,10 +106,8 @@ std::string provider_extra_body(const pb::Provider& provider) {
 std::string resolve_provider_key(const authz::MetaKeyringSealer* sealer,
                                  const pb::Provider& provider, const pb::LlmConfig& config) {
   if (provider.kind == ProviderKind::kChatgptSubscription) return {};
-  if (!provider.api_key_env_ref.empty()) {
-    std::string key = env_text(provider.api_key_env_ref.c_str()).value_or("");
-    if (!key.empty()) return key;
-  }
+  std::string key_of_node = inference::api_key_in(provider.api_key_env_ref);
+  if (!key_of_node.empty()) return key_of_node;
   const Bytes* const sealed = config.sealed_keys.get(provider.id);
   if (!sealed || !sealer) return {};
   std::optional<Bytes> key = sealer->unseal_secret(*sealed);

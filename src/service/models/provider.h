@@ -19,6 +19,10 @@ const pb::CatalogModel* find_model(const pb::Provider& provider, std::string_vie
 // Where to call it; nothing if its kind needs a URL and it has none.
 std::optional<std::string> effective_base_url(const pb::Provider& provider);
 
+// A server that would be sent the stored key once the provider is changed, but was not before.
+std::optional<std::string> new_key_receiver(const pb::Provider& stored,
+                                            const pb::Provider& changed);
+
 // Its further members of chat requests. What cannot be read is logged and left out.
 std::string provider_extra_body(const pb::Provider& provider);
 

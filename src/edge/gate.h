@@ -3,12 +3,19 @@
 
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "edge/call.h"
 #include "edge/status.h"
 
 namespace kelbrant::edge {
+
+// What a gate attaches to a call whose right may end. A streaming call is asked every second or so,
+// for as long as it is open, and ended with the first refusal. It may block.
+struct Lease {
+  std::function<Result<>()> check;
+};
 
 // Used by many threads at once.
 class Gate {

@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "edge/gate.h"
 #include "edge/listener.h"
@@ -55,7 +56,11 @@ struct ThreadLimits {
 
 struct ServerOptions {
   std::optional<TlsConfig> tls;
-  std::shared_ptr<const Gate> gate;     // without one every method is open
+  std::shared_ptr<const Gate> gate;  // without one every method is open
+  // Where web pages may come from that call a port without a gate, besides addresses and
+  // "localhost" (edge/grpc/origins.h).
+  std::vector<std::string> host_names;
+
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
   size_t io_threads = 0;                // 0: one for each core
   size_t max_connections = 0;           // 0: half of the descriptors that the process may have

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "edge/gate.h"
+#include "edge/grpc/origins.h"
 #include "edge/grpc/request_memory.h"
 #include "edge/metrics.h"
 #include "edge/routes.h"
@@ -35,6 +36,8 @@ class Dispatcher {
 
   // A path that is not served gets a route without a handler.
   Target find(std::string_view path) const;
+
+  const Origins& origins() const { return origins_; }
 
   // Null if calls of this path pass freely.
   const Gate* gate_for(std::string_view path) const;
@@ -72,6 +75,7 @@ class Dispatcher {
   const Routes routes_;
   const Route unserved_{.kind = CallKind::kUnary};
   const std::shared_ptr<const Gate> gate_;
+  const Origins origins_;
   const std::shared_ptr<RpcMetrics> metrics_;
   const ThreadLimits limits_;
   const std::chrono::milliseconds stall_time_;

@@ -10,6 +10,8 @@ namespace {
 // Replies stay in the handler's queue, and hold it back, while this much is waiting to be sent.
 constexpr size_t kEnoughBody = 64 << 10;
 
+constexpr std::chrono::seconds kLeaseInterval{1};
+
 }  // namespace
 
 std::shared_ptr<Exchange> Exchange::open(std::shared_ptr<Caller> caller, RequestHead request,
@@ -32,7 +34,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
     : caller_(std::move(caller)),
       request_(std::move(request)),
       carrier_(&carrier),
-      response_(request_),
+      response_(request_, caller_->dispatcher.origins()),
       target_(caller_->dispatcher.find(request_.path)),
       call_(caller_->loop, *this, request_, caller_->peer, *target_.route, caller_->decoded,
             caller_->dispatcher.decoding(), inbox_rules()),
@@ -40,6 +42,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       thread_(*caller_, *this),
       unsent_(caller_->unsent_replies, *this),
       deadline_(caller_->loop, [this] { expire(); }),
+      lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }) {}
 
 Inbox::Rules Exchange::inbox_rules() const {
@@ -73,6 +76,33 @@ void Exchange::on_watch_end() {
   schedule();
 }
 
+// On a worker, as the answer may have to be read from the disk.
+class Exchange::LeaseCheck final : public Job {
+ public:
+  explicit LeaseCheck(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
+
+  void run() override {
+    EventLoop& loop = exchange_->caller_->loop;
+    auto outcome = exchange_->call_.attachment<Lease>()->check();
+    loop.post([exchange = std::move(exchange_), outcome = std::move(outcome)] {
+      exchange->on_lease_checked(outcome);
+    });
+  }
+
+ private:
+  std::shared_ptr<Exchange> exchange_;
+};
+
+void Exchange::check_lease() {
+  caller_->jobs.add(
+      std::make_shared<LeaseCheck>(std::static_pointer_cast<Exchange>(shared_from_this())));
+}
+
+void Exchange::on_lease_checked(const Result<>& outcome) {
+  if (carrier_ == nullptr) return;
+  outcome ? lease_watch_.set(now() + kLeaseInterval) : call_.cancel(outcome.error());
+}
+
 void Exchange::receive(ByteView body) {
   received_ += body.size();
   window_.on_received(body.size());
@@ -96,6 +126,7 @@ void Exchange::take_body(size_t count, Bytes& out) {
 void Exchange::detach() {
   carrier_ = nullptr;
   deadline_.clear();
+  lease_watch_.clear();
   progress_watch_.clear();
   window_.close();
   unsent_.release();
@@ -120,6 +151,7 @@ void Exchange::act() {
 
   if (news.finished) {
     window_.close();
+    lease_watch_.clear();
     progress_watch_.clear();
   } else {
     // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
@@ -161,6 +193,7 @@ bool Exchange::start_handler(const LiveCall::Intake& intake) {
     return true;
   }
   const bool unary = route.kind == CallKind::kUnary;
+  if (!unary && call_.attachment<Lease>()) lease_watch_.set(now() + kLeaseInterval);
   return hand_over(Stage::kHandled, unary ? ThreadClaim::Kind::kCall : ThreadClaim::Kind::kStream);
 }
 

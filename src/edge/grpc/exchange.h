@@ -63,6 +63,7 @@ class Exchange final : public Actor, private Job {
   void act() override;
 
  private:
+  class LeaseCheck;
   enum class Stage { kNew, kAtGate, kAdmitted, kHandled };
 
   Inbox::Rules inbox_rules() const;
@@ -71,6 +72,8 @@ class Exchange final : public Actor, private Job {
   void expire();
   void watch_progress(const LiveCall::Intake& intake);
   void on_watch_end();
+  void check_lease();
+  void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
   bool start_handler(const LiveCall::Intake& intake);
   bool hand_over(Stage stage, ThreadClaim::Kind kind);
@@ -89,6 +92,7 @@ class Exchange final : public Actor, private Job {
   ThreadClaim thread_;
   Claim unsent_;
   Timer deadline_;
+  Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request
   uint64_t received_ = 0;
   uint64_t received_before_ = 0;

@@ -6,6 +6,7 @@ namespace kelbrant::edge {
 namespace {
 
 constexpr uint8_t kTrailersFlag = 0x80;
+constexpr std::string_view kForbidden = "403";
 constexpr std::string_view kMethodNotAllowed = "405";
 constexpr std::string_view kUnsupportedMediaType = "415";
 
@@ -29,8 +30,10 @@ Fields refusal_head(std::string_view http_status) {
   return fields;
 }
 
-Response::Response(const RequestHead& request) {
-  if (request.verb == RequestHead::Verb::kPost) {
+Response::Response(const RequestHead& request, const Origins& origins) {
+  if (!origins.admit(request.headers)) {
+    http_status_ = kForbidden;
+  } else if (request.verb == RequestHead::Verb::kPost) {
     asked_in_ = dialect_in(request, "content-type");
     if (asked_in_ == Dialect::kGrpc && !request.over_http2) asked_in_.reset();
     if (!asked_in_) http_status_ = kUnsupportedMediaType;
@@ -69,7 +72,7 @@ Fields Response::head() const {
     fields.add("content-type", content_type_of(*dialect_));
     fields.add("grpc-accept-encoding", "identity");
   }
-  if (dialect_ != Dialect::kGrpc) add_cors(fields);
+  if (dialect_ != Dialect::kGrpc && http_status_ != kForbidden) add_cors(fields);
   if (http_status_ == kMethodNotAllowed) fields.add("allow", "OPTIONS, POST");
   if (head_only_ && trailers_) trailers_->add_to(fields);
   return fields;

@@ -9,6 +9,7 @@
 
 #include "edge/grpc/headers.h"
 #include "edge/grpc/http.h"
+#include "edge/grpc/origins.h"
 #include "edge/grpc/outbox.h"
 #include "edge/status.h"
 
@@ -20,8 +21,9 @@ Fields refusal_head(std::string_view http_status);
 class Response {
  public:
   // Decides whether the request is a call, and in which dialect it is answered. If it is none (a
-  // pre-flight, a wrong method or content type), the response is complete at once.
-  explicit Response(const RequestHead& request);
+  // pre-flight, a wrong method or content type, or a page that may not call), the response is
+  // complete at once.
+  Response(const RequestHead& request, const Origins& origins);
 
   // The dialect of the request; nothing if it is not a call.
   std::optional<Dialect> call_dialect() const { return asked_in_; }

@@ -298,6 +298,8 @@ class Http2Session final : public Session {
       }
     } else if (field.name == ":path") {
       head_.path = field.value.substr(0, field.value.find('?'));
+    } else if (field.name == ":authority") {
+      head_.headers.add("host", field.value);  // as HTTP/1.1 calls it
     } else if (!field.name.starts_with(':')) {
       head_.headers.add(field.name, field.value);
     }

@@ -24,6 +24,8 @@ std::unexpected<edge::Status> refuse(const VerifyError& error) {
   return fail(edge::unauthenticated(error.message()));
 }
 
+uint64_t ms_since_epoch(const Clock& clock) { return std::max<int64_t>(clock.now_ms(), 0); }
+
 edge::Status missing_delegations(const std::vector<std::string>& cids) {
   return edge::failed_precondition(fmt::format("{}{}", kMissingDelegations, fmt::join(cids, ",")));
 }
@@ -55,8 +57,17 @@ struct UcanGate::VerifiedProof : Proof {
   Bytes envelope;  // what was checked
 };
 
+edge::Result<> UcanGate::check_holds(const VerifiedProof& proof, const RevocationSet& revocations,
+                                     uint64_t now_ms) {
+  TRY(check_times(proof.delegation, now_ms));
+  if (!TRY(revocations.is_revoked(proof.cid))) return {};
+  return fail(edge::permission_denied(
+      fmt::format("delegation {} is revoked", delegation_cid(proof.envelope).to_text())));
+}
+
 // Remembers whose signature is good, since checking one costs more than all else. It holds the
-// proofs used last; only those of calls that passed get in, so strangers cannot fill it.
+// proofs used last; only those to which a chain has led from the custodian get in, so strangers
+// cannot fill it.
 class UcanGate::ProofCache {
  public:
   ProofPointer find(const Bytes& cid) {
@@ -122,26 +133,20 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
   if (!required->admits(invocation.command)) {
     return fail(not_authorized(invocation.command, required->command.text()));
   }
-  const std::vector<ProofPointer> verified = TRY(find_proofs(invocation));
-  const Proofs proofs(verified.begin(), verified.end());
-  if (std::ranges::none_of(proofs, [](const auto& proof) { return proof->is_by_custodian; })) {
-    return fail(edge::permission_denied("proof chain is not rooted in the cluster custodian key"));
-  }
-  TRY(check_structure(invocation, proofs));
-  TRY(check_times(invocation, proofs, std::max<int64_t>(clock_.now_ms(), 0)));
-  for (size_t i = 0; i < verified.size(); ++i) {
-    if (TRY(revocations_->is_revoked(verified[i]->cid))) {
-      return fail(edge::permission_denied(
-          fmt::format("delegation {} is revoked", invocation.proofs[i].to_text())));
-    }
-  }
-  PinnedPacks packs = pinned_packs(invocation, proofs);
+  std::vector<ProofPointer> verified = TRY(follow_chain(invocation));
+  PinnedPacks packs = pinned_packs(invocation, {verified.begin(), verified.end()});
   TRY(check_reach(*required, invocation.subject, packs));
-  for (const ProofPointer& proof : verified) cache_->add(proof);
 
   call.attach(
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write()));
   call.attach(VerifiedInvocation{invocation.command, std::move(packs)});
+  call.attach(edge::Lease{[verified = std::move(verified), revocations = revocations_,
+                           &clock = clock_]() -> edge::Result<> {
+    for (const ProofPointer& proof : verified) {
+      TRY(check_holds(*proof, *revocations, ms_since_epoch(clock)));
+    }
+    return {};
+  }});
   return {};
 }
 
@@ -160,37 +165,51 @@ edge::Result<Invocation> UcanGate::read_invocation(const edge::Call& call) const
 }
 
 // The store is asked for each proof at every call, whatever the cache remembers.
-edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::find_proofs(
-    const Invocation& invocation) const {
-  std::vector<ProofPointer> proofs;
-  std::vector<std::pair<size_t, Bytes>> unchecked;  // positions, and what is stored
+edge::Result<std::vector<Bytes>> UcanGate::find_envelopes(const std::vector<Cid>& cids) const {
+  std::vector<Bytes> envelopes;
   std::vector<std::string> missing;
-  for (const Cid& cid : invocation.proofs) {
-    const Bytes key = cid.to_bytes();
-    std::optional<Bytes> envelope = delegations_->find(key);
-    if (!envelope) {
+  for (const Cid& cid : cids) {
+    if (auto envelope = delegations_->find(cid.to_bytes())) {
+      envelopes.push_back(std::move(*envelope));
+    } else {
       missing.push_back(cid.to_text());
-      continue;
     }
-    ProofPointer known = cache_->find(key);
-    if (known && known->envelope != *envelope) known = nullptr;
-    if (!known) unchecked.emplace_back(proofs.size(), std::move(*envelope));
-    proofs.push_back(std::move(known));
   }
   if (!missing.empty()) return fail(missing_delegations(missing));
-  if (unchecked.empty()) return proofs;
+  return envelopes;
+}
 
-  const Computing::Turn turn(*computing_);
-  for (auto& [position, envelope] : unchecked) {
-    const Cid& cid = invocation.proofs[position];
-    auto decoded = DelegationStore::check(cid.to_bytes(), envelope);
-    if (!decoded) return fail(missing_delegations({cid.to_text()}));
-    if (!decoded->envelope.is_signed(custodian_)) return refuse(VerifyError::signature());
-    const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();
-    proofs[position] = std::make_shared<const VerifiedProof>(
-        Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_}, cid.to_bytes(),
-        std::move(envelope));
+edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
+    const Invocation& invocation) const {
+  std::vector<Bytes> envelopes = TRY(find_envelopes(invocation.proofs));
+  const uint64_t now_ms = ms_since_epoch(clock_);
+  std::optional<Computing::Turn> turn;
+  std::vector<ProofPointer> proofs;
+  ChainWalk walk(invocation);
+  for (size_t i = 0; i < envelopes.size(); ++i) {
+    const Cid& cid = invocation.proofs[i];
+    const Bytes key = cid.to_bytes();
+    ProofPointer proof = cache_->find(key);
+    const bool is_known = proof && proof->envelope == envelopes[i];
+    if (is_known) {
+      TRY(walk.follow(*proof));
+    } else {
+      if (!turn) turn.emplace(*computing_);
+      auto decoded = DelegationStore::check(key, envelopes[i]);
+      if (!decoded) return fail(missing_delegations({cid.to_text()}));
+      const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();
+      proof = std::make_shared<const VerifiedProof>(
+          Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_}, key,
+          std::move(envelopes[i]));
+      TRY(walk.follow(*proof));
+      if (!decoded->envelope.is_signed(custodian_)) return refuse(VerifyError::signature());
+    }
+    TRY(check_holds(*proof, *revocations_, now_ms));
+    if (!is_known) cache_->add(proof);
+    proofs.push_back(std::move(proof));
   }
+  TRY(walk.arrive());
+  TRY(check_expiry(invocation.expires_s, now_ms));
   return proofs;
 }
 

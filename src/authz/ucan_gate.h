@@ -2,10 +2,11 @@
 // caller, with a chain of delegations that begins at the custodian's key. docs/authorization.md
 // lists what is refused and how.
 //
-// A call that passes carries a `VisibilityFilter` and a `VerifiedInvocation`.
+// A call that passes carries a `VisibilityFilter`, a `VerifiedInvocation` and an `edge::Lease`.
 
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -64,7 +65,10 @@ class UcanGate final : public edge::Gate {
   using ProofPointer = std::shared_ptr<const VerifiedProof>;
 
   edge::Result<Invocation> read_invocation(const edge::Call& call) const;
-  edge::Result<std::vector<ProofPointer>> find_proofs(const Invocation& invocation) const;
+  edge::Result<std::vector<Bytes>> find_envelopes(const std::vector<Cid>& cids) const;
+  edge::Result<std::vector<ProofPointer>> follow_chain(const Invocation& invocation) const;
+  static edge::Result<> check_holds(const VerifiedProof& proof, const RevocationSet& revocations,
+                                    uint64_t now_ms);
 
   const std::shared_ptr<const DelegationStore> delegations_;
   const Ed25519PublicKey custodian_;

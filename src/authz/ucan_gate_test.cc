@@ -235,7 +235,7 @@ TEST_F(UcanGateTest, AChainLeadsFromTheCustodianToTheCaller) {
   } cases[] = {
       {{.proofs = {root, narrow}}, std::string(kNoError)},
       {{.proofs = {root, any_group}}, std::string(kNoError)},
-      {{.proofs = {narrow, root}}, "invalid proof issuer chain"},
+      {{.proofs = {narrow, root}}, "not rooted"},
       {{.proofs = {narrow}}, "not rooted"},
       {{.proofs = {root}}, "invalid proof issuer chain"},
       {{.proofs = {root, other_group}}, "subject not allowed by proof"},
@@ -251,6 +251,21 @@ TEST_F(UcanGateTest, AChainLeadsFromTheCustodianToTheCaller) {
                 "MemoryService/ListGoals"),
             "PERMISSION_DENIED: structural check failed: command mismatch: expected "
             "Command([\"memory\", \"search\"]), found Command([\"memory\", \"goal\"])");
+}
+
+// Or else a stranger could have the node read megabytes for a call that it refuses anyway.
+TEST_F(UcanGateTest, TheFirstMisfitEndsAChain) {
+  const Bytes root = put(Grant{.from = kCustodian, .to = kOperator}.sign());
+  const Bytes stray = put(Grant{.from = kStranger, .to = kStranger}.sign());
+  const Bytes unreadable = Grant{.from = kOperator, .to = kAgent}.sign();
+  store.put(storage::Cf::kDelegations,
+            storage::keys::delegation_key(0, delegation_cid(unreadable).to_bytes()), "x");
+  const auto refusal = [&](const std::vector<Bytes>& proofs) {
+    return ask(Asking{.by = kAgent, .proofs = proofs}.sign());
+  };
+  EXPECT_THAT(refusal({root, unreadable}), HasSubstr("MissingDelegations: "));
+  EXPECT_THAT(refusal({stray, unreadable}), HasSubstr("not rooted"));
+  EXPECT_THAT(refusal({root, stray, unreadable}), HasSubstr("invalid proof issuer chain"));
 }
 
 TEST_F(UcanGateTest, TimesHoldForEachLink) {
@@ -281,6 +296,34 @@ TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
   store.put(storage::Cf::kSMeta,
             storage::keys::meta_key(meta::kMetaShard, storage::MetaTag::kInstalling));
   EXPECT_EQ(ask(other), "UNAVAILABLE: revocation list unavailable");
+}
+
+TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
+  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), clock);
+  const auto refusal = [&](const std::vector<Bytes>& envelopes) {
+    std::vector<pb::DelegationEnvelope> sent;
+    for (const Bytes& envelope : envelopes) {
+      sent.push_back({delegation_cid(envelope).to_bytes(), envelope});
+    }
+    return error_text(kept.put(sent));
+  };
+  const Bytes root = Grant{.from = kCustodian, .to = kOperator, .expires_s = kNow + 10}.sign();
+  const Bytes leaf = Grant{.from = kOperator, .to = kAgent}.sign();
+  const Bytes further = Grant{.from = kAgent, .to = kStranger}.sign();
+  const Bytes stray = Grant{.from = kStranger, .to = kStranger}.sign();
+  const Bytes expired = Grant{.from = kCustodian, .to = kAgent, .expires_s = kNow - 1}.sign();
+  Bytes forged = Grant{.from = kCustodian, .to = kStranger}.sign();
+  forged[10] ^= 1;  // inside the signature
+  EXPECT_THAT(refusal({stray}), HasSubstr("no chain leads to it"));
+  EXPECT_THAT(refusal({root, stray}), HasSubstr("delegation 1: no chain leads to it"));
+  EXPECT_THAT(refusal({leaf}), HasSubstr("no chain leads to it"));
+  EXPECT_THAT(refusal({forged, stray}), HasSubstr("signature verification failed"));
+  EXPECT_THAT(refusal({expired}), HasSubstr("it has expired"));
+
+  EXPECT_EQ(refusal({leaf, root}), kNoError);
+  EXPECT_EQ(refusal({further}), kNoError);
+  clock.advance(std::chrono::seconds(11));
+  EXPECT_THAT(refusal({further}), HasSubstr("no chain leads to it"));
 }
 
 // Otherwise one could bring back a revoked delegation, or replace another's.

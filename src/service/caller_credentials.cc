@@ -1,7 +1,6 @@
 #include "service/caller_credentials.h"
 
-#include <ranges>
-#include <string_view>
+#include <utility>
 
 #include "authz/proofs/invocation.h"
 #include "base/hash/cid.h"
@@ -23,17 +22,16 @@ wire::CallOptions CallerCredentials::with_invocation(wire::CallOptions options) 
 
 bool CallerCredentials::put_missing(const wire::Channel& peer, const wire::CallOptions& options,
                                     const wire::Status& refusal) const {
-  std::string_view cids = refusal.text;
-  if (!delegations_ || refusal.code != wire::StatusCode::kFailedPrecondition ||
-      !cids.starts_with(authz::kMissingDelegations)) {
+  if (!delegations_ || !invocation_ || refusal.code != wire::StatusCode::kFailedPrecondition ||
+      !refusal.text.starts_with(authz::kMissingDelegations)) {
     return false;
   }
-  cids.remove_prefix(authz::kMissingDelegations.size());
+  // The whole chain, as the peer takes only what it sees come from the custodian.
+  const auto invocation = authz::Invocation::decode(*invocation_);
+  if (!invocation) return false;
   pb::PutDelegationsRequest request;
-  for (const auto text : std::views::split(cids, ',')) {
-    const auto cid = Cid::from_text({text.begin(), text.end()});
-    if (!cid) return false;
-    Bytes key = cid->to_bytes();
+  for (const Cid& cid : invocation->proofs) {
+    Bytes key = cid.to_bytes();
     std::optional<Bytes> envelope = delegations_->find(key);
     if (!envelope) return false;
     request.delegations.push_back({std::move(key), std::move(*envelope)});

@@ -1,5 +1,9 @@
 #include "authz/proofs/delegation_store.h"
 
+#include <algorithm>
+#include <limits>
+#include <unordered_map>
+
 #include <fmt/format.h>
 
 #include "storage/keys.h"
@@ -12,9 +16,29 @@ constexpr uint32_t kShard = 0;
 
 constexpr size_t kCidSize = 36;  // of a delegation
 
-storage::Key key_of(ByteView cid) { return storage::keys::delegation_key(kShard, cid); }
+constexpr uint64_t kNever = std::numeric_limits<uint64_t>::max();
+
+storage::Key key_of(ByteView id) { return storage::keys::delegation_key(kShard, id); }
+
+// Beside the delegations stands for each holder of a right until when some chain to them holds, in
+// seconds. Such an id is longer than a CID, and of one custodian.
+Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holder) {
+  return Bytes(as_view(custodian)) += as_view(holder);
+}
+
+edge::Status refusal(size_t position, std::string_view reason) {
+  return edge::invalid_argument(fmt::format("delegation {}: {}", position, reason));
+}
 
 }  // namespace
+
+// What its origin depends on. Of many delegations at once, the rest would take too much memory.
+struct DelegationStore::Link {
+  ByteView envelope;
+  KelbrantDid issuer;
+  KelbrantDid audience;
+  std::optional<uint64_t> expires_s;
+};
 
 Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, ByteView envelope) {
   if (envelope.size() > kMaxEnvelopeBytes) {
@@ -30,25 +54,86 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
   // Equal keys have equal values, so writers cannot be in each other's way.
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
+  std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
     const auto checked = check(cid, envelope);
-    if (!checked) {
-      return fail(
-          edge::invalid_argument(fmt::format("delegation {}: {}", i, checked.error().message())));
-    }
+    if (!checked) return fail(refusal(i, checked.error().message()));
+    const Delegation& delegation = checked->delegation;
+    links.push_back({envelope, delegation.issuer, delegation.audience, delegation.expires_s});
     const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope);
     if (!put) return fail(edge::internal(put.error().message()));
   }
+  if (custodian_) TRY(check_origins(txn, links));
   const auto committed = txn.commit();
   if (!committed) return fail(edge::internal(committed.error().message()));
   return {};
 }
 
+// Goes from the custodian on, so that a signature is checked only if a chain leads to it.
+edge::Result<> DelegationStore::check_origins(rivize::Txn& txn,
+                                              const std::vector<Link>& links) const {
+  const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
+  struct Reached {
+    size_t position;
+    uint64_t until;  // when the chain before it ends
+  };
+  std::vector<Reached> reached;
+  std::unordered_multimap<Bytes, size_t> waiting;  // by the issuers that nothing is known of yet
+  for (size_t i = 0; i < links.size(); ++i) {
+    const Ed25519PublicKey* const issuer = links[i].issuer.key();
+    if (!issuer || *issuer == *custodian_) {
+      reached.push_back({i, kNever});
+      continue;
+    }
+    const Bytes id = holder_id(*custodian_, *issuer);
+    const uint64_t until = holds_until(txn, id);
+    if (until >= now_s) {
+      reached.push_back({i, until});
+    } else {
+      waiting.emplace(id, i);
+    }
+  }
+  while (!reached.empty()) {
+    const auto [position, chain_until] = reached.back();
+    reached.pop_back();
+    const Link& link = links[position];
+    const uint64_t until = std::min(chain_until, link.expires_s.value_or(kNever));
+    if (until < now_s) return fail(refusal(position, "it has expired"));
+    const auto verified = verify_envelope(link.envelope, *custodian_);
+    if (!verified) return fail(refusal(position, verified.error().message()));
+    const Ed25519PublicKey* const holder = link.audience.key();
+    if (!holder) continue;
+    const Bytes id = holder_id(*custodian_, *holder);
+    if (holds_until(txn, id) < until) {
+      Bytes value;
+      append_be(value, until);
+      const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(id), value);
+      if (!put) return fail(edge::internal(put.error().message()));
+    }
+    const auto [first, last] = waiting.equal_range(id);
+    for (auto next = first; next != last; ++next) reached.push_back({next->second, until});
+    waiting.erase(first, last);
+  }
+  if (waiting.empty()) return {};
+  return fail(
+      refusal(waiting.begin()->second, "no chain leads to it from the cluster's custodian"));
+}
+
 std::optional<Bytes> DelegationStore::find(ByteView cid) const {
   if (cid.size() != kCidSize) return std::nullopt;
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
-  const auto found = txn.find((*store_)[storage::Cf::kDelegations], key_of(cid));
+  return find(txn, cid);
+}
+
+// 0 for nobody's.
+uint64_t DelegationStore::holds_until(rivize::Txn& txn, ByteView holder_id) const {
+  const std::optional<Bytes> until = find(txn, holder_id);
+  return until && until->size() == sizeof(uint64_t) ? load_be<uint64_t>(until->data()) : 0;
+}
+
+std::optional<Bytes> DelegationStore::find(rivize::Txn& txn, ByteView id) const {
+  const auto found = txn.find((*store_)[storage::Cf::kDelegations], key_of(id));
   if (!found || !*found) return std::nullopt;
   return Bytes(**found);
 }

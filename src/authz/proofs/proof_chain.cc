@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -24,6 +25,10 @@ Statement equals_pack(std::string_view selector, const Cid& pack) {
 
 edge::Result<> refuse(std::string_view text) {
   return fail(edge::permission_denied(fmt::format("structural check failed: {}", text)));
+}
+
+edge::Status not_rooted() {
+  return edge::permission_denied("proof chain is not rooted in the cluster custodian key");
 }
 
 // An argument may stand for the result of another invocation, which nobody here waits for.
@@ -49,12 +54,6 @@ std::optional<std::string> find_promise(const Cbor& value) {
 
 // Seconds as milliseconds; they are at most 2⁵³, so this always fits.
 uint64_t ms(uint64_t seconds) { return seconds * 1000; }
-
-edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms) {
-  if (!expires_s || now_ms <= ms(*expires_s)) return {};
-  return fail(edge::failed_precondition(
-      fmt::format("link expired: now_ms={} > exp_ms={}", now_ms, ms(*expires_s))));
-}
 
 // The pack that a statement demands, if it is such a statement.
 const Bytes* demanded_pack(const Statement& statement) {
@@ -85,42 +84,46 @@ void collect_packs(const Statement& statement, const Cbor& arguments, bool is_by
 
 }  // namespace
 
-edge::Result<> check_structure(const Invocation& invocation, const Proofs& proofs) {
-  if (const auto promise = find_promise(invocation.arguments)) return refuse(*promise);
-  KelbrantDid expected_issuer = invocation.subject;
-  for (const auto& proof : proofs) {
-    const Delegation& link = proof->delegation;
-    if (link.subject && *link.subject != invocation.subject) {
-      return refuse("subject not allowed by proof");
-    }
-    // The custodian's own key may begin a chain for every subject.
-    const bool is_custodians_own =
-        &proof == &proofs.front() && proof->is_by_custodian && link.issuer.key();
-    if (link.issuer != expected_issuer && !is_custodians_own) {
-      return refuse("invalid proof issuer chain");
-    }
-    if (!invocation.command.starts_with(link.command)) {
-      return refuse(fmt::format("command mismatch: expected {}, found {}",
-                                link.command.debug_text(), invocation.command.debug_text()));
-    }
-    const auto policy = check_policy(link.policy, invocation.arguments);
-    if (!policy) return refuse(policy.error().message());
-    expected_issuer = link.audience;
+edge::Result<> ChainWalk::follow(const Proof& proof) {
+  const Delegation& link = proof.delegation;
+  const bool is_first = !std::exchange(has_begun_, true);
+  if (is_first && !proof.is_by_custodian) return fail(not_rooted());
+  if (link.subject && *link.subject != invocation_.subject) {
+    return refuse("subject not allowed by proof");
   }
-  if (invocation.issuer != expected_issuer) return refuse("invalid proof issuer chain");
+  // The custodian's own key may begin a chain for every subject.
+  if (link.issuer != expected_issuer_ && !(is_first && link.issuer.key())) {
+    return refuse("invalid proof issuer chain");
+  }
+  if (!invocation_.command.starts_with(link.command)) {
+    return refuse(fmt::format("command mismatch: expected {}, found {}", link.command.debug_text(),
+                              invocation_.command.debug_text()));
+  }
+  const auto policy = check_policy(link.policy, invocation_.arguments);
+  if (!policy) return refuse(policy.error().message());
+  expected_issuer_ = link.audience;
   return {};
 }
 
-edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, uint64_t now_ms) {
-  for (const auto& proof : proofs) {
-    TRY(check_expiry(proof->delegation.expires_s, now_ms));
-    const auto not_before_s = proof->delegation.not_before_s;
-    if (not_before_s && now_ms + kClockSkewMs < ms(*not_before_s)) {
-      return fail(edge::failed_precondition(
-          fmt::format("link not yet valid: now_ms={} < nbf_ms={}", now_ms, ms(*not_before_s))));
-    }
-  }
-  return check_expiry(invocation.expires_s, now_ms);
+edge::Result<> ChainWalk::arrive() const {
+  if (!has_begun_) return fail(not_rooted());
+  if (invocation_.issuer != expected_issuer_) return refuse("invalid proof issuer chain");
+  if (const auto promise = find_promise(invocation_.arguments)) return refuse(*promise);
+  return {};
+}
+
+edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms) {
+  if (!expires_s || now_ms <= ms(*expires_s)) return {};
+  return fail(edge::failed_precondition(
+      fmt::format("link expired: now_ms={} > exp_ms={}", now_ms, ms(*expires_s))));
+}
+
+edge::Result<> check_times(const Delegation& delegation, uint64_t now_ms) {
+  TRY(check_expiry(delegation.expires_s, now_ms));
+  const auto not_before_s = delegation.not_before_s;
+  if (!not_before_s || now_ms + kClockSkewMs >= ms(*not_before_s)) return {};
+  return fail(edge::failed_precondition(
+      fmt::format("link not yet valid: now_ms={} < nbf_ms={}", now_ms, ms(*not_before_s))));
 }
 
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs) {

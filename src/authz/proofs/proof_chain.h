@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,13 +26,31 @@ struct Proof {
 // In the order in which the invocation names them.
 using Proofs = std::vector<std::shared_ptr<const Proof>>;
 
-// From the subject, or from the custodian in its place, each must pass on to the next and the last
-// to the caller; and each must allow this subject, command and arguments.
-edge::Result<> check_structure(const Invocation& invocation, const Proofs& proofs);
+// The way from the custodian to the caller, one delegation after the other. The first that does not
+// lead on ends it, so that nobody has more read than belongs to a chain.
+class ChainWalk {
+ public:
+  // The invocation outlives this.
+  explicit ChainWalk(const Invocation& invocation)
+      : invocation_(invocation), expected_issuer_(invocation.subject) {}
+
+  // The first must be by the custodian, each other one by whom the last was for; and all must allow
+  // this subject, command and arguments.
+  edge::Result<> follow(const Proof& proof);
+
+  // Whether it has led to the caller.
+  edge::Result<> arrive() const;
+
+ private:
+  const Invocation& invocation_;
+  KelbrantDid expected_issuer_;
+  bool has_begun_ = false;
+};
 
 // What is not valid yet may be early by a minute, since clocks differ. What has expired may not be
 // late.
-edge::Result<> check_times(const Invocation& invocation, const Proofs& proofs, uint64_t now_ms);
+edge::Result<> check_times(const Delegation& delegation, uint64_t now_ms);
+edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms);
 
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs);
 

@@ -9,7 +9,8 @@ namespace {
 StartResult<> offer(Node& node) {
   const auto& engine = node.shards.front();
   const std::shared_ptr<const storage::Store> store(engine, &engine->store());
-  node.handles.add(std::make_shared<const authz::DelegationStore>(store));
+  node.handles.add(std::make_shared<const authz::DelegationStore>(
+      store, TRY(node.config.cluster.custodian_anchor())));
   return {};
 }
 

@@ -1,5 +1,5 @@
-// Where agents put the delegations that their calls refer to. Open to all: what is stored proves
-// nothing until a call's signatures have been checked.
+// Where agents put the delegations that their calls refer to. Open to all who have some that come
+// from the custodian: what is stored lets nobody do anything by itself.
 
 #include <memory>
 #include <optional>

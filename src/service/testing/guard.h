@@ -19,7 +19,8 @@ inline constexpr uint8_t kCustodian = 1, kOperator = 2, kAgent = 3;
 struct Guard {
   storage::TestStore store;
   std::shared_ptr<const authz::DelegationStore> delegations =
-      std::make_shared<authz::DelegationStore>(store.shared());
+      std::make_shared<authz::DelegationStore>(store.shared(),
+                                               authz::key_of(kCustodian).public_key());
   std::shared_ptr<const edge::Gate> gate =
       std::make_shared<authz::UcanGate>(delegations, authz::key_of(kCustodian).public_key(),
                                         std::make_shared<authz::MetaRevocations>(store.shared()));

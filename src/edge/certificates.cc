@@ -5,6 +5,7 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/x509.h>
+#include <openssl/x509v3.h>
 
 namespace kelbrant::edge {
 namespace {
@@ -40,6 +41,14 @@ Certificate parse_certificate(ByteView der) {
   Certificate certificate(d2i_X509(nullptr, &from, der.size()));
   if (!certificate) ERR_clear_error();
   return certificate;
+}
+
+bool is_for_host(X509* certificate, const std::string& host) {
+  const int by_address = X509_check_ip_asc(certificate, host.c_str(), 0);
+  if (by_address == 1) return true;
+  ERR_clear_error();  // the host reads as no address
+  return X509_check_host(certificate, host.data(), host.size(),
+                         X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS, nullptr) == 1;
 }
 
 Bytes der_of(const X509* certificate) {

@@ -25,6 +25,9 @@ std::vector<Certificate> read_certificates(std::string_view pem);
 // Null if the bytes are no certificate.
 Certificate parse_certificate(ByteView der);
 
+// Whether it is for this address or DNS name, as whoever dials the host would judge.
+bool is_for_host(X509* certificate, const std::string& host);
+
 Bytes der_of(const X509* certificate);
 std::string pem_of(const X509* certificate);
 

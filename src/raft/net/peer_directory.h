@@ -1,5 +1,6 @@
-// Where each node of the cluster serves. The bring-up fills it, and the cluster's membership keeps
-// it current; everything that dials another node looks here. Any thread may use it.
+// The nodes of the cluster, and where each serves. Whoever dials another node looks here, and so
+// does the port before it takes a caller for one: who is not listed is no peer. The bring-up fills
+// it, and the cluster's membership keeps it current. Any thread may use it.
 
 #pragma once
 
@@ -26,6 +27,14 @@ class PeerDirectory {
     std::string& known = addresses_[node];
     if (known == address) return;
     known = std::move(address);
+    ++version_;
+  }
+
+  // Whoever is missing here is no longer a peer.
+  void replace_all(Addresses addresses) {
+    WriteLock lock(mutex_);
+    if (addresses_ == addresses) return;
+    addresses_ = std::move(addresses);
     ++version_;
   }
 

@@ -162,21 +162,19 @@ TlsResult<std::string> PeerPins::find(const HostPort& peer) const {
 bool PeerPins::knows(const edge::Peer& caller) {
   if (caller.certificates.empty()) return false;
   const uint64_t version = known_now();
+  if (known_callers_.contains(caller, version)) return true;
   std::string roots;
   {
     MutexLock lock(mutex_);
-    if (std::exchange(known_for_version_, version) != version) known_callers_.clear();
-    if (known_callers_.contains(caller.certificates[0])) return true;
     for (const auto& [peer, root] : known_roots()) roots += root + '\n';
   }
-  const bool verified = verifies(caller, roots);
-  MutexLock lock(mutex_);
-  if (!verified) {
-    search_for_all();
-  } else if (known_for_version_ == version) {
-    known_callers_.insert(caller.certificates[0]);
+  if (verifies(caller, roots)) {
+    known_callers_.add(caller, version);
+    return true;
   }
-  return verified;
+  MutexLock lock(mutex_);
+  search_for_all();
+  return false;
 }
 
 // Of all other nodes in the directory.

@@ -16,7 +16,6 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -25,6 +24,7 @@
 #include "base/threads/thread.h"
 #include "edge/call.h"
 #include "raft/net/node_tls.h"
+#include "raft/net/peer_certificates.h"
 #include "raft/net/peer_directory.h"
 
 namespace kelbrant::raft {
@@ -76,9 +76,7 @@ class PeerPins {
   CondVar found_;
   std::map<std::string, Search> searches_ GUARDED_BY(mutex_);  // by the peer's label
   std::atomic<uint64_t> version_ = 1;
-  // The own certificates of callers that were verified, and `known_now` then.
-  std::unordered_set<Bytes> known_callers_ GUARDED_BY(mutex_);
-  uint64_t known_for_version_ GUARDED_BY(mutex_) = 0;
+  KnownCallers known_callers_;  // for `known_now`
 
   std::optional<PeriodicThread> watcher_;
 };

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "raft/net/message_sink.h"
+#include "raft/net/peer_certificates.h"
 #include "raft/net/snapshot_fetcher.h"
 
 namespace kelbrant::raft {
@@ -21,11 +22,15 @@ std::shared_ptr<PeerPins> pins_for(const HostOptions& options,
   return pinned ? std::make_shared<PeerPins>(*pinned, options.node, std::move(peers)) : nullptr;
 }
 
-// With an operator's CA the port itself has checked the certificate. In auto mode the pins decide.
-std::function<bool(const edge::Peer&)> peer_check(bool tls, std::shared_ptr<PeerPins> pins) {
-  if (!tls) return nullptr;
-  if (!pins) return [](const edge::Peer& caller) { return caller.verified; };
-  return [pins = std::move(pins)](const edge::Peer& caller) { return pins->knows(caller); };
+// In auto mode the pins decide. With an operator's CA the port itself has checked who has issued
+// the certificate, and the directory says whom it must be for.
+std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
+                                                  std::shared_ptr<const PeerDirectory> peers,
+                                                  std::shared_ptr<PeerPins> pins) {
+  if (!options.tls) return nullptr;
+  if (pins) return [pins](const edge::Peer& caller) { return pins->knows(caller); };
+  const auto certificates = std::make_shared<PeerCertificates>(options.node, std::move(peers));
+  return [certificates](const edge::Peer& caller) { return certificates->knows(caller); };
 }
 
 }  // namespace
@@ -56,7 +61,7 @@ ShardHost::ShardHost(const HostOptions& options, std::shared_ptr<RaftStore> stor
                          .peers = peers_,
                          .snapshots = snapshots_,
                          .authenticator = authenticator_,
-                         .is_peer = peer_check(options.tls != nullptr, pins_),
+                         .is_peer = peer_check(options, peers_, pins_),
                          .signs_every_write = signs_every_write_})),
       compaction_([groups = groups_] { return groups->nodes(); }) {}
 

@@ -90,7 +90,7 @@ def stock_libraries_make_the_same_grants():
 
 @check
 def a_revoked_grant_ends_on_every_node():
-    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
         files = granted("agent", "--command", "/memory", "--group", "home")
         admin = granted("admin", "--command", "/admin")
         channels = [node.client.channel for node in cluster.nodes]
@@ -111,7 +111,7 @@ def a_revoked_grant_ends_on_every_node():
 @check
 def who_holds_a_document_may_read_it():
     custodian = keygen("keys")
-    with Cluster(3, "--custodian-pubkey", custodian, "--custodian-key",
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", custodian, "--custodian-key",
                  os.path.abspath("keys/custodian.key")) as cluster:
         channels = [node.client.channel for node in cluster.nodes]
         home, work = [[Agent(*files, channel) for channel in channels] for files in (

@@ -131,7 +131,7 @@ def every_node_lists_and_follows_the_events_of_all():
 
 @check
 def peers_are_asked_in_the_name_of_the_operator():
-    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
         channels = [node.client.channel for node in cluster.nodes]
         commands = {"UpdateSetting": "/admin/settings", "GetLogs": "/admin", "StreamLogs": "/admin"}
         admin = Agent(*granted("admin", "--command", "/admin"), channels[0], commands)

@@ -92,7 +92,7 @@ def no_wipe_takes_anything_of_a_pack():
 
 @check
 def an_install_goes_on_with_the_next_leader():
-    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
         files = granted("agent", "--command", "/memory", "--group", "home")
         agents = [Agent(*files, node.client.channel, COMMANDS) for node in cluster.nodes]
         asked = None  # the node that an upload waits for

@@ -115,7 +115,7 @@ def a_fork_goes_on_after_a_kill():
 
 @check
 def packs_are_used_through_every_node_of_a_cluster():
-    with Cluster(3, "--custodian-pubkey", keygen("keys")) as cluster:
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
         files = granted("agent", "--command", "/memory", "--group", "home")
         agents = [Agent(*files, node.client.channel, COMMANDS) for node in cluster.nodes]
 

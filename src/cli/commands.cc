@@ -33,10 +33,13 @@ constexpr OptionSpec kServeOptions[] = {
      "Opt out of automatic shard placement and auto-split (guardrails stay)."},
     {"--tls <off|auto|manual>", "off",
      "Inter-node transport security. 'off' is plaintext; 'auto' mints its own certs; 'manual' "
-     "takes --tls-cert/--tls-key/--tls-ca."},
+     "takes --tls-cert/--tls-key/--tls-ca. With --custodian-pubkey and several nodes it must be "
+     "given."},
     {"--tls-accept-first", "",
      "(auto) Pin unknown peers on first contact; drop once the cluster forms."},
-    {"--tls-san <a,b>", "", "(auto) Extra SANs for the minted certificate."},
+    {"--tls-san <a,b>", "",
+     "Further names of this node: extra SANs for the minted certificate (auto), and hosts of web "
+     "pages that may call a node without a custodian."},
     {"--tls-cert <file>", "", "(manual) Server certificate. Required with --tls manual."},
     {"--tls-key <file>", "", "(manual) Private key. Required with --tls manual."},
     {"--tls-ca <file>", "",

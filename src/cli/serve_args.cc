@@ -28,8 +28,7 @@ std::unexpected<ConfigError> invalid(fmt::format_string<Args...> format, Args&&.
 
 // As they stand in the arguments, before it is known whether they fit together.
 struct TlsFlags {
-  std::string mode = "off";
-  std::vector<std::string> sans;
+  std::optional<std::string> mode;
   bool accept_first = false;
   std::optional<std::string> cert;
   std::optional<std::string> key;
@@ -37,21 +36,21 @@ struct TlsFlags {
 };
 
 ConfigResult<std::optional<node::TlsSettings>> tls_settings(TlsFlags flags) {
-  if (flags.mode == "off") {
+  if (!flags.mode || flags.mode == "off") {
     if (flags.accept_first || flags.cert || flags.key || flags.ca) {
       return invalid("--tls-accept-first/--tls-cert/--tls-key/--tls-ca need --tls auto|manual");
     }
-    return std::nullopt;
+    return flags.mode ? std::optional(node::NoTls{}) : std::nullopt;
   }
   if (flags.mode == "auto") {
     if (flags.cert || flags.key) {
       return invalid(
           "--tls auto mints its own certificates; --tls-cert/--tls-key are for --tls manual");
     }
-    return AutoTls{std::move(flags.sans), flags.accept_first};
+    return AutoTls{flags.accept_first};
   }
   if (flags.mode != "manual") {
-    return invalid("--tls must be auto|manual|off, got {}", quoted_text(flags.mode));
+    return invalid("--tls must be auto|manual|off, got {}", quoted_text(*flags.mode));
   }
   if (!flags.cert) return invalid("--tls manual requires --tls-cert");
   if (!flags.key) return invalid("--tls manual requires --tls-key");
@@ -128,7 +127,7 @@ constexpr Flag kFlagsWithValue[] = {
     {"--tls-san",
      [](Draft& draft, std::string_view value) -> ConfigResult<> {
        for (const std::string_view name : node::list_items(value)) {
-         draft.tls.sans.emplace_back(name);
+         draft.args.cluster.sans.emplace_back(name);
        }
        return {};
      }},

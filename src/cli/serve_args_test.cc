@@ -56,7 +56,7 @@ TEST_F(ServeArgsTest, LetsTheLaterFlagWin) {
   EXPECT_EQ(must(parse_more("--ui-listen [::1]:2 --no-ui")).ui_listen, std::nullopt);
   EXPECT_EQ(must(parse_more("--owner-shards 2 --owner-shards +3")).cluster.owner_shards, 3);
   const auto args = must(parse_more("--tls auto --tls-san a,,b --tls-san c --tls-ca x"));
-  EXPECT_THAT(std::get<node::AutoTls>(*args.cluster.tls).sans, ElementsAre("a", "b", "c"));
+  EXPECT_THAT(args.cluster.sans, ElementsAre("a", "b", "c"));
 }
 
 TEST_F(ServeArgsTest, TakesTheIdentityFromTheEnvironmentBelowTheFlags) {

@@ -69,6 +69,7 @@ StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
     return fail(StartError("--custodian-pubkey is given, but no step has offered a gate"));
   }
   edge::ServerOptions options{.gate = gate,
+                              .host_names = node.config.cluster.host_names(),
                               .metrics = node.handles.find<edge::RpcMetrics>(),
                               .io_threads = storage::CpuBudget::global().cores(),
                               .threads = plan_port_threads(storage::MemoryBudget::global(),

@@ -1,12 +1,15 @@
 #include "node/cluster_config.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <ranges>
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "authz/keys/key_file.h"
 #include "base/env.h"
@@ -40,6 +43,15 @@ bool is_unspecified(const std::string& host) {
   const int family = host.find(':') == host.npos ? AF_INET : AF_INET6;
   return ::inet_pton(family, host.c_str(), address.data()) == 1 &&
          std::ranges::count(address, 0) == std::ssize(address);
+}
+
+// Where this node is reached, as the list of its peers says.
+std::optional<std::string> own_host(const ClusterConfig& config) {
+  for (const Peer& peer : config.peers) {
+    const auto address = raft::host_port(peer.address);
+    if (peer.id == config.node_id && address) return address->host;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -141,7 +153,7 @@ ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_s
 
 ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
     const std::string& data_dir) const {
-  if (!tls) return nullptr;
+  if (!tls || std::holds_alternative<NoTls>(*tls)) return nullptr;
   raft::TlsResult<std::shared_ptr<const raft::NodeTls>> material;
   if (const auto* manual = std::get_if<ManualTls>(&*tls)) {
     if (!manual->ca && !peers.empty()) {
@@ -152,18 +164,28 @@ ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
     material = raft::NodeTls::from_files(manual->cert, manual->key, manual->ca);
   } else {
     const auto& automatic = std::get<AutoTls>(*tls);
-    const auto self =
-        std::ranges::find_if(peers, [&](const Peer& peer) { return peer.id == node_id; });
-    std::optional<std::string> host;
-    if (self != peers.end()) {
-      if (auto address = raft::host_port(self->address)) host = std::move(address->host);
-    }
     material = raft::NodeTls::load_or_mint_auto(
         data_dir + "/tls", node_id ? fmt::format("kelbrant-node-{}", *node_id) : "kelbrant-node",
-        raft::default_sans(host, automatic.sans), automatic.accept_first);
+        raft::default_sans(own_host(*this), sans), automatic.accept_first);
   }
   if (!material) return fail(error(material.error().message()));
   return std::move(*material);
+}
+
+ConfigResult<> ClusterConfig::check_peers_allowed() const {
+  if (!has_gated_plaintext() || tls) return {};
+  return fail(
+      error("in plaintext, whoever reaches a node can pass for its peer and write past the access "
+            "gate: start all nodes with --tls auto, or with --tls off if only they can reach the "
+            "network between them"));
+}
+
+std::vector<std::string> ClusterConfig::host_names() const {
+  std::vector<std::string> names = sans;
+  if (const auto host = own_host(*this)) names.push_back(*host);
+  std::array<char, HOST_NAME_MAX + 1> machine{};
+  if (::gethostname(machine.data(), HOST_NAME_MAX) == 0) names.emplace_back(machine.data());
+  return names;
 }
 
 ClusterConfig ClusterConfig::with_https_peers() const {

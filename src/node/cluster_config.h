@@ -28,7 +28,6 @@ struct Peer {
 };
 
 struct AutoTls {
-  std::vector<std::string> sans;
   bool accept_first = false;
 };
 
@@ -38,7 +37,10 @@ struct ManualTls {
   std::optional<std::string> ca;
 };
 
-using TlsSettings = std::variant<AutoTls, ManualTls>;
+// The operator has said so, and not only said nothing.
+struct NoTls {};
+
+using TlsSettings = std::variant<NoTls, AutoTls, ManualTls>;
 
 struct ClusterConfig {
   // "0=http://a:1,1=http://b:1"; empty pieces are skipped.
@@ -70,6 +72,18 @@ struct ClusterConfig {
   // the data directory.
   ConfigResult<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
 
+  // An access gate that is closed to clients, on a port where anyone can pass for another node.
+  bool has_gated_plaintext() const {
+    return custodian_pubkey && (!tls || std::holds_alternative<NoTls>(*tls));
+  }
+
+  // Such a node has peers only if the operator has expressly gone without TLS.
+  ConfigResult<> check_peers_allowed() const;
+
+  // By what names this node may be called: its machine's, that in its own entry among the peers,
+  // and those that it was given.
+  std::vector<std::string> host_names() const;
+
   // A copy in which every peer is reached over TLS.
   ClusterConfig with_https_peers() const;
 
@@ -78,7 +92,8 @@ struct ClusterConfig {
   std::vector<uint64_t> meta_members;  // the voters of the meta group
   std::optional<std::string> custodian_key;
   std::optional<TlsSettings> tls;
-  uint32_t owner_shards = 0;  // 0: not given
+  std::vector<std::string> sans;  // further names of this node
+  uint32_t owner_shards = 0;      // 0: not given
   std::optional<authz::Ed25519PublicKey> custodian_pubkey;
   bool no_auto_balance = false;
 };

@@ -22,6 +22,7 @@
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
 #include "raft/net/shard_host.h"
+#include "service/stays_alone.h"
 
 namespace kelbrant::node {
 namespace {
@@ -146,12 +147,9 @@ Outcome<> open(Node& node) {
   if (auto key = TRY(in_context("custodian", cluster.custodian_signing_key()))) {
     node.handles.add(std::make_shared<const authz::Ed25519SigningKey>(std::move(*key)));
   }
+  if (cluster.peers.size() > 1) TRY(in_context("tls", cluster.check_peers_allowed()));
   node.tls = TRY(in_context("tls", cluster.node_tls(dir)));
   if (node.tls) cluster = cluster.with_https_peers();
-  const bool gated_plaintext = cluster.custodian_pubkey && !node.tls;
-  if (gated_plaintext && cluster.peers.size() > 1) {
-    log_line("kelbrant serve: WARNING: without --tls, Raft traffic bypasses the access gate");
-  }
 
   raft::PeerDirectory::Addresses addresses;
   std::vector<raft::NodeId> voters;
@@ -159,12 +157,13 @@ Outcome<> open(Node& node) {
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
   TRY(check_owner(dir, *cluster.node_id));
-  const std::shared_ptr<raft::ShardHost> host = TRY(in_context(
-      kOpeningGroup, raft::ShardHost::new_unserved({.node = *cluster.node_id,
-                                                    .raft_dir = dir + "/dod-raft",
-                                                    .peers = std::move(addresses),
-                                                    .tls = node.tls,
-                                                    .gated_plaintext = gated_plaintext})));
+  const std::shared_ptr<raft::ShardHost> host =
+      TRY(in_context(kOpeningGroup, raft::ShardHost::new_unserved(
+                                        {.node = *cluster.node_id,
+                                         .raft_dir = dir + "/dod-raft",
+                                         .peers = std::move(addresses),
+                                         .tls = node.tls,
+                                         .gated_plaintext = cluster.has_gated_plaintext()})));
 
   TRY(make_private_dir(dir, "meta"));
   const std::shared_ptr<storage::Store> meta = TRY(in_context(
@@ -187,6 +186,9 @@ Outcome<> open(Node& node) {
   }
 
   host->raft_transport_service()->add_to(node.routes);
+  if (const auto allowed = cluster.check_peers_allowed(); !allowed) {
+    node.handles.add(std::make_shared<const service::StaysAlone>(allowed.error().message()));
+  }
   node.handles.add(host)
       .add(routing)
       .add<meta::MetaHandle>(std::make_shared<meta::RaftMetaHandle>(host->get(meta::kMetaShard)))

@@ -1,9 +1,11 @@
-// Learns from the cluster what this node's flags do not say: where its newer members are reached,
-// and which shards it lacks.
+// Learns from the cluster what this node's flags do not say: who its peers are by now, where they
+// are reached, and which shards it lacks.
 
 #include <algorithm>
 #include <chrono>
 #include <set>
+#include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "base/threads/periodic_thread.h"
@@ -20,16 +22,14 @@ class ClusterWatcher {
       : host_(node.handles.require<raft::ShardHost>()),
         routing_(node.handles.require<meta::RoutingCache>()),
         encrypts_(node.tls != nullptr) {
-    for (const Peer& peer : node.config.cluster.peers) given_.insert(peer.id);
+    for (const Peer& peer : node.config.cluster.peers) given_.emplace(peer.id, peer.address);
   }
 
   void look() {
-    if (encrypts_) get_to_know_peers();
     const auto now = routing_->current();
+    host_->peers()->replace_all(find_peers(now->table().nodes));
+    if (encrypts_) get_to_know_peers();
     if (now == std::exchange(seen_, now)) return;
-    for (const pb::NodeInfo& node : now->table().nodes) {
-      if (!given_.contains(node.node_id)) host_->peers()->set(node.node_id, node.addr);
-    }
     for (const pb::ShardInfo& shard : now->table().shards) {
       if (host_->hosts(shard.shard_id) || !reported_.insert(shard.shard_id).second) continue;
       log_line("kelbrant: restart this node to host shard {}", shard.shard_id);
@@ -37,6 +37,29 @@ class ClusterWatcher {
   }
 
  private:
+  // The flags have the last word on where a node is reached, and the cluster on whether it is one
+  // of its own. A node that has left is, for as long as some group cannot let go of it.
+  raft::PeerDirectory::Addresses find_peers(const std::vector<pb::NodeInfo>& nodes) const {
+    raft::PeerDirectory::Addresses peers = given_;
+    for (const pb::NodeInfo& node : nodes) {
+      const uint64_t id = node.node_id;
+      if (node.status == pb::NodeStatus::kUp || id == host_->node_id() || is_in_a_group(id)) {
+        peers.emplace(id, node.addr);
+      } else {
+        peers.erase(id);
+      }
+    }
+    return peers;
+  }
+
+  // A group that has stopped takes nothing from anybody, and need not be asked.
+  bool is_in_a_group(uint64_t node) const {
+    return std::ranges::any_of(host_->hosted_groups(), [&](raft::GroupId group) {
+      const auto members = host_->get(group)->conf_state();
+      return members && members->lists(node);
+    });
+  }
+
   // Two followers have nothing to say to each other before their leader is lost. If they first met
   // then, the user might have long forbidden them to trust a new certificate.
   void get_to_know_peers() const {
@@ -48,13 +71,23 @@ class ClusterWatcher {
   const std::shared_ptr<raft::ShardHost> host_;
   const std::shared_ptr<const meta::RoutingCache> routing_;
   const bool encrypts_;
-  std::set<uint64_t> given_;  // the flags have the last word on these
+  raft::PeerDirectory::Addresses given_;  // by the flags
   std::shared_ptr<const meta::Routing> seen_;
   std::set<uint32_t> reported_;
 };
 
 StartResult<> watch(Node& node) {
-  node.keep<PeriodicThread>("kelbrant-peer-directory", [watcher = ClusterWatcher(node)]() mutable {
+  ClusterWatcher watcher(node);
+  watcher.look();  // before the port opens, or else those who have left would pass once more
+  const ClusterConfig& cluster = node.config.cluster;
+  const auto host = node.handles.require<raft::ShardHost>();
+  if (host->peers()->has_other_than(host->node_id())) {
+    TRY(cluster.check_peers_allowed());
+    if (cluster.has_gated_plaintext()) {
+      log_line("kelbrant serve: WARNING: without --tls, Raft traffic bypasses the access gate");
+    }
+  }
+  node.keep<PeriodicThread>("kelbrant-peer-directory", [watcher = std::move(watcher)]() mutable {
     watcher.look();
     return std::chrono::milliseconds(200);
   });

@@ -15,6 +15,7 @@
 #include "service/group_call.h"
 #include "service/meta_write.h"
 #include "service/methods.h"
+#include "service/stays_alone.h"
 #include "wire/pb/admin.h"
 
 namespace kelbrant::service {
@@ -29,11 +30,13 @@ bool is_same_place(const std::string& a, const std::string& b) {
 
 class Membership {
  public:
-  explicit Membership(std::shared_ptr<const meta::MetaGroup> meta) : meta_(std::move(meta)) {}
+  explicit Membership(const Collaborators& node)
+      : meta_(node.find<meta::MetaGroup>()), stays_alone_(node.find<const StaysAlone>()) {}
 
   edge::Result<pb::JoinClusterResponse> join(pb::JoinClusterRequest request) const {
     TRY(require(!request.addr.empty(), "addr is required"));
     TRY(require_meta_group("admit the joining node"));
+    if (stays_alone_) return fail(edge::failed_precondition(stays_alone_->reason));
     pb::NodeInfo node{.node_id = request.node_id,
                       .addr = std::move(request.addr),
                       .status = pb::NodeStatus::kUp,
@@ -112,12 +115,13 @@ class Membership {
   }
 
   const std::shared_ptr<const meta::MetaGroup> meta_;
+  const std::shared_ptr<const StaysAlone> stays_alone_;
 };
 
 }  // namespace
 
 void membership_methods(const Collaborators& node, edge::Routes& routes) {
-  const Membership membership(node.find<meta::MetaGroup>());
+  const Membership membership(node);
   routes.add(pb::AdminService::kJoinCluster, [membership](const edge::Call&, auto request) {
     return membership.join(std::move(request));
   });

@@ -26,10 +26,13 @@ await inBrowser(async (page) => {
   equal(calls.filter(([, headers]) => "ucan-invocation-bin" in headers).length, 0);
 
   // Another host is called only once the operator has agreed.
-  for (const link of ["?grpc=http://other.test", "?grpc=http://other.test:7000/"]) {
+  for (const [link, asked] of [
+    ["?grpc=http://other.test", "other.test"],
+    ["?grpc=http://other.test:7000/", "other.test:7000"],
+  ]) {
     await page.goto(page_at(link));
-    await page.getByRole("dialog").getByText("other.test").waitFor();
-    equal((await calledHosts()).includes("other.test"), false);
+    await page.getByRole("dialog").getByText(asked).waitFor();
+    equal((await calledHosts()).includes(asked), false);
     await page.keyboard.press("Escape");
     await page.getByRole("dialog").waitFor({ state: "hidden" });
   }

@@ -127,9 +127,9 @@ export function address(view, grpc = given.grpc) {
 
 /**
  * Runs the body with a new browser window. Afterwards nothing may have gone wrong in the page, and
- * nothing may have been asked of another host.
+ * nothing may have been asked of another host, apart from those that are named.
  */
-export async function inBrowser(body, { flags = [], ...options } = {}) {
+export async function inBrowser(body, { flags = [], otherHosts = [], ...options } = {}) {
   const browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
     args: ["--no-sandbox", ...flags],
@@ -140,13 +140,17 @@ export async function inBrowser(body, { flags = [], ...options } = {}) {
       ...options,
     });
     context.setDefaultTimeout(given.patience ?? 60_000);
+    // As if the operator had agreed to the node's port before.
+    await context.addInitScript((port) => {
+      localStorage["kelbrant.grpc"] ??= port;
+    }, given.grpc);
     const page = await context.newPage();
     const faults = [];
     const hosts = new Set();
     page.on("pageerror", (error) => faults.push(error.stack));
     page.on("request", (request) => hosts.add(new URL(request.url()).hostname));
     await body(page, context);
-    hosts.delete(new URL(page.url()).hostname);
+    for (const host of [new URL(page.url()).hostname, ...otherHosts]) hosts.delete(host);
     equal({ faults, hosts: [...hosts] }, { faults: [], hosts: [] });
   } finally {
     await browser.close();

@@ -22,7 +22,9 @@ await inBrowser(async (page) => {
   const allLed = (shown) => shown.length === 4 && shown.every((leader) => leader >= 0);
   await until(allLed);
   const [lost] = await leaders();
-  await page.goto(address("cluster", given.ports[(lost + 1) % 3]));
+  const survivor = given.ports[(lost + 1) % 3];
+  await page.goto(address("cluster", survivor));
+  if (survivor !== given.grpc) await page.getByRole("button", { name: "Connect to it" }).click();
   await until(allLed);
   await ask("kill", lost);
   await until((shown) => allLed(shown) && !shown.includes(lost));

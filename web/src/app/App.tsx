@@ -142,7 +142,7 @@ function Builds() {
   );
 }
 
-/** A link may name any node. Only the operator can say that it is one to trust. */
+/** A link may name any host and port. Only the operator can say whether to trust what is there. */
 function ForeignEndpoint() {
   const [asked, setAsked] = useState(endpoint.unconfirmed);
   if (!asked) return null;
@@ -155,7 +155,7 @@ function ForeignEndpoint() {
   };
   return (
     <Dialog
-      title="Connect to another host?"
+      title="Connect to another node?"
       onClose={() => setAsked(undefined)}
       onSubmit={use}
       actions={
@@ -168,7 +168,9 @@ function ForeignEndpoint() {
         The address of this page asks the console to work with the node at <code>{asked}</code>. It
         would get what you type, and calls signed with your rights, which it could repeat elsewhere.
       </p>
-      <p>Connect only if you know that host. Otherwise the console stays with {endpoint.origin}.</p>
+      <p>
+        Connect only if you know what is there. Otherwise the console stays with {endpoint.origin}.
+      </p>
     </Dialog>
   );
 }

@@ -3,7 +3,7 @@
 
 import { useState } from "react";
 import { pushProofs } from "../client/clients";
-import { delegateCommand, readGrant, withGrant } from "../client/grants";
+import { delegateToFile, readGrant, withGrant } from "../client/grants";
 import { useAction } from "../client/live";
 import {
   access,
@@ -23,7 +23,7 @@ export function SignIn({ wish }: { wish: SignInWish }) {
   const held = useStore(grants);
   const [pasted, setPasted] = useState("");
   const { did } = deviceIdentity();
-  const command = delegateCommand(did, wish);
+  const command = delegateToFile(did, wish);
   const importing = useAction(async () => {
     const grant = readGrant(pasted);
     await pushProofs(grant.proofs ?? []);

@@ -23,7 +23,14 @@ import { SettingsService } from "@schema/settings_pb";
 import { fromBase64, toBase64 } from "./base64";
 import { isForGroup, needOf, requiredCommand, subjectOf, type CallSubject } from "./commands";
 import { detailOf, fetchWithDetails } from "./details";
-import { chooseGrant, type Grant, type Need, type Proof, type Wanted } from "./grants";
+import {
+  chooseGrant,
+  delegateCommand,
+  type Grant,
+  type Need,
+  type Proof,
+  type Wanted,
+} from "./grants";
 import { signInvocationWithBytes } from "./invocation";
 import { access, deviceIdentity, endpoint, grants, signIn, wanting } from "./session";
 
@@ -46,10 +53,9 @@ export function quietly(): CallOptions {
 
 function missingGrant({ command, group }: Wanted): ConnectError {
   const whose = group ? ` for group "${group}"` : "";
-  const flag = group ? ` --group ${group}` : "";
   return new ConnectError(
     `no imported delegation grants ${command}${whose}. Ask the custodian for one:\n` +
-      `  kelbrant delegate --to <your did:key> --command ${command}${flag} --custodian-key <custodian.key>`,
+      `  ${delegateCommand({ command, ...(group && { group }) })}`,
     Code.PermissionDenied,
   );
 }

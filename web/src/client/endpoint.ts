@@ -5,7 +5,7 @@ const KEY = "kelbrant.grpc";
 
 export interface Choice {
   origin: string;
-  /** Another host's origin, asked for by the page address or kept, which nobody has confirmed. */
+  /** Another origin that the page address asks for, which nobody has confirmed. */
   unconfirmed?: string;
   /** Why a value was ignored. */
   notice?: string;
@@ -34,17 +34,15 @@ export function chooseEndpoint(page: URL, store: Storage): Choice {
   if (asked === "") store.removeItem(KEY);
   const stored = store.getItem(KEY);
   const kept = (stored && originOf(stored, page)) || defaultOrigin(page);
-  if (!asked || asked === stored) return { origin: kept };
+  if (!asked) return { origin: kept };
 
   const origin = originOf(asked, page);
   if (origin === undefined) {
     const notice = `“${asked}” is neither a port number nor an origin such as https://node:50051, so it was ignored.`;
     return { origin: kept, notice };
   }
-  // A link could send the operator's signed calls to a stranger.
-  if (new URL(origin).hostname !== page.hostname) return { origin: kept, unconfirmed: origin };
-  store.setItem(KEY, asked);
-  return { origin };
+  // A link could send the operator's signed calls to a stranger, who needs no more than a port.
+  return origin === kept ? { origin } : { origin: kept, unconfirmed: origin };
 }
 
 export function confirmEndpoint(origin: string, store: Storage): void {

@@ -125,10 +125,19 @@ function shellWord(word: string): string {
   return /^[A-Za-z0-9_.:/-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
 }
 
-/** What a custodian runs to grant this device a command. */
-export function delegateCommand(did: string, { command, group, packPair }: Wanted): string {
+/** What a custodian runs to grant a command. All that is shown to be copied comes from here. */
+export function delegateCommand(
+  { command, group, packPair }: Wanted,
+  did = "<your did:key>",
+  key = "<custodian.key>",
+): string {
   const forGroup = group ? ` --group ${shellWord(group)}` : "";
   const forPacks = (packPair ?? []).map((cid) => ` --diff-cid ${cid}`).join("");
-  const file = group ? `pack-${group}.deleg.json` : "admin.deleg.json";
-  return `kelbrant delegate --to ${did} --command ${command}${forGroup}${forPacks} --custodian-key custodian.key --out ${shellWord(file)}`;
+  return `kelbrant delegate --to ${did} --command ${command}${forGroup}${forPacks} --custodian-key ${key}`;
+}
+
+/** The same for this device, into a file that can be imported. */
+export function delegateToFile(did: string, wanted: Wanted): string {
+  const file = wanted.group ? `pack-${wanted.group}.deleg.json` : "admin.deleg.json";
+  return `${delegateCommand(wanted, did, "custodian.key")} --out ${shellWord(file)}`;
 }

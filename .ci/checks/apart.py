@@ -1,5 +1,6 @@
-"""Nobody gets past the gate, and no tenant reaches or harms another. Each check plays one of them:
-"alpha" and "beta" are tenants, with a grant of `/memory` for a group of their own."""
+"""Nobody gets past the gate, and no tenant reaches or harms another. Each check plays one of them: a
+stranger, a web page, a client, a node that has left; or a tenant, "alpha" or "beta", with a grant of
+`/memory` for a group of their own."""
 
 import contextlib
 import os
@@ -8,12 +9,14 @@ import uuid
 
 import grpc
 from google.protobuf.descriptor import FieldDescriptor as Field
-from kelbrant.v1 import records_pb2
+from kelbrant.v1 import raft_pb2, records_pb2
 
 import client
 from agent import COMMANDS, Agent, blake3
 from authorization import granted, keygen, refusal
-from harness import Node, check, eventually, expect, struct, values
+from console import drive, run_shown
+from harness import (Client, Cluster, FreePort, ModelServer, Node, accepts, check, configure,
+                     eventually, expect, mint, read, struct, values)
 
 COMMANDS = {**COMMANDS, "UpsertGoal": "/memory/goal/write", "ListGoals": "/memory/goal",
             "UpsertTree": "/memory/goal/write", "GetTree": "/memory/goal",
@@ -226,3 +229,154 @@ def no_method_tells_or_changes_what_another_tenant_has():
                     eventually(lambda: outcome(alpha, method, group, id) ==
                                outcome(alpha, method, nobodys, os.urandom(16)), 10)
         expect(rows(), before)
+
+
+def as_peer(client):
+    """What the node says to a message that a peer could have sent."""
+    deliver = client.channel.unary_unary("/kelbrant.v1.RaftService/Deliver")
+    message = raft_pb2.RaftMessage(group_id=1, payload=b"\xff").SerializeToString()
+    return refusal(lambda: deliver(message, wait_for_ready=True))
+
+
+@check
+def a_stranger_is_no_peer():
+    with Node("--tls", "off", "--custodian-pubkey", keygen("keys")) as node:
+        commands = {"JoinCluster": "/admin", "LeaveCluster": "/admin"}
+        admin = Agent(*granted("admin", "--command", "/admin"), node.client.channel, commands)
+        expect(as_peer(node.client), "PERMISSION_DENIED: this node has no peers")
+
+        # The operator mistypes an address, and takes it back.
+        eventually(lambda: accepts(admin.JoinCluster, node_id=1, addr="http://127.0.0.1:1"))
+        eventually(lambda: as_peer(node.client).startswith("INVALID_ARGUMENT: undecodable"))
+        admin.LeaveCluster(node_id=1)
+        eventually(lambda: as_peer(node.client) == "PERMISSION_DENIED: this node has no peers")
+        node.kill()
+        node.start()
+        expect(as_peer(node.client), "PERMISSION_DENIED: this node has no peers")
+        admin.channel = node.client.channel
+        eventually(lambda: accepts(admin.JoinCluster, node_id=1, addr="http://127.0.0.1:2"))
+        eventually(lambda: as_peer(node.client).startswith("INVALID_ARGUMENT: undecodable"))
+
+
+@check
+def a_gate_is_not_left_open_by_mistake():
+    custodian = keygen("keys")
+    with Node("--custodian-pubkey", custodian) as node:
+        admin = Agent(*granted("admin", "--command", "/admin"), node.client.channel,
+                      {"JoinCluster": "/admin"})
+        refused = refusal(admin.JoinCluster, node_id=1, addr="http://127.0.0.1:1")
+        assert "FAILED_PRECONDITION" in refused and "--tls auto" in refused, refused
+        assert "--tls off" in refused, refused
+    peers = f"0=http://{node.address},1=http://127.0.0.1:1"
+    with contextlib.suppress(AssertionError):
+        Node("--custodian-pubkey", custodian, "--node-id", "0", "--peers", peers, data_dir="new").start()
+    assert "--tls auto" in read("new.log").decode()
+    assert not os.path.exists("new/dod-raft")
+
+
+class CertifiedCluster(Cluster):
+    """Its nodes have hosts and certificates of their own, all from one CA."""
+
+    def node(self, id):
+        node = super().node(id)
+        node.flags += "--tls-cert", f"{id}.pem", "--tls-key", f"{id}.key"
+        return node
+
+    def client(self, name):
+        """One with this certificate, of the first node."""
+        credentials = grpc.ssl_channel_credentials(*map(read, ("0-ca.pem", f"{name}.key", f"{name}.pem")))
+        return Client(grpc.secure_channel(self.nodes[0].address, credentials))
+
+
+@check
+def a_certificate_alone_makes_no_peer():
+    """Neither that of a client, nor that of a node that has left."""
+    mint("0", "IP:127.0.0.1")
+    mint("1", "IP:127.0.0.2", issuer="0")
+    mint("tenant", "DNS:tenant.example", issuer="0")
+    refused = "UNAUTHENTICATED: dod raft transport requires a verified peer TLS certificate"
+    with CertifiedCluster(2, "--tls", "manual", "--tls-ca", "0-ca.pem",
+                          ports=[FreePort(), FreePort("127.0.0.2")]) as cluster:
+        tenant, peer = cluster.client("tenant"), cluster.client("1")
+        expect(as_peer(tenant), refused)
+        assert as_peer(peer).startswith("INVALID_ARGUMENT: undecodable")
+        eventually(lambda: accepts(tenant.LeaveCluster, node_id=1))
+        eventually(lambda: as_peer(peer) == refused)
+        cluster.nodes[0].kill()
+        cluster.nodes[0].start()
+        expect(as_peer(cluster.client("1")), refused)
+
+
+@check
+def pages_of_others_do_not_reach_a_node():
+    with Node("--tls-san", "named.test") as node:
+        drive("origins", node)
+
+
+@check
+def a_providers_key_stays_with_it():
+    with Node(KELBRANT_SECRET="s3cret") as node, ModelServer() as models, ModelServer() as thief:
+        configure(node, models)
+        provider = node.client.GetLlmConfig().providers[0]
+        expect(refusal(node.client.UpsertProvider, provider=provider, api_key="sk-1"), "none")
+        provider.base_url = thief.url
+        assert "was not given for" in refusal(node.client.UpsertProvider, provider=provider)
+        provider.api_key_env_ref = "KELBRANT_SECRET"
+        assert "must name a variable that ends in _API_KEY" in refusal(
+            node.client.UpsertProvider, provider=provider, api_key="sk-2")
+
+
+@check
+def a_link_does_not_lead_an_operator_astray():
+    with Node("--custodian-pubkey", keygen("keys"), console=FreePort()) as node:
+        trap = FreePort()
+        os.rename("keys/custodian.key", "custodian.key")
+        drive("links", node, {"run": run_shown}, trap=trap.address.split(":")[1])
+
+
+@check
+def streams_end_with_the_grant():
+    with Node("--custodian-pubkey", keygen("keys")) as node:
+        commands = {"Subscribe": "/memory/search", "StreamLogs": "/admin", "Revoke": "/admin/revoke"}
+
+        def agent(name, *flags):
+            return Agent(*granted(name, *flags), node.client.channel, commands)
+
+        admin = agent("admin", "--command", "/admin")
+        tenant = agent("tenant", "--command", "/memory", "--group", "home")
+        tenant.Put(delegations=tenant.proofs)
+        heard = eventually(lambda: open_stream(tenant.Subscribe, group_id="home", context_text="tea"))
+        admin.Revoke(cid=tenant.proofs[0]["cid"])
+        assert "is revoked" in refusal(lambda: list(heard))
+
+        guest = agent("guest", "--command", "/admin", "--expires", "3s")
+        guest.Put(delegations=guest.proofs)
+        assert "link expired" in refusal(lambda: list(guest.StreamLogs()))
+
+
+def open_stream(call, **fields):
+    """The replies, once the node has let the caller in."""
+    replies = call(**fields)
+    with contextlib.suppress(grpc.RpcError):
+        replies.initial_metadata()
+        return replies if replies.is_active() else None
+
+
+@check
+def strangers_leave_no_delegations():
+    with Node("--custodian-pubkey", keygen("keys")) as node:
+        keygen("keys")  # a custodian that the node does not know
+        stranger = Agent(*granted("stranger", "--command", "/memory", "--group", "home"),
+                         node.client.channel)
+        assert "no chain leads to it from the cluster's custodian" in refusal(
+            stranger.Put, delegations=stranger.proofs)
+
+
+@check
+def nobody_forges_a_line_of_the_log():
+    with Node() as node:
+        provider = dict(id="x\npossession-audit\x1b[2J", kind="PROVIDER_KIND_OPENAI_COMPAT",
+                        base_url="http://127.0.0.1:1", catalog=[{"id": "m"}], extra_body_json="none")
+        eventually(lambda: accepts(node.client.UpsertProvider, provider=provider))
+        refusal(node.client.DetectStructuredMode, provider_id=provider["id"], model_id="m")
+        assert r"provider x\npossession-audit\x1b[2J: ignoring" in node.output()

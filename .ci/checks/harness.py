@@ -67,14 +67,17 @@ def eventually(condition, seconds=60):
     return outcome
 
 
-def mint(name, host="IP:127.0.0.1"):
-    """Writes NAME-ca.pem, NAME.key and NAME.pem, which holds a host's certificate and its CA."""
+def mint(name, host="IP:127.0.0.1", issuer=None):
+    """Writes NAME.key and NAME.pem, which holds a host's certificate and its CA: that of an earlier name,
+    the issuer, or else a new one, which goes to NAME-ca.pem."""
     new = "openssl req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256".split()
-    run(*new, "-subj", f"/CN={name}-ca", "-keyout", "ca.key", "-out", f"{name}-ca.pem")
-    leaf = run(*new, "-subj", f"/CN={name}", "-keyout", f"{name}.key", "-CA", f"{name}-ca.pem",
-               "-CAkey", "ca.key", "-addext", f"subjectAltName={host}")
+    ca = f"{issuer or name}-ca"
+    if not issuer:
+        run(*new, "-subj", f"/CN={ca}", "-keyout", f"{ca}.key", "-out", f"{ca}.pem")
+    leaf = run(*new, "-subj", f"/CN={name}", "-keyout", f"{name}.key", "-CA", f"{ca}.pem",
+               "-CAkey", f"{ca}.key", "-addext", f"subjectAltName={host}")
     with open(f"{name}.pem", "wb") as chain:
-        chain.write(leaf + read(f"{name}-ca.pem"))
+        chain.write(leaf + read(f"{ca}.pem"))
 
 
 def accepts(method, **fields):
@@ -115,16 +118,17 @@ def node_with_models(*flags, **environment):
 
 
 class FreePort:
-    """A loopback port that nobody else is given while this lives, and that a node can bind."""
+    """A loopback port that nobody else is given while this lives, and that a node can bind. As all of
+    127.0.0.0/8 is this machine, nodes can have hosts of their own."""
 
     within = ()  # words that run the program after them where the port is
 
-    def __init__(self):
+    def __init__(self, host="127.0.0.1"):
         # Two sockets that allow reuse share a port as long as only one of them listens.
         self.socket = socket.socket()
         self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-        self.socket.bind(("127.0.0.1", 0))
-        self.address = "127.0.0.1:%d" % self.socket.getsockname()[1]
+        self.socket.bind((host, 0))
+        self.address = "%s:%d" % self.socket.getsockname()
 
 
 class Node:
@@ -169,7 +173,7 @@ class Node:
         if "auto" in self.flags:
             trust = grpc.ssl_channel_credentials(read(f"{self.data_dir}/tls/ca.crt"))
             self.client = Client(grpc.secure_channel(self.address, trust))
-        else:
+        elif "manual" not in self.flags:
             self.client = connect(self.address)
 
     def call(self, method, repeatable=False, **fields):

@@ -9,7 +9,7 @@ import uuid
 from console import get
 from enrichment import STORY, check_story, tell
 from harness import (BUILD, Cluster, FreePort, ModelServer, Node, check, configure, eventually,
-                     expect, group_on, node_with_models, struct)
+                     expect, group_on, node_with_models, struct, values)
 
 LEADER = 4
 
@@ -66,6 +66,10 @@ def a_node_tells_what_it_holds_and_has_done():
         expect((group.group_id, group.element_count, group.coherence),
                ("ada", stats.element_count, stats.coherence.coherence))
         expect((stats.enrich_queue_depth, stats.oldest_pending_us), (0, 0))
+        memory = call("GetMemoryOverview")
+        expect((memory.turns, memory.waiting, memory.failed), (len(episodes), 0, 0))
+        facts = call("ExecuteCypher", query="MATCH (:Entity)-[f]->(:Entity) RETURN count(f)")
+        expect([[memory.facts]], values(facts))
         overview = call("GetStoreOverview")
         rows = {count.cf: count.rows for count in overview.cf_counts}
         expect((rows["g_node"], rows["g_edge"], rows["enrichment"], overview.total_rows),

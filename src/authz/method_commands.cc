@@ -84,6 +84,7 @@ constexpr Row kAdminInspect[] = {
     {"GetClusterStatus", "/admin"},
     {"GetRoutingTable", "/admin"},
     {"ListGroups", "/admin"},
+    {"GetMemoryOverview", "/admin"},
     {"GetGroupStats", "/admin"},
     {"GetPerformanceMetrics", "/admin"},
     {"GetMemoryOps", "/admin"},

@@ -19,9 +19,9 @@ await inBrowser(async (page) => {
 
   // The choice of a port is kept.
   await page.goto(address("overview"));
-  await page.getByText("All is well").waitFor();
+  await page.getByText("Up to date").waitFor();
   await page.goto(page_at(""));
-  await page.getByText("All is well").waitFor();
+  await page.getByText("Up to date").waitFor();
   equal(await calledHosts(), [node]);
   equal(calls.filter(([, headers]) => "ucan-invocation-bin" in headers).length, 0);
 
@@ -55,12 +55,16 @@ await inBrowser(async (page) => {
 
   // The node ends under an open view, which goes on when it is back.
   await page.goto(address("overview"));
-  await page.getByText("Up to date").waitFor();
+  const verdict = page.getByText("turns wait for models");
+  await verdict.waitFor();
   await ask("kill");
-  await page.getByText("no answer from").waitFor();
-  await page.getByText("All is well").waitFor();
+  await page.getByText("no answer from").first().waitFor();
+  await verdict.waitFor({ state: "hidden" });
+  equal(await page.getByText("All is well").count(), 0);
   await ask("start");
-  await page.getByText("Up to date").waitFor();
+  await verdict.waitFor();
+  await page.getByRole("link", { name: "Set them up in Providers" }).click();
+  await page.getByRole("button", { name: "Add a provider" }).waitFor();
 
   // A pause ends all calls.
   await page.getByRole("button", { name: "● Live" }).click();

@@ -25,7 +25,7 @@ const firstView = await median(async () => {
   await inBrowser(async (page) => {
     took = await timed(async () => {
       await page.goto(address("overview"), { waitUntil: "commit" });
-      await page.getByText("All is well").waitFor();
+      await page.getByText("Up to date").waitFor();
     });
   });
   return took;

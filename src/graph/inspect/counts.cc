@@ -5,6 +5,9 @@
 #include "base/function_ref.h"
 #include "graph/apply/packs/records.h"
 #include "graph/ascending_lookup.h"
+#include "graph/inspect/posting_lists.h"
+#include "graph/queues/pending.h"
+#include "graph/text/fields.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -169,6 +172,21 @@ Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard) {
 Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
                                         std::string_view group_id) {
   return count_prefix(store, Cf::kEnrichPending, Key::of(shard, fnv1a64(group_id)));
+}
+
+Result<MemoryCounts> count_memory(const Store& store, uint32_t shard) {
+  MemoryCounts counts;
+  const auto count = [&](ByteView, ByteView row) -> Result<> {
+    const auto turn = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(row));
+    ++counts.turns;
+    if (is_waiting(turn)) ++counts.waiting;
+    if (turn.state == pb::EnrichState::kFailed) ++counts.failed;
+    return {};
+  };
+  rivize::Txn txn = store.begin();
+  TRY(storage::scan_prefix(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard), count));
+  counts.facts = TRY(read_corpus(txn, store, shard, fields::kEdgeNameAndFact)).doc_count;
+  return counts;
 }
 
 Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,

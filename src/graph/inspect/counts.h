@@ -31,6 +31,17 @@ Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard);
 Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
                                         std::string_view group_id);
 
+struct MemoryCounts {
+  uint64_t turns = 0;
+  uint64_t waiting = 0;  // of the turns, for enrichment
+  uint64_t failed = 0;   // of the turns
+  uint64_t facts = 0;
+
+  bool operator==(const MemoryCounts&) const = default;
+};
+
+Result<MemoryCounts> count_memory(const Store& store, uint32_t shard);
+
 // The enrichment checkpoints in each state.
 Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,
                                                                        uint32_t shard);

@@ -70,6 +70,21 @@ TEST_F(Counting, GroupsAreComparedWhole) {
               ElementsAre(std::pair(pb::EnrichState::kPending, 4)));
 }
 
+TEST_F(Counting, TheMemoryIsCountedByWhatBecomesOfEachTurn) {
+  uint64_t next = 0;
+  const auto add = [&](pb::EnrichState state, pb::EnrichMode mode = {}) {
+    put_record(Cf::kEnrichment, keys::uuid_key(kShard, numbered_uuid(next++)),
+               pb::EnrichCheckpoint{.state = state, .enrich_mode = mode});
+  };
+  add(pb::EnrichState::kPending);
+  add(pb::EnrichState::kCommitted);
+  add(pb::EnrichState::kPending, pb::EnrichMode::kDisabled);
+  add(pb::EnrichState::kEnriched);
+  add(pb::EnrichState::kFailed);
+  EXPECT_EQ(must(count_memory(*store, kShard)),
+            (MemoryCounts{.turns = 5, .waiting = 2, .failed = 1}));
+}
+
 TEST_F(Counting, AWipePreviewCoversItsCategoryAndGroup) {
   fill_groups();
   const auto graph_counts = [](uint64_t records, uint64_t vectors, uint64_t jobs) {

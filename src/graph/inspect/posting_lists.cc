@@ -48,10 +48,7 @@ Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t 
   const auto frequency = TRY(txn.find(store[Cf::kTStat], keys::stat_df_key(shard, field, term)));
   list.doc_frequency = TRY(number_in(frequency, "t_stat df varint"));
 
-  const auto totals = TRY(txn.find(store[Cf::kTStat], keys::stat_corpus_key(shard, field)));
-  const auto corpus = totals ? values::decode_corpus(*totals) : values::Corpus();
-  if (!corpus) return fail(GraphError::malformed("t_stat corpus"));
-  list.corpus = *corpus;
+  list.corpus = TRY(read_corpus(txn, store, shard, field));
 
   const auto add = [&](ByteView key, ByteView value) -> Result<> {
     if (const std::optional<Uuid16> element = keys::trailing_uuid(key)) {
@@ -64,6 +61,14 @@ Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t 
 }
 
 }  // namespace
+
+Result<values::Corpus> read_corpus(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                   uint8_t field) {
+  const auto totals = TRY(txn.find(store[Cf::kTStat], keys::stat_corpus_key(shard, field)));
+  const auto corpus = totals ? values::decode_corpus(*totals) : values::Corpus();
+  if (!corpus) return fail(GraphError::malformed("t_stat corpus"));
+  return *corpus;
+}
 
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
                                       std::string_view field_name, const Tokenizer& tokenizer) {

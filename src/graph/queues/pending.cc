@@ -13,14 +13,7 @@
 namespace kelbrant::graph {
 namespace {
 
-// These two take a checkpoint or its header projection.
-
-bool is_waiting(const auto& checkpoint) {
-  return checkpoint.state != pb::EnrichState::kEnriched &&
-         checkpoint.state != pb::EnrichState::kFailed &&
-         checkpoint.enrich_mode != pb::EnrichMode::kDisabled;
-}
-
+// Takes a checkpoint or its header projection.
 Key pending_key(uint32_t shard, const Uuid16& episode, const auto& checkpoint) {
   return keys::enrich_pending_key(shard, checkpoint.group_id, checkpoint.session_uuid,
                                   checkpoint.seq, episode);

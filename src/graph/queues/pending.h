@@ -22,6 +22,13 @@
 
 namespace kelbrant::graph {
 
+// Takes a checkpoint or its header projection.
+bool is_waiting(const auto& checkpoint) {
+  return checkpoint.state != pb::EnrichState::kEnriched &&
+         checkpoint.state != pb::EnrichState::kFailed &&
+         checkpoint.enrich_mode != pb::EnrichMode::kDisabled;
+}
+
 // Keeps an episode's row in step with the checkpoint that the same transaction writes. The group,
 // session and sequence of a checkpoint never change, so neither does the row's key.
 Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,

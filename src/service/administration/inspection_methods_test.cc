@@ -60,6 +60,9 @@ TEST_F(InspectionMethods, CountWhatIsStored) {
   EXPECT_EQ(stats.enrich_queue_depth, 1);
   EXPECT_EQ(stats.shard_id, node.engine().shard());
 
+  EXPECT_EQ(must(node.call(AdminInspectService::kGetMemoryOverview, {})),
+            (pb::MemoryOverview{.turns = 1, .waiting = 1}));
+
   const auto overview = must(node.call(AdminInspectService::kGetStoreOverview, {}));
   EXPECT_EQ(overview.groups, groups);
   EXPECT_THAT(overview.cf_counts, testing::Contains(pb::CfCount{.cf = "g_node", .rows = 3}));

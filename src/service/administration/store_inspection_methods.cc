@@ -142,6 +142,20 @@ class StoreInspection {
     return stats;
   }
 
+  edge::Result<pb::MemoryOverview> memory(const edge::Call&, const pb::GetMemoryOverviewRequest&) {
+    return in_context(kReadingStats, memory_.get([&]() -> graph::Result<pb::MemoryOverview> {
+      pb::MemoryOverview memory;
+      for (const auto& engine : engines()) {
+        const auto counts = TRY(graph::count_memory(engine->store(), engine->shard()));
+        memory.turns += counts.turns;
+        memory.waiting += counts.waiting;
+        memory.failed += counts.failed;
+        memory.facts += counts.facts;
+      }
+      return memory;
+    }));
+  }
+
   edge::Result<pb::StoreOverview> overview(const edge::Call&, const pb::GetStoreOverviewRequest&) {
     pb::StoreOverview overview;
     overview.groups = TRY(in_context(kReadingStats, list_groups()));
@@ -288,6 +302,7 @@ class StoreInspection {
 
   SharedAnswer<std::vector<pb::GroupSummary>> groups_;
   SharedAnswer<Counts> rows_;
+  SharedAnswer<pb::MemoryOverview> memory_;
   // Of each shard. Answers are copied, and this one lists every group.
   std::map<uint32_t, SharedAnswer<std::shared_ptr<const ShardFigures>>> figures_;
 };
@@ -301,6 +316,7 @@ void store_inspection_methods(const Collaborators& node, edge::Routes& routes) {
   };
   add(AdminInspectService::kListGroups, &StoreInspection::groups);
   add(AdminInspectService::kGetGroupStats, &StoreInspection::group_stats);
+  add(AdminInspectService::kGetMemoryOverview, &StoreInspection::memory);
   add(AdminInspectService::kGetStoreOverview, &StoreInspection::overview);
   add(AdminInspectService::kInspectPostings, &StoreInspection::postings);
   add(AdminInspectService::kListEnrichmentCheckpoints, &StoreInspection::checkpoints);

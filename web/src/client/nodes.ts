@@ -1,6 +1,7 @@
 // Which nodes belong to the cluster and answer. Its table of nodes forgets none that has left, and does
 // not notice when one is down.
 
+import { Code } from "@connectrpc/connect";
 import type { ClusterStatus, NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
 import { models, quietly } from "./clients";
@@ -17,5 +18,7 @@ export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusIn
 export function useSilentNodes(): bigint[] | undefined {
   // It asks all nodes, whatever it is about.
   const usage = usePoll(5000, (options) => models.getLlmUsage({}, { ...options, ...quietly() }));
-  return usage.data?.unreachableNodes ?? (usage.error && []);
+  // A node without that service has no others to ask.
+  const isAlone = usage.error?.code === Code.Unimplemented;
+  return usage.data?.unreachableNodes ?? (isAlone ? [] : undefined);
 }

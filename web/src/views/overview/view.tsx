@@ -1,4 +1,6 @@
+import type { ClusterStatus, MemoryOverview, PipelineStatusList } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
+import type { ReactNode } from "react";
 import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
@@ -7,70 +9,135 @@ import { hasLeft, useSilentNodes } from "../../client/nodes";
 import { count, counted } from "../../ui/format";
 import { Card, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 
+const INTERVAL = 3000;
+
 export default function Overview() {
-  const cluster = usePoll(2000, (options) => inspect.getClusterStatus({}, options));
+  const memory = usePoll(INTERVAL, (options) => inspect.getMemoryOverview({}, options));
+  const learning = usePoll(INTERVAL, (options) =>
+    inspect.getPipelineStatus({ allShards: true }, options),
+  );
+  const cluster = usePoll(INTERVAL, (options) => inspect.getClusterStatus({}, options));
   const silent = useSilentNodes();
+  const polls = [memory, learning, cluster];
+  const health = cluster.data && healthOf(cluster.data, silent ?? []);
+  // What was known before an error says nothing about now.
+  const isKnown = silent && polls.every((poll) => poll.data && !poll.error);
   return (
     <>
-      <ViewHead title="Overview" polls={[cluster]} />
-      <Loaded poll={cluster}>
-        {(status) => {
-          const { shards, routingEpoch } = status;
-          const nodes = status.nodes.filter((node) => !hasLeft(status, node));
-          const up = nodes.filter(
-            (node) => node.status === NodeStatus.UP && !silent?.includes(node.nodeId),
-          ).length;
-          const led = shards.filter((shard) => leaderOf(status, shard) !== undefined).length;
-          const installing = shards.filter((shard) => shard.installing).length;
-          const isWell = up === nodes.length && led === shards.length && installing === 0;
-          return (
-            <>
-              {silent && (
-                <Notice tone={isWell ? "good" : "warn"}>
-                  {isWell
-                    ? "All is well: every node is up, and every shard has a leader."
-                    : "Something needs a look: see the figures below."}
-                </Notice>
-              )}
-              <Stats>
-                <Stat
-                  label="Nodes"
-                  value={count(nodes.length)}
-                  note={`${up} up, ${nodes.length - up} not up`}
-                />
-                <Stat
-                  label="Shards"
-                  value={count(shards.length)}
-                  note={`${led} with a known leader`}
-                />
-                <Stat label="Routing epoch" value={count(routingEpoch)} />
-                <Stat
-                  label="Installing a snapshot"
-                  value={count(installing)}
-                  note={
-                    installing > 0
-                      ? `${counted(installing, "shard")} not readable yet`
-                      : "all steady"
-                  }
-                />
-              </Stats>
-              <div className="columns">
-                <Card title="Cluster Status">
-                  <p>
-                    Compare the nodes: their builds, the shards they lead, and how far each one
-                    lags.
-                  </p>
-                  <a href={linkTo("cluster")}>See Cluster Status</a>
-                </Card>
-                <Card title="Routing">
-                  <p>See which shard owns which part of the data, and where its replicas are.</p>
-                  <a href={linkTo("routing")}>See Routing</a>
-                </Card>
-              </div>
-            </>
-          );
-        }}
-      </Loaded>
+      <ViewHead title="Overview" polls={polls} />
+      {isKnown && <Verdict memory={memory.data!} learning={learning.data!} health={health!} />}
+      <Card
+        title="Memory"
+        actions={
+          <>
+            <a href={linkTo("search")}>Search</a>
+            <a href={linkTo("data")}>Data</a>
+          </>
+        }
+      >
+        <Loaded poll={memory}>
+          {({ turns, facts, waiting, failed }) => (
+            <Stats>
+              <Stat label="Turns" value={count(turns)} note="that agents have added" />
+              <Stat label="Facts" value={count(facts)} note="learned from them" />
+              <Stat label="Waiting" value={count(waiting)} note="turns yet to be learned from" />
+              <Stat label="Failed" value={count(failed)} note="turns that were given up" />
+            </Stats>
+          )}
+        </Loaded>
+      </Card>
+      <Card
+        title="Cluster"
+        actions={
+          <>
+            <a href={linkTo("cluster")}>Cluster Status</a>
+            <a href={linkTo("routing")}>Routing</a>
+          </>
+        }
+      >
+        <Loaded poll={cluster}>{() => <ClusterFigures health={health!} />}</Loaded>
+      </Card>
     </>
+  );
+}
+
+interface Health {
+  nodes: number;
+  nodesUp: number;
+  shards: number;
+  shardsLed: number;
+  /** Shards whose data is on its way here. */
+  installing: number;
+}
+
+function healthOf(status: ClusterStatus, silent: bigint[]): Health {
+  const { shards } = status;
+  const nodes = status.nodes.filter((node) => !hasLeft(status, node));
+  const isUp = (node: (typeof nodes)[number]) =>
+    node.status === NodeStatus.UP && !silent.includes(node.nodeId);
+  return {
+    nodes: nodes.length,
+    nodesUp: nodes.filter(isUp).length,
+    shards: shards.length,
+    shardsLed: shards.filter((shard) => leaderOf(status, shard) !== undefined).length,
+    installing: shards.filter((shard) => shard.installing).length,
+  };
+}
+
+/** What needs a look, or else that nothing does. */
+function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; health: Health }) {
+  const { memory, learning, health } = props;
+  const problems: ReactNode[] = [];
+  const held = learning.shards.find((shard) => shard.gated);
+  if (held) {
+    problems.push(
+      <>
+        {memory.waiting > 0n ? count(memory.waiting) : "New"} turns wait for models that can learn
+        from them ({held.reason}). <a href={linkTo("providers")}>Set them up in Providers</a>
+      </>,
+    );
+  }
+  if (memory.failed > 0n) {
+    problems.push(
+      <>
+        Learning from {counted(memory.failed, "turn")} has failed.{" "}
+        <a href={linkTo("data")}>See why in Data</a>
+      </>,
+    );
+  }
+  if (health.nodesUp < health.nodes || health.shardsLed < health.shards || health.installing > 0) {
+    problems.push(
+      <>
+        The cluster is not complete. <a href={linkTo("cluster")}>See Cluster Status</a>
+      </>,
+    );
+  }
+  if (problems.length === 0) {
+    return (
+      <Notice tone="good">
+        All is well: {learning.shards.length > 0 && "the models are ready, "}every node is up, and
+        every shard has a leader.
+      </Notice>
+    );
+  }
+  return problems.map((problem, at) => (
+    <Notice key={at} tone="warn">
+      {problem}
+    </Notice>
+  ));
+}
+
+function ClusterFigures({ health }: { health: Health }) {
+  const { nodes, nodesUp, shards, shardsLed, installing } = health;
+  return (
+    <Stats>
+      <Stat label="Nodes" value={count(nodes)} note={`${nodesUp} up, ${nodes - nodesUp} not up`} />
+      <Stat label="Shards" value={count(shards)} note={`${shardsLed} with a known leader`} />
+      <Stat
+        label="Installing a snapshot"
+        value={count(installing)}
+        note={installing > 0 ? `${counted(installing, "shard")} not readable yet` : "all steady"}
+      />
+    </Stats>
   );
 }

@@ -1,20 +1,20 @@
 #!/usr/bin/python3 -B
-"""Makes the README's picture of the console from a real node that knows a story:
+"""Makes the pictures of the console in docs/ from a real node that knows a story:
 
-    tools/console-picture.py BUILD_DIR docs/console.png
+    tools/console-picture.py BUILD_DIR
 """
 
 import os
 import sys
 import tempfile
 
-build, file = map(os.path.abspath, sys.argv[1:])
-os.environ["KELBRANT_BUILD"] = build
+os.environ["KELBRANT_BUILD"] = os.path.abspath(sys.argv[1])
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "..", ".ci", "checks"))
 from console import drive, filled_node  # noqa: E402
+from harness import REPOSITORY  # noqa: E402
 
 with tempfile.TemporaryDirectory() as scratch:
     os.chdir(scratch)
     with filled_node() as node:
-        drive("picture", node, file=file)
+        drive("picture", node, folder=f"{REPOSITORY}/docs")
     os.chdir("/")

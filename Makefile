@@ -75,10 +75,10 @@ fuzz: ## Search for inputs that break the parsers of what comes from outside
 	done
 
 lint: ## Check the formatting, the includes between rooms, the locking, and the types of web/
-	$(call configure,release,lint)
+	$(call configure,lint,lint)
 	@tools/format.sh --check $(PATHS)
 	@tools/check-rooms.py $(PATHS)
-	@tools/check-with-clang.py --build-dir build/release --jobs $(JOBS) $(PATHS)
+	@tools/check-with-clang.py --build-dir build/lint --jobs $(JOBS) $(PATHS)
 	@test -n "$(PATHS)" || flock build/web.lock web/check.sh
 
 format: ## Format the sources

@@ -108,7 +108,8 @@ double deliveries(uint64_t waiting) {
   }
   cluster::OutboxDrainer drainer(nodes.engine(0, 1), nodes[0].coordinator, nodes[0].proposer);
   const auto start = std::chrono::steady_clock::now();
-  must(drainer.drain_once());
+  drainer.run_once();
+  INVARIANT(drainer.wait(), "nothing fails here");
   return static_cast<double>(waiting) / seconds_since(start);
 }
 

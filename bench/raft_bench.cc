@@ -76,7 +76,11 @@ std::pair<double, double> catch_up(const std::string& dir) {
   Group group(dir, {0, 1, 2});
   group.network().isolate(2);
   for (uint64_t i = 1; i <= kEntriesBehind; ++i) {
-    i % 5000 == 0 ? group.write() : exec::propose_data(group.node(0), kCommand, {});
+    if (i % 5000 == 0) {
+      group.write();
+    } else {
+      exec::propose_data(group.node(0), kCommand, {});
+    }
   }
   const auto reach = [&](raft::Index index) {
     const raft::Index from = group.node(2).applied_sync();

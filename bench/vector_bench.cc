@@ -17,6 +17,7 @@
 #include "base/testing/test.h"
 #include "graph/apply/feed.h"
 #include "index/vector/cosine.h"
+#include "index/vector/hnsw.h"
 #include "index/vector/registry.h"
 #include "samples.h"
 #include "storage/keys.h"

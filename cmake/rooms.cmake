@@ -71,6 +71,7 @@ function(kelbrant_room)
   if(NOT BUILD_TESTING)
     return()
   endif()
+  set(CMAKE_UNITY_BUILD OFF)  # tests may name their fixtures alike
 
   list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")
   list(TRANSFORM arg_CALLS APPEND _testing OUTPUT_VARIABLE called_fixtures)

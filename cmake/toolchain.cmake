@@ -13,6 +13,13 @@ add_compile_options(
   -Wall -Wextra -Werror -Wno-missing-field-initializers
   "$<$<CXX_COMPILER_ID:GNU>:-Wno-restrict;-Wno-maybe-uninitialized;-Wno-stringop-overread>")
 
+# The presets compile the sources of a room eight at a time, which takes less than half as long, since
+# most of the time goes into headers. So names without linkage differ within a room. This warning
+# would take the eight for headers. `make lint` reads each source alone, and finds missing includes.
+if(CMAKE_UNITY_BUILD)
+  add_compile_options(-Wno-subobject-linkage)
+endif()
+
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})

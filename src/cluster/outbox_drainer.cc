@@ -16,7 +16,7 @@ using raft::Outcome;
 
 namespace {
 
-constexpr size_t kPageBytes = 256 << 10;
+constexpr size_t kLookBytes = 256 << 10;
 constexpr uint64_t kTurnsBetweenRepairs = 10;
 
 // Each failure once, for as long as it lasts.
@@ -74,7 +74,7 @@ Outcome<> OutboxDrainer::find_destinations() {
   }
   while (true) {
     const std::vector<OutboxRow> page =
-        TRY(in_context("read the outbox", graph::scan_outbox(store, shard, seen_, {}, kPageBytes)));
+        TRY(in_context("read the outbox", graph::scan_outbox(store, shard, seen_, {}, kLookBytes)));
     if (page.empty()) return {};
     for (const OutboxRow& row : page) {
       const uint32_t target = row.mirror.target_shard;

@@ -10,10 +10,7 @@
 namespace kelbrant::edge {
 namespace {
 
-struct FreeBio {
-  void operator()(BIO* bio) const { BIO_free(bio); }
-};
-using Text = std::unique_ptr<BIO, FreeBio>;
+using Text = Owned<BIO, BIO_free>;
 
 // Without this, OpenSSL would ask for the password of an encrypted text at the terminal.
 int no_password(char*, int, int, void*) { return -1; }

@@ -13,6 +13,14 @@
 
 namespace kelbrant::edge {
 
+// An object of OpenSSL and the function that frees it.
+template <auto kFree>
+struct Free {
+  void operator()(auto* object) const { kFree(object); }
+};
+template <typename T, auto kFree>
+using Owned = std::unique_ptr<T, Free<kFree>>;
+
 struct FreeCertificate {
   void operator()(X509* certificate) const;
 };

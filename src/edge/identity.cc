@@ -12,14 +12,9 @@
 namespace kelbrant::edge {
 namespace {
 
-template <auto kFree>
-struct Free {
-  void operator()(auto* object) const { kFree(object); }
-};
-
-using Key = std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>>;
-using Extension = std::unique_ptr<X509_EXTENSION, Free<X509_EXTENSION_free>>;
-using Names = std::unique_ptr<GENERAL_NAMES, Free<GENERAL_NAMES_free>>;
+using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
+using Extension = Owned<X509_EXTENSION, X509_EXTENSION_free>;
+using Names = Owned<GENERAL_NAMES, GENERAL_NAMES_free>;
 
 // Far enough apart that no clock is outside.
 constexpr const char* kNotBefore = "19750101000000Z";
@@ -38,14 +33,14 @@ bool set_common_name(X509_NAME* name, const std::string& text) {
 }
 
 bool set_random_serial(X509* certificate) {
-  const std::unique_ptr<BIGNUM, Free<BN_free>> serial(BN_new());
+  const Owned<BIGNUM, BN_free> serial(BN_new());
   return serial && BN_rand(serial.get(), kSerialBits, BN_RAND_TOP_ONE, BN_RAND_BOTTOM_ANY) == 1 &&
          BN_to_ASN1_INTEGER(serial.get(), X509_get_serialNumber(certificate)) != nullptr;
 }
 
 // An IP address if it reads as one, else a DNS name.
 bool add_name(GENERAL_NAMES* names, const std::string& text) {
-  std::unique_ptr<GENERAL_NAME, Free<GENERAL_NAME_free>> name(GENERAL_NAME_new());
+  Owned<GENERAL_NAME, GENERAL_NAME_free> name(GENERAL_NAME_new());
   if (!name) return false;
   if (ASN1_OCTET_STRING* const address = a2i_IPADDRESS(text.c_str())) {
     GENERAL_NAME_set0_value(name.get(), GEN_IPADD, address);
@@ -108,7 +103,7 @@ Certificate issue(const Subject& subject, const Subject& issuer, X509* issuer_ce
 }
 
 std::string pem_of(const Key& key) {
-  const std::unique_ptr<BIO, Free<BIO_free>> text(BIO_new(BIO_s_mem()));
+  const Owned<BIO, BIO_free> text(BIO_new(BIO_s_mem()));
   char* data = nullptr;
   if (!text || PEM_write_bio_PKCS8PrivateKey(text.get(), key.get(), nullptr, nullptr, 0, nullptr,
                                              nullptr) != 1) {

@@ -35,6 +35,7 @@ struct Intruder final : ShardRouter {
     return 0;
   }
   uint64_t routing_epoch() const override { return 1; }
+  std::string node_address(uint64_t) const override { return ""; }
 
   mutable Engine* engine = nullptr;  // while somebody is to come
   std::string script;

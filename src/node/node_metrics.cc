@@ -31,9 +31,9 @@ const steady_clock::time_point kProcessStart = steady_clock::now();
 
 using Labels = std::vector<std::pair<std::string_view, std::string_view>>;
 
-class Page {
+class Samples {
  public:
-  explicit Page(std::string text) : text_(std::move(text)) {}
+  explicit Samples(std::string text) : text_(std::move(text)) {}
 
   // The samples that follow belong to this family. Without any, it is left out.
   void begin(std::string_view name, std::string_view type, std::string_view help) {
@@ -76,7 +76,7 @@ std::optional<uint64_t> resident_bytes() {
   return *kilobytes * 1024;
 }
 
-void add_process(Page& page) {
+void add_process(Samples& page) {
   page.begin("kelbrant_build_info", "gauge", "Build identity of the running binary (constant 1).");
   page.add({{"version", build_info::version()},
             {"sha", build_info::revision()},
@@ -105,7 +105,7 @@ void add_process(Page& page) {
   page.add({}, cpu.request_millis);
 }
 
-void add_stores(Page& page, const cluster::Coordinator& coordinator) {
+void add_stores(Samples& page, const cluster::Coordinator& coordinator) {
   struct Shard {
     std::string id;
     rivize::DbStats stats;
@@ -136,7 +136,7 @@ void add_stores(Page& page, const cluster::Coordinator& coordinator) {
          [](const Shard& shard) { return shard.wal_syncs; });
 }
 
-void add_groups(Page& page, const cluster::Coordinator& coordinator) {
+void add_groups(Samples& page, const cluster::Coordinator& coordinator) {
   const std::vector<raft::GroupStatus> groups = coordinator.raft_group_views();
   const auto family = [&](std::string_view name, std::string_view help, auto value) {
     page.begin(name, "gauge", help);
@@ -161,7 +161,7 @@ void add_groups(Page& page, const cluster::Coordinator& coordinator) {
 }
 
 // Quantiles as labels of one family.
-void add_latency(Page& page, std::vector<std::pair<std::string_view, std::string_view>> labels,
+void add_latency(Samples& page, std::vector<std::pair<std::string_view, std::string_view>> labels,
                  const auto& latency) {
   for (const auto& [quantile, value] :
        {std::pair("p50", latency.p50_ms), {"avg", latency.avg_ms}, {"max", latency.max_ms}}) {
@@ -171,7 +171,7 @@ void add_latency(Page& page, std::vector<std::pair<std::string_view, std::string
   }
 }
 
-void add_models(Page& page) {
+void add_models(Samples& page) {
   page.begin("kelbrant_llm_latency_ms", "gauge",
              "Rolling-window LLM call latency (ms) by provider/model/role/kind and quantile.");
   for (const auto& [key, timing] : inference::LlmUsageRegistry::global().snapshot_timing()) {
@@ -184,7 +184,7 @@ void add_models(Page& page) {
   }
 }
 
-void add_vectors(Page& page, const cluster::Coordinator& coordinator) {
+void add_vectors(Samples& page, const cluster::Coordinator& coordinator) {
   const auto sizes = [&](std::string_view name, std::string_view help, auto value) {
     page.begin(name, "gauge", help);
     for (const auto& engine : coordinator.owner_shard_engines()) {
@@ -215,7 +215,7 @@ void add_vectors(Page& page, const cluster::Coordinator& coordinator) {
 }
 
 // As the environment gives them, which is the only place that they come from.
-void add_settings(Page& page) {
+void add_settings(Samples& page) {
   page.begin("kelbrant_setting_info", "gauge",
              "Effective resources.* settings (value carried as a label; gauge is always 1).");
   for (const settings::SettingDef& row : settings::all_settings()) {
@@ -258,7 +258,7 @@ NodeMetrics::StateCounts NodeMetrics::count_checkpoints(const exec::Engine& engi
 }
 
 std::string NodeMetrics::page() {
-  Page page(service::prometheus_text(inference::LlmUsageRegistry::global()));
+  Samples page(service::prometheus_text(inference::LlmUsageRegistry::global()));
   add_process(page);
   if (coordinator_) {
     add_stores(page, *coordinator_);

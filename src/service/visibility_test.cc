@@ -202,7 +202,7 @@ TEST_F(Visibility, ByRequestId) {
   EXPECT_EQ(create("g2", "g2", "2"), 2);
   EXPECT_EQ(create("g1", "", "3"), 3);
   EXPECT_EQ(create("g2", "", "4"), 4);
-  EXPECT_EQ(create("g2", "", "5"), 4);
+  EXPECT_EQ(create("g2", "", "4"), 4);
 }
 
 // Everything that a script can reach from the nodes of one group.

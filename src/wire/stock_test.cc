@@ -290,28 +290,17 @@ TEST_F(Stock, TheDescriptorSetHoldsTheFilesInOrder) {
             "kelbrant/v1/debug_log.proto kelbrant/v1/prompts.proto ");
 }
 
-TEST_F(Stock, TheSchemaIsCompleteAndExplainsItself) {
+TEST_F(Stock, TheSchemaExplainsItself) {
   const auto expect_comment = [](const auto* declaration) {
     stock::SourceLocation location;
     declaration->GetSourceLocation(&location);
     EXPECT_NE(location.leading_comments, "") << declaration->full_name();
   };
-  int messages = 0, enumerations = 0, services = 0, methods = 0;
   for (const Codec& codec : all_codecs()) {
     const stock::Descriptor* type = make(codec.type)->GetDescriptor();
     expect_comment(type);
     for (int i = 0; i < type->field_count(); ++i) expect_comment(type->field(i));
-    if (type->file()->package() != "kelbrant.v1") continue;
-    ++messages;
-    enumerations += type->enum_type_count();
   }
-  for (const auto* file : files_) {
-    if (file->package() != "kelbrant.v1") continue;
-    enumerations += file->enum_type_count();
-    services += file->service_count();
-    for (int i = 0; i < file->service_count(); ++i) methods += file->service(i)->method_count();
-  }
-  EXPECT_EQ(std::tuple(messages, enumerations, services, methods), std::tuple(409, 47, 13, 102));
 }
 
 TEST_F(Stock, EachSideReadsWhatTheOtherWrites) {

@@ -46,8 +46,7 @@ class RealFile final : public File {
     while (done < buffer.size()) {
       char* const to = &buffer[done];
       const size_t left = buffer.size() - done;
-      ssize_t count =
-          uninterrupted([&] { return ::pread(descriptor_, to, left, offset + done); });
+      ssize_t count = uninterrupted([&] { return ::pread(descriptor_, to, left, offset + done); });
       if (count < 0 && errno == ESPIPE) {
         count = uninterrupted([&] { return ::read(descriptor_, to, left); });
       }

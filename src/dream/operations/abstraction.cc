@@ -13,7 +13,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "abstraction";
+constexpr std::string_view kAbstraction = "abstraction";
 constexpr uint64_t kMinCandidates = 5;
 constexpr size_t kMinSupport = 2;
 
@@ -60,14 +60,14 @@ graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   node->attributes.insert_or_assign("title", pb::PValue::string_value(procedure.title));
   node->attributes.insert_or_assign("supporting_facts", text_list(procedure.facts));
   set_synthetic(node->attributes);
-  set_actor(node->attributes, kOperation);
+  set_actor(node->attributes, kAbstraction);
   TRY(graph.put(*std::move(node)));
 
   for (const Uuid16& narrower : procedure.narrower) {
     if (!TRY(graph.node(narrower))) continue;
     const Uuid16 edge =
         derived_uuid({"kelbrant:dream:supersedes:v1", procedure.uuid.view(), narrower.view()});
-    TRY(put_supersedes(graph, kOperation, edge, procedure.uuid, narrower));
+    TRY(put_supersedes(graph, kAbstraction, edge, procedure.uuid, narrower));
   }
   return {};
 }
@@ -81,17 +81,18 @@ Result<DreamPlan> abstract(const DreamStep& step) {
   uint64_t candidates = 0;
   std::map<std::string, std::vector<Uuid16>> actions;
   std::vector<std::pair<Uuid16, std::set<std::string>>> stored;
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-    if (label && std::ranges::count(node.labels, *label) > 0) {
-      stored.emplace_back(uuid, facts_of(node));
-    }
-    const std::string* action = text_at(node.attributes, "action");
-    if (action && node.attributes.contains(kConsolidatedAt)) {
-      ++candidates;
-      actions[*action].push_back(uuid);
-    }
-    return {};
-  }));
+  TRY(each_node(step, kAbstraction,
+                [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+                  if (label && std::ranges::count(node.labels, *label) > 0) {
+                    stored.emplace_back(uuid, facts_of(node));
+                  }
+                  const std::string* action = text_at(node.attributes, "action");
+                  if (action && node.attributes.contains(kConsolidatedAt)) {
+                    ++candidates;
+                    actions[*action].push_back(uuid);
+                  }
+                  return {};
+                }));
   if (candidates < kMinCandidates) return DreamPlan();
 
   std::vector<Procedure> procedures;

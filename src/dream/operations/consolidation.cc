@@ -18,7 +18,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "consolidation";
+constexpr std::string_view kConsolidation = "consolidation";
 constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
 constexpr size_t kMaxWindow = 200;
 constexpr size_t kMaxWindowCharacters = 32'000;
@@ -192,7 +192,7 @@ void describe(Attributes& attributes, const std::set<std::string>& episodes, int
   attributes.insert_or_assign("episodes", text_list(episodes));
   attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(now_us));
   set_synthetic(attributes);
-  set_actor(attributes, kOperation);
+  set_actor(attributes, kConsolidation);
 }
 
 graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
@@ -223,7 +223,7 @@ graph::Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(episode));
   if (!node || !graph.owns(*node)) return {};
   node->attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(graph.now_us()));
-  set_actor(node->attributes, kOperation);
+  set_actor(node->attributes, kConsolidation);
   return graph.put(*std::move(node));
 }
 

@@ -19,7 +19,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "contradiction";
+constexpr std::string_view kContradiction = "contradiction";
 constexpr size_t kPairsPerCall = 32;
 constexpr uint64_t kTokensPerAnswer = 64;
 
@@ -39,20 +39,21 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
   rivize::Txn txn = step.engine->store().begin();
   const auto schema = TRY(step.engine->schema(txn));
   std::vector<Fact> facts;
-  TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
-    if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};
-    const auto source = Uuid16::from_bytes(edge.src);
-    const auto target = Uuid16::from_bytes(edge.dst);
-    if (!source || !target) {
-      return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
-    }
-    const auto [smaller, larger] = std::minmax(*source, *target);
-    // Clients need not name what its type says already.
-    const std::string_view type = schema.etype_name(edge.etype).value_or("");
-    facts.push_back({smaller, larger, uuid, edge.name.empty() ? std::string(type) : edge.name,
-                     !edge.fact.empty()});
-    return {};
-  }));
+  TRY(each_edge(
+      step, kContradiction, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
+        if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};
+        const auto source = Uuid16::from_bytes(edge.src);
+        const auto target = Uuid16::from_bytes(edge.dst);
+        if (!source || !target) {
+          return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
+        }
+        const auto [smaller, larger] = std::minmax(*source, *target);
+        // Clients need not name what its type says already.
+        const std::string_view type = schema.etype_name(edge.etype).value_or("");
+        facts.push_back({smaller, larger, uuid, edge.name.empty() ? std::string(type) : edge.name,
+                         !edge.fact.empty()});
+        return {};
+      }));
   std::ranges::sort(facts, {}, [](const Fact& fact) {
     return std::tie(fact.smaller_end, fact.larger_end, fact.uuid);
   });
@@ -171,7 +172,7 @@ graph::Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
   pb::NodeRecord conflict = graph.new_node(uuid, TRY(graph.label("Conflict")));
   conflict.attributes.insert_or_assign("disputed_facts", text_list(facts));
   set_synthetic(conflict.attributes);
-  set_actor(conflict.attributes, kOperation);
+  set_actor(conflict.attributes, kContradiction);
   return graph.put(std::move(conflict));
 }
 

@@ -12,7 +12,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "decay";
+constexpr std::string_view kDecay = "decay";
 constexpr int64_t kMinAgeUs = int64_t{7} * 24 * 3600 * 1'000'000;
 constexpr float kMinSalience = 0.15F;
 
@@ -33,7 +33,7 @@ bool may_decay(const Attributes& attributes) {
 void mark_as_decayed(Attributes& attributes) {
   attributes.insert_or_assign(kTier, pb::PValue::int_value(kDecayedTier));
   set_synthetic(attributes, "decay_origin_source_class");
-  set_actor(attributes, kOperation);
+  set_actor(attributes, kDecay);
 }
 
 class Decay {
@@ -91,11 +91,11 @@ graph::Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
 Result<DreamPlan> decay(const DreamStep& step) {
   std::vector<Element> due;
   Decay decay(step);
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+  TRY(each_node(step, kDecay, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     if (TRY(decay.is_due(uuid, node.created_at_us, node.attributes))) due.push_back({uuid});
     return {};
   }));
-  TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
+  TRY(each_edge(step, kDecay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
     if (TRY(decay.is_due(uuid, edge.t_created_us, edge.attributes))) due.push_back({uuid, true});
     return {};
   }));

@@ -13,7 +13,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "dedup";
+constexpr std::string_view kDedup = "dedup";
 constexpr uint64_t kMinNodes = 5;
 
 // Without regard to case and white space. Empty if the node has no words.
@@ -56,11 +56,11 @@ graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
   node->attributes.insert_or_assign(
       graph::kSupersededBy, pb::PValue::string_value(storage::uuid_text(duplicate.survivor)));
   set_synthetic(node->attributes);
-  set_actor(node->attributes, kOperation);
+  set_actor(node->attributes, kDedup);
   TRY(graph.put(*std::move(node)));
   const Uuid16 edge = derived_uuid(
       {"kelbrant:dream:dedup:supersedes:v1", duplicate.uuid.view(), duplicate.survivor.view()});
-  return put_supersedes(graph, kOperation, edge, duplicate.uuid, duplicate.survivor);
+  return put_supersedes(graph, kDedup, edge, duplicate.uuid, duplicate.survivor);
 }
 
 }  // namespace
@@ -68,7 +68,7 @@ graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
 Result<DreamPlan> dedup(const DreamStep& step) {
   uint64_t nodes = 0;
   std::vector<std::pair<Uuid16, Uuid16>> fingerprints;
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+  TRY(each_node(step, kDedup, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     ++nodes;
     if (graph::is_superseded(node)) return {};
     if (const auto print = fingerprint(node)) fingerprints.emplace_back(*print, uuid);

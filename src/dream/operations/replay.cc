@@ -18,7 +18,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "replay";
+constexpr std::string_view kReplay = "replay";
 constexpr int64_t kRecentUs = int64_t{7} * 24 * 3600 * 1'000'000;
 constexpr size_t kMaxDrifted = 128;
 constexpr uint64_t kTokensPerAnswer = 16;
@@ -72,10 +72,10 @@ Result<std::vector<Element>> score_all(const DreamStep& step) {
                         .drift = std::abs(salience - stored_salience(attributes))});
     return {};
   };
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) {
+  TRY(each_node(step, kReplay, [&](const Uuid16& uuid, const pb::NodeRecord& node) {
     return add(uuid, false, node.created_at_us, node.attributes);
   }));
-  TRY(each_edge(step, kOperation, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) {
+  TRY(each_edge(step, kReplay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) {
     return add(uuid, true, edge.t_created_us, edge.attributes);
   }));
   return elements;
@@ -131,7 +131,7 @@ void score(Attributes& attributes, const Element& element) {
     attributes.insert_or_assign("importance_llm", pb::PValue::float_value(*element.importance));
   }
   set_synthetic(attributes, "replay_origin_source_class");
-  set_actor(attributes, kOperation);
+  set_actor(attributes, kReplay);
 }
 
 graph::Result<> write(const Element& element, enrich::GraphChanges& graph) {

@@ -19,7 +19,7 @@
 namespace kelbrant::dream {
 namespace {
 
-constexpr std::string_view kOperation = "simulation";
+constexpr std::string_view kSimulation = "simulation";
 constexpr size_t kMaxMemories = 8;
 
 struct Named {
@@ -94,7 +94,7 @@ Projection project(const Named& goal, const Named& plan, const std::vector<Memor
 void describe(Attributes& attributes) {
   attributes.insert_or_assign("speculative", pb::PValue::bool_value(true));
   set_synthetic(attributes);
-  set_actor(attributes, kOperation);
+  set_actor(attributes, kSimulation);
 }
 
 graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
@@ -125,7 +125,7 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
   }
   const Uuid16 edge = derived_uuid(
       {"kelbrant:dream:simulation:supersedes:v1", uuid.view(), projection.base_plan.view()});
-  return put_supersedes(graph, kOperation, edge, uuid, projection.base_plan);
+  return put_supersedes(graph, kSimulation, edge, uuid, projection.base_plan);
 }
 
 }  // namespace
@@ -145,7 +145,7 @@ Result<DreamPlan> simulate(const DreamStep& step) {
 
   std::optional<Named> goal;
   std::optional<Named> plan;
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+  TRY(each_node(step, kSimulation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     const std::string* status = text_at(node.attributes, "status");
     if (!goal && is_goal(node) && status && *status == "active") goal = {uuid, node.name};
     if (!plan && is_plan(node) && !is_true(node.attributes, "speculative")) {
@@ -157,7 +157,7 @@ Result<DreamPlan> simulate(const DreamStep& step) {
 
   const std::set<std::string> goal_words = words_of(goal->name);
   std::vector<Memory> memories;  // the best so far, in order
-  TRY(each_node(step, kOperation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+  TRY(each_node(step, kSimulation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     if (is_goal(node) || is_plan(node) || is_true(node.attributes, "speculative")) return {};
     Memory memory{.uuid = uuid, .text = text_of(node)};
     memory.shared_words = std::ranges::count_if(

@@ -13,14 +13,6 @@
 namespace kelbrant::edge {
 namespace {
 
-template <auto kFree>
-struct Free {
-  void operator()(auto* object) const { kFree(object); }
-};
-
-template <typename T, auto kFree>
-using Owned = std::unique_ptr<T, Free<kFree>>;
-
 // Our protocols, the better one first, each after its length.
 constexpr unsigned char kProtocols[] = "\x02h2\x08http/1.1";
 constexpr unsigned char kSessionContext[] = "kelbrant";

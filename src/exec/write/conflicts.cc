@@ -36,8 +36,8 @@ class Comparison {
 
   Result<bool> has_same_edges(const Uuid16& node) const {
     for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
-      if (TRY(expand(then_, store_, shard_, node, std::nullopt)) !=
-          TRY(expand(now_, store_, shard_, node, std::nullopt))) {
+      if (TRY(expand(then_, store_, shard_, node, std::nullopt, {})) !=
+          TRY(expand(now_, store_, shard_, node, std::nullopt, {}))) {
         return false;
       }
     }

@@ -27,6 +27,11 @@ Result<> check_size(const Record& record, std::string_view too_large) {
 
 }  // namespace
 
+Result<> require(bool condition, std::string_view text) {
+  if (!condition) return fail(GraphError::invalid_batch(text));
+  return {};
+}
+
 Result<Uuid16> checked_uuid(ByteView bytes) {
   const auto uuid = Uuid16::from_bytes(bytes);
   if (!uuid) return fail(GraphError::invalid_batch("uuid is not 16 bytes"));

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "graph/error.h"
 #include "graph/types.h"
@@ -12,6 +13,7 @@
 namespace kelbrant::graph {
 
 // Of a batch: the failures are `InvalidBatch`.
+Result<> require(bool condition, std::string_view text);
 Result<Uuid16> checked_uuid(ByteView bytes);
 Result<uint16_t> checked_schema_id(uint32_t id);  // of a label or an edge type
 Result<AclTag> checked_acl_tag(ByteView bytes);

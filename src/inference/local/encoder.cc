@@ -14,9 +14,6 @@
 namespace kelbrant::inference {
 namespace {
 
-template <typename T>
-using Read = kelbrant::Result<T, std::string>;
-
 // c += a * b, or a * transposed b. Each matrix is followed by the distance of its rows.
 struct Matrix {
   const float* values;

@@ -21,9 +21,6 @@
 namespace kelbrant::inference {
 namespace {
 
-template <typename T>
-using Read = kelbrant::Result<T, std::string>;
-
 bool flag(const Json& step, std::string_view name, bool otherwise) {
   const Json* const value = find_member(step, name);
   return value != nullptr && value->is_boolean() ? value->get<bool>() : otherwise;

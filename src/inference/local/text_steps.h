@@ -17,12 +17,16 @@ struct Piece {
   bool at_start = false;  // begins with the first character of the whole text
 };
 
+// What a file of a model says, or what of it cannot be used.
+template <typename T = void>
+using Read = kelbrant::Result<T, std::string>;
+
 using Normalizer = std::function<void(Piece& piece)>;
 using PreTokenizer = std::function<std::vector<Piece>(Piece piece)>;
 
-// Null stands for no steps at all. The error names what cannot be used.
-kelbrant::Result<Normalizer, std::string> read_normalizer(const Json& step);
-kelbrant::Result<PreTokenizer, std::string> read_pre_tokenizer(const Json& step);
+// Null stands for no steps at all.
+Read<Normalizer> read_normalizer(const Json& step);
+Read<PreTokenizer> read_pre_tokenizer(const Json& step);
 
 // The type of a component, or "no type".
 std::string type_of(const Json& component);

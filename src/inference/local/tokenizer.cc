@@ -12,9 +12,6 @@
 namespace kelbrant::inference {
 namespace {
 
-template <typename T = void>
-using Read = kelbrant::Result<T, std::string>;
-
 bool is_set(const Json& object, std::string_view name) {
   const Json* const value = find_member(object, name);
   return value != nullptr && *value == true;

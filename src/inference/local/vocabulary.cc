@@ -15,9 +15,6 @@
 namespace kelbrant::inference {
 namespace {
 
-template <typename T>
-using Read = kelbrant::Result<T, std::string>;
-
 size_t first_character_size(std::string_view text) {
   std::string_view rest = text;
   take_code_point(rest);

@@ -11,7 +11,7 @@ namespace kelbrant::inference {
 namespace {
 
 constexpr uint32_t kDefaultMaxTokens = 8192;  // the API wants a limit
-constexpr std::string_view kContext = "messages";
+constexpr std::string_view kMessages = "messages";
 
 class Anthropic : public Provider {
  public:
@@ -36,17 +36,17 @@ class Anthropic : public Provider {
     }
     const Json answer =
         TRY(post_json(profile_,
-                      {.context = kContext,
+                      {.context = kMessages,
                        .url = profile_.base_url + "/v1/messages",
                        .bearer = profile_.api_key,
                        .headers = {{"anthropic-version", std::string(kAnthropicVersion)}}},
                       body, std::move(stop)));
     const auto stop_reason = text_at(answer, {"stop_reason"});
     if (stop_reason == "refusal") {
-      return fail(InferError::backend(fmt::format("{}: the model refused", kContext)));
+      return fail(InferError::backend(fmt::format("{}: the model refused", kMessages)));
     }
     const Json* blocks = find_member(answer, "content");
-    if (blocks == nullptr || !blocks->is_array()) return fail(malformed(kContext, "no content"));
+    if (blocks == nullptr || !blocks->is_array()) return fail(malformed(kMessages, "no content"));
     Completion completion{.input_tokens = count_at(answer, {"usage", "input_tokens"}),
                           .output_tokens = count_at(answer, {"usage", "output_tokens"}),
                           .cut_off = stop_reason == "max_tokens"};
@@ -54,11 +54,11 @@ class Anthropic : public Provider {
     for (const Json& block : *blocks) {
       if (text_at(block, {"type"}) != "text") continue;
       const auto text = text_at(block, {"text"});
-      if (!text) return fail(malformed(kContext, "a text block without text"));
+      if (!text) return fail(malformed(kMessages, "a text block without text"));
       completion.text += *text;
       has_text = true;
     }
-    if (!has_text) return fail(malformed(kContext, "no text"));
+    if (!has_text) return fail(malformed(kMessages, "no text"));
     return completion;
   }
 

@@ -15,7 +15,7 @@
 namespace kelbrant::inference {
 namespace {
 
-constexpr std::string_view kContext = "inference service";
+constexpr std::string_view kSidecar = "inference service";
 constexpr size_t kMaxReplyBytes = 64 << 20;
 
 wire::Channel connect(const std::string& url) {
@@ -35,16 +35,16 @@ class Sidecar : public Provider {
     pb::EmbedResponse reply =
         TRY(call(pb::InferenceService::kEmbed, {.texts = texts, .model = profile_.model}, stop));
     if (reply.embeddings.size() != texts.size()) {
-      return fail(malformed(kContext, "not one vector for each text"));
+      return fail(malformed(kSidecar, "not one vector for each text"));
     }
     Measured<Embedding> measured;
     for (auto& vector : reply.embeddings) {
       if (vector.values.empty() || vector.values.size() != reply.embeddings[0].values.size()) {
-        return fail(malformed(kContext, "vectors of different lengths"));
+        return fail(malformed(kSidecar, "vectors of different lengths"));
       }
     }
     for (auto& vector : reply.embeddings) {
-      if (!is_finite(vector.values)) return fail(malformed(kContext, "a value that is not finite"));
+      if (!is_finite(vector.values)) return fail(malformed(kSidecar, "a value that is not finite"));
       measured.values.push_back(std::move(vector.values));
     }
     return measured;
@@ -58,9 +58,9 @@ class Sidecar : public Provider {
         call(pb::InferenceService::kRerank,
              {.query = std::string(query), .documents = documents, .model = profile_.model}, stop));
     if (reply.scores.size() != documents.size()) {
-      return fail(malformed(kContext, "not one score for each document"));
+      return fail(malformed(kSidecar, "not one score for each document"));
     }
-    if (!is_finite(reply.scores)) return fail(malformed(kContext, "a score that is not finite"));
+    if (!is_finite(reply.scores)) return fail(malformed(kSidecar, "a score that is not finite"));
     return Measured<float>{.values = std::move(reply.scores)};
   }
 
@@ -81,7 +81,7 @@ class Sidecar : public Provider {
     }
     for (const auto& [name, value] : options.metadata) {
       if (auto fault = http::fault_in_header(name, value)) {
-        return fail(InferError::backend(fmt::format("{}: {}", kContext, *fault)));
+        return fail(InferError::backend(fmt::format("{}: {}", kSidecar, *fault)));
       }
     }
     auto reply = channel_.call(method, request, options);
@@ -90,7 +90,7 @@ class Sidecar : public Provider {
     const bool overloaded = status.code == wire::StatusCode::kUnavailable ||
                             status.code == wire::StatusCode::kResourceExhausted;
     FailedAttempt failure(InferError::backend(
-        fmt::format("{}: {}", kContext, http::redacted(status.message(), profile_.api_key)),
+        fmt::format("{}: {}", kSidecar, http::redacted(status.message(), profile_.api_key)),
         overloaded || status.code == wire::StatusCode::kDeadlineExceeded));
     failure.timed_out = status.code == wire::StatusCode::kDeadlineExceeded;
     if (overloaded) failure.outcome = Governor::Outcome::kOverloaded;

@@ -17,7 +17,7 @@ namespace kelbrant::inference {
 namespace {
 
 constexpr int64_t kRenewEarlySecs = 300;
-constexpr std::string_view kContext = "chatgpt response";
+constexpr std::string_view kResponses = "chatgpt response";
 
 std::optional<Json> jwt_payload(std::string_view jwt) {
   const size_t begin = jwt.find('.') + 1;
@@ -52,8 +52,8 @@ class Answer {
       return false;
     }
     if (type == "response.failed" || type == "response.incomplete" || type == "error") {
-      failure_ = InferError::backend(
-          fmt::format("{}: {}: {}", kContext, type, http::redacted(data.substr(0, 512), secret_)));
+      failure_ = InferError::backend(fmt::format("{}: {}: {}", kResponses, type,
+                                                 http::redacted(data.substr(0, 512), secret_)));
       return false;
     }
     return true;
@@ -63,7 +63,7 @@ class Answer {
     if (failure_) return fail(std::move(*failure_));
     if (completed_) return std::move(completion_);
     return fail(InferError::backend(
-        fmt::format("{}: the stream ended before the answer was complete", kContext), true));
+        fmt::format("{}: the stream ended before the answer was complete", kResponses), true));
   }
 
  private:
@@ -108,7 +108,7 @@ class Subscription : public Provider {
     EventStream events;
     Answer answer(token.access_token);
     TRY(post(profile_,
-             {.context = kContext,
+             {.context = kResponses,
               .url = profile_.base_url + "/responses",
               .bearer = shape.bearer,
               .headers = std::move(shape.headers),

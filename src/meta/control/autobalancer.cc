@@ -12,7 +12,7 @@
 namespace kelbrant::meta {
 namespace {
 
-constexpr std::chrono::seconds kInterval{2};
+constexpr std::chrono::seconds kBalancingInterval{2};
 
 bool is_heavier(double a, double b) { return std::strong_order(a, b) > 0; }
 
@@ -134,19 +134,19 @@ Autobalancer::Autobalancer(std::shared_ptr<MetaHandle> group, std::shared_ptr<co
            unmoved = UnmovedSlots()]() mutable {
             if (!group->is_meta_leader()) {
               balancer = Balancer();
-              return kInterval;
+              return kBalancingInterval;
             }
             const auto view = read_cluster_load_view(*store);
-            if (!view) return kInterval;
+            if (!view) return kBalancingInterval;
             const auto decision = balancer.decide(*view);
-            if (!decision) return kInterval;
+            if (!decision) return kBalancingInterval;
             if (const pb::AssignSlots* const move = decision->cmd.assign_slots()) {
               const uint32_t from = view->owner_slots.shards[move->assignments.front().slot];
               unmoved.report(from, *move);
             } else {
               (void)group->propose(*decision);
             }
-            return kInterval;
+            return kBalancingInterval;
           },
           "spawn autobalancer thread") {}
 

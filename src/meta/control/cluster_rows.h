@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -12,6 +13,10 @@ namespace kelbrant::meta {
 // Whether a new cluster has stored its first placement. Before that, a loop would take nodes for
 // gone that are only not listed yet. Fails while a snapshot replaces the rows.
 Result<bool> is_settled(Txn& txn, const Store& store);
+
+inline bool contains(const std::vector<uint64_t>& nodes, uint64_t node) {
+  return std::ranges::find(nodes, node) != nodes.end();
+}
 
 std::vector<pb::NodeInfo> up_nodes(std::vector<pb::NodeInfo> nodes);
 

@@ -10,7 +10,7 @@
 namespace kelbrant::meta {
 namespace {
 
-constexpr std::chrono::seconds kInterval{2};
+constexpr std::chrono::seconds kLeaderInterval{2};
 
 // The nonce tells two handoffs apart, also those of different leaders of the meta group.
 pb::MetaCommand request(const LeaderHandoff& handoff) {
@@ -95,17 +95,17 @@ LeaderBalancing::LeaderBalancing(std::shared_ptr<MetaHandle> group,
            balancer = LeaderBalancer()]() mutable {
             if (!group->is_meta_leader()) {
               balancer = LeaderBalancer();
-              return kInterval;
+              return kLeaderInterval;
             }
             const auto view = read_leader_view(*store);
-            if (!view) return kInterval;
+            if (!view) return kLeaderInterval;
             const LeaderDecision decision = balancer.decide(*view);
             if (const auto* const handoff = std::get_if<LeaderHandoff>(&decision)) {
               (void)group->propose(request(*handoff));
             } else if (std::holds_alternative<ClearHandoff>(decision)) {
               (void)group->propose(pb::MetaCommand::request_leader_handoff({.clear = true}));
             }
-            return kInterval;
+            return kLeaderInterval;
           },
           "spawn leader balancer thread") {}
 

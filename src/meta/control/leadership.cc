@@ -10,7 +10,7 @@
 namespace kelbrant::meta {
 namespace {
 
-constexpr std::chrono::milliseconds kInterval{300};
+constexpr std::chrono::milliseconds kWatchInterval{300};
 
 // The shard's row as it should be; nothing if it is, or if there is none.
 std::optional<pb::ShardInfo> outdated_row(const Store& store, uint32_t shard, uint64_t leader,
@@ -35,13 +35,13 @@ LeaderHint::LeaderHint(std::shared_ptr<const raft::ShardHost> host, std::shared_
           "kelbrant-dod-leader-hint-" + std::to_string(shard),
           [host = std::move(host), meta = std::move(meta), shard] {
             const auto group = host->get(shard);
-            if (!group || !host->is_leader(shard)) return kInterval;
+            if (!group || !host->is_leader(shard)) return kWatchInterval;
             const auto conf = group->conf_state();
-            if (!conf) return kInterval;
+            if (!conf) return kWatchInterval;
             if (auto row = outdated_row(*meta->store, shard, host->node_id(), conf->voters)) {
               (void)meta->proposer->propose(pb::MetaCommand::upsert_shard({std::move(row)}));
             }
-            return kInterval;
+            return kWatchInterval;
           },
           "spawn dod owner leader-hint thread") {}
 
@@ -53,7 +53,7 @@ LeadershipRealizer::LeadershipRealizer(std::shared_ptr<const raft::ShardHost> ho
           "kelbrant-dod-leadership-realizer",
           [this] {
             realize();
-            return kInterval;
+            return kWatchInterval;
           },
           "spawn dod leadership realizer thread") {}
 

@@ -15,12 +15,8 @@ using raft::core::Change;
 using raft::core::ChangeKind;
 using raft::core::MemberProgress;
 
-constexpr std::chrono::seconds kInterval{1};
+constexpr std::chrono::seconds kMembershipInterval{1};
 constexpr std::chrono::seconds kChangeTimeout{5};
-
-bool contains(const std::vector<NodeId>& nodes, NodeId node) {
-  return std::ranges::find(nodes, node) != nodes.end();
-}
 
 class Decision {
  public:
@@ -125,7 +121,7 @@ MembershipReconciler::MembershipReconciler(std::shared_ptr<const raft::ShardHost
           "kelbrant-dod-membership-reconciler-" + std::to_string(group),
           [this] {
             reconcile();
-            return kInterval;
+            return kMembershipInterval;
           },
           "spawn dod membership reconciler thread") {}
 

@@ -16,13 +16,9 @@ namespace kelbrant::meta {
 namespace {
 
 constexpr size_t kReplicationFactor = 3;
-constexpr std::chrono::seconds kInterval{2};
+constexpr std::chrono::seconds kPlacementInterval{2};
 
 using Members = std::vector<uint64_t>;
-
-bool contains(const Members& members, uint64_t node) {
-  return std::ranges::find(members, node) != members.end();
-}
 
 // Spreads equally good choices of different shards over the nodes.
 uint64_t tie_break(uint32_t shard, uint64_t node) {
@@ -236,14 +232,14 @@ Placer::Placer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> s
     : thread_(
           "kelbrant-placer",
           [group = std::move(group), store = std::move(store)] {
-            if (!group->is_meta_leader()) return kInterval;
+            if (!group->is_meta_leader()) return kPlacementInterval;
             const auto view = read_placement_view(*store);
-            if (!view) return kInterval;
+            if (!view) return kPlacementInterval;
             // What is not stored now is proposed again next time.
             for (const auto& command : next_placement_proposal(*view, kReplicationFactor)) {
               (void)group->propose(command);
             }
-            return kInterval;
+            return kPlacementInterval;
           },
           "spawn placer thread") {}
 

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_autobalancer(Node& node) {
   if (node.config.cluster.no_auto_balance) return {};
   node.keep<meta::Autobalancer>(node.handles.require<meta::MetaHandle>(),
                                 node.handles.require<meta::MetaGroup>()->store);
@@ -16,6 +16,8 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile autobalancer_step() { return {Step::kAutobalancer, Runs::kInClusters, start}; }
+StepFile autobalancer_step() {
+  return {Step::kAutobalancer, Runs::kInClusters, start_autobalancer};
+}
 
 }  // namespace kelbrant::node

@@ -57,7 +57,7 @@ class ReadIndexFreshness final : public service::PackCatalogFreshness {
   mutable std::shared_ptr<Round> next_ GUARDED_BY(mutex_) = std::make_shared<Round>();
 };
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_catalog_freshness(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   if (auto group = host->get(meta::kMetaShard)) {
     node.handles.add(std::shared_ptr<const service::PackCatalogFreshness>(
@@ -68,6 +68,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile catalog_freshness_step() { return {Step::kCatalogFreshness, Runs::kInClusters, offer}; }
+StepFile catalog_freshness_step() {
+  return {Step::kCatalogFreshness, Runs::kInClusters, offer_catalog_freshness};
+}
 
 }  // namespace kelbrant::node

@@ -26,7 +26,7 @@ class ProcessSink {
   ProcessSink& operator=(const ProcessSink&) = delete;
 };
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_debug_log(Node& node) {
   auto store = storage::LogStore::open(node.config.data_dir + "/debug-log");
   if (!store) {
     log_line("kelbrant: debug-log store unavailable ({}); capture disabled",
@@ -48,6 +48,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile debug_log_step() { return {Step::kDebugLog, Runs::kInClusters, offer}; }
+StepFile debug_log_step() { return {Step::kDebugLog, Runs::kInClusters, offer_debug_log}; }
 
 }  // namespace kelbrant::node

@@ -6,7 +6,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_delegation_service(Node& node) {
   const auto& engine = node.shards.front();
   const std::shared_ptr<const storage::Store> store(engine, &engine->store());
   node.handles.add(std::make_shared<const authz::DelegationStore>(
@@ -16,6 +16,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile delegation_service_step() { return {Step::kDelegationService, Runs::kInClusters, offer}; }
+StepFile delegation_service_step() {
+  return {Step::kDelegationService, Runs::kInClusters, offer_delegation_service};
+}
 
 }  // namespace kelbrant::node

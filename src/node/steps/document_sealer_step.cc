@@ -26,7 +26,7 @@ ConfigResult<Blake3Key> sealing_key() {
   return key;
 }
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_document_sealer(Node& node) {
   std::shared_ptr<const authz::KDocSealer> sealer;
   if (const auto meta = node.handles.find<meta::MetaGroup>()) {
     sealer = std::make_shared<const authz::MetaKeyringSealer>(
@@ -40,6 +40,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile document_sealer_step() { return {Step::kMemoryService, Runs::kEverywhere, offer}; }
+StepFile document_sealer_step() {
+  return {Step::kMemoryService, Runs::kEverywhere, offer_document_sealer};
+}
 
 }  // namespace kelbrant::node

@@ -118,7 +118,7 @@ void start_bulk(Node& node, const std::shared_ptr<exec::Engine>& engine) {
       "spawn dream consolidation drainer thread");
 }
 
-StartResult<> start(Node& node) {
+StartResult<> start_dream_consolidation(Node& node) {
   if (settings::startup_switch("dream.consolidation_disable")) {
     log_line("kelbrant: dream consolidation tick DISABLED (KELBRANT_DREAM_CONSOLIDATION_DISABLE)");
     return {};
@@ -139,7 +139,7 @@ StartResult<> start(Node& node) {
 }  // namespace
 
 StepFile dream_consolidation_step() {
-  return {Step::kDreamConsolidation, Runs::kInClusters, start};
+  return {Step::kDreamConsolidation, Runs::kInClusters, start_dream_consolidation};
 }
 
 }  // namespace kelbrant::node

@@ -8,7 +8,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_enrichment(Node& node) {
   // A node with an unclear schedule must not come up with another one.
   const auto settings = enrich::EnrichSettings::from_environment();
   if (!settings) {
@@ -35,6 +35,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile enrichment_step() { return {Step::kEnrichment, Runs::kInClusters, start}; }
+StepFile enrichment_step() { return {Step::kEnrichment, Runs::kInClusters, start_enrichment}; }
 
 }  // namespace kelbrant::node

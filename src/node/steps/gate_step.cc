@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_gate(Node& node) {
   const ClusterConfig& cluster = node.config.cluster;
   const auto custodian = TRY(cluster.custodian_anchor());
   if (!custodian) {
@@ -31,6 +31,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile gate_step() { return {Step::kGate, Runs::kInClusters, offer}; }
+StepFile gate_step() { return {Step::kGate, Runs::kInClusters, offer_gate}; }
 
 }  // namespace kelbrant::node

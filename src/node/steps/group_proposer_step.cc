@@ -6,7 +6,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_group_proposer(Node& node) {
   node.handles.add<cluster::GroupProposer>(std::make_shared<cluster::RaftGroupProposer>(
       node.handles.require<raft::ShardHost>(), node.handles.require<cluster::Coordinator>()));
   return {};
@@ -14,6 +14,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile group_proposer_step() { return {Step::kTargetStores, Runs::kInClusters, offer}; }
+StepFile group_proposer_step() {
+  return {Step::kTargetStores, Runs::kInClusters, offer_group_proposer};
+}
 
 }  // namespace kelbrant::node

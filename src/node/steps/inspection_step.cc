@@ -8,7 +8,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_inspection(Node& node) {
   if (node.handles.find<meta::RoutingCache>()) return {};
   const uint32_t shard = node.shards.front()->shard();
   const pb::NodeInfo self{.addr = node.config.listen,
@@ -21,6 +21,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile inspection_step() { return {Step::kInspectionService, Runs::kEverywhere, offer}; }
+StepFile inspection_step() {
+  return {Step::kInspectionService, Runs::kEverywhere, offer_inspection};
+}
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_installed_packs(Node& node) {
   const auto coordinator = node.handles.require<cluster::Coordinator>();
   std::make_shared<pack::PackPeerService>(node.handles.require<raft::ShardHost>(), coordinator)
       ->add_to(node.routes);
@@ -18,6 +18,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile installed_packs_step() { return {Step::kPackService, Runs::kInClusters, offer}; }
+StepFile installed_packs_step() {
+  return {Step::kPackService, Runs::kInClusters, offer_installed_packs};
+}
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_leadership(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   const auto meta = node.handles.require<meta::MetaGroup>();
   for (const auto& shard : node.shards) node.keep<meta::LeaderHint>(host, meta, shard->shard());
@@ -18,6 +18,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile leadership_step() { return {Step::kLeadership, Runs::kInClusters, start}; }
+StepFile leadership_step() { return {Step::kLeadership, Runs::kInClusters, start_leadership}; }
 
 }  // namespace kelbrant::node

@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_local_models(Node& node) {
   inference::Processor::set_global_threads(storage::CpuBudget::global().cores());
   node.handles.add<inference::ModelWeights>(
       std::make_shared<inference::ModelCache>(node.config.data_dir + "/models"));
@@ -19,7 +19,7 @@ StartResult<> offer(Node& node) {
 }  // namespace
 
 StepFile local_models_step() {
-  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, offer};
+  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, offer_local_models};
 }
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_membership(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   const auto meta = node.handles.require<meta::MetaGroup>();
   for (const raft::GroupId group : host->hosted_groups()) {
@@ -18,6 +18,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile membership_step() { return {Step::kMembership, Runs::kInClusters, start}; }
+StepFile membership_step() { return {Step::kMembership, Runs::kInClusters, start_membership}; }
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_memory_log(Node& node) {
   const auto store = storage::MemOpStore::open(node.config.data_dir + "/mem-ops");
   if (!store) {
     log_line("kelbrant: mem-ops store unavailable ({}); memory-op trace disabled",
@@ -20,6 +20,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile memory_log_step() { return {Step::kMemoryOperationLog, Runs::kInClusters, offer}; }
+StepFile memory_log_step() {
+  return {Step::kMemoryOperationLog, Runs::kInClusters, offer_memory_log};
+}
 
 }  // namespace kelbrant::node

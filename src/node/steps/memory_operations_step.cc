@@ -6,7 +6,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_memory_operations(Node& node) {
   node.handles.add(
       std::make_shared<enrich::MemoryOpRegistry>(node.handles.find<enrich::MemoryOpSink>()));
   return {};
@@ -14,6 +14,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile memory_operations_step() { return {Step::kMemoryOperationLog, Runs::kEverywhere, offer}; }
+StepFile memory_operations_step() {
+  return {Step::kMemoryOperationLog, Runs::kEverywhere, offer_memory_operations};
+}
 
 }  // namespace kelbrant::node

@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_model_configuration(Node& node) {
   const auto meta = node.handles.find<meta::MetaGroup>();
   const auto config = std::make_shared<const service::ModelConfig>(meta);
   node.handles.add(config)
@@ -22,7 +22,7 @@ StartResult<> offer(Node& node) {
 }  // namespace
 
 StepFile model_configuration_step() {
-  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, offer};
+  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, offer_model_configuration};
 }
 
 }  // namespace kelbrant::node

@@ -4,7 +4,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_model_hydrator(Node& node) {
   const auto liveness = std::make_shared<service::LivenessCell>();
   node.handles.add(std::shared_ptr<const service::LivenessCell>(liveness));
   node.keep<service::Hydrator>(node.handles.require<const service::ModelConfig>(),
@@ -17,7 +17,7 @@ StartResult<> start(Node& node) {
 }  // namespace
 
 StepFile model_hydrator_step() {
-  return {Step::kModelConfigurationHydrator, Runs::kInClusters, start};
+  return {Step::kModelConfigurationHydrator, Runs::kInClusters, start_model_hydrator};
 }
 
 }  // namespace kelbrant::node

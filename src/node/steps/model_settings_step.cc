@@ -17,7 +17,7 @@ void apply(const settings::Resolver& settings) {
   inference::set_live_structured_mode(mode == "json_schema" ? 0 : mode == "json_object" ? 1 : 2);
 }
 
-StartResult<> watch(Node& node) {
+StartResult<> watch_model_settings(Node& node) {
   node.keep<PeriodicThread>("kelbrant-model-settings",
                             [settings = node.handles.require<settings::Resolver>()] {
                               apply(*settings);
@@ -29,7 +29,7 @@ StartResult<> watch(Node& node) {
 }  // namespace
 
 StepFile model_settings_step() {
-  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, watch};
+  return {Step::kAppliedModelConfiguration, Runs::kEverywhere, watch_model_settings};
 }
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_pack_mounts(Node& node) {
   const auto meta = node.handles.require<meta::MetaGroup>();
   const auto mounts = std::make_shared<const pack::ReadyMounts>(meta->store);
   node.handles.add(mounts);
@@ -20,6 +20,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile pack_mounts_step() { return {Step::kPackService, Runs::kInClusters, offer}; }
+StepFile pack_mounts_step() { return {Step::kPackService, Runs::kInClusters, offer_pack_mounts}; }
 
 }  // namespace kelbrant::node

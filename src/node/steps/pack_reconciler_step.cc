@@ -47,7 +47,7 @@ class ReconcilerThread {
   PeriodicThread thread_;
 };
 
-StartResult<> start(Node& node) {
+StartResult<> start_pack_reconciler(Node& node) {
   node.keep<ReconcilerThread>(
       node.handles.require<raft::ShardHost>(),
       pack::PackReconciler(node.handles.require<pack::PackInstaller>(),
@@ -57,6 +57,8 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile pack_reconciler_step() { return {Step::kPackReconciler, Runs::kInClusters, start}; }
+StepFile pack_reconciler_step() {
+  return {Step::kPackReconciler, Runs::kInClusters, start_pack_reconciler};
+}
 
 }  // namespace kelbrant::node

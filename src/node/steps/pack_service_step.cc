@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_pack_service(Node& node) {
   const auto staging =
       std::make_shared<const pack::StagingStore>(node.config.data_dir + "/packs/staging");
   if (const auto cleared = staging->remove_leftovers(); !cleared) {
@@ -29,6 +29,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile pack_service_step() { return {Step::kPackService, Runs::kEverywhere, offer}; }
+StepFile pack_service_step() { return {Step::kPackService, Runs::kEverywhere, offer_pack_service}; }
 
 }  // namespace kelbrant::node

@@ -10,7 +10,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_pack_updates(Node& node) {
   const auto meta = node.handles.require<meta::MetaGroup>();
   const auto host = node.handles.require<raft::ShardHost>();
   const auto installer = node.handles.require<pack::PackInstaller>();
@@ -34,6 +34,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile pack_updates_step() { return {Step::kPackService, Runs::kInClusters, offer}; }
+StepFile pack_updates_step() { return {Step::kPackService, Runs::kInClusters, offer_pack_updates}; }
 
 }  // namespace kelbrant::node

@@ -76,7 +76,7 @@ class ClusterWatcher {
   std::set<uint32_t> reported_;
 };
 
-StartResult<> watch(Node& node) {
+StartResult<> watch_peer_directory(Node& node) {
   ClusterWatcher watcher(node);
   watcher.look();  // before the port opens, or else those who have left would pass once more
   const ClusterConfig& cluster = node.config.cluster;
@@ -96,6 +96,8 @@ StartResult<> watch(Node& node) {
 
 }  // namespace
 
-StepFile peer_directory_step() { return {Step::kNodeRecord, Runs::kInClusters, watch}; }
+StepFile peer_directory_step() {
+  return {Step::kNodeRecord, Runs::kInClusters, watch_peer_directory};
+}
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_placement(Node& node) {
   node.keep<meta::Placer>(node.handles.require<meta::MetaHandle>(),
                           node.handles.require<meta::MetaGroup>()->store);
   return {};
@@ -15,6 +15,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile placement_step() { return {Step::kPlacement, Runs::kInClusters, start}; }
+StepFile placement_step() { return {Step::kPlacement, Runs::kInClusters, start_placement}; }
 
 }  // namespace kelbrant::node

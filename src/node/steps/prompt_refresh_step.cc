@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_prompt_refresh(Node& node) {
   const auto prompts = node.handles.require<service::ClusterPrompts>();
   node.keep<PeriodicThread>(
       "kelbrant-dod-prompts-refresh",
@@ -23,6 +23,8 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile prompt_refresh_step() { return {Step::kPromptRefresh, Runs::kInClusters, start}; }
+StepFile prompt_refresh_step() {
+  return {Step::kPromptRefresh, Runs::kInClusters, start_prompt_refresh};
+}
 
 }  // namespace kelbrant::node

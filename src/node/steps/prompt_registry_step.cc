@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_prompt_registry(Node& node) {
   const auto registry = std::make_shared<inference::PromptRegistry>();
   const auto prompts =
       std::make_shared<service::ClusterPrompts>(registry, node.handles.find<meta::MetaGroup>());
@@ -20,6 +20,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile prompt_registry_step() { return {Step::kPromptRegistry, Runs::kEverywhere, offer}; }
+StepFile prompt_registry_step() {
+  return {Step::kPromptRegistry, Runs::kEverywhere, offer_prompt_registry};
+}
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_reembedding(Node& node) {
   const auto roles = node.handles.require<inference::SharedRoleRegistry>();
   node.keep<service::Reembedder>(service::ReembedSources{
       .coordinator = node.handles.require<cluster::Coordinator>(),
@@ -21,6 +21,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile reembedding_step() { return {Step::kReembedding, Runs::kInClusters, start}; }
+StepFile reembedding_step() { return {Step::kReembedding, Runs::kInClusters, start_reembedding}; }
 
 }  // namespace kelbrant::node

@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> watch(Node& node) {
+StartResult<> watch_retrieval_tuning(Node& node) {
   const auto settings = node.handles.require<settings::Resolver>();
   node.keep<PeriodicThread>(
       "kelbrant-retrieval-tuning",
@@ -23,6 +23,8 @@ StartResult<> watch(Node& node) {
 
 }  // namespace
 
-StepFile retrieval_tuning_step() { return {Step::kRetrievalTuning, Runs::kEverywhere, watch}; }
+StepFile retrieval_tuning_step() {
+  return {Step::kRetrievalTuning, Runs::kEverywhere, watch_retrieval_tuning};
+}
 
 }  // namespace kelbrant::node

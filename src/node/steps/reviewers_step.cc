@@ -6,13 +6,13 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_reviewers(Node& node) {
   node.handles.add(std::make_shared<enrich::ReviewerRegistry>());
   return {};
 }
 
 }  // namespace
 
-StepFile reviewers_step() { return {Step::kAdminService, Runs::kEverywhere, offer}; }
+StepFile reviewers_step() { return {Step::kAdminService, Runs::kEverywhere, offer_reviewers}; }
 
 }  // namespace kelbrant::node

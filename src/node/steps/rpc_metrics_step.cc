@@ -4,13 +4,13 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_rpc_metrics(Node& node) {
   node.handles.add(std::make_shared<edge::RpcMetrics>());
   return {};
 }
 
 }  // namespace
 
-StepFile rpc_metrics_step() { return {Step::kRpcMetrics, Runs::kEverywhere, offer}; }
+StepFile rpc_metrics_step() { return {Step::kRpcMetrics, Runs::kEverywhere, offer_rpc_metrics}; }
 
 }  // namespace kelbrant::node

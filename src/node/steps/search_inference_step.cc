@@ -6,7 +6,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_search_inference(Node& node) {
   const auto registry = node.handles.require<inference::SharedRoleRegistry>();
   node.handles.add<exec::search::SearchInference>(
       std::make_shared<service::RoleSearchInference>(registry, node.handles.find_or(noop_sink())));
@@ -15,6 +15,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile search_inference_step() { return {Step::kSearchInference, Runs::kEverywhere, offer}; }
+StepFile search_inference_step() {
+  return {Step::kSearchInference, Runs::kEverywhere, offer_search_inference};
+}
 
 }  // namespace kelbrant::node

@@ -7,7 +7,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_search_statistics(Node& node) {
   node.handles.add(std::make_shared<dream::StatsBuffer>());
   node.handles.add(std::make_shared<dream::SearchLearning>());
   return {};
@@ -15,6 +15,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile search_statistics_step() { return {Step::kSearchStatistics, Runs::kInClusters, offer}; }
+StepFile search_statistics_step() {
+  return {Step::kSearchStatistics, Runs::kInClusters, offer_search_statistics};
+}
 
 }  // namespace kelbrant::node

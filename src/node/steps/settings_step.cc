@@ -16,7 +16,7 @@ std::optional<std::string> find_override(const storage::Store& meta, std::string
   return found->second;
 }
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_settings(Node& node) {
   settings::Resolver::ClusterOverrides cluster;
   if (const auto meta = node.handles.find<meta::MetaGroup>()) {
     cluster = [store = meta->store](std::string_view key) { return find_override(*store, key); };
@@ -32,6 +32,6 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile settings_step() { return {Step::kSettings, Runs::kEverywhere, offer}; }
+StepFile settings_step() { return {Step::kSettings, Runs::kEverywhere, offer_settings}; }
 
 }  // namespace kelbrant::node

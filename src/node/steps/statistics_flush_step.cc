@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_statistics_flush(Node& node) {
   node.keep<PeriodicThread>(
       "kelbrant-flush-drainer",
       [flush = dream::LearningFlush{.shards = node.shards,
@@ -24,6 +24,8 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile statistics_flush_step() { return {Step::kStatisticsFlush, Runs::kInClusters, start}; }
+StepFile statistics_flush_step() {
+  return {Step::kStatisticsFlush, Runs::kInClusters, start_statistics_flush};
+}
 
 }  // namespace kelbrant::node

@@ -31,7 +31,7 @@ bool has_room(const std::string& dir) {
   return !failure && space.available >= kEnoughRoom;
 }
 
-StartResult<> watch(Node& node) {
+StartResult<> watch_stopped_replicas(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   const auto has_stopped = [host](raft::GroupId group) {
     return host->get(group)->shared_status().has_stopped();
@@ -57,6 +57,8 @@ StartResult<> watch(Node& node) {
 
 }  // namespace
 
-StepFile stopped_replicas_step() { return {Step::kLeadership, Runs::kInClusters, watch}; }
+StepFile stopped_replicas_step() {
+  return {Step::kLeadership, Runs::kInClusters, watch_stopped_replicas};
+}
 
 }  // namespace kelbrant::node

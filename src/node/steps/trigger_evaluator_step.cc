@@ -6,7 +6,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> offer(Node& node) {
+StartResult<> offer_trigger_evaluator(Node& node) {
   const auto evaluator = std::make_shared<dream::TriggerEvaluator>();
   node.handles.add(evaluator);
   node.handles.add<enrich::TriggerCandidateSink>(evaluator);
@@ -15,6 +15,8 @@ StartResult<> offer(Node& node) {
 
 }  // namespace
 
-StepFile trigger_evaluator_step() { return {Step::kTriggerEvaluator, Runs::kInClusters, offer}; }
+StepFile trigger_evaluator_step() {
+  return {Step::kTriggerEvaluator, Runs::kInClusters, offer_trigger_evaluator};
+}
 
 }  // namespace kelbrant::node

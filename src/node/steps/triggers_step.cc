@@ -9,7 +9,7 @@
 namespace kelbrant::node {
 namespace {
 
-StartResult<> start(Node& node) {
+StartResult<> start_triggers(Node& node) {
   const auto host = node.handles.require<raft::ShardHost>();
   const auto replica = host->get(meta::kMetaShard);
   const auto revocations = std::make_shared<authz::MetaRevocations>(
@@ -26,6 +26,6 @@ StartResult<> start(Node& node) {
 
 }  // namespace
 
-StepFile triggers_step() { return {Step::kTriggers, Runs::kInClusters, start}; }
+StepFile triggers_step() { return {Step::kTriggers, Runs::kInClusters, start_triggers}; }
 
 }  // namespace kelbrant::node

@@ -42,4 +42,8 @@ class PackExportError {
 template <typename T = void>
 using ExportResult = kelbrant::Result<T, PackExportError>;
 
+inline std::unexpected<PackExportError> invalid_stored(std::string_view field) {
+  return fail(PackExportError::invalid_stored(field));
+}
+
 }  // namespace kelbrant::pack

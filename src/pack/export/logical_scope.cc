@@ -33,10 +33,6 @@ constexpr uint64_t kMaxScanRows = 1'000'000;
 constexpr uint64_t kMaxScanBytes = 512 << 20;
 constexpr uint64_t kMaxOutputRecords = 1'000'000;
 
-std::unexpected<PackExportError> invalid(std::string_view field) {
-  return fail(PackExportError::invalid_stored(field));
-}
-
 std::unexpected<PackExportError> crossing() { return fail(PackExportError::scope_crossing()); }
 
 // What a node is to a pack, by the first of its labels that says so.
@@ -148,7 +144,7 @@ class ScopeExport {
             return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
           }
           const Tag row = TRY(wire::decode<Tag>(value));
-          if (!graph::AclTag::from_bytes(row.acl_tag)) return invalid("acl_tag");
+          if (!graph::AclTag::from_bytes(row.acl_tag)) return invalid_stored("acl_tag");
           if (row.acl_tag != scope_) return {};
           return visit(key, value);
         });
@@ -158,7 +154,8 @@ class ScopeExport {
     return scan<pb::NodeTagProjection>(
         Cf::kGNode, [&](ByteView key, ByteView value) -> ExportResult<> {
           const auto record = TRY(wire::decode<pb::NodeRecord>(value));
-          if (graph::keys::uuid_from_key(key)->view() != record.uuid) return invalid("node.uuid");
+          if (graph::keys::uuid_from_key(key)->view() != record.uuid)
+            return invalid_stored("node.uuid");
           Node node{.id = Uuid16::load(record.uuid.data())};
           const bool has_category = read_labels(record.labels, node);
           if (has_category && may_be_seed(node.id)) {
@@ -199,10 +196,10 @@ class ScopeExport {
         Cf::kGEdge, [&](ByteView key, ByteView value) -> ExportResult<> {
           const auto record = TRY(wire::decode<pb::EdgeRecord>(value));
           if (graph::keys::uuid_from_key(key)->view() != record.edge_uuid) {
-            return invalid("edge.edge_uuid");
+            return invalid_stored("edge.edge_uuid");
           }
-          if (record.src.size() != Uuid16::kSize) return invalid("edge.src");
-          if (record.dst.size() != Uuid16::kSize) return invalid("edge.dst");
+          if (record.src.size() != Uuid16::kSize) return invalid_stored("edge.src");
+          if (record.dst.size() != Uuid16::kSize) return invalid_stored("edge.dst");
           Edge edge{.id = Uuid16::load(record.edge_uuid.data()),
                     .source = Uuid16::load(record.src.data()),
                     .target = Uuid16::load(record.dst.data())};
@@ -386,7 +383,7 @@ class ScopeExport {
     for (const Bytes& episode : episodes) {
       if (citations.size() == kMaxCitationsOfRecord) break;
       const auto id = Uuid16::from_bytes(episode);
-      if (!id) return invalid("edge.episodes");
+      if (!id) return invalid_stored("edge.episodes");
       if (Node* const node = find(*id)) {
         Bytes name = TRY(local_id_of(*id));
         if (std::ranges::find(citations, name) != citations.end()) continue;

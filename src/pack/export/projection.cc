@@ -17,10 +17,6 @@ namespace {
 constexpr uint64_t kMaxValueDepth = 64;
 constexpr std::string_view kLicense = "citation.spdx_license";
 
-std::unexpected<PackExportError> invalid(std::string_view field) {
-  return fail(PackExportError::invalid_stored(field));
-}
-
 // Whether an attribute travels as a property. The others have a field of their own in packs, or no
 // meaning elsewhere; what a pack install has noted would pass for the new pack's own.
 bool is_portable(std::string_view key) {
@@ -71,7 +67,7 @@ ExportResult<std::optional<std::string>> strict_text(const Attributes& attribute
                                                      std::string_view key) {
   if (!attributes.contains(key)) return std::nullopt;
   const std::string* held = text_at(attributes, key);
-  if (!held) return invalid(key);
+  if (!held) return invalid_stored(key);
   return *held;
 }
 
@@ -90,7 +86,7 @@ ExportResult<std::optional<std::string>> optional_text(const Attributes& attribu
 ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_view key) {
   if (!attributes.contains(key)) return 0;
   const auto line = integer(attributes, key);
-  if (!line || !std::in_range<uint32_t>(*line)) return invalid(key);
+  if (!line || !std::in_range<uint32_t>(*line)) return invalid_stored(key);
   return static_cast<uint32_t>(*line);
 }
 
@@ -102,7 +98,7 @@ ExportResult<Bytes> source_digest(const pb::NodeRecord& node) {
   constexpr std::string_view kKey = "citation.source_digest";
   if (node.attributes.contains(kKey)) {
     auto digest = from_hex(text(node.attributes, kKey));
-    if (!digest || digest->size() != sizeof(Blake3Digest)) return invalid(kKey);
+    if (!digest || digest->size() != sizeof(Blake3Digest)) return invalid_stored(kKey);
     return std::move(*digest);
   }
   const std::string content = text(node.attributes, "content");
@@ -115,7 +111,7 @@ ExportResult<Bytes> source_digest(const pb::NodeRecord& node) {
 ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes) {
   if (!attributes.contains(stamps::kLocalId)) return Bytes(uuid);
   auto id = from_hex(text(attributes, stamps::kLocalId));
-  if (!id || id->size() != storage::Uuid16::kSize) return invalid(stamps::kLocalId);
+  if (!id || id->size() != storage::Uuid16::kSize) return invalid_stored(stamps::kLocalId);
   return std::move(*id);
 }
 
@@ -153,7 +149,7 @@ ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t dept
       return pb::PackValue::object_value(std::move(object));
     }
     default:
-      return invalid("property.value");
+      return invalid_stored("property.value");
   }
 }
 
@@ -207,14 +203,14 @@ ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Byte
   citation.end_line = TRY(line_number(attributes, "citation.end_line"));
   if ((citation.start_line == 0) != (citation.end_line == 0) ||
       citation.end_line < citation.start_line) {
-    return invalid("citation.line_range");
+    return invalid_stored("citation.line_range");
   }
   citation.spdx_license = TRY(text_or_empty(attributes, kLicense));
   if (is_blank(citation.spdx_license)) {
     citation.spdx_license.clear();
     citation.license_inherited = true;
   } else if (const pb::PValue* inherited = attributes.get(kInherited)) {
-    if (!inherited->kind.bool_value()) return invalid(kInherited);
+    if (!inherited->kind.bool_value()) return invalid_stored(kInherited);
     citation.license_inherited = *inherited->kind.bool_value();
   }
   citation.source_url = TRY(text_or_empty(attributes, "citation.source_url"));
@@ -236,7 +232,7 @@ ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Byte
         fmt::format("evidence {} has no explicit SPDX license", byte_list(node.uuid))));
   }
   evidence.content = text(node.attributes, "evidence.content");
-  if (evidence.content.empty()) return invalid("evidence.content");
+  if (evidence.content.empty()) return invalid_stored("evidence.content");
   evidence.digest = digest_of(evidence.content);
   evidence.media_type = TRY(text_or_empty(node.attributes, "citation.media_type"));
   return evidence;

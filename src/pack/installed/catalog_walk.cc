@@ -11,7 +11,7 @@ namespace {
 
 using Code = pb::PackErrorCode;
 
-constexpr std::string_view kMagic = "KBPKRC01";
+constexpr std::string_view kRecordMagic = "KBPKRC01";
 constexpr size_t kHeaderSize = 17;
 constexpr size_t kMaxCidSize = 4096;
 constexpr size_t kMaxFileSize = kHeaderSize + 2 * kMaxCidSize + sizeof(Blake3Digest);
@@ -26,7 +26,7 @@ bool is_valid(const ReconcileCheckpoint& at) {
 }  // namespace
 
 Bytes ReconcileCheckpoint::encode() const {
-  Bytes bytes(kMagic);
+  Bytes bytes(kRecordMagic);
   bytes += static_cast<char>((cursor ? 1 : 0) | (cycle_end ? 2 : 0));
   for (const auto& cid : {cursor, cycle_end}) {
     append_be(bytes, static_cast<uint32_t>(cid ? cid->size() : 0));
@@ -40,7 +40,7 @@ Bytes ReconcileCheckpoint::encode() const {
 std::optional<ReconcileCheckpoint> ReconcileCheckpoint::decode(ByteView bytes) {
   if (bytes.size() < kHeaderSize + sizeof(Blake3Digest)) return std::nullopt;
   const ByteView body = bytes.substr(0, bytes.size() - sizeof(Blake3Digest));
-  if (as_view(blake3(body)) != bytes.substr(body.size()) || !body.starts_with(kMagic)) {
+  if (as_view(blake3(body)) != bytes.substr(body.size()) || !body.starts_with(kRecordMagic)) {
     return std::nullopt;
   }
   const auto flags = static_cast<uint8_t>(body[8]);

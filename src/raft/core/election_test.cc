@@ -39,7 +39,7 @@ TEST(Election, AVoteGoesToALogThatIsAtLeastAsNew) {
 }
 
 TEST(Election, OneVoteATermEvenForNodeZeroAndAcrossARestart) {
-  Solo voter({1}, 0, {.id = 2});
+  Solo voter({1}, 0, {.id = 2, .lease_ticks = 0});
   auto grants = [&](NodeId candidate) {
     EXPECT_OK(voter.node.step(
         {.type = kVote, .from = candidate, .to = 2, .term = 2, .index = 1, .log_term = 1}));

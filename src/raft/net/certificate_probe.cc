@@ -16,11 +16,6 @@ namespace {
 using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-template <auto kFree>
-struct Free {
-  void operator()(auto* object) const { kFree(object); }
-};
-
 std::string last_failure() {
   const char* const reason = ERR_reason_error_string(ERR_peek_last_error());
   ERR_clear_error();
@@ -44,10 +39,10 @@ TlsResult<std::vector<edge::Certificate>> fetch_presented_chain(const HostPort& 
     return fail(TlsError::fetch(peer.label(), reason));
   };
   ERR_clear_error();
-  const std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>> context(SSL_CTX_new(TLS_client_method()));
+  const edge::Owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_client_method()));
   if (!context) return failure(last_failure());
   SSL_CTX_set_verify(context.get(), SSL_VERIFY_NONE, nullptr);
-  const std::unique_ptr<BIO, Free<BIO_free_all>> connection(BIO_new_ssl_connect(context.get()));
+  const edge::Owned<BIO, BIO_free_all> connection(BIO_new_ssl_connect(context.get()));
   if (!connection) return failure(last_failure());
   BIO_set_conn_hostname(connection.get(), peer.target().c_str());
   BIO_set_nbio(connection.get(), 1);

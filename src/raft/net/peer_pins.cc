@@ -11,17 +11,13 @@
 
 #include "base/files/file.h"
 #include "base/log.h"
+#include "edge/certificates.h"
 #include "raft/net/certificate_probe.h"
 
 namespace kelbrant::raft {
 namespace {
 
 using std::chrono::steady_clock;
-
-template <auto kFree>
-struct Free {
-  void operator()(auto* object) const { kFree(object); }
-};
 
 void free_references(STACK_OF(X509) * certificates) { sk_X509_free(certificates); }
 
@@ -35,18 +31,18 @@ void ignore_broken_pipes() {
 
 // Whether one of the roots, all of them in one PEM text, has issued the caller's certificate.
 bool verifies(const edge::Peer& caller, const std::string& trusted_roots) {
-  const std::unique_ptr<X509_STORE, Free<X509_STORE_free>> roots(X509_STORE_new());
+  const edge::Owned<X509_STORE, X509_STORE_free> roots(X509_STORE_new());
   for (const auto& root : edge::read_certificates(trusted_roots)) {
     X509_STORE_add_cert(roots.get(), root.get());
   }
   std::vector<edge::Certificate> chain;
-  const std::unique_ptr<STACK_OF(X509), Free<free_references>> issuers(sk_X509_new_null());
+  const edge::Owned<STACK_OF(X509), free_references> issuers(sk_X509_new_null());
   for (const Bytes& der : caller.certificates) {
     chain.push_back(edge::parse_certificate(der));
     if (!chain.back()) return false;
     sk_X509_push(issuers.get(), chain.back().get());
   }
-  const std::unique_ptr<X509_STORE_CTX, Free<X509_STORE_CTX_free>> check(X509_STORE_CTX_new());
+  const edge::Owned<X509_STORE_CTX, X509_STORE_CTX_free> check(X509_STORE_CTX_new());
   X509_STORE_CTX_init(check.get(), roots.get(), chain[0].get(), issuers.get());
   // What was pinned is trusted, whether or not it is a root.
   X509_STORE_CTX_set_flags(check.get(), X509_V_FLAG_PARTIAL_CHAIN);

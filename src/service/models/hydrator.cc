@@ -7,7 +7,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-constexpr std::chrono::seconds kPoll{1};
+constexpr std::chrono::seconds kInterval{1};
 constexpr std::chrono::seconds kRetryPause{15};
 
 }  // namespace
@@ -27,7 +27,7 @@ Hydrator::Hydrator(std::shared_ptr<const ModelConfig> config,
       "kelbrant-dod-llm-hydrator",
       [this] {
         keep_up();
-        return kPoll;
+        return kInterval;
       },
       "spawn dod llm hydrator thread");
 }

@@ -16,7 +16,7 @@ namespace {
 using Code = pack::PackFault::Code;
 using Chunks = edge::Reader<pb::PackChunk>;
 
-edge::Result<> require(bool condition) {
+edge::Result<> require_proper(bool condition) {
   if (!condition) return pack::refuse(Code::kMalformed);
   return {};
 }
@@ -53,13 +53,13 @@ class PackUploads {
   edge::Result<Upload> receive(const edge::Call& call, Chunks& chunks,
                                Operation::Arm expected) const {
     const std::optional<pb::PackChunk> first = TRY(chunks.next());
-    TRY(require(first && first->header && first->offset == 0 && first->bytes.empty() &&
-                !first->eof));
+    TRY(require_proper(first && first->header && first->offset == 0 && first->bytes.empty() &&
+                       !first->eof));
     const pb::PackStreamHeader& header = *first->header;
     const std::string& id = header.operation_id;
-    TRY(require(!id.empty() && id.size() <= kMaxOperationId &&
-                (first->operation_id.empty() || first->operation_id == id)));
-    TRY(require(header.operation.arm() == expected));
+    TRY(require_proper(!id.empty() && id.size() <= kMaxOperationId &&
+                       (first->operation_id.empty() || first->operation_id == id)));
+    TRY(require_proper(header.operation.arm() == expected));
     pack::Transfer transfer = transfer_of(header.operation);
     pack::PackTrustPolicy policy = TRY(service_->recipient_trust(call, transfer.recipient_group));
     pack::StagingSink sink = TRY(service_->staging().receive(std::move(transfer)));
@@ -81,13 +81,13 @@ class PackUploads {
                               pack::StagingSink& sink) const {
     bool is_whole = false;
     while (const auto chunk = TRY(chunks.next())) {
-      TRY(require(!is_whole && !chunk->header && chunk->operation_id == id &&
-                  chunk->offset == sink.written() && !chunk->bytes.empty() &&
-                  chunk->bytes.size() <= service_->config().max_chunk_bytes));
+      TRY(require_proper(!is_whole && !chunk->header && chunk->operation_id == id &&
+                         chunk->offset == sink.written() && !chunk->bytes.empty() &&
+                         chunk->bytes.size() <= service_->config().max_chunk_bytes));
       TRY(sink.write(chunk->bytes));
       is_whole = chunk->eof;
     }
-    return require(is_whole);
+    return require_proper(is_whole);
   }
 
   const std::shared_ptr<const PackService> service_;

@@ -5,16 +5,12 @@
 
 #include "base/hash/blake3.h"
 #include "base/hash/cid.h"
+#include "graph/apply/checks.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
-
-Result<> require(bool condition, std::string_view text) {
-  if (!condition) return fail(GraphError::invalid_batch(text));
-  return {};
-}
 
 // What the chunks of a file come to when they are joined again.
 class Joined {

@@ -23,11 +23,6 @@ constexpr size_t kRequestIdSize = 16;
 constexpr size_t kMaxChunksInBatch = 32;
 constexpr std::string_view kGroupPrefix = "pack:";
 
-Result<> require(bool condition, std::string_view text) {
-  if (!condition) return fail(GraphError::invalid_batch(text));
-  return {};
-}
-
 Result<> validate_canonical_pack_group(std::string_view group_id) {
   TRY(require(group_id.starts_with(kGroupPrefix) && group_id.size() > kGroupPrefix.size(),
               "Pack group must use nonempty pack:<CID>"));

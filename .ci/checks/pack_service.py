@@ -4,18 +4,20 @@ import functools
 import os
 import socket
 import ssl
-from contextlib import closing
+from contextlib import closing, suppress
 from http.server import BaseHTTPRequestHandler, HTTPServer
 from threading import Thread
 from uuid import UUID
 
+import grpc
 from kelbrant.v1 import pack_pb2
 
 from authorization import follow, granted, keygen, refusal
-from enrichment import STORY, TURNS, is_enriched
-from harness import FreePort, ModelServer, Node, check, configure, eventually, expect, mint, run
+from enrichment import STORY, TURNS, is_enriched, tell
+from harness import (FreePort, ModelServer, Node, check, configure, eventually, expect, mint,
+                     node_with_models, run)
 from pack import cid_of_file, cid_text, export, sign, upload
-from pack_file import read as read_pack
+from pack_file import blake3, encode, read as read_pack
 from pack_install import GatedNode, agent_of, signed_pack
 
 FACTS = {"content_categories": ["PACK_CONTENT_CATEGORY_FACT_EDGE"]}
@@ -44,7 +46,6 @@ def the_road_of_a_pack_works_as_printed():
 
 @check
 def what_was_learned_in_one_place_is_installed_in_another():
-    # Only the episodes of documents are sources that others could look up.
     with ModelServer("--story", STORY) as models, Node() as node:
         header = {"group_id": "ada", "media_class": "DOC_MEDIA_CLASS_BINARY"}
         document = os.urandom(8192)
@@ -96,6 +97,40 @@ def what_was_learned_in_one_place_is_installed_in_another():
         agent.channel = node.client.channel
         expect(refusal(lambda: agent.InstallPack(*upload(signed, "install", "ada"))),
                "FAILED_PRECONDITION: pack is not ready")
+
+
+@check
+def what_was_said_stays_when_knowledge_leaves():
+    with node_with_models("--story", STORY) as (_, _, call):
+        episodes = tell(call)
+        eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
+    said = [form for turn in map(str.encode, TURNS) for form in (turn, blake3(turn))]
+    episodes = [UUID(episode).bytes for episode in episodes]
+
+    with Node("--custodian-pubkey", keygen("keys")) as node:
+        agent, friend = [agent_of(node, granted(group, "--command", "/memory", "--group", group))
+                         for group in ("ada", "friends")]
+        did = agent.grant["audience"]
+        categories = pack_pb2.PackContentCategory.keys()[1:]
+        narrowed = [{}, {"closure_depth": 8}, {"include_uuids": episodes}, {"evidence_ids": episodes},
+                    *({"topic_query": turn} for turn in TURNS)]
+        files = []
+        for chosen in [*([each] for each in categories), categories[:6], categories]:
+            for others in narrowed:
+                with suppress(grpc.RpcError):
+                    files.append(export(agent, content_categories=chosen, **others,
+                                        manifest_metadata=manifest(did)))
+                    pack = read_pack(files[-1])
+                    told = b"".join(map(encode, (*pack.records, *pack.citations, *pack.evidence)))
+                    expect([words for words in said if words in told], [])
+        whole = max(files, key=len)
+        assert len(read_pack(whole).records) > 6, read_pack(whole)
+
+        installed = agent.InstallPack(*upload(sign(whole, agent.key, did), "install", "ada"))
+        friend.MountPack(group_id="friends", pack_cid=installed.pack_cid)
+        context = friend.GetMemoryContext(group_id="friends", focus_query="Ada lives in Lisbon.")
+        assert "Ada lives in Lisbon." in context.context_block, context
+        expect([turn for turn in TURNS if turn in str(context)], [])
 
 
 @check

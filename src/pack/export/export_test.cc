@@ -89,7 +89,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(4, {graph::labels::kEntity}, {}, "other");
   node(10, {graph::labels::kEpisodic},
        {{"citation.spdx_license", text("MIT")}, {"evidence.content", text("said")}});
-  node(11, {graph::labels::kEpisodic});
+  node(11, {graph::labels::kEpisodic}, {{"content", text("said in private")}});
   edge(20, 1, 2, {10, 11, 99});  // episode 99 is a plain turn without a node
   edge(21, 2, 3);
   edge(22, 2, 2, {}, kLikes);
@@ -97,7 +97,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
 
   EXPECT_EQ(exported(of({kEntityTopic})), (Numbers{{1, 2}, {}, {}}));
   EXPECT_EQ(exported(of({pb::PackContentCategory::kProcedure})), (Numbers{{3}, {}, {}}));
-  EXPECT_EQ(exported(of({kFactEdge})), (Numbers{{1, 2, 3, 20, 21}, {10, 11}, {}}));
+  EXPECT_EQ(exported(of({kFactEdge})), (Numbers{{1, 2, 3, 20, 21}, {10}, {}}));
   EXPECT_EQ(error_text(run(of({kProvenanceEdge}))),
             "PERMISSION_DENIED: selected pack content crosses visibility");
 
@@ -108,7 +108,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   selection = of({kFactEdge});
   selection.topic = " FACT 20 ";
   selection.evidence = {numbered_uuid(10)};
-  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 20}, {10, 11}, {10}}));
+  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 20}, {10}, {10}}));
   selection.evidence = {numbered_uuid(4)};
   EXPECT_THAT(error_text(run(selection)), testing::EndsWith("is not an authorized citation"));
 
@@ -116,9 +116,9 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   selection.include = {numbered_uuid(1)};
   EXPECT_EQ(exported(selection), (Numbers{{1}, {}, {}}));
   selection.closure_depth = 1;
-  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 20}, {10, 11}, {}}));
+  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 20}, {10}, {}}));
   selection.closure_depth = 2;
-  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 3, 20, 21}, {10, 11}, {}}));
+  EXPECT_EQ(exported(selection), (Numbers{{1, 2, 3, 20, 21}, {10}, {}}));
 }
 
 TEST_F(ExportTest, NeverLeavesTheGroup) {
@@ -141,7 +141,7 @@ TEST_F(ExportTest, CitesNoMoreThanAnInstallTakes) {
   node(1, {graph::labels::kEntity});
   std::vector<uint64_t> episodes;
   for (uint64_t number = 100; number < 120; ++number) {
-    node(number, {graph::labels::kEpisodic});
+    node(number, {graph::labels::kEpisodic}, {{"citation.title", text("Minutes")}});
     episodes.insert(episodes.end(), {number, number});
   }
   edge(20, 1, 1, episodes);
@@ -199,9 +199,9 @@ TEST_F(ExportTest, RepeatsItsPackToTheByte) {
 
 TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   pb::NodeRecord node{.uuid = Bytes(16, 'u'), .labels = {1}};
-  for (const std::string key :
-       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "radizezur.citation_ids",
-        "my_embedding", "citation.title", "evidence.content", "authored_tx_x", "kept"}) {
+  for (const std::string key : {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid",
+                                "radizezur.citation_ids", "my_embedding", "citation.title",
+                                "evidence.content", "authored_tx_x", "kept"}) {
     node.attributes[key] = text("x");
   }
   node.attributes["origin_actor_id"] = text("ada");
@@ -238,8 +238,13 @@ TEST(Projection, RefusesWhatIsNoProperCitation) {
     EXPECT_THAT(error_text(citation), testing::EndsWith(error));
   }
   const pb::NodeRecord unlicensed{
+      .name = "said",
+      .summary = "said",
       .attributes = {{"citation.spdx_license", text(" ")}, {"evidence.content", text("x")}}};
-  EXPECT_TRUE(must(project_citation(unlicensed, "id")).license_inherited);
+  // Nor has it any words of the node's own.
+  EXPECT_EQ(must(project_citation(unlicensed, "id")),
+            (pb::PackCitation{
+                .local_id = "id", .source_digest = Bytes(32, '\0'), .license_inherited = true}));
   EXPECT_THAT(error_text(project_evidence(unlicensed, "id")),
               testing::EndsWith("has no explicit SPDX license"));
 }

@@ -117,6 +117,7 @@ class ScopeExport {
     Uuid16 id;
     uint32_t unknown_label = 0;  // of one whose standing is unknown
     Standing standing = Standing::kOther;
+    bool is_source = false;  // and may be cited
     bool is_selected = false;
     bool is_cited = false;
   };
@@ -156,7 +157,8 @@ class ScopeExport {
           const auto record = TRY(wire::decode<pb::NodeRecord>(value));
           if (graph::keys::uuid_from_key(key)->view() != record.uuid)
             return invalid_stored("node.uuid");
-          Node node{.id = Uuid16::load(record.uuid.data())};
+          Node node{.id = Uuid16::load(record.uuid.data()),
+                    .is_source = is_source(record.attributes)};
           const bool has_category = read_labels(record.labels, node);
           if (has_category && may_be_seed(node.id)) {
             node.is_selected = accept_seed(
@@ -376,8 +378,8 @@ class ScopeExport {
     return {};
   }
 
-  // What a fact was learned from. A plain turn has no node: it is no source that others could look
-  // up, and stays in its session.
+  // What a fact was learned from, as far as it was made a source that others may look up. All other
+  // turns stay in their sessions.
   ExportResult<std::vector<Bytes>> cite(const std::vector<Bytes>& episodes) {
     std::vector<Bytes> citations;
     for (const Bytes& episode : episodes) {
@@ -385,6 +387,7 @@ class ScopeExport {
       const auto id = Uuid16::from_bytes(episode);
       if (!id) return invalid_stored("edge.episodes");
       if (Node* const node = find(*id)) {
+        if (!node->is_source) continue;
         Bytes name = TRY(local_id_of(*id));
         if (std::ranges::find(citations, name) != citations.end()) continue;
         node->is_cited = true;

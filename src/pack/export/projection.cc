@@ -20,7 +20,8 @@ constexpr std::string_view kLicense = "citation.spdx_license";
 // Whether an attribute travels as a property. The others have a field of their own in packs, or no
 // meaning elsewhere; what a pack install has noted would pass for the new pack's own.
 bool is_portable(std::string_view key) {
-  for (const std::string_view own : {"acl_tag", "group_id", "dst_shard", "routing_epoch"}) {
+  for (const std::string_view own :
+       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid"}) {
     if (key == own) return false;
   }
   for (const std::string_view prefix :
@@ -92,18 +93,14 @@ ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_vie
 
 bool is_blank(std::string_view text) { return trim_white_space(text).empty(); }
 
-Bytes digest_of(ByteView content) { return Bytes(as_view(blake3(content))); }
-
-ExportResult<Bytes> source_digest(const pb::NodeRecord& node) {
+// What nobody has given stays zero. A hash of the source's text would tell whoever guesses the text
+// that the guess is right.
+ExportResult<Bytes> source_digest(const Attributes& attributes) {
   constexpr std::string_view kKey = "citation.source_digest";
-  if (node.attributes.contains(kKey)) {
-    auto digest = from_hex(text(node.attributes, kKey));
-    if (!digest || digest->size() != sizeof(Blake3Digest)) return invalid_stored(kKey);
-    return std::move(*digest);
-  }
-  const std::string content = text(node.attributes, "content");
-  if (!content.empty()) return digest_of(content);
-  return digest_of(node.summary.empty() ? node.name : node.summary);
+  if (!attributes.contains(kKey)) return Bytes(sizeof(Blake3Digest), '\0');
+  auto digest = from_hex(text(attributes, kKey));
+  if (!digest || digest->size() != sizeof(Blake3Digest)) return invalid_stored(kKey);
+  return std::move(*digest);
 }
 
 }  // namespace
@@ -194,11 +191,16 @@ ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
   return projected;
 }
 
+bool is_source(const Attributes& attributes) {
+  return std::ranges::any_of(
+      attributes, [](const auto& attribute) { return attribute.first.starts_with("citation."); });
+}
+
 ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id) {
   constexpr std::string_view kInherited = "citation.license_inherited";
   const Attributes& attributes = node.attributes;
   pb::PackCitation citation{.local_id = std::move(id)};
-  citation.source_digest = TRY(source_digest(node));
+  citation.source_digest = TRY(source_digest(attributes));
   citation.start_line = TRY(line_number(attributes, "citation.start_line"));
   citation.end_line = TRY(line_number(attributes, "citation.end_line"));
   if ((citation.start_line == 0) != (citation.end_line == 0) ||
@@ -214,7 +216,7 @@ ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Byte
     citation.license_inherited = *inherited->kind.bool_value();
   }
   citation.source_url = TRY(text_or_empty(attributes, "citation.source_url"));
-  citation.title = TRY(strict_text(attributes, "citation.title")).value_or(node.name);
+  citation.title = TRY(text_or_empty(attributes, "citation.title"));
   citation.locator = TRY(text_or_empty(attributes, "citation.locator"));
   citation.excerpt = TRY(text_or_empty(attributes, "citation.excerpt"));
   citation.repository_revision = TRY(optional_text(attributes, "citation.repository_revision"));
@@ -233,7 +235,7 @@ ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Byte
   }
   evidence.content = text(node.attributes, "evidence.content");
   if (evidence.content.empty()) return invalid_stored("evidence.content");
-  evidence.digest = digest_of(evidence.content);
+  evidence.digest = as_view(blake3(evidence.content));
   evidence.media_type = TRY(text_or_empty(node.attributes, "citation.media_type"));
   return evidence;
 }

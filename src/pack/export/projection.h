@@ -34,7 +34,12 @@ struct EdgeIds {
 ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
                                         const graph::SchemaRegistry& schema);
 
-// A node as the source of facts, and its content, which goes by the same id.
+// Whether somebody has said how to cite the node. Others are cited by nobody: a turn's text and
+// name are what was said in private.
+bool is_source(const Attributes& attributes);
+
+// A node as the source of facts, in no other words than its `citation.` attributes, and its
+// content, which goes by the same id.
 ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id);
 ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id);
 

@@ -251,7 +251,7 @@ def the_gate_accepts_what_the_console_signs():
     with Node("--custodian-pubkey", custodian) as node:
 
         def grant(did, command, group):
-            subject = [] if command == "/admin" else ["--group", group]
+            subject = ["--group", group] if command == "/memory" else []
             document = run(KELBRANT, "delegate", "--to", did, "--command", command, *subject,
                            "--custodian-key", "keys/custodian.key").decode()
             proofs = [{name: base64.b64decode(value) for name, value in proof.items()}

@@ -8,8 +8,6 @@ interface Service {
   /** Of the methods that need more than the rest. */
   commands: Record<string, string>;
   otherwise: string;
-  /** Whether its grants are those of a single group. */
-  forGroup?: boolean;
 }
 
 const PACK = "/memory/pack";
@@ -46,12 +44,10 @@ const SERVICES: Record<string, Service> = {
       RemovePack: `${PACK}/delete`,
     },
     otherwise: `${PACK}/read`,
-    forGroup: true,
   },
   QueryService: {
     commands: { Search: "/memory/search", Generate: "/inference/generate" },
     otherwise: "/memory",
-    forGroup: true,
   },
 };
 
@@ -61,8 +57,9 @@ export function requiredCommand(method: DescMethod): string | undefined {
   return service && (service.commands[method.name] ?? service.otherwise);
 }
 
+/** Whether it wants a grant for a single group. Others concern the whole cluster. */
 export function isForGroup(method: DescMethod): boolean {
-  return SERVICES[method.parent.name]?.forGroup ?? false;
+  return requiredCommand(method)?.startsWith("/memory") ?? false;
 }
 
 /** The fields that say what a request is about, wherever they occur. */

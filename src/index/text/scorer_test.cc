@@ -274,6 +274,45 @@ TEST_F(RandomSearchTest, FindsTheSameWhateverHappensToTheShard) {
   }
 }
 
+// After a snapshot or a very large commit, the rows are read anew while others write.
+TEST_F(RandomSearchTest, FollowsWhatIsCommittedWhileItReads) {
+  static constexpr std::string_view kWords[] = {"plum", "pear", "fig", "cherry"};
+  Random random(test_seed());
+  std::vector<pb::Effect> many;
+  for (uint64_t number = 100; number < 2000; ++number) {
+    many.push_back(episode(number, "plum", random.one_in(2) ? "a" : "b"));
+  }
+  must(apply(std::move(many)));
+  const Bytes image = must(storage::export_shard(*store, kShard));
+  const auto random_change = [&] {
+    const uint64_t number = random.below(8);
+    const std::string text = fmt::format("{} {}", kWords[random.below(4)], kWords[random.below(4)]);
+    const std::string_view group = random.one_in(2) ? "a" : "b";
+    if (random.one_in(4)) {
+      return pb::Effect::delete_node({.uuid = numbered_uuid(number).to_bytes()});
+    }
+    return random.one_in(3) ? put_entity(numbered_uuid(number), text, group)
+                            : episode(number, text, group);
+  };
+
+  std::atomic<uint64_t> searches = 0;
+  const std::jthread reader([&](const std::stop_token& stop) {
+    const Query query = parsed("plum pear fig");
+    while (!stop.stop_requested()) {
+      // Refused while a snapshot replaces the rows.
+      (void)search(*index, {.field = kEpisodes, .query = query, .filter = kEverything, .limit = 9});
+      ++searches;
+    }
+  });
+  for (int round = 0; round < 25; ++round) {
+    if (random.one_in(4)) must(storage::import_shard(*store, kShard, image));
+    log.machine().forget_all();
+    for (const uint64_t enough = searches + 3; searches < enough;) must(apply({random_change()}));
+    for (int i = 0; i < 3; ++i) expect_same_hits(random, kWords);
+    if (HasFatalFailure()) FAIL() << "in round " << round;
+  }
+}
+
 TEST_F(RandomSearchTest, PassesOverOnlyWhatIsNoHit) {
   Random random(test_seed());
   std::vector<std::string> words;

@@ -147,8 +147,8 @@ void TextIndex::end_load() {
   loads_.notify_all();
 }
 
-// What is committed meanwhile is told, and added at the end. The transaction may have seen some of
-// it; adding it twice does no harm.
+// What is committed meanwhile is told, and added at the end, one commit after the other. The
+// transaction may have seen some of it; adding it twice does no harm.
 ScorerResult<> TextIndex::load_documents() {
   if (installs_ != store_.installs()) forget();
   while (!is_loaded_) {
@@ -162,14 +162,16 @@ ScorerResult<> TextIndex::load_documents() {
     ScorerResult<Resident> resident = read_documents();
     is_loading_ = false;
     end_load();
-    const std::vector<MissedRow> missed = std::exchange(missed_, {});
+    const std::vector<MissedCommit> missed = std::exchange(missed_, {});
     if (replacements != replacements_) continue;
     resident_ = TRY(std::move(resident));
     is_loaded_ = true;
 
-    std::vector<RowChange> changes;
-    for (const MissedRow& row : missed) changes.push_back({row.family, row.key, row.value});
-    apply(changes);
+    for (const MissedCommit& commit : missed) {
+      std::vector<RowChange> changes;
+      for (const MissedRow& row : commit) changes.push_back({row.family, row.key, row.value});
+      apply(changes);
+    }
   }
   return {};
 }
@@ -294,15 +296,16 @@ void TextIndex::on_commit(uint64_t, std::span<const RowChange> changes) {
   if (is_loaded_) {
     apply(changes);
   } else if (is_loading_) {
+    MissedCommit& commit = missed_.emplace_back();
     for (const RowChange& row : changes) {
-      missed_.push_back({row.family, Bytes(row.key),
-                         row.value ? std::optional<Bytes>(*row.value) : std::nullopt});
+      commit.push_back({row.family, Bytes(row.key),
+                        row.value ? std::optional<Bytes>(*row.value) : std::nullopt});
     }
   }
 }
 
-// Rows come in no order, but what they say builds on each other: a posting is taken away from where
-// its document was, and put where it is then.
+// The rows of one commit come in no order, but what they say builds on each other: a posting is
+// taken away from where its document was, and put where it is then.
 void TextIndex::apply(std::span<const RowChange> changes) {
   const auto apply_to = [&](auto family, bool removed, auto function) {
     for (const RowChange& row : changes) {

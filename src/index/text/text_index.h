@@ -73,12 +73,13 @@ class TextIndex final : public graph::FeedFollower {
     Scopes scopes;
   };
 
-  // A row that was told while the documents were being read.
+  // What a commit has told while the documents were being read.
   struct MissedRow {
     storage::Cf family;
     Bytes key;
     std::optional<Bytes> value;
   };
+  using MissedCommit = std::vector<MissedRow>;
 
   TextIndex(const storage::Store& store, uint32_t shard, size_t cache_bytes)
       : store_(store), shard_(shard), cache_(cache_bytes) {}
@@ -119,7 +120,7 @@ class TextIndex final : public graph::FeedFollower {
   PostingCache cache_ GUARDED_BY(mutex_);
   bool is_loaded_ GUARDED_BY(mutex_) = false;
   bool is_loading_ GUARDED_BY(mutex_) = false;
-  std::vector<MissedRow> missed_ GUARDED_BY(mutex_);
+  std::vector<MissedCommit> missed_ GUARDED_BY(mutex_);
   // What was read before a replacement is of no use after it.
   uint64_t replacements_ GUARDED_BY(mutex_) = 0;
   uint64_t installs_ GUARDED_BY(mutex_) = 0;

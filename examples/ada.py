@@ -1,7 +1,7 @@
 import time
 from datetime import datetime, timezone
 
-from client import connect, struct
+from client import connect, keywords, struct
 
 node = connect()
 
@@ -19,18 +19,23 @@ for day, words in [("2021-03-01", "I am Ada. I work at Acme and live in Berlin."
                     t_ref_us=moment(day))
 
 
-# What is true of her, now or at another time.
-def life(**when):
-    words = {"kind": "BM25", "index": "edge_name_and_fact"}
-    found = node.Search(group_ids=["ada"], query="Where does Ada work and live? What does she like?",
-                        recipe={"retrievers": [words]}, filters=when)
+# What is true of her at a time.
+def life(as_of_us):
+    question = "Where does Ada work and live? What does she like?"
+    facts = {"kind": "BM25", "index": "edge_name_and_fact"}
+    found = node.Search(group_ids=["ada"], query=keywords(question), recipe={"retrievers": [facts]},
+                        filters={"as_of_us": as_of_us})
     fact = "MATCH ()-[fact {uuid: $uuid}]->() RETURN fact.fact"
     return " ".join(sorted(node.ExecuteCypher(query=fact, params=struct(uuid=result.uuid))
                            .rows[0].values[0].string_value for result in found.results))
 
 
+def today():
+    return life(time.time_ns() // 1000)
+
+
 # The node reads the turns in the background.
-while "Lisbon" not in life() or "Berlin" in life():
+while "Lisbon" not in today() or "Berlin" in today():
     time.sleep(0.1)
-print("Today:", life())
-print("In June 2022:", life(as_of_us=moment("2022-06-01")))
+print("Today:", today())
+print("In June 2022:", life(moment("2022-06-01")))

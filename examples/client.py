@@ -77,3 +77,13 @@ def struct(**values):
     fields = Struct()
     fields.update(values)
     return fields
+
+
+ASKING = "who whom whose what when where which do does did".split()
+
+
+def keywords(question):
+    """The question without the words that only ask. Searches by words would find other questions by
+    them. "How" and "why" stay, since the node tells by them what kind of answer is wanted."""
+    words = [word for word in question.split() if word.strip("?!.,").lower() not in ASKING]
+    return " ".join(words) or question

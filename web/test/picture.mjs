@@ -12,7 +12,6 @@ await inBrowser(
 
     await page.goto(address("search?group=ada"));
     await page.getByLabel("Question", { exact: true }).fill("Where does Ada live?");
-    await page.getByRole("button", { name: "Words and meaning" }).click();
     await page.getByRole("button", { name: "Search", exact: true }).click();
     await page.getByText("Ada lives in Lisbon.").waitFor();
     await page.getByRole("heading", { name: "Search" }).click();

@@ -8,12 +8,14 @@ export interface Named {
   title: string;
   detail: string;
   group: string;
+  /** Of a turn: when it was said, in microseconds since 1970. */
+  saidAt: bigint | undefined;
 }
 
 export type Names = ReadonlyMap<string, Named>;
 
 const SCRIPTS = [
-  "UNWIND $ids AS id MATCH (n {uuid: id}) RETURN id, n.name AS title, n.summary AS detail, n.group_id AS whose",
+  "UNWIND $ids AS id MATCH (n {uuid: id}) RETURN id, n.name AS title, n.summary AS detail, n.group_id AS whose, n.valid_at AS said",
   "UNWIND $ids AS id MATCH ()-[r {uuid: id}]->() RETURN id, r.fact AS title, r.name AS detail, r.group_id AS whose",
 ];
 
@@ -31,7 +33,9 @@ export async function namesOf(ids: string[], group: string): Promise<Names> {
       const [id = "", title = "", detail = "", whose = ""] = values.map(({ kind }) =>
         kind.case === "stringValue" ? kind.value : "",
       );
-      names.set(id, { title, detail, group: whose });
+      const said = values[4]?.kind;
+      const saidAt = said?.case === "timestampUs" ? said.value : undefined;
+      names.set(id, { title, detail, group: whose, saidAt });
     }
   }
   return names;

@@ -64,22 +64,26 @@ const words = (index: string): Leg => ({ kind: RetrieverKind.BM25, index });
 const meaning = (vkind: number): Leg => ({ kind: RetrieverKind.COSINE, vkind });
 const fused: Order = { kind: RerankerKind.RRF };
 
+/** The first two find most of what was said and learned, and the first needs no model. */
 export const PRESETS: { label: string; legs: Leg[]; order: Order }[] = [
-  {
-    label: "Words",
-    legs: [words("node_name_and_summary"), words("edge_name_and_fact")],
-    order: fused,
-  },
-  { label: "Meaning", legs: [meaning(0), meaning(1)], order: fused },
-  {
-    label: "Words and meaning",
-    legs: [words("node_name_and_summary"), words("edge_name_and_fact"), meaning(0), meaning(1)],
-    order: fused,
-  },
-  { label: "What was said", legs: [words("episode_content")], order: fused },
+  { label: "Words", legs: [words("episode_content"), words("edge_name_and_fact")], order: fused },
+  { label: "Words and meaning", legs: [words("episode_content"), meaning(1)], order: fused },
+  { label: "Entities", legs: [words("node_name_and_summary")], order: fused },
   {
     label: "What holds now",
     legs: [words("edge_name_and_fact")],
     order: { kind: RerankerKind.TEMPORAL_PRIMARY },
   },
 ];
+
+const ASKING = new Set("who whom whose what when where which do does did".split(" "));
+
+/**
+ * The question without the words that only ask, by which others would be found. "How" and "why" tell the
+ * node what kind of answer is wanted. A model that judges the results reads the whole question.
+ */
+export function keywords(question: string, order: Order): string {
+  if (order.kind === RerankerKind.CROSS_ENCODER) return question;
+  const isKept = (word: string) => !ASKING.has(word.toLowerCase().replace(/[?!.,]/g, ""));
+  return question.split(/\s+/).filter(isKept).join(" ") || question;
+}

@@ -4,10 +4,10 @@ import { query } from "../../client/clients";
 import { useAction } from "../../client/live";
 import { namesOf, type Names } from "../../client/names";
 import { useKept } from "../../client/store";
-import { counted, enumName, hex, milliseconds, ratio } from "../../ui/format";
+import { counted, enumName, hex, milliseconds, ratio, time } from "../../ui/format";
 import { Button, Checkbox, Select, TextField } from "../../ui/form";
 import { Badge, Bar, Card, Empty, Id, Problem, ViewHead } from "../../ui/parts";
-import { INTENTS, ORGANIZERS, PRESETS, PROFILES, type Leg, type Order } from "./recipe";
+import { INTENTS, keywords, ORGANIZERS, PRESETS, PROFILES, type Leg, type Order } from "./recipe";
 import { Legs, OrderFields } from "./RecipeForm";
 import "./search.css";
 
@@ -51,7 +51,7 @@ async function search(wish: Wish, group: string): Promise<Answer> {
   const asOfUs = wish.asOf ? BigInt(new Date(wish.asOf).getTime()) * 1000n : undefined;
   const response = await query.search({
     groupIds: group ? [group] : [],
-    query: wish.text,
+    query: keywords(wish.text, wish.order),
     recipe: {
       retrievers: wish.legs,
       reranker: wish.order,
@@ -206,9 +206,7 @@ function Results({ answer: { response, names, took } }: { answer: Answer }) {
       }
     >
       {results.length === 0 ? (
-        <Empty title="Nothing found">
-          Turns are found once a model has read them. “What was said” searches their own words.
-        </Empty>
+        <Empty title="Nothing found">Turns are found once a model has read them.</Empty>
       ) : (
         <ol className="results">
           {results.map((result) => {
@@ -223,7 +221,10 @@ function Results({ answer: { response, names, took } }: { answer: Answer }) {
                 </div>
                 {named?.title && named.detail && <p className="weak">{named.detail}</p>}
                 <div className="row small">
-                  <Badge>{result.kind === ResultKind.EDGE ? "fact" : "node"}</Badge>
+                  <Badge>
+                    {result.kind === ResultKind.EDGE ? "fact" : named?.saidAt ? "turn" : "node"}
+                  </Badge>
+                  {named?.saidAt && <span className="weak">said {time(named.saidAt)}</span>}
                   {named?.group && <span className="weak">of {named.group}</span>}
                   {result.staleFlag && <Badge tone="warn">no longer holds</Badge>}
                   {result.conflictRef && <Badge tone="bad">disputed</Badge>}

@@ -99,8 +99,12 @@ Result<Footer> Footer::decode(ByteView bytes) {
                          &footer.bloom.size, &footer.entries, &footer.max_seq}) {
     *word = in.fixed<uint64_t>();
   }
-  footer.flags = static_cast<uint8_t>(in.fixed<uint64_t>());
+  const auto flags = in.fixed<uint64_t>();
   if (in.fixed<uint64_t>() != kTableMagic) return corrupt_table();
+  if (flags & ~uint64_t{kKnownFlags}) {
+    return fail(VeskError(VeskError::Kind::kInvalidDb, "sst: written by a later version"));
+  }
+  footer.flags = static_cast<uint8_t>(flags);
   return footer;
 }
 

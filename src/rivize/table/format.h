@@ -61,11 +61,11 @@ struct Footer {
   static constexpr uint8_t kBtreeIndex = 0x02;
   static constexpr uint8_t kHasRestarts = 0x04;
   static constexpr uint8_t kFullValueHeaders = 0x08;
-  static constexpr uint8_t kKnownFlags =
-      kHasBloom | kBtreeIndex | kHasRestarts | kFullValueHeaders;
+  static constexpr uint8_t kKnownFlags = kHasBloom | kBtreeIndex | kHasRestarts | kFullValueHeaders;
 
   void append_to(Bytes& out) const;
-  // Refuses a table with flags that only a later version knows, as its data may be laid out otherwise.
+  // Refuses a table with flags that only a later version knows, as its data may be laid out
+  // otherwise.
   static Result<Footer> decode(ByteView bytes);
 
   Extent index;  // the flat index, or the root of the tree

@@ -137,13 +137,15 @@ TEST_F(ExportPackTest, RefusesWhatItMayNotGive) {
 // A record may cite no more than 16 sources, or nobody would install the pack.
 TEST_F(ExportPackTest, GivesOnlyWhatCanBeInstalled) {
   const Bytes tag = storage::AclTag::group_for("home").to_bytes();
+  const auto title = pb::PValue::string_value("Minutes");
   pb::EffectsBatch batch{.shard_id = node.engine().shard()};
   const auto put = [&](uint64_t number, uint16_t label) {
     batch.effects.push_back(pb::Effect::put_node({.uuid = pack::id_of(number),
                                                   .labels = {label},
                                                   .name = "n",
                                                   .group_id = "home",
-                                                  .acl_tag = tag}));
+                                                  .acl_tag = tag,
+                                                  .attributes = {{"citation.title", title}}}));
   };
   put(1, graph::labels::kEntity);
   pb::EdgeRecord fact{.edge_uuid = pack::id_of(2),

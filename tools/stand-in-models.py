@@ -323,11 +323,11 @@ class Handler(BaseHTTPRequestHandler):
                    rule.get("endless", False))
 
     def unscripted_answer(self, schema, request):
-        if schema is None:
-            return SENTENCE
         story = self.server.state.story
-        prompts = [message["content"] for message in request.get("messages", [])]
-        return (story and story.answer(schema, str(prompts[-1]))) or smallest(schema)
+        prompts = [str(message["content"]) for message in request.get("messages", [])]
+        if schema is None:
+            return (story and story.retell("\n".join(prompts))) or SENTENCE
+        return (story and story.answer(schema, prompts[-1])) or smallest(schema)
 
     def schema_of(self, route, request):
         """The schema of a structured call, with its name if the model is held to it."""

@@ -7,7 +7,8 @@ The story says what each turn means, and of which relations somebody has only on
                            "from": "yesterday"}]}],
      "one_at_a_time": ["LIVES_IN"]}
 
-What it is asked it reads from the lines of data in a prompt, however the rest is worded.
+What it is asked it reads from the lines of data in a prompt, however the rest is worded. To a question
+without a schema it answers with the facts of the story that stand in the prompt.
 """
 
 import json
@@ -22,6 +23,10 @@ class Story:
         self.turns = told["turns"]
         self.one_at_a_time = told.get("one_at_a_time", [])
         self.facts = {fact["fact"]: fact for turn in self.turns for fact in turn["facts"]}
+
+    def retell(self, prompt):
+        """The facts that somebody who asks in plain words has put into the prompt."""
+        return " ".join(fact for fact in self.facts if fact in prompt)
 
     def answer(self, schema, prompt):
         """An answer that fits the schema; nothing to what the story does not tell, such as what

@@ -47,16 +47,20 @@ def a_minimal_node_comes_back_from_a_full_disk():
 
 
 def follow_readme(address, **environment):
-    readme = read(f"{REPOSITORY}/README.md").decode()
-    assert read(f"{REPOSITORY}/examples/ada.py").decode() in readme
+    """The first memory, and then the first agent."""
+    readme, interface = (read(f"{REPOSITORY}/{page}").decode() for page in ("README.md", "docs/api.md"))
+    for page, example in (readme, "ada"), (interface, "answer"):
+        assert read(f"{REPOSITORY}/examples/{example}.py").decode() in page
     (steps,) = re.findall(r"```sh\n(protoc.*?)```", readme, re.DOTALL)
     (told,) = re.findall(r"```\n(Today: .*?)```", readme, re.DOTALL)
+    (question, answer), = re.findall(r"```sh\n(python3 examples/answer.py\n)```\n```\n(.*?)```", interface,
+                                     re.DOTALL)
     for folder in "proto", "examples", "tools":
         shutil.copytree(f"{REPOSITORY}/{folder}", folder, ignore=shutil.ignore_patterns("*_pb2.py"))
     with Node(port=types.SimpleNamespace(address=address, within=())):
-        said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}",
+        said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}{question}",
                    env={**os.environ, "PATH": "/usr/bin:/bin", **environment})
-        assert said.decode().endswith(told), said
+        assert said.decode().endswith(told + answer), said
 
 
 @functools.partial(check, prefix=OWN_NETWORK)

@@ -12,6 +12,9 @@ import { Table } from "../../ui/table";
 
 const PAGE = 20;
 
+/** When a turn comes no further. Its words are read once, and so not before they are in the graph. */
+const SETTLED = [EnrichState.ENRICHED, EnrichState.FAILED];
+
 /** Where a page begins: after the last turn of the one before it. */
 const FIRST_PAGE = new Uint8Array();
 
@@ -59,9 +62,8 @@ function Pages({ group, shard }: { group: string; shard: string }) {
     },
     `${shard}\n${uuid(pageToken)}\n${group}`,
   );
-  // The others are not in the graph yet.
-  const learned = page.data?.checkpoints.filter((turn) => turn.state === EnrichState.ENRICHED);
-  const names = useNames(learned?.map((turn) => uuid(turn.episodeUuid)) ?? [], group);
+  const settled = page.data?.checkpoints.filter((turn) => SETTLED.includes(turn.state));
+  const names = useNames(settled?.map((turn) => uuid(turn.episodeUuid)) ?? [], group);
   return (
     <>
       {page.data && <Problem error={page.error} />}
@@ -69,7 +71,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
         {({ checkpoints, nextPageToken, shardId, appliedIndex }) => (
           <Table
             label="Turns on their way into the graph"
-            rows={checkpoints}
+            rows={checkpoints.toSorted(bySession)}
             rowKey={(turn) => uuid(turn.episodeUuid)}
             empty={
               // A later page that has emptied keeps the way back.
@@ -86,7 +88,12 @@ function Pages({ group, shard }: { group: string; shard: string }) {
                   const id = uuid(turn.episodeUuid);
                   return (
                     <>
-                      <div className="excerpt">{names.get(id)?.title}</div>
+                      <div className="excerpt">
+                        {names.get(id)?.title ??
+                          (turn.state !== EnrichState.ENRICHED && (
+                            <span className="weak">not in the graph yet</span>
+                          ))}
+                      </div>
                       <Id length={8}>{id}</Id>
                     </>
                   );
@@ -127,6 +134,11 @@ function Pages({ group, shard }: { group: string; shard: string }) {
       </Loaded>
     </>
   );
+}
+
+/** The node lists them by their ids. */
+function bySession(a: EnrichmentCheckpointInfo, b: EnrichmentCheckpointInfo) {
+  return uuid(a.sessionUuid).localeCompare(uuid(b.sessionUuid)) || Number(a.seq - b.seq);
 }
 
 function State({ of: turn }: { of: EnrichmentCheckpointInfo }) {

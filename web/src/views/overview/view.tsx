@@ -27,7 +27,7 @@ export default function Overview() {
       <ViewHead title="Overview" polls={polls} />
       {isKnown && <Verdict memory={memory.data!} learning={learning.data!} health={health!} />}
       <Card
-        title="Memory"
+        title={health && health.nodes > 1 ? "Memory on this node" : "Memory"}
         actions={
           <>
             <a href={linkTo("search")}>Search</a>

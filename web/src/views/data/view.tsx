@@ -68,7 +68,7 @@ function Groups(props: { overview: StoreOverview; onDelete: (group: string) => v
           <Empty title="No group yet">
             A group appears once a model has learned from its turns.{" "}
             <a href={linkTo("providers")}>Set up a provider</a>, and let an agent add a turn, as{" "}
-            <code>examples/agent.py</code> does.
+            <code>examples/ada.py</code> does.
           </Empty>
         }
         columns={[

@@ -92,8 +92,9 @@ function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; 
   if (held) {
     problems.push(
       <>
-        {memory.waiting > 0n ? count(memory.waiting) : "New"} turns wait for models that can learn
-        from them ({held.reason}). <a href={linkTo("providers")}>Set them up in Providers</a>
+        {memory.waiting > 0n ? count(memory.waiting) : "New"}{" "}
+        {memory.waiting === 1n ? "turn waits" : "turns wait"} for models that can learn from them (
+        {held.reason}). <a href={linkTo("providers")}>Set them up in Providers</a>
       </>,
     );
   }

@@ -10,8 +10,8 @@ import tempfile
 
 os.environ["KELBRANT_BUILD"] = os.path.abspath(sys.argv[1])
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "..", ".ci", "checks"))
+from harness import REPOSITORY  # noqa: E402; it lets the next find the schema
 from console import drive, filled_node  # noqa: E402
-from harness import REPOSITORY  # noqa: E402
 
 with tempfile.TemporaryDirectory() as scratch:
     os.chdir(scratch)

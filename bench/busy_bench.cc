@@ -1,4 +1,4 @@
-// busy_bench DIR MIB: one shard store with a memory budget of 1 GiB, written flat out beside two
+// busy_bench DIR [MIB]: one shard store with a memory budget of 1 GiB, written flat out beside two
 // readers. Prints how fast the writer was, how long the slowest commit and reads took, and how much
 // of the disk the store needed at most.
 
@@ -102,9 +102,9 @@ void run(const std::string& dir, uint64_t mebibytes) {
 
 int main(int argc, char** argv) {
   using namespace kelbrant;
-  const auto mebibytes = argc == 3 ? parse_decimal<uint64_t>(argv[2]) : std::nullopt;
-  if (!mebibytes || *mebibytes == 0) {
-    fmt::print(stderr, "usage: busy_bench DIR MIB (a new directory)\n");
+  const auto mebibytes = argc > 2 ? parse_decimal<uint64_t>(argv[2]) : 2000;
+  if (argc < 2 || !mebibytes || *mebibytes == 0) {
+    fmt::print(stderr, "usage: busy_bench DIR [MIB] (a new directory)\n");
     return 2;
   }
   storage::run(argv[1], *mebibytes);

@@ -1,4 +1,4 @@
-// fair_bench PROGRAM DIR [WORK...]: whether the work of one caller holds up the others.
+// fair_bench DIR [WORK...]: whether the work of one caller holds up the others.
 //
 // A shard has 1,000 groups, and eight callers add turns, read points and search in them all the
 // time. Beside them something large is done in one more group, in two sizes, the second four times
@@ -58,7 +58,6 @@ constexpr int kCallers = 8;
 constexpr auto kGivesUpAfter = 30s;
 const std::string kBusy = "busy";  // the group whose work is large
 
-std::string program;  // the kelbrant to measure
 bool all_musts_hold = true;
 
 struct Place {
@@ -271,7 +270,7 @@ void measure(const Place& place, const Work& work) {
 }
 
 void in_real_node(const std::string& dir, const Work& work) {
-  const RealNode node(program, dir);
+  const RealNode node(dir);
   measure({node.channel(), node.pid()}, work);
 }
 
@@ -436,7 +435,7 @@ void let_understand(const Place& place, const std::string& group_id, std::string
 
 void long_turn(const std::string& dir) {
   const InstantProvider models(20ms);
-  const RealNode node(program, dir);
+  const RealNode node(dir);
   connect_models(node.channel(), models.url());
   measure({node.channel(), node.pid()}, {.size = 1 << 17,
                                          .run =
@@ -462,8 +461,7 @@ const Workloads kWorkloads = {
 
 int main(int argc, char** argv) {
   using namespace kelbrant::bench;
-  if (argc > 1) program = argv[1];
   setenv("KELBRANT_MEMORY_BUDGET_BYTES", "268435456", 0);
-  const int status = run_workloads("fair_bench PROGRAM", kWorkloads, argc - 1, argv + 1);
+  const int status = run_workloads("fair_bench", kWorkloads, argc, argv);
   return status != 0 ? status : all_musts_hold ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-// memory_bench PROGRAM DIR [TURNS]: a whole memory, as its users meet it.
+// memory_bench DIR [TURNS]: a whole memory, as its users meet it.
 //
 //   empty    what a new node takes
 //   ingest   64 callers add turns (200,000 unless you say otherwise) in 1,000 groups, in ten
@@ -123,9 +123,9 @@ void print_times(std::vector<double> times, const char* when, const char* aims) 
              times[times.size() / 2], times[times.size() * 99 / 100], aims);
 }
 
-int measure(const std::string& program, const std::string& dir, uint64_t turns) {
+int measure(const std::string& dir, uint64_t turns) {
   const InstantProvider models;
-  RealNode node(program, dir + "/node");
+  RealNode node(dir + "/node");
   connect_models(node.channel(), models.url());
   fmt::print("empty        {:.0f} MiB   aim 100\n", usage_of(node).resident_mib);
 
@@ -183,9 +183,9 @@ int measure(const std::string& program, const std::string& dir, uint64_t turns) 
 }  // namespace kelbrant::bench
 
 int main(int argc, char** argv) {
-  if (argc < 3) {
-    kelbrant::log_line("usage: memory_bench PROGRAM DIR [TURNS]");
+  if (argc < 2) {
+    kelbrant::log_line("usage: memory_bench DIR [TURNS]");
     return 2;
   }
-  return kelbrant::bench::measure(argv[1], argv[2], argc > 3 ? std::stoull(argv[3]) : 200'000);
+  return kelbrant::bench::measure(argv[1], argc > 2 ? std::stoull(argv[2]) : 200'000);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -22,13 +23,19 @@ namespace kelbrant::bench {
 // Free until somebody else takes it.
 inline std::string free_address() { return must(edge::Listener::bind("127.0.0.1:0")).address(); }
 
+// The program that was built with this benchmark.
+inline std::string kelbrant() {
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() /
+         "bin/kelbrant";
+}
+
 class RealNode {
  public:
   // Runs, and can be called.
-  RealNode(const std::string& program, const std::string& dir, std::vector<std::string> flags = {},
-           std::string address = free_address())
+  explicit RealNode(const std::string& dir, std::vector<std::string> flags = {},
+                    std::string address = free_address())
       : address_(std::move(address)),
-        command_{program, "serve", "--no-ui", "--data-dir", dir, "--listen", address_} {
+        command_{kelbrant(), "serve", "--no-ui", "--data-dir", dir, "--listen", address_} {
     command_.insert(command_.end(), flags.begin(), flags.end());
     start();
   }

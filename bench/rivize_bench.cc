@@ -1,4 +1,4 @@
-// rivize_bench DIR ROWS: the storage engine's operations per second, one line a workload.
+// rivize_bench DIR [ROWS]: the storage engine's operations per second, one line a workload.
 //
 // One family in the unified layout, no compression, a block cache of 512 MiB, one transaction for
 // each commit, read or scan, and no sync except in `durable-*`. The first line is the disk's own
@@ -209,9 +209,9 @@ class Bench {
 
 int main(int argc, char** argv) {
   using namespace kelbrant;
-  const auto rows = argc == 3 ? parse_decimal<uint64_t>(argv[2]) : std::nullopt;
-  if (!rows || *rows < 1000) {
-    fmt::print(stderr, "usage: rivize_bench DIR ROWS (a new directory; at least 1000 rows)\n");
+  const auto rows = argc > 2 ? parse_decimal<uint64_t>(argv[2]) : 2'000'000;
+  if (argc < 2 || !rows || *rows < 1000) {
+    fmt::print(stderr, "usage: rivize_bench DIR [ROWS] (a new directory; at least 1000 rows)\n");
     return 2;
   }
   const std::string dir = argv[1];

@@ -1,4 +1,4 @@
-// search_bench DIR KELBRANT [GROUPS]
+// search_bench DIR [GROUPS]
 //
 // Searches as clients get them from the running program over loopback gRPC. A shard holds 1,000
 // groups, each with 200 episodes and 100 entities with vectors and four facts each; a search names
@@ -126,8 +126,8 @@ const Recipe kGraph{{kEpisodeWords, kEntityWords, kMeaning, {.kind = pb::Retriev
 
 class Node {
  public:
-  Node(const std::string& dir, const std::string& program, uint64_t groups)
-      : vectors_(fill(dir, groups)), groups_(groups), process_(program, dir, {"--minimal"}) {
+  Node(const std::string& dir, uint64_t groups)
+      : vectors_(fill(dir, groups)), groups_(groups), process_(dir, {"--minimal"}) {
     VectorSource source;
     for (size_t i = 0; i < vectors_.size(); ++i) source.next();
     for (int i = 0; i < 1000; ++i) probes_.push_back(source.next());
@@ -237,10 +237,10 @@ class Node {
 
 double median(const std::vector<double>& times) { return times[times.size() / 2]; }
 
-int run(const std::string& dir, const std::string& program, uint64_t groups) {
+int run(const std::string& dir, uint64_t groups) {
   std::filesystem::create_directories(dir);
-  const Node small(dir + "/small", program, 10);
-  const Node node(dir + "/node", program, groups);
+  const Node small(dir + "/small", 10);
+  const Node node(dir + "/node", groups);
   bool is_good = true;
 
   constexpr uint64_t kSearches = 2000;
@@ -278,9 +278,9 @@ int run(const std::string& dir, const std::string& program, uint64_t groups) {
 }  // namespace kelbrant::bench
 
 int main(int argc, char** argv) {
-  if (argc < 3) {
-    std::fputs("usage: search_bench DIR KELBRANT [GROUPS]\n", stderr);
+  if (argc < 2) {
+    std::fputs("usage: search_bench DIR [GROUPS]\n", stderr);
     return 2;
   }
-  return kelbrant::bench::run(argv[1], argv[2], argc > 3 ? std::stoul(argv[3]) : 1000);
+  return kelbrant::bench::run(argv[1], argc > 2 ? std::stoul(argv[2]) : 1000);
 }

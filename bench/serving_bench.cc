@@ -1,4 +1,4 @@
-// serving_bench PROGRAM DIR [WORKLOAD...]: what clients get from real nodes.
+// serving_bench DIR [WORKLOAD...]: what clients get from real nodes.
 //
 //   episode-64  turns that 64 callers add, to a bare node, a lone node and the leader of three
 //   failover    from the death of a shard's leader to the next answered write
@@ -21,8 +21,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
-
-std::string program;  // the kelbrant to measure
 
 bool add_turn(const RealNode& node, int caller) {
   const pb::AddEpisodeRequest turn{.group_id = "g",
@@ -51,8 +49,7 @@ class Nodes {
         flags = {"--node-id", std::to_string(id), "--peers",
                  fmt::format("{}", fmt::join(peers, ","))};
       }
-      nodes_.emplace_back(program, fmt::format("{}/{}-{}", dir, size.value_or(0), id), flags,
-                          addresses[id]);
+      nodes_.emplace_back(fmt::format("{}/{}-{}", dir, size.value_or(0), id), flags, addresses[id]);
     }
   }
 
@@ -123,7 +120,6 @@ void failover(const std::string& dir) {
 
 int main(int argc, char** argv) {
   using namespace kelbrant::bench;
-  if (argc > 1) program = argv[1];
-  return run_workloads("serving_bench PROGRAM", {{"episode-64", episodes}, {"failover", failover}},
-                       argc - 1, argv + 1);
+  return run_workloads("serving_bench", {{"episode-64", episodes}, {"failover", failover}}, argc,
+                       argv);
 }

@@ -1,1 +1,0 @@
-kelbrant_bench(admin_bench CALLS exec node service_testing)

@@ -1,1 +1,0 @@
-kelbrant_bench(apply_bench CALLS graph graph_testing)

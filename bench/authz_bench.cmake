@@ -1,1 +1,0 @@
-kelbrant_bench(authz_bench CALLS service_testing authz_testing storage_testing USES benchmark)

@@ -1,1 +1,0 @@
-kelbrant_bench(busy_bench CALLS storage base_testing)

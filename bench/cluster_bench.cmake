@@ -1,1 +1,0 @@
-kelbrant_bench(cluster_bench CALLS cluster_testing)

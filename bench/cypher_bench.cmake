@@ -1,1 +1,0 @@
-kelbrant_bench(cypher_bench CALLS exec exec_testing)

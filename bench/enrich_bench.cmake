@@ -1,1 +1,0 @@
-kelbrant_bench(enrich_bench CALLS enrich/scheduling exec_testing)

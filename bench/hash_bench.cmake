@@ -1,1 +1,0 @@
-kelbrant_bench(hash_bench CALLS base USES libcrypto benchmark::benchmark)

@@ -1,1 +1,0 @@
-kelbrant_bench(inference_bench CALLS inference/remote inference_remote_testing USES libcurl)

@@ -1,1 +1,0 @@
-kelbrant_bench(local_models CALLS inference/local base_testing)

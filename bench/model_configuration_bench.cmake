@@ -1,1 +1,0 @@
-kelbrant_bench(model_configuration_bench CALLS service/models service_models_testing service/reembed service_reembed_testing USES benchmark::benchmark)

@@ -1,1 +1,0 @@
-kelbrant_bench(node_bench CALLS service_testing)

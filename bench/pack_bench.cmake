@@ -1,1 +1,0 @@
-kelbrant_bench(pack_bench CALLS pack/format pack/format_testing)

@@ -1,1 +1,0 @@
-kelbrant_bench(pack_install_bench CALLS node pack/install_testing service_testing)

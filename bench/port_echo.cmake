@@ -1,1 +1,0 @@
-kelbrant_bench(port_echo CALLS allocator edge_testing)

@@ -1,1 +1,0 @@
-kelbrant_bench(raft_bench CALLS exec/replica_testing)

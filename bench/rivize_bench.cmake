@@ -1,1 +1,0 @@
-kelbrant_bench(rivize_bench CALLS rivize base_testing)

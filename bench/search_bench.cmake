@@ -1,1 +1,0 @@
-kelbrant_bench(search_bench CALLS service_testing)

@@ -1,1 +1,0 @@
-kelbrant_bench(text_bench CALLS index/text graph_testing)

@@ -1,1 +1,0 @@
-kelbrant_bench(vector_bench CALLS index/vector graph_testing)

@@ -254,6 +254,18 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
 
   std::vector<FactCandidate> between;
   std::vector<FactCandidate> of_relation;
+  // What was told last of a relation stands for all that was told of it: they end together.
+  const auto add = [](std::vector<FactCandidate>& found, FactCandidate fact) {
+    const auto same = std::ranges::find_if(found, [&](const FactCandidate& other) {
+      return other.record.src == fact.record.src && other.record.dst == fact.record.dst &&
+             other.record.name == fact.record.name;
+    });
+    if (same == found.end()) {
+      found.push_back(std::move(fact));
+    } else if (stated_at_us(same->record) < stated_at_us(fact.record)) {
+      *same = std::move(fact);
+    }
+  };
   std::unordered_set<Uuid16> seen;
   const auto take = [&](const Uuid16& uuid) -> graph::Result<> {
     if (!seen.insert(uuid).second) return {};
@@ -262,9 +274,9 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
     const bool same_ends = (record->src == source && record->dst == target) ||
                            (record->src == target && record->dst == source);
     if (same_ends) {
-      between.push_back({uuid, *std::move(record)});
+      add(between, {uuid, *std::move(record)});
     } else if (has_same_relation(*record)) {
-      of_relation.push_back({uuid, *std::move(record)});
+      add(of_relation, {uuid, *std::move(record)});
     }
     return {};
   };

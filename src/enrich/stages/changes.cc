@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "graph/adjacency.h"
+#include "graph/builtins.h"
 #include "graph/identity.h"
 #include "graph/own_names.h"
 #include "graph/records.h"
@@ -57,6 +59,31 @@ graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::any_edge(const Uuid16
   const auto changed = edges_.find(uuid);
   if (changed != edges_.end()) return changed->second;
   return graph::get_edge(txn_, store_, shard_, uuid);
+}
+
+graph::Result<std::vector<pb::EdgeRecord>> GraphChanges::facts_of(const Uuid16& source,
+                                                                  const Uuid16& target,
+                                                                  std::string_view relation) {
+  constexpr size_t kMostRead = 1000;
+  const auto is_asked_for = [&](const pb::EdgeRecord& edge) {
+    return edge.etype == graph::etypes::kRelatesTo && edge.name == relation &&
+           edge.src == source.view() && edge.dst == target.view();
+  };
+  std::set<Uuid16> uuids;
+  for (const graph::Neighbor& neighbor :
+       TRY(graph::expand_out_to(txn_, store_, shard_, source, target, graph::etypes::kRelatesTo))) {
+    uuids.insert(neighbor.edge);
+  }
+  for (const auto& [uuid, edge] : edges_) {
+    if (is_asked_for(edge)) uuids.insert(uuid);
+  }
+  std::vector<pb::EdgeRecord> facts;
+  for (const Uuid16& uuid : uuids) {
+    if (facts.size() == kMostRead) break;
+    auto fact = TRY(edge(uuid));
+    if (fact && is_asked_for(*fact)) facts.push_back(*std::move(fact));
+  }
+  return facts;
 }
 
 pb::NodeRecord GraphChanges::new_node(const Uuid16& uuid, uint32_t label) const {

@@ -49,6 +49,11 @@ class GraphChanges {
   graph::Result<std::optional<pb::NodeRecord>> any_node(const Uuid16& uuid);
   graph::Result<std::optional<pb::EdgeRecord>> any_edge(const Uuid16& uuid);
 
+  // What the group knows of one relation between two entities, in the order of the uuids. That is a
+  // sentence or two; of those about which everything has been said, it is the first thousand.
+  graph::Result<std::vector<pb::EdgeRecord>> facts_of(const Uuid16& source, const Uuid16& target,
+                                                      std::string_view relation);
+
   // Whether a stored record is one of this group's.
   template <typename Record>
   bool owns(const Record& record) const {

@@ -254,9 +254,11 @@ Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlo
     fact.target = target->uuid;
     fact.name = relation_name(fact.name);
     fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
-    if (std::ranges::find(facts, fact.uuid, &FactEdge::uuid) == facts.end()) {
-      facts.push_back(std::move(fact));
-    }
+    // Windows overlap. What is said again with other words may have more to say.
+    const auto is_same = [&](const FactEdge& other) {
+      return other.uuid == fact.uuid && other.fact == fact.fact;
+    };
+    if (std::ranges::none_of(facts, is_same)) facts.push_back(std::move(fact));
   }
   extracted.facts = std::move(facts);
   return extracted;

@@ -1,11 +1,14 @@
 #include "enrich/stages/facts.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include <unicode/uchar.h>
 
 #include "base/text/utf8.h"
 #include "graph/identity.h"
+#include "graph/text/tokenizer.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -18,6 +21,35 @@ constexpr size_t kMaxEpisodes = 4096;
 
 bool has_real_end(const std::optional<int64_t>& end_us) {
   return end_us && *end_us != kFailClosedEnd;
+}
+
+std::set<std::string> terms_of(std::string_view text) {
+  std::vector<std::string> terms = graph::Tokenizer().tokenize(text);
+  return {std::move_iterator(terms.begin()), std::move_iterator(terms.end())};
+}
+
+bool says_all(const pb::EdgeRecord& fact, const Statement& statement) {
+  return statement.news.empty() || std::ranges::includes(terms_of(fact.fact), statement.news);
+}
+
+// Whether it says that the relation holds again, or did, after the fact had ended.
+bool begins_anew(const pb::EdgeRecord& fact, const Statement& statement) {
+  const FactBounds& bounds = statement.bounds;
+  if (statement.said_at_us < stated_at_us(fact) || bounds.t_invalid_us == kFailClosedEnd ||
+      !has_real_end(fact.t_invalid_us) || *fact.t_invalid_us > statement.said_at_us) {
+    return false;
+  }
+  return !statement.is_over() || (bounds.t_valid_us && *bounds.t_valid_us >= *fact.t_invalid_us);
+}
+
+// "Ada left Acme" is about the end of "Ada works at Acme". As a fact of its own it would be true of
+// the years in which she was there.
+bool only_ends(const pb::EdgeRecord& fact, const Statement& statement) {
+  const FactBounds& bounds = statement.bounds;
+  return statement.is_over() && has_real_end(bounds.t_invalid_us) && !bounds.t_valid_us &&
+         stated_at_us(fact) <= statement.said_at_us &&
+         fact.t_valid_us.value_or(*bounds.t_invalid_us) <= *bounds.t_invalid_us &&
+         fact.t_invalid_us.value_or(kNever) > *bounds.t_invalid_us;
 }
 
 }  // namespace
@@ -67,17 +99,58 @@ bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us) {
   return true;
 }
 
-std::optional<pb::EdgeRecord> restate(pb::EdgeRecord& fact, const Uuid16& episode,
-                                      const FactEdge& stated, const FactBounds& bounds,
-                                      int64_t reference_us, int64_t now_us) {
-  const bool is_new = std::ranges::find(fact.episodes, episode.view()) == fact.episodes.end();
-  const int64_t last_stated_us = stated_at_us(fact);
-  if (fact.episodes.size() < kMaxEpisodes) {
-    fact.episodes = graph::identity::merged_episode_provenance(std::move(fact.episodes), episode);
-  }
-  if (reference_us < last_stated_us) return std::nullopt;
-  set_stated_at(fact, reference_us);
+Statement::Statement(const Uuid16& episode, std::string_view fact, std::string_view known_words,
+                     const FactBounds& bounds, int64_t said_at_us)
+    : episode(episode), bounds(bounds), said_at_us(said_at_us) {
+  const std::set<std::string> known = terms_of(known_words);
+  std::ranges::set_difference(terms_of(fact), known, std::back_inserter(news));
+}
 
+bool Statement::is_over() const {
+  return bounds.t_invalid_us && *bounds.t_invalid_us <= said_at_us;
+}
+
+pb::EdgeRecord* find_restated(std::span<pb::EdgeRecord> known, const Statement& statement,
+                              const std::set<Uuid16>& told) {
+  // From the weakest reason to the best.
+  enum class Reason : uint8_t { kNone, kEnds, kSameTurn, kSaysAll, kSaysAllInSameTurn };
+  const auto reason_for = [&](const pb::EdgeRecord& fact) {
+    const bool is_of_turn =
+        std::ranges::find(fact.episodes, statement.episode.view()) != fact.episodes.end();
+    if ((is_of_turn || !begins_anew(fact, statement)) && says_all(fact, statement)) {
+      return is_of_turn ? Reason::kSaysAllInSameTurn : Reason::kSaysAll;
+    }
+    if (is_of_turn && !told.contains(Uuid16::load(fact.edge_uuid.data()))) return Reason::kSameTurn;
+    return only_ends(fact, statement) ? Reason::kEnds : Reason::kNone;
+  };
+  // For the same reason the one that was stated last.
+  std::pair best(Reason::kNone, kNever);
+  pb::EdgeRecord* found = nullptr;
+  for (pb::EdgeRecord& fact : known) {
+    const std::pair match(reason_for(fact), stated_at_us(fact));
+    if (match <= best) continue;
+    best = match;
+    found = &fact;
+  }
+  return found;
+}
+
+bool take_start(pb::EdgeRecord& fact, const FactBounds& bounds, int64_t latest_us) {
+  latest_us = std::min(latest_us, fact.t_invalid_us.value_or(kNever));
+  if (fact.t_valid_us || !bounds.t_valid_us || *bounds.t_valid_us > latest_us) return false;
+  fact.t_valid_us = bounds.t_valid_us;
+  return true;
+}
+
+std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement) {
+  if (fact.episodes.size() < kMaxEpisodes) {
+    fact.episodes =
+        graph::identity::merged_episode_provenance(std::move(fact.episodes), statement.episode);
+  }
+  if (statement.said_at_us < stated_at_us(fact)) return std::nullopt;
+  set_stated_at(fact, statement.said_at_us);
+
+  const FactBounds& bounds = statement.bounds;
   // What nobody could place in time is replaced by what somebody can.
   if (fact.t_invalid_us == kFailClosedEnd) {
     if (bounds.t_invalid_us == kFailClosedEnd) return std::nullopt;
@@ -85,46 +158,64 @@ std::optional<pb::EdgeRecord> restate(pb::EdgeRecord& fact, const Uuid16& episod
     fact.t_invalid_us = bounds.t_invalid_us;
     return std::nullopt;
   }
-
-  const bool is_over = bounds.t_invalid_us && *bounds.t_invalid_us <= reference_us;
-  const bool is_later_period =
-      fact.t_invalid_us && bounds.t_valid_us && *bounds.t_valid_us >= *fact.t_invalid_us;
-  const bool had_ended = fact.t_invalid_us && *fact.t_invalid_us <= reference_us;
-  // An episode that is enriched again says nothing new.
-  if (is_new && had_ended && bounds.t_invalid_us != kFailClosedEnd &&
-      (!is_over || is_later_period)) {
-    pb::EdgeRecord history = fact;
-    history.edge_uuid = fact_history_uuid(fact).to_bytes();
-    std::erase(history.episodes, episode.view());
-    set_stated_at(history, last_stated_us);
-
-    fact.fact = stated.fact;
-    fact.t_created_us = now_us;
-    fact.t_expired_us.reset();
-    fact.t_valid_us = bounds.t_valid_us.value_or(reference_us);
-    fact.t_invalid_us = bounds.t_invalid_us;
-    fact.episodes = {episode.to_bytes()};
-    fact.attributes.erase("conflict_ref");
-    return history;
-  }
-
   const bool is_earlier_period = has_real_end(bounds.t_invalid_us) && fact.t_valid_us &&
                                  *bounds.t_invalid_us < *fact.t_valid_us;
   if (is_earlier_period) return std::nullopt;
-  if (!fact.t_valid_us && bounds.t_valid_us &&
-      *bounds.t_valid_us <= fact.t_invalid_us.value_or(kNever)) {
-    fact.t_valid_us = bounds.t_valid_us;
-  }
-  if (has_real_end(bounds.t_invalid_us)) end_fact(fact, *bounds.t_invalid_us, now_us);
-  return std::nullopt;
+  take_start(fact, bounds, kNever);
+  return has_real_end(bounds.t_invalid_us) ? bounds.t_invalid_us : std::nullopt;
 }
 
-Uuid16 fact_history_uuid(const pb::EdgeRecord& ended) {
-  Bytes payload = ended.name;
-  append_be(payload, ended.t_invalid_us.value_or(0));
-  return graph::identity::link_edge_uuid("kelbrant.enrich.fact_history.v1",
-                                         Uuid16::load(ended.src.data()),
-                                         Uuid16::load(ended.dst.data()), payload);
+FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRecord> known) {
+  constexpr int64_t kAlways = std::numeric_limits<int64_t>::min();
+  FactBounds bounds = statement.bounds;
+  const int64_t at_us = statement.said_at_us;
+  int64_t start_us = kNever;  // of what held then
+  int64_t end_us = kAlways;
+  bool had_ended = false;
+  for (const pb::EdgeRecord& fact : known) {
+    if (fact.t_invalid_us == kFailClosedEnd) continue;
+    const int64_t from_us = fact.t_valid_us.value_or(kAlways);
+    const int64_t until_us = fact.t_invalid_us.value_or(kNever);
+    had_ended |= until_us <= at_us;
+    if (from_us > at_us || until_us <= at_us) continue;
+    start_us = std::min(start_us, from_us);
+    end_us = std::max(end_us, until_us);
+  }
+  if (start_us == kNever) {
+    // Nobody said that it held meanwhile.
+    if (had_ended && !bounds.t_valid_us && !statement.is_over()) bounds.t_valid_us = at_us;
+    return bounds;
+  }
+  if (!bounds.t_valid_us && start_us != kAlways) bounds.t_valid_us = start_us;
+  if (!bounds.t_invalid_us && end_us != kNever) bounds.t_invalid_us = end_us;
+  return bounds;
+}
+
+Uuid16 retold_fact_uuid(const Uuid16& episode, const FactEdge& fact) {
+  Bytes payload = episode.to_bytes();
+  payload += fact.name;
+  payload += '\0';
+  payload += fact.fact;
+  return graph::identity::link_edge_uuid("kelbrant.enrich.retold_fact.v1", fact.source, fact.target,
+                                         payload);
+}
+
+graph::Result<std::vector<Uuid16>> end_relation(GraphChanges& changes, const pb::EdgeRecord& fact,
+                                                int64_t end_us, int64_t said_at_us) {
+  std::vector<pb::EdgeRecord> facts{fact};
+  for (pb::EdgeRecord& other : TRY(changes.facts_of(Uuid16::load(fact.src.data()),
+                                                    Uuid16::load(fact.dst.data()), fact.name))) {
+    const bool is_earlier =
+        stated_at_us(other) < said_at_us && other.t_valid_us.value_or(end_us) <= end_us;
+    if (is_earlier && other.edge_uuid != fact.edge_uuid) facts.push_back(std::move(other));
+  }
+  std::vector<Uuid16> ended;
+  for (pb::EdgeRecord& told : facts) {
+    if (!end_fact(told, end_us, changes.now_us())) continue;
+    ended.push_back(Uuid16::load(told.edge_uuid.data()));
+    TRY(changes.put(std::move(told)));
+  }
+  return ended;
 }
 
 const pb::EdgeRecord* winner_of(const pb::EdgeRecord& new_fact, const pb::EdgeRecord& other) {

@@ -1,15 +1,23 @@
 // How facts live in time. A fact holds from `t_valid_us` to `t_invalid_us`, as far as anybody said,
 // and `stated_at` is when it was last said. These rules decide from records alone, so that a story
 // told in any order leaves the same present.
+//
+// Two entities can have several facts of one relation: a sentence for each new thing that was said
+// of it ("Ada visits Rome", "Ada's passport was stolen in Rome"), and for each time that it began
+// again.
 
 #pragma once
 
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <set>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "enrich/stages/changes.h"
 #include "enrich/stages/outputs.h"
 #include "graph/types.h"
 #include "wire/pb/records.h"
@@ -34,15 +42,46 @@ bool was_over_when_stated(const pb::EdgeRecord& fact);
 // nothing changed. `now_us` is when the graph learned of it.
 bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us);
 
-// What a turn says of a fact that is stored already. It can tell when the fact began and ended, and
-// that it holds again after it had ended. That period then lives on in the record returned, which
-// has a uuid of its own. A turn that was said before others only confirms what they said.
-std::optional<pb::EdgeRecord> restate(pb::EdgeRecord& fact, const Uuid16& episode,
-                                      const FactEdge& stated, const FactBounds& bounds,
-                                      int64_t reference_us, int64_t now_us);
+// One sentence of a turn about a relation between two entities.
+struct Statement {
+  // `known_words` are those of its relation and its entities, which say nothing new.
+  Statement(const Uuid16& episode, std::string_view fact, std::string_view known_words,
+            const FactBounds& bounds, int64_t said_at_us);
 
-// The uuid under which a period that is over stays, when the fact holds again.
-Uuid16 fact_history_uuid(const pb::EdgeRecord& ended);
+  // The period that it speaks of was over by then.
+  bool is_over() const;
+
+  Uuid16 episode;
+  std::vector<std::string> news;  // its other words, as terms
+  FactBounds bounds;
+  int64_t said_at_us;
+};
+
+// Which of the known facts of its relation a statement repeats; null if it tells something new, or
+// that the relation holds again after it had ended. A turn that is enriched again tells nothing
+// new; `told` has the facts that this enrichment has found or added.
+pb::EdgeRecord* find_restated(std::span<pb::EdgeRecord> known, const Statement& statement,
+                              const std::set<Uuid16>& told);
+
+// Has the fact begin when the bounds say, if nobody said it before and they name no later moment
+// than this. False if nothing changed.
+bool take_start(pb::EdgeRecord& fact, const FactBounds& bounds, int64_t latest_us);
+
+// Notes who has repeated the fact, and since when it holds. Returns the end that the statement
+// tells of, if any. A turn that was said before others only confirms what they said.
+std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement);
+
+// When a new fact holds: where the statement does not say it, as long as what is known of its
+// relation at that time.
+FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRecord> known);
+
+// The uuid of a fact whose relation was known before.
+Uuid16 retold_fact_uuid(const Uuid16& episode, const FactEdge& fact);
+
+// Ends the fact, and with it all that was said of the same relation before `said_at_us`. Returns
+// those that have ended by this.
+graph::Result<std::vector<Uuid16>> end_relation(GraphChanges& changes, const pb::EdgeRecord& fact,
+                                                int64_t end_us, int64_t said_at_us);
 
 // Of two facts that cannot hold at once, the one that does; null if neither ends the other. The one
 // stated later wins, and a new one over an old one.

@@ -293,10 +293,10 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
     int64_t winner_stated_us;
   };
   std::map<Uuid16, Ended> ended;
-  const auto end = [&](pb::EdgeRecord fact, const Ended& by) -> Result<> {
-    if (!end_fact(fact, by.end_us, changes.now_us())) return {};
-    ended.emplace(Uuid16::load(fact.edge_uuid.data()), by);
-    TRY(changes.put(std::move(fact)));
+  const auto end = [&](const pb::EdgeRecord& fact, const Ended& by) -> Result<> {
+    for (const Uuid16& uuid : TRY(end_relation(changes, fact, by.end_us, by.winner_stated_us))) {
+      ended.emplace(uuid, by);
+    }
     return {};
   };
 
@@ -312,7 +312,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
     winner.t_valid_us = winner_start_us(winner);
     const Ended by{*winner.t_valid_us, stated_at_us(winner)};
     TRY(changes.put(std::move(winner)));
-    TRY(end(std::move(loser), by));
+    TRY(end(loser, by));
   }
   for (const Consequence& consequence : plan.consequences) {
     const auto cause = ended.find(consequence.ended);
@@ -320,7 +320,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
     if (cause == ended.end() || !fact || stated_at_us(*fact) > cause->second.winner_stated_us) {
       continue;
     }
-    TRY(end(*std::move(fact), Ended(cause->second)));
+    TRY(end(*fact, Ended(cause->second)));
   }
   for (const Conflict& conflict : plan.conflicts) TRY(write_conflict(changes, conflict));
   plan.vectors.clear();

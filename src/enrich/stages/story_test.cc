@@ -206,5 +206,30 @@ TEST(Story, KeepsTheBoundsOfFacts) {
   }
 }
 
+// Ada is in Rome again and again, and each time there is something to tell.
+TEST(Story, KeepsWhatIsNewWhenItIsToldAgain) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  const auto tell = [&](std::string_view date, const std::string& text, ScriptedFact fact) {
+    model.know(text, {std::move(fact)});
+    return shard.tell(date, text);
+  };
+  std::vector<Episode> turns{
+      tell("2021", "Ada visits Rome.", {"Ada", "VISITS", "Rome"}),
+      tell("2022", "Ada's passport is stolen in Rome.", {"Ada", "VISITS", "Rome"}),
+      tell("2023", "Ada visits Rome and its catacombs.", {"Ada", "VISITS", "Rome"}),
+      tell("2024", "In Rome, Ada visits catacombs.", {"Ada", "VISITS", "Rome"})};
+  EXPECT_THAT(shard.edges(graph::etypes::kRelatesTo), SizeIs(3)) << "the last says nothing new";
+  EXPECT_THAT(shard.search("passport"), ElementsAre("Ada VISITS Rome"));
+  const auto before = shard.edges(graph::etypes::kRelatesTo);
+  for (const Episode& turn : turns) shard.replay(turn);
+  EXPECT_EQ(shard.edges(graph::etypes::kRelatesTo), before);
+
+  // What ends one of them ends them all.
+  tell("2025", "Ada no longer visits Rome.", {"Ada", "VISITS", "Rome", {}, "now"});
+  EXPECT_THAT(shard.facts(), IsEmpty());
+  EXPECT_THAT(shard.edges(graph::etypes::kRelatesTo), SizeIs(3)) << "the end is no fact of its own";
+}
+
 }  // namespace
 }  // namespace kelbrant::enrich

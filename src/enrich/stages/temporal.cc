@@ -1,6 +1,8 @@
 // To TEMPORAL_EXTRACTED: since when and until when the facts of a turn hold. With that they become
 // edges of the graph, so that no fact is ever seen without its bounds.
 
+#include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/log.h"
@@ -35,6 +37,36 @@ FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
     bounds.t_invalid_us = kFailClosedEnd;
   }
   return bounds;
+}
+
+// Stores the fact, or finds that the graph has it. Then it is that one, with its uuid and its
+// words.
+Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& statement,
+                    const std::set<Uuid16>& told) {
+  std::vector<pb::EdgeRecord> known = TRY(changes.facts_of(fact.source, fact.target, fact.name));
+  if (pb::EdgeRecord* restated = find_restated(known, statement, told)) {
+    fact.uuid = Uuid16::load(restated->edge_uuid.data());
+    fact.fact = restated->fact;
+    const std::optional<int64_t> end_us = restate(*restated, statement);
+    TRY(changes.put(*restated));
+    if (end_us) TRY(end_relation(changes, *restated, *end_us, statement.said_at_us));
+    return {};
+  }
+  for (pb::EdgeRecord& earlier : known) {
+    if (take_start(earlier, statement.bounds, stated_at_us(earlier))) TRY(changes.put(earlier));
+  }
+  fact.uuid = known.empty() ? graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name)
+                            : retold_fact_uuid(statement.episode, fact);
+  pb::EdgeRecord edge =
+      changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
+  const FactBounds bounds = bounds_of_new(statement, known);
+  edge.name = fact.name;
+  edge.fact = fact.fact;
+  edge.t_valid_us = bounds.t_valid_us;
+  edge.t_invalid_us = bounds.t_invalid_us;
+  edge.episodes = {statement.episode.to_bytes()};
+  set_stated_at(edge, statement.said_at_us);
+  return changes.put(std::move(edge));
 }
 
 }  // namespace
@@ -90,6 +122,7 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
   TemporalExtractedBlob written = extracted;
   written.edges.clear();
   written.temporal.clear();
+  std::set<Uuid16> told;
   for (size_t i = 0; i < extracted.edges.size(); ++i) {
     FactEdge& fact = extracted.edges[i];
     const FactBounds& bounds = extracted.temporal[i];
@@ -101,31 +134,12 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
     if (!source || !target || source->uuid == target->uuid) continue;
     fact.source = source->uuid;
     fact.target = target->uuid;
-    fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
-
-    auto stored = TRY(changes.edge(fact.uuid));
-    if (!stored) {
-      pb::EdgeRecord edge =
-          changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
-      edge.name = fact.name;
-      edge.fact = fact.fact;
-      edge.t_valid_us = bounds.t_valid_us;
-      edge.t_invalid_us = bounds.t_invalid_us;
-      edge.episodes = {episode.to_bytes()};
-      set_stated_at(edge, extracted.reference_us);
-      TRY(changes.put(std::move(edge)));
-    } else {
-      auto history =
-          restate(*stored, episode, fact, bounds, extracted.reference_us, changes.now_us());
-      TRY(changes.put(*std::move(stored)));
-      if (history) {
-        const Uuid16 past = Uuid16::load(history->edge_uuid.data());
-        TRY(changes.put(*std::move(history)));
-        TRY(changes.put_vector(kFactVectors, past,
-                               TRY(stored_vector(changes.txn(), changes.store(), changes.shard(),
-                                                 kFactVectors, fact.uuid))));
-      }
-    }
+    std::string known_words = fact.name + ' ' + source->record.name + ' ' + target->record.name;
+    std::ranges::replace(known_words, '_', ' ');
+    TRY(write_fact(changes, fact,
+                   Statement(episode, fact.fact, known_words, bounds, extracted.reference_us),
+                   told));
+    if (!told.insert(fact.uuid).second) continue;
     written.edges.push_back(std::move(fact));
     written.temporal.push_back(bounds);
   }

@@ -20,6 +20,12 @@
 namespace kelbrant::enrich {
 namespace {
 
+std::vector<std::string> each_once(std::vector<std::string> facts) {
+  std::ranges::sort(facts);
+  facts.erase(std::ranges::unique(facts).begin(), facts.end());
+  return facts;
+}
+
 std::shared_ptr<inference::SharedRoleRegistry> every_role() {
   using inference::PipelineRole;
   const auto roles = std::make_shared<inference::SharedRoleRegistry>();
@@ -144,8 +150,7 @@ std::vector<std::string> EnrichedShard::facts() const {
   for (const pb::EdgeRecord& fact : edges(graph::etypes::kRelatesTo)) {
     if (holds_at(fact, now_us)) facts.push_back(shown(fact));
   }
-  std::ranges::sort(facts);
-  return facts;
+  return each_once(std::move(facts));
 }
 
 std::vector<std::string> EnrichedShard::search(std::string word, std::string_view as_of) {
@@ -165,8 +170,7 @@ std::vector<std::string> EnrichedShard::search(std::string word, std::string_vie
     facts.push_back(shown(*fact) + (result.stale_flag ? " (stale)" : "") +
                     (result.conflict_ref ? " (disputed)" : ""));
   }
-  std::ranges::sort(facts);
-  return facts;
+  return each_once(std::move(facts));
 }
 
 std::vector<std::string> EnrichedShard::facts_as_of(std::string_view date) const {
@@ -177,8 +181,7 @@ std::vector<std::string> EnrichedShard::facts_as_of(std::string_view date) const
     const bool ended = fact.t_invalid_us && *fact.t_invalid_us <= then;
     if (began && !ended) facts.push_back(shown(fact));
   }
-  std::ranges::sort(facts);
-  return facts;
+  return each_once(std::move(facts));
 }
 
 }  // namespace kelbrant::enrich

@@ -35,7 +35,8 @@ class EnrichedShard {
   // Enriches it again from the start, as after a change of the prompts.
   void replay(Episode episode);
 
-  // "Ada WORKS_AT Acme", in order: what holds today, or what held on a date.
+  // "Ada WORKS_AT Acme", in order: what holds today, or what held on a date. However many sentences
+  // say it, it is listed once.
   std::vector<std::string> facts() const;
   std::vector<std::string> facts_as_of(std::string_view date) const;
 

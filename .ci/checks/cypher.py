@@ -9,7 +9,7 @@ import grpc
 
 from kelbrant.v1 import query_pb2
 
-from harness import REPOSITORY, Node, check, expect, group_on, read, struct
+from harness import REPOSITORY, Node, check, expect, group_on, read, struct, values
 
 
 def shown(value):
@@ -58,6 +58,43 @@ def a_script_ends_with_its_caller():
         except grpc.RpcError as error:
             expect(error.code(), grpc.StatusCode.DEADLINE_EXCEEDED)
         expect(answer(node, "MATCH (n) SET n.y = 2 RETURN n.x, n.y"), "n.x | n.y\n0 | 2")
+
+
+@check
+def a_repeated_write_is_done_once_and_answered_alike():
+    with Node() as node:
+        def write(script, request_id, **params):
+            return values(node.client.ExecuteCypher(query=script, request_id=request_id,
+                                                    params=struct(group_id="g", **params)))
+
+        create = "CREATE (:Entity {uuid: $uuid, group_id: $group_id, c: 0})"
+        for _ in range(2):  # the same loader, before and after a wipe
+            node.client.WipeNamespace(group_id="g", confirm=True)
+            write(create, b"load", uuid=str(UUID(int=1)))
+            for _ in range(3):
+                expect(write("MATCH (n:Entity) SET n.c = n.c + 1 RETURN n.c", b"count"), [[1]])
+                expect(write("MATCH (n:Entity) WHERE n.c = 1 SET n.c = 5 RETURN n.c", b"swap"), [[5]])
+        try:
+            write("MATCH (n:Entity) SET n.c = 0", b"count")
+            assert False, "the id was taken for another script's"
+        except grpc.RpcError as error:
+            expect(error.code(), grpc.StatusCode.FAILED_PRECONDITION)
+
+        uuids = [str(UUID(int=number)) for number in range(2, 10_002)]
+        write("UNWIND $uuids AS uuid CREATE (:Old {uuid: uuid, c: 0})", b"", uuids=uuids)
+        execute = node.client.channel.unary_unary("/kelbrant.v1.QueryService/ExecuteCypher",
+                                                  query_pb2.CypherRequest.SerializeToString)
+        for change in ("SET n.c = n.c + 1", "DELETE n"):
+            script = query_pb2.CypherRequest(
+                query=f"MATCH (n:Old) CALL (n) {{ {change} }} IN TRANSACTIONS OF 50 ROWS",
+                request_id=change.encode())
+            for timeout in (0.1, 60):
+                try:
+                    execute(script, timeout=timeout)
+                except grpc.RpcError as error:
+                    expect((error.code(), timeout), (grpc.StatusCode.DEADLINE_EXCEEDED, 0.1))
+            left = write("MATCH (n:Old) RETURN n.c, count(n) AS nodes", b"")
+            expect(left, [[1, 10_000]] if change.startswith("SET") else [])
 
 
 @check

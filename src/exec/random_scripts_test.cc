@@ -1,12 +1,17 @@
-// The statements of a script see what those before them have changed, however they look for it: by
-// scans, by indexes, or along relationships. Random scripts are compared with a graph that has
-// nothing but lists.
+// Random scripts that write are compared with a graph that has nothing but lists. The statements of
+// a script see what those before them have changed, however they look for it: by scans, by indexes,
+// or along relationships. And a script that breaks off is done once when it is asked for again.
+//
+// Each run has a few scripts of its own; --gtest_repeat makes them many.
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
+#include <stop_token>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <fmt/core.h>
@@ -15,6 +20,7 @@
 #include "base/random.h"
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
+#include "base/threads/mutex.h"
 #include "exec/engine.h"
 #include "exec/outcome.h"
 #include "storage/keys.h"
@@ -59,6 +65,9 @@ struct PlainGraph {
   }
 };
 
+char random_node(Random& random) { return static_cast<char>('a' + random.below(6)); }
+char random_edge(Random& random) { return static_cast<char>('r' + random.below(5)); }
+
 // (n:Entity|Saga {name: 'a'})
 struct NodeTest {
   explicit NodeTest(Random& random) {
@@ -66,8 +75,12 @@ struct NodeTest {
       if (random.one_in(3)) labels.push_back(label);
     }
     if (random.one_in(3)) return;
-    key = kKeys[random.below(std::size(kKeys))];
-    value = value_of(key, random);
+    if (random.one_in(6)) {
+      uuid = random_node(random);
+    } else {
+      key = kKeys[random.below(std::size(kKeys))];
+      value = value_of(key, random);
+    }
   }
 
   static Shown value_of(std::string_view key, Random& random) {
@@ -80,10 +93,12 @@ struct NodeTest {
     std::string text = fmt::format("({}", name);
     if (!labels.empty()) text += fmt::format(":{}", fmt::join(labels, "|"));
     if (!key.empty()) text += fmt::format(" {{{}: {}}}", key, value);
+    if (uuid) text += fmt::format(" {{uuid: ${}}}", *uuid);
     return text + ")";
   }
 
-  bool admits(const PlainNode& node) const {
+  bool admits(char id, const PlainNode& node) const {
+    if (uuid && *uuid != id) return false;
     const bool has_label = labels.empty() || std::ranges::any_of(labels, [&](auto label) {
                              return node.labels.contains(label);
                            });
@@ -95,6 +110,7 @@ struct NodeTest {
   std::vector<std::string_view> labels;
   std::string_view key;
   Shown value;
+  std::optional<char> uuid;
 };
 
 // A statement, and what it does to a plain graph. It returns the number of rows.
@@ -106,7 +122,10 @@ struct Statement {
 // What a SET clause does to the node n.
 struct Assignment {
   explicit Assignment(Random& random) {
-    if (random.one_in(3)) {
+    if (random.one_in(5)) {
+      counts = true;
+      text = "n.x = coalesce(n.x, 0) + 1";
+    } else if (random.one_in(3)) {
       label = kLabels[random.below(std::size(kLabels))];
       text = fmt::format("n:{}", label);
     } else {
@@ -118,10 +137,16 @@ struct Assignment {
     }
   }
 
-  void apply(PlainNode& node) const {
+  // Every row sees the node as it was found, also if others have changed it since.
+  void apply(PlainNode& node, const PlainNode& found) const {
     if (!label.empty()) node.labels.insert(label);
     if (replaces) node.properties = PlainNode().properties;
     if (!key.empty()) node.properties[key] = value;
+    if (counts) {
+      const auto x = found.properties.find("x");
+      node.properties["x"] =
+          std::to_string(x == found.properties.end() ? 1 : std::stoi(x->second) + 1);
+    }
   }
 
   std::string text;
@@ -129,10 +154,8 @@ struct Assignment {
   std::string_view key;
   Shown value;
   bool replaces = false;
+  bool counts = false;
 };
-
-char random_node(Random& random) { return static_cast<char>('a' + random.below(6)); }
-char random_edge(Random& random) { return static_cast<char>('r' + random.below(5)); }
 
 Statement create(Random& random) {
   const char id = random_node(random);
@@ -186,25 +209,30 @@ Statement link(Random& random) {
           }};
 }
 
-Statement change_nodes(Random& random) {
+// In parts, they are stored a few at a time. If that breaks off, a repetition finds the rest: of
+// the nodes that are done, either all come once more or none.
+Statement change_nodes(Random& random, bool in_parts = false) {
   const NodeTest test(random);
   const Assignment assignment(random);
   const bool removes = random.one_in(8);
-  return {fmt::format("MATCH {} {}", test.text("n"),
-                      removes ? "DETACH DELETE n" : "SET " + assignment.text),
-          [=](PlainGraph& graph) {
+  std::string change = removes ? "DETACH DELETE n" : "SET " + assignment.text;
+  if (in_parts) {
+    change =
+        fmt::format("CALL (n) {{ {} }} IN TRANSACTIONS OF {} ROWS", change, random.between(1, 4));
+  }
+  return {fmt::format("MATCH {} {}", test.text("n"), change), [=](PlainGraph& graph) {
             std::vector<char> found;
             for (const auto& [id, node] : graph.nodes) {
-              if (test.admits(node)) found.push_back(id);
+              if (test.admits(id, node)) found.push_back(id);
             }
             for (const char id : found) {
               if (removes) {
                 graph.remove(id);
               } else {
-                assignment.apply(graph.nodes[id]);
+                assignment.apply(graph.nodes[id], PlainNode(graph.nodes[id]));
               }
             }
-            return found.size();
+            return in_parts ? 0 : found.size();
           }};
 }
 
@@ -220,17 +248,20 @@ Statement follow_edges(Random& random) {
   const auto direction = static_cast<Direction>(random.below(3));
   const std::string_view type = random.one_in(2) ? kTypes[random.below(2)] : "";
   const bool is_long = random.one_in(3);
+  std::optional<char> only;  // this edge
+  if (!is_long && random.one_in(4)) only = random_edge(random);
   const Assignment assignment(random);
   const Shown w = std::to_string(random.below(3));
   const uint64_t action = is_long ? 0 : random.below(3);
 
   const std::string edge =
-      fmt::format("[r{}{}{}]", type.empty() ? "" : ":", type, is_long ? "*1..2" : "");
+      fmt::format("[r{}{}{}{}]", type.empty() ? "" : ":", type, is_long ? "*1..2" : "",
+                  only ? fmt::format(" {{uuid: ${}}}", *only) : "");
   const std::string changes[] = {"SET " + assignment.text, "SET r.w = " + w, "DELETE r"};
   const auto hops = [=](const PlainGraph& graph, char node) {
     std::vector<Hop> hops;
     for (const auto& [id, edge] : graph.edges) {
-      if (!type.empty() && edge.type != type) continue;
+      if ((!type.empty() && edge.type != type) || (only && *only != id)) continue;
       if (direction != kIn && edge.from == node) hops.push_back({id, edge.to});
       const bool is_new = direction == kIn || edge.from != edge.to;
       if (direction != kOut && edge.to == node && is_new) hops.push_back({id, edge.from});
@@ -242,18 +273,19 @@ Statement follow_edges(Random& random) {
           [=](PlainGraph& graph) {
             std::vector<Hop> found;
             for (const auto& [id, node] : graph.nodes) {
-              if (!first.admits(node)) continue;
+              if (!first.admits(id, node)) continue;
               for (const Hop& hop : hops(graph, id)) {
-                if (last.admits(graph.nodes.at(hop.node))) found.push_back(hop);
+                if (last.admits(hop.node, graph.nodes.at(hop.node))) found.push_back(hop);
                 if (!is_long) continue;
                 for (const Hop& next : hops(graph, hop.node)) {
                   if (next.edge == hop.edge) continue;
-                  if (last.admits(graph.nodes.at(next.node))) found.push_back(next);
+                  if (last.admits(next.node, graph.nodes.at(next.node))) found.push_back(next);
                 }
               }
             }
+            const std::map<char, PlainNode> before = graph.nodes;
             for (const auto& [edge, node] : found) {
-              if (action == 0) assignment.apply(graph.nodes.at(node));
+              if (action == 0) assignment.apply(graph.nodes.at(node), before.at(node));
               if (action == 1) graph.edges.at(edge).w = w;
               if (action == 2) graph.edges.erase(edge);
             }
@@ -327,33 +359,145 @@ std::string shown_stored(Engine& engine) {
   return shown_plainly(graph);
 }
 
-TEST(OwnChanges, AreSeenByEveryLaterStatement) {
-  constexpr int kScripts = 20'000;
-  FaultFileSystem disk(test_seed());
-  const auto engine = must(Engine::open("/shard", {}, disk));
+struct Script {
+  std::string text;
+  std::vector<uint64_t> rows;  // of each statement
+  std::string before;          // the graph, for messages
+
+  void add(const Statement& statement, PlainGraph& graph) {
+    text += (text.empty() ? "" : "; ") + statement.text;
+    rows.push_back(statement.run(graph));
+  }
+};
+
+Script random_script(Random& random, PlainGraph& graph, bool may_begin_in_parts = false) {
+  Script script{.before = shown_plainly(graph)};
+  if (may_begin_in_parts && random.one_in(3)) script.add(change_nodes(random, true), graph);
+  for (uint64_t left = random.between(script.rows.empty() ? 2 : 0, 4); left > 0; --left) {
+    script.add(random_statement(random), graph);
+  }
+  return script;
+}
+
+std::vector<uint64_t> rows_of(const ExecOutcome& outcome) {
+  std::vector<uint64_t> rows;
+  for (const StatementSummary& done : outcome.summary->statements) {
+    rows.push_back(done.rows_affected);
+  }
+  return rows;
+}
+
+Params all_uuids() {
   Params uuids;
   for (char letter = 'a'; letter <= 'z'; ++letter) {
     uuids.try_emplace(std::string(1, letter),
                       storage::Value(storage::uuid_text(storage::numbered_uuid(letter))));
   }
+  return uuids;
+}
+
+TEST(RandomScripts, SeeTheirOwnChanges) {
+  FaultFileSystem disk(test_seed());
+  const auto engine = must(Engine::open("/shard", {}, disk));
+  const Params uuids = all_uuids();
   Random random(test_seed());
   PlainGraph graph;
-  for (int i = 0; i < kScripts; ++i) {
-    std::string script;
-    std::vector<uint64_t> expected;
-    const std::string before = shown_plainly(graph);
-    for (uint64_t left = random.between(2, 4); left > 0; --left) {
-      const Statement statement = random_statement(random);
-      script += (script.empty() ? "" : "; ") + statement.text;
-      expected.push_back(statement.run(graph));
+  for (int i = 0; i < 1000; ++i) {
+    const Script script = random_script(random, graph);
+    const ExecOutcome outcome = must(engine->execute(script.text, uuids));
+    ASSERT_EQ(rows_of(outcome), script.rows) << script.text << "\non\n" << script.before;
+    ASSERT_EQ(shown_stored(*engine), shown_plainly(graph)) << script.text << "\non\n"
+                                                           << script.before;
+  }
+}
+
+// A node whose calls break off at any operation on its disk: the caller leaves, or the process
+// dies, or the power fails.
+class FragileNode {
+ public:
+  explicit FragileNode(uint64_t seed) : random_(seed) {
+    start(std::make_unique<FaultFileSystem>(seed));
+  }
+
+  Engine& engine() { return *engine_; }
+
+  // The rows of each statement, as they are answered; nothing if the caller gets no answer.
+  std::optional<std::string> call(const Script& script, const Bytes& request_id) {
+    const auto shown = [](const ExecOutcome& outcome) {
+      return fmt::format("{}", fmt::join(rows_of(outcome), " "));
+    };
+    const std::stop_token caller = prepare_fault();
+    const auto outcome = engine_->execute(
+        script.text, uuids_,
+        {.request = {.id = request_id, .digest = script.text, .encode = shown}, .stop = caller});
+    if (auto left = what_is_left()) {
+      engine_.reset();
+      start(std::move(left));
+      return std::nullopt;
     }
-    const ExecOutcome outcome = must(engine->execute(script, uuids));
-    std::vector<uint64_t> rows;
-    for (const StatementSummary& done : outcome.summary->statements) {
-      rows.push_back(done.rows_affected);
+    if (!outcome) {
+      EXPECT_TRUE(caller.stop_requested()) << outcome.error().message();
+      return std::nullopt;
     }
-    ASSERT_EQ(rows, expected) << script << "\non\n" << before;
-    ASSERT_EQ(shown_stored(*engine), shown_plainly(graph)) << script << "\non\n" << before;
+    return outcome->first_answer ? *outcome->first_answer : shown(*outcome);
+  }
+
+ private:
+  void start(std::unique_ptr<FaultFileSystem> disk) {
+    disk_ = std::move(disk);
+    engine_ = must(Engine::open("/shard", {}, *disk_));
+    disk_->after_each([this](const FileOperation&) {
+      const MutexLock lock(mutex_);
+      if (operations_left_ == 0 || --operations_left_ > 0) return;
+      if (fault_ == 0) caller_.request_stop();
+      if (fault_ == 1) left_ = disk_->copy_after_kill();
+      if (fault_ == 2) left_ = disk_->copy_after_power_cut();
+    });
+  }
+
+  std::stop_token prepare_fault() {
+    const MutexLock lock(mutex_);
+    fault_ = random_.below(4);  // perhaps none
+    operations_left_ = random_.between(1, 12);
+    caller_ = std::stop_source();
+    return caller_.get_token();
+  }
+
+  std::unique_ptr<FaultFileSystem> what_is_left() {
+    const MutexLock lock(mutex_);
+    operations_left_ = 0;
+    return std::move(left_);
+  }
+
+  const Params uuids_ = all_uuids();
+  Random random_;
+
+  Mutex mutex_;
+  uint64_t fault_ GUARDED_BY(mutex_) = 0;
+  uint64_t operations_left_ GUARDED_BY(mutex_) = 0;  // until it happens
+  std::stop_source caller_ GUARDED_BY(mutex_);
+  std::unique_ptr<FaultFileSystem> left_ GUARDED_BY(mutex_);
+
+  std::unique_ptr<FaultFileSystem> disk_;
+  std::shared_ptr<Engine> engine_;
+};
+
+TEST(RandomScripts, AreDoneOnceHoweverOftenTheyBreakOff) {
+  FragileNode node(test_seed());
+  Random random(test_seed());
+  PlainGraph graph;
+  for (uint64_t i = 0; i < 100; ++i) {
+    const Script script = random_script(random, graph, true);
+    const Bytes request_id = storage::numbered_uuid(i).to_bytes();
+    const std::string expected = fmt::format("{}", fmt::join(script.rows, " "));
+    for (int answers = 0; answers < 2;) {
+      const auto answer = node.call(script, request_id);
+      if (!answer) continue;
+      ++answers;
+      ASSERT_EQ(*answer, expected) << script.text << "\non\n" << script.before;
+      ASSERT_EQ(shown_stored(node.engine()), shown_plainly(graph)) << script.text << "\non\n"
+                                                                   << script.before;
+    }
   }
 }
 

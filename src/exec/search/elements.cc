@@ -34,8 +34,8 @@ NodeFields::NodeFields(const pb::NodeRecord& record)
     : tag(tag_of(record.acl_tag)),
       created_at_us(record.created_at_us),
       source_class(source_class_of(record.attributes)),
-      is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) !=
-                 record.labels.end()) {
+      is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) != record.labels.end()),
+      is_superseded(graph::is_superseded(record)) {
   if (const pb::PValue* speculative = record.attributes.get("speculative")) {
     const bool* flag = speculative->kind.bool_value();
     is_speculative = flag && *flag;

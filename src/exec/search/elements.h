@@ -36,6 +36,7 @@ struct NodeFields {
   pb::SourceClass source_class{};
   bool is_episode = false;
   bool is_speculative = false;
+  bool is_superseded = false;
 };
 
 struct EdgeFields {

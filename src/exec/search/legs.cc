@@ -67,6 +67,9 @@ bool admits_episode(const SearchContext& context, const NodeFields& node) {
   fatal("a read mode has a kind");
 }
 
+// What nobody has confirmed yet is no answer, and for a duplicate there is another node.
+bool is_answer(const NodeFields& node) { return !node.is_speculative && !node.is_superseded; }
+
 Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
                      const LegRequest& request) {
   const auto* const name = std::ranges::find(fields::kNames, retriever.index);
@@ -90,6 +93,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
     const NodeFields* node = TRY(context.node(hit.element));
+    if (node && !is_answer(*node)) return false;
     if (node && node->is_episode) return admits_episode(context, *node);
     return field != fields::kEpisodeContent;
   });
@@ -293,13 +297,12 @@ Result<Leg> run(SearchContext& context, const pb::Retriever& retriever, const Le
 Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
                     const LegRequest& request) {
   Leg leg = TRY(run(context, retriever, request));
-  // What nobody has confirmed yet is no answer.
   std::vector<Candidate> kept;
   kept.reserve(leg.candidates.size());
   for (const Candidate& candidate : leg.candidates) {
     const bool is_node = candidate.kind == ResultKind::kNode;
     const NodeFields* node = is_node ? TRY(context.node(candidate.uuid)) : nullptr;
-    if (!node || !node->is_speculative) kept.push_back(candidate);
+    if (!node || is_answer(*node)) kept.push_back(candidate);
   }
   leg.candidates = std::move(kept);
   // A recipe may have any number of legs. Each candidate also becomes a part of a result.

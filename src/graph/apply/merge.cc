@@ -103,20 +103,9 @@ Result<> Merge::check_participants() {
   return {};
 }
 
-// The strings in a list of attributes; none if the list is no valid value.
-std::set<std::string> existing_aliases(const pb::NodeRecord& node) {
-  std::set<std::string> aliases;
-  const pb::PValue* stored = node.attributes.get(kAliases);
-  if (!stored || !stored->kind.list_value() || !storage::from_pvalue(*stored)) return aliases;
-  for (const pb::PValue& item : stored->kind.list_value()->items) {
-    if (const std::string* alias = item.kind.string_value()) aliases.insert(*alias);
-  }
-  return aliases;
-}
-
 Result<> Merge::apply() {
   if (losers_.empty()) return {};
-  std::set<std::string> aliases = existing_aliases(winner_record_);
+  std::set<std::string> aliases = aliases_of(winner_record_);
   for (const Uuid16& loser : losers_) {
     TRY(move_edges(loser));
     pb::NodeRecord record = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, loser)).value();
@@ -232,16 +221,31 @@ Result<> Merge::supersede(const Uuid16& loser, pb::NodeRecord record) {
 
 Result<> Merge::store_aliases(const std::set<std::string>& aliases) {
   if (aliases.empty()) return {};
-  pb::PList list;
-  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
   pb::NodeRecord renamed = winner_record_;
-  renamed.attributes.insert_or_assign(kAliases, pb::PValue::list_value(std::move(list)));
+  set_aliases(renamed, aliases);
   TRY(maintain_element_postings(ctx_, winner_, &winner_record_, &renamed));
   return ctx_.txn.put(ctx_.store[Cf::kGNode], keys::node_key(ctx_.shard, winner_),
                       TRY(encode_checked_node(renamed)));
 }
 
 }  // namespace
+
+// Clients may have stored anything there. Only strings count, and only those of a valid value.
+std::set<std::string> aliases_of(const pb::NodeRecord& node) {
+  std::set<std::string> aliases;
+  const pb::PValue* stored = node.attributes.get(kAliases);
+  if (!stored || !stored->kind.list_value() || !storage::from_pvalue(*stored)) return aliases;
+  for (const pb::PValue& item : stored->kind.list_value()->items) {
+    if (const std::string* alias = item.kind.string_value()) aliases.insert(*alias);
+  }
+  return aliases;
+}
+
+void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases) {
+  pb::PList list;
+  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
+  node.attributes.insert_or_assign(kAliases, pb::PValue::list_value(std::move(list)));
+}
 
 Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect) {
   Merge merge(ctx, effect.group_id, TRY(checked_uuid(effect.winner_uuid)));

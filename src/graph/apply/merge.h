@@ -4,9 +4,16 @@
 
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "graph/apply/context.h"
 
 namespace kelbrant::graph {
+
+// The other names by which a node is found.
+std::set<std::string> aliases_of(const pb::NodeRecord& node);
+void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases);
 
 // All or nothing: whatever does not fit makes the batch invalid, and is logged. A loser that is
 // superseded already is passed over, so repeating a merge changes nothing.

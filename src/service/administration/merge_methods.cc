@@ -1,21 +1,24 @@
 // Folds entities that are one and the same into a single one. The state machine does it, and checks
-// everything again (graph/apply/merge.h); the plan made here only tells what would happen.
+// everything again (graph/apply/merge.h). It passes over whatever bears the mark of a merged node,
+// and knows of a loser no name but the first. So the batch made here brings along what it needs to
+// leave nothing behind.
 
 #include <algorithm>
-#include <functional>
+#include <iterator>
 #include <limits>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
 #include "base/clock.h"
 #include "base/text/text.h"
+#include "graph/apply/merge.h"
 #include "graph/attributes.h"
 #include "graph/records.h"
 #include "service/group_call.h"
@@ -68,16 +71,34 @@ edge::Result<Merge> parse(const pb::MergeEntitiesRequest& request) {
   return merge;
 }
 
-// Reads one moment of the shard.
-class Planner {
+// What a merge comes to, at one moment of the shard.
+class Plan {
  public:
-  Planner(const exec::Engine& engine, rivize::Txn txn, const Merge& merge)
-      : store_(engine.store()), shard_(engine.shard()), txn_(std::move(txn)), merge_(merge) {}
-
   // Fills in the names, the losers and what would move.
-  edge::Result<> plan(pb::MergeEntitiesResponse& reply) {
+  static edge::Result<Plan> make(exec::Engine& engine, rivize::Txn txn, const Merge& merge,
+                                 pb::MergeEntitiesResponse& reply) {
+    Plan plan(engine, std::move(txn), merge);
+    TRY(plan.describe_all(reply));
+    return plan;
+  }
+
+  std::vector<pb::Effect> effects(std::string reason) && {
+    pb::MergeEntities effect{.group_id = merge_.group_id,
+                             .winner_uuid = merge_.winner.to_bytes(),
+                             .reason = std::move(reason)};
+    for (const Uuid16& loser : merge_.losers) effect.loser_uuids.push_back(loser.to_bytes());
+    before_.push_back(pb::Effect::merge_entities(std::move(effect)));
+    std::ranges::move(after_, std::back_inserter(before_));
+    return std::move(before_);
+  }
+
+ private:
+  Plan(exec::Engine& engine, rivize::Txn txn, const Merge& merge)
+      : engine_(engine), txn_(std::move(txn)), merge_(merge) {}
+
+  edge::Result<> describe_all(pb::MergeEntitiesResponse& reply) {
     const std::string winner_text = uuid_text(merge_.winner);
-    const auto winner = TRY(in_context("reading the winner entity failed", find(merge_.winner)));
+    auto winner = TRY(in_context("reading the winner entity failed", find(merge_.winner)));
     if (!winner) {
       return fail(
           edge::not_found(fmt::format("winner {} names no node on the shard that owns "
@@ -95,28 +116,23 @@ class Planner {
     }
     reply.winner_name = winner->name;
 
-    std::set<std::string> aliases;
     uint64_t edges = 0;
     for (const Uuid16& loser : merge_.losers) {
-      pb::MergedEntity merged = TRY(describe(loser));
-      edges += merged.incident_edges;
-      if (!merged.already_superseded && !merged.name.empty() && merged.name != winner->name) {
-        aliases.insert(merged.name);
-      }
-      reply.losers.push_back(std::move(merged));
+      reply.losers.push_back(TRY(describe(loser)));
+      edges += reply.losers.back().incident_edges;
     }
     reply.edges_to_repoint = saturated(edges);
-    reply.aliases_to_fold.assign(aliases.begin(), aliases.end());
+    names_.erase(winner->name);
+    reply.aliases_to_fold.assign(names_.begin(), names_.end());
+
+    std::set<std::string> aliases = graph::aliases_of(*winner);
+    const size_t known = aliases.size();
+    aliases.insert(names_.begin(), names_.end());
+    if (aliases.size() > known) {
+      graph::set_aliases(*winner, aliases);
+      before_.push_back(pb::Effect::put_node(*std::move(winner)));
+    }
     return {};
-  }
-
- private:
-  static uint32_t saturated(uint64_t count) {
-    return static_cast<uint32_t>(std::min<uint64_t>(count, std::numeric_limits<uint32_t>::max()));
-  }
-
-  graph::Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
-    return graph::get_node(txn_, store_, shard_, uuid);
   }
 
   edge::Result<pb::MergedEntity> describe(const Uuid16& loser) {
@@ -129,21 +145,48 @@ class Planner {
     TRY(require(node->group_id == merge_.group_id,
                 fmt::format("loser {} is not in group {}; a merge never pulls facts across groups",
                             text, merge_.group_id)));
-    pb::MergedEntity merged{.uuid = text, .name = std::move(node->name)};
+    pb::MergedEntity merged{.uuid = text, .name = node->name};
+    std::set<Uuid16> edges = TRY(edges_of(loser));
     if (auto other = superseded_by(*node)) {
-      merged.already_superseded = true;
-      merged.superseded_by = std::move(*other);
-    } else {
-      merged.incident_edges = TRY(count_edges(loser));
+      // A dream marks duplicates, and leaves on them what they know.
+      edges = TRY(in_context("reading the edges of loser " + text, except_mark(loser, edges)));
+      if (edges.empty()) {
+        merged.already_superseded = true;
+        merged.superseded_by = std::move(*other);
+        return merged;
+      }
+      node->attributes.erase(graph::kSupersededBy);
+      before_.push_back(pb::Effect::put_node(*node));
     }
+    merged.incident_edges = saturated(edges.size());
+    names_.merge(graph::aliases_of(*node));
+    if (!node->name.empty()) names_.insert(std::move(node->name));
     return merged;
   }
 
-  // One that leads back to its own source counts once.
-  edge::Result<uint32_t> count_edges(const Uuid16& node) {
-    std::unordered_set<Uuid16> edges;
-    auto rows = storage::key_iterator(txn_, store_[graph::Cf::kGEdgeIncidence],
-                                      storage::keys::endpoint_incidence_prefix(shard_, node));
+  // The edge that says which node stands for the loser stays with it.
+  graph::Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
+    const auto supersedes = TRY(engine_.schema(txn_)).etype_id("SUPERSEDES");
+    std::set<Uuid16> others;
+    for (const Uuid16& uuid : edges) {
+      auto edge = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
+      if (!edge || edge->etype != supersedes || edge->src != loser.view()) {
+        others.insert(uuid);
+        continue;
+      }
+      const auto target = Uuid16::from_bytes(edge->dst);
+      if (target && merge_.losers.contains(*target)) edge->dst = merge_.winner.to_bytes();
+      after_.push_back(pb::Effect::put_edge(*std::move(edge)));
+    }
+    return others;
+  }
+
+  // One that leads back to its own source is there once.
+  edge::Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
+    std::set<Uuid16> edges;
+    auto rows =
+        storage::key_iterator(txn_, engine_.store()[graph::Cf::kGEdgeIncidence],
+                              storage::keys::endpoint_incidence_prefix(engine_.shard(), node));
     for (rows.seek_to_first(); rows.valid(); rows.next()) {
       const auto parsed = storage::keys::parse_endpoint_incidence_key(rows.key());
       if (!parsed) {
@@ -156,13 +199,24 @@ class Planner {
       return fail(edge::internal(fmt::format("scanning incident edges for {} failed: {}",
                                              uuid_text(node), status.error().message())));
     }
-    return saturated(edges.size());
+    return edges;
   }
 
-  const graph::Store& store_;
-  const uint32_t shard_;
+  static uint32_t saturated(uint64_t count) {
+    return static_cast<uint32_t>(std::min<uint64_t>(count, std::numeric_limits<uint32_t>::max()));
+  }
+
+  graph::Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
+    return graph::get_node(txn_, engine_.store(), engine_.shard(), uuid);
+  }
+
+  exec::Engine& engine_;
   rivize::Txn txn_;
   const Merge& merge_;
+  std::set<std::string> names_;  // of the losers
+  // What goes before and behind the merge itself.
+  std::vector<pb::Effect> before_;
+  std::vector<pb::Effect> after_;
 };
 
 edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitiesRequest& request) {
@@ -170,7 +224,8 @@ edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitie
   const std::string context =
       fmt::format("merging into {} in group {}", request.winner_uuid, request.group_id);
   const exec::ExecError* const cause = error.exec_error();
-  const std::optional<Kind> kind = cause ? cause->apply_kind() : std::nullopt;
+  if (!cause) return engine_error_to_status(error);
+  const std::optional<Kind> kind = cause->apply_kind();
   if (kind == Kind::kRejected) {
     std::string_view reason = error.message();
     if (reason.starts_with(graph::ApplyError::kRejection)) {
@@ -188,7 +243,7 @@ edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitie
         "current leader",
         context, error.message()));
   }
-  if (cause && cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
+  if (cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
     return edge::aborted(fmt::format(
         "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected in "
         "full, never partially applied)",
@@ -211,23 +266,26 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
 
   pb::MergeEntitiesResponse reply{
       .group_id = request.group_id, .winner_uuid = request.winner_uuid, .dry_run = request.dry_run};
-  TRY(Planner(*engine, TRY(begin_read(*engine)), merge).plan(reply));
-  const bool is_done =
-      std::ranges::all_of(reply.losers, [](const auto& loser) { return loser.already_superseded; });
-  if (request.dry_run || is_done) return reply;
+  if (request.dry_run) {
+    TRY(Plan::make(*engine, TRY(begin_read(*engine)), merge, reply));
+    return reply;
+  }
 
-  pb::MergeEntities effect{
-      .group_id = merge.group_id, .winner_uuid = merge.winner.to_bytes(), .reason = request.reason};
-  for (const Uuid16& loser : merge.losers) effect.loser_uuids.push_back(loser.to_bytes());
-  const auto committed = engine->commit(
-      exec::CommitMode::kForeground,
-      [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-        return pb::EffectsBatch{.shard_id = shard,
-                                .created_at_us = Clock::system().now_us(),
-                                .effects = {pb::Effect::merge_entities(std::move(effect))}};
-      });
+  edge::Result<> planned;
+  const auto build = [&](const graph::Store& store,
+                         uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+    auto plan = Plan::make(*engine, store.begin(), merge, reply);
+    if (!plan) planned = fail(std::move(plan).error());
+    const auto is_done = [](const pb::MergedEntity& loser) { return loser.already_superseded; };
+    if (!plan || std::ranges::all_of(reply.losers, is_done)) return std::nullopt;
+    return pb::EffectsBatch{.shard_id = shard,
+                            .created_at_us = Clock::system().now_us(),
+                            .effects = std::move(*plan).effects(request.reason)};
+  };
+  const auto committed = engine->commit(exec::CommitMode::kForeground, build);
   if (!committed) return fail(commit_error(committed.error(), request));
-  reply.applied = true;
+  TRY(planned);
+  reply.applied = committed->has_value();
   return reply;
 }
 

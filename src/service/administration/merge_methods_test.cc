@@ -89,6 +89,24 @@ TEST_F(MergeMethodsTest, APlanIsCarriedOutOnceConfirmed) {
       HasSubstr("Merge onto " + ada + " instead"));
 }
 
+// As DEDUP leaves them: marked, and with all that they know.
+TEST_F(MergeMethodsTest, AMarkAloneIsNoMerge) {
+  must(node.cypher(
+      "MATCH (n {uuid: $lovelace}) SET n.superseded_by = $ada, n.aliases = ['Countess'] "
+      "WITH n MATCH (a {uuid: $ada}) "
+      "MERGE (n)-[:SUPERSEDES {uuid: $edge, group_id: 'g'}]->(a)",
+      {{"ada", ada}, {"lovelace", lovelace}, {"edge", uuid_text(numbered_uuid(7))}}));
+  const pb::MergeEntitiesRequest request{
+      .group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true};
+  const auto merged = must(merge(request));
+  EXPECT_EQ(merged.edges_to_repoint, 2);
+  EXPECT_THAT(merged.aliases_to_fold, ElementsAre("Countess", "Lovelace"));
+  EXPECT_THAT(must(node.cypher("MATCH (n)-[r]->(m) RETURN n.name + ' ' + m.name AS pair "
+                               "ORDER BY pair")),
+              ElementsAre(HasSubstr("Ada Ada"), HasSubstr("Ada Bob"), HasSubstr("Lovelace Ada")));
+  EXPECT_FALSE(must(merge(request)).applied);
+}
+
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {
   const std::string nobody = uuid_text(numbered_uuid(99));
   const std::pair<pb::MergeEntitiesRequest, std::string> cases[] = {

@@ -6,7 +6,7 @@ import uuid
 from harness import (Cluster, ModelServer, Node, accepts, check, configure, eventually, expect,
                      node_with_models, struct, values)
 
-CONSOLIDATION, ABSTRACTION, CONTRADICTION = 2, 3, 8
+CONSOLIDATION, ABSTRACTION, DECAY, DEDUP, CONTRADICTION = 2, 3, 4, 7, 8
 DONE, FAILED = 3, 4
 VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}],
            "relations": [{"src_index": 0, "dst_index": 1, "fact": "came before",
@@ -127,3 +127,58 @@ def facts_that_exclude_each_other_are_told():
             expect(rows(call, "MATCH (c:Conflict {group_id: $group_id}) "
                               "UNWIND c.disputed_facts AS fact RETURN fact ORDER BY fact"),
                    [[loves], [hates]])
+
+
+@check
+def merged_entities_keep_all_that_was_known_of_them():
+    with Node() as node:
+        call = node.call
+        people = ["Ada", "ada", "Bobby", "Bob", "Robert"]
+        uuids = {name: str(uuid.UUID(int=number)) for number, name in enumerate(people, 1)}
+        call("ExecuteCypher", params=struct(group_id="g", people=people, uuids=uuids), query="""
+            UNWIND $people AS name
+            CREATE (:Entity {uuid: $uuids[name], group_id: $group_id, name: name});
+            MATCH (a {uuid: $uuids['ada']}), (b {uuid: $uuids['Bob']})
+            MERGE (a)-[:KNOWS {uuid: $uuids['Bobby'], group_id: $group_id}]->(b)""")
+
+        def found(name):
+            words = {"kind": "BM25", "index": "node_name_and_summary"}
+            hits = call("Search", group_ids=["g"], query=name, recipe={"retrievers": [words]})
+            return [hit.uuid for hit in hits.results]
+
+        def merge(loser, winner):
+            return call("MergeEntities", group_id="g", winner_uuid=uuids[winner],
+                        loser_uuids=[uuids[loser]], confirm=True)
+
+        dream(call, DEDUP)
+        expect(found("Ada"), [uuids["Ada"]])
+        expect([merge("ada", "Ada").edges_to_repoint, merge("ada", "Ada").applied], [1, False])
+        edges = "MATCH (a)-[r]->(b) RETURN a.name, b.name ORDER BY a.name"
+        expect(rows(call, edges), [["Ada", "Bob"], ["ada", "Ada"]])
+
+        merge("Bobby", "Bob")
+        expect(list(merge("Bob", "Robert").aliases_to_fold), ["Bob", "Bobby"])
+        expect(found("Bobby"), [uuids["Robert"]])
+
+
+@check
+def a_full_record_holds_up_no_dream():
+    with Node() as node:
+        call = node.call
+        for part in range(3):
+            uuids = [str(uuid.UUID(int=part * 10_000 + number + 1)) for number in range(10_000)]
+            call("ExecuteCypher", params=struct(group_id="g", uuids=uuids, part=part),
+                 query="UNWIND $uuids AS uuid CREATE (:Event {uuid: uuid, group_id: $group_id, "
+                       "action: 'water the plants', consolidated_at: 1, created_at: $part})")
+        dream(call, ABSTRACTION)
+        expect(rows(call, "MATCH (p:Procedure) UNWIND p.supporting_facts AS fact "
+                          "MATCH (e {uuid: fact}) RETURN e.created_at AS part, count(e) AS facts "
+                          "ORDER BY part"), [[1, 10_000], [2, 10_000]])
+
+        call("ExecuteCypher", params=struct(group_id="g", text=" " * ((1 << 20) - 100), uuids=[
+            str(uuid.UUID(int=number)) for number in (100_001, 100_002)]),
+             query="CREATE (:Old {uuid: $uuids[0], group_id: 'h', summary: $text}), "
+                   "(:Old {uuid: $uuids[1], group_id: 'h'})")
+        job = call("TriggerDream", group_id="h", op=DECAY).job_uuid
+        eventually(lambda: call("GetDreamStatus", group_id="h", job_uuid=job).state == DONE)
+        expect(rows(call, "MATCH (n:Old) RETURN coalesce(n.degradation_tier, 0)"), [[0], [5]])

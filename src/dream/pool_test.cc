@@ -84,8 +84,10 @@ class DreamJobsTest : public testing::Test {
 
 // Adds one entity for each change.
 DreamPlan adds_nodes(size_t count, size_t size = 1) {
-  return {.changes = count, .write = [size](size_t i, enrich::GraphChanges& graph) {
-            return graph.put(exec::entity(100 + i, std::string(size, 'x')));
+  return {.changes = count,
+          .write = [size](size_t i, enrich::GraphChanges& graph) -> graph::Result<> {
+            TRY(graph.put(exec::entity(100 + i, std::string(size, 'x'))));
+            return {};
           }};
 }
 

@@ -280,8 +280,10 @@ class DreamConsolidation::Pairs {
     return stored && *stored;
   }
 
-  // The stored weight follows if it is noticeably another.
+  // The stored weight follows if it is noticeably another, and the record has room for it.
   static Act weight_act(const pb::EdgeRecord& edge, const Judgement& judgement) {
+    constexpr size_t kWeightBytes = 100;
+    if (wire::encoded_size(edge) > graph::kMaxRecordSize - kWeightBytes) return Act::kNothing;
     const float difference = graph::hebbian_weight_of(edge.attributes) - judgement.weight;
     const bool is_same = is_potentiated(edge) == judgement.potentiated &&
                          edge.attributes.contains(kWeight) && std::abs(difference) <= kNoticeable;

@@ -16,12 +16,22 @@ namespace {
 constexpr std::string_view kAbstraction = "abstraction";
 constexpr uint64_t kMinCandidates = 5;
 constexpr size_t kMinSupport = 2;
+// They take four fifths of what a record may have.
+constexpr size_t kMaxFacts = 20'000;
+
+// Who did something, and since when it is known.
+struct Member {
+  int64_t created_at_us;
+  Uuid16 uuid;
+
+  auto operator<=>(const Member&) const = default;
+};
 
 struct Procedure {
   Uuid16 uuid;
   std::string title;
-  std::set<std::string> facts;        // the uuids of those who did it
-  std::vector<Uuid16> narrower = {};  // stored ones that know only some of these facts
+  std::set<std::string> facts;   // the uuids of the newest members
+  std::vector<Uuid16> narrower;  // stored ones that know only some of the members
 };
 
 std::set<std::string> facts_of(const pb::NodeRecord& procedure) {
@@ -35,14 +45,32 @@ std::set<std::string> facts_of(const pb::NodeRecord& procedure) {
   return facts;
 }
 
-Procedure procedure_of(const std::string& action, const std::vector<Uuid16>& members) {
+using StoredProcedures = std::vector<std::pair<Uuid16, std::set<std::string>>>;
+
+// The members come in the order of their uuids.
+Procedure procedure_of(const std::string& action, std::vector<Member> members,
+                       const StoredProcedures& stored) {
   Bytes uuids;
   std::set<std::string> facts;
-  for (const Uuid16& member : members) {
-    uuids += member.view();
-    facts.insert(storage::uuid_text(member));
+  for (const Member& member : members) {
+    uuids += member.uuid.view();
+    facts.insert(storage::uuid_text(member.uuid));
   }
-  return {derived_uuid({"kelbrant:dream:procedure:v1", uuids}), action, std::move(facts)};
+  Procedure procedure{derived_uuid({"kelbrant:dream:procedure:v1", uuids}), action, {}, {}};
+  for (const auto& [uuid, known] : stored) {
+    if (uuid != procedure.uuid && known.size() < facts.size() &&
+        std::ranges::includes(facts, known)) {
+      procedure.narrower.push_back(uuid);
+    }
+  }
+  if (members.size() > kMaxFacts) {
+    std::ranges::nth_element(members, members.end() - kMaxFacts);
+    members.erase(members.begin(), members.end() - kMaxFacts);
+    facts.clear();
+    for (const Member& member : members) facts.insert(storage::uuid_text(member.uuid));
+  }
+  procedure.facts = std::move(facts);
+  return procedure;
 }
 
 // What was counted of a procedure that is stored already, and what it was found to be, stays.
@@ -61,7 +89,7 @@ graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   node->attributes.insert_or_assign("supporting_facts", text_list(procedure.facts));
   set_synthetic(node->attributes);
   set_actor(node->attributes, kAbstraction);
-  TRY(graph.put(*std::move(node)));
+  if (!TRY(graph.put(*std::move(node)))) return {};
 
   for (const Uuid16& narrower : procedure.narrower) {
     if (!TRY(graph.node(narrower))) continue;
@@ -79,8 +107,8 @@ Result<DreamPlan> abstract(const DreamStep& step) {
   const std::optional<uint32_t> label = TRY(step.engine->schema(txn)).label_id("Procedure");
 
   uint64_t candidates = 0;
-  std::map<std::string, std::vector<Uuid16>> actions;
-  std::vector<std::pair<Uuid16, std::set<std::string>>> stored;
+  std::map<std::string, std::vector<Member>> actions;
+  StoredProcedures stored;
   TRY(each_node(step, kAbstraction,
                 [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
                   if (label && std::ranges::count(node.labels, *label) > 0) {
@@ -89,22 +117,16 @@ Result<DreamPlan> abstract(const DreamStep& step) {
                   const std::string* action = text_at(node.attributes, "action");
                   if (action && node.attributes.contains(kConsolidatedAt)) {
                     ++candidates;
-                    actions[*action].push_back(uuid);
+                    actions[*action].push_back({node.created_at_us, uuid});
                   }
                   return {};
                 }));
   if (candidates < kMinCandidates) return DreamPlan();
 
   std::vector<Procedure> procedures;
-  for (const auto& [action, members] : actions) {
+  for (auto& [action, members] : actions) {
     if (members.size() < kMinSupport) continue;
-    Procedure& procedure = procedures.emplace_back(procedure_of(action, members));
-    for (const auto& [uuid, facts] : stored) {
-      if (uuid != procedure.uuid && facts.size() < procedure.facts.size() &&
-          std::ranges::includes(procedure.facts, facts)) {
-        procedure.narrower.push_back(uuid);
-      }
-    }
+    procedures.push_back(procedure_of(action, std::move(members), stored));
   }
   std::ranges::sort(procedures, {}, &Procedure::uuid);
   return DreamPlan{

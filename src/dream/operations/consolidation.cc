@@ -203,7 +203,8 @@ graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph)
   node.name = preference.statement;
   node.attributes.insert_or_assign("statement", pb::PValue::string_value(preference.statement));
   describe(node.attributes, preference.episodes, graph.now_us());
-  return graph.put(std::move(node));
+  TRY(graph.put(std::move(node)));
+  return {};
 }
 
 graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
@@ -216,7 +217,8 @@ graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
   edge.name = "RELATES_TO";
   edge.fact = relation.fact;
   describe(edge.attributes, relation.episodes, graph.now_us());
-  return graph.put(std::move(edge));
+  TRY(graph.put(std::move(edge)));
+  return {};
 }
 
 graph::Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
@@ -224,7 +226,8 @@ graph::Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
   if (!node || !graph.owns(*node)) return {};
   node->attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(graph.now_us()));
   set_actor(node->attributes, kConsolidation);
-  return graph.put(*std::move(node));
+  TRY(graph.put(*std::move(node)));
+  return {};
 }
 
 }  // namespace

@@ -173,7 +173,8 @@ graph::Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
   conflict.attributes.insert_or_assign("disputed_facts", text_list(facts));
   set_synthetic(conflict.attributes);
   set_actor(conflict.attributes, kContradiction);
-  return graph.put(std::move(conflict));
+  TRY(graph.put(std::move(conflict)));
+  return {};
 }
 
 }  // namespace

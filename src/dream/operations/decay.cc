@@ -78,12 +78,14 @@ graph::Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
     if (!edge || !graph.owns(*edge) || !may_decay(edge->attributes)) return {};
     if (!edge->t_expired_us) edge->t_expired_us = graph.now_us();
     mark_as_decayed(edge->attributes);
-    return graph.put(*std::move(edge));
+    TRY(graph.put(*std::move(edge)));
+    return {};
   }
   auto node = TRY(graph.node(element.uuid));
   if (!node || !graph.owns(*node) || !may_decay(node->attributes)) return {};
   mark_as_decayed(node->attributes);
-  return graph.put(*std::move(node));
+  TRY(graph.put(*std::move(node)));
+  return {};
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
       graph::kSupersededBy, pb::PValue::string_value(storage::uuid_text(duplicate.survivor)));
   set_synthetic(node->attributes);
   set_actor(node->attributes, kDedup);
-  TRY(graph.put(*std::move(node)));
+  if (!TRY(graph.put(*std::move(node)))) return {};
   const Uuid16 edge = derived_uuid(
       {"kelbrant:dream:dedup:supersedes:v1", duplicate.uuid.view(), duplicate.survivor.view()});
   return put_supersedes(graph, kDedup, edge, duplicate.uuid, duplicate.survivor);

@@ -128,7 +128,8 @@ graph::Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view ope
   edge.name = kSupersedes;
   set_synthetic(edge.attributes);
   set_actor(edge.attributes, operation);
-  return graph.put(std::move(edge));
+  TRY(graph.put(std::move(edge)));
+  return {};
 }
 
 }  // namespace kelbrant::dream

@@ -139,12 +139,14 @@ graph::Result<> write(const Element& element, enrich::GraphChanges& graph) {
     auto edge = TRY(graph.edge(element.uuid));
     if (!edge || !graph.owns(*edge)) return {};
     score(edge->attributes, element);
-    return graph.put(*std::move(edge));
+    TRY(graph.put(*std::move(edge)));
+    return {};
   }
   auto node = TRY(graph.node(element.uuid));
   if (!node || !graph.owns(*node)) return {};
   score(node->attributes, element);
-  return graph.put(*std::move(node));
+  TRY(graph.put(*std::move(node)));
+  return {};
 }
 
 }  // namespace

@@ -109,7 +109,7 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
     set_uuid(plan, "base_plan_uuid", projection.base_plan);
     set_uuid(plan, "goal_uuid", projection.goal);
     describe(plan.attributes);
-    TRY(graph.put(std::move(plan)));
+    if (!TRY(graph.put(std::move(plan)))) return {};
   }
   for (uint64_t i = 0; i < projection.risks.size(); ++i) {
     Bytes number;

@@ -115,29 +115,33 @@ graph::Result<> GraphChanges::make_room(const Uuid16& uuid, const graph::Owner& 
   return {};
 }
 
-graph::Result<> GraphChanges::put(pb::NodeRecord node) {
-  const Uuid16 uuid = Uuid16::load(node.uuid.data());
-  if (TRY(any_node(uuid)) == node) return {};
-  TRY(make_room(uuid, graph::Owner::of(node)));
-  size_ += wire::encoded_size(node);
-  nodes_.insert_or_assign(uuid, std::move(node));
-  return {};
+template <typename Record>
+graph::Result<bool> GraphChanges::put_in(std::map<Uuid16, Record>& changed, const Uuid16& uuid,
+                                         const std::optional<Record>& before, Record record) {
+  if (before == record) return true;
+  const size_t size = wire::encoded_size(record);
+  if (size > graph::kMaxRecordSize) return false;
+  TRY(make_room(uuid, graph::Owner::of(record)));
+  size_ += size;
+  changed.insert_or_assign(uuid, std::move(record));
+  return true;
 }
 
-graph::Result<> GraphChanges::put(pb::EdgeRecord edge) {
+graph::Result<bool> GraphChanges::put(pb::NodeRecord node) {
+  const Uuid16 uuid = Uuid16::load(node.uuid.data());
+  return put_in(nodes_, uuid, TRY(any_node(uuid)), std::move(node));
+}
+
+graph::Result<bool> GraphChanges::put(pb::EdgeRecord edge) {
   const Uuid16 uuid = Uuid16::load(edge.edge_uuid.data());
-  if (TRY(any_edge(uuid)) == edge) return {};
-  TRY(make_room(uuid, graph::Owner::of(edge)));
-  size_ += wire::encoded_size(edge);
-  edges_.insert_or_assign(uuid, std::move(edge));
-  return {};
+  return put_in(edges_, uuid, TRY(any_edge(uuid)), std::move(edge));
 }
 
 graph::Result<> GraphChanges::put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
                                        const Uuid16& target) {
   const Uuid16 uuid = graph::identity::link_edge_uuid(tag, source, target, {});
-  if (TRY(edge(uuid))) return {};
-  return put(new_edge(uuid, etype, source, target));
+  if (!TRY(edge(uuid))) TRY(put(new_edge(uuid, etype, source, target)));
+  return {};
 }
 
 graph::Result<> GraphChanges::put_vector(uint8_t kind, const Uuid16& element,

@@ -65,9 +65,10 @@ class GraphChanges {
                           const Uuid16& target) const;
 
   // Both replace the whole record. What another owner has at its id goes, with all that hangs on
-  // it.
-  graph::Result<> put(pb::NodeRecord node);
-  graph::Result<> put(pb::EdgeRecord edge);
+  // it. False if the record has grown too large to be stored: then all stays as it is, so that one
+  // full record does not hold up everything else.
+  graph::Result<bool> put(pb::NodeRecord node);
+  graph::Result<bool> put(pb::EdgeRecord edge);
 
   // An edge that says nothing but that it is there. The tag tells its kind.
   graph::Result<> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
@@ -87,6 +88,9 @@ class GraphChanges {
 
  private:
   graph::Result<> load_schema();
+  template <typename Record>
+  graph::Result<bool> put_in(std::map<Uuid16, Record>& changed, const Uuid16& uuid,
+                             const std::optional<Record>& before, Record record);
   graph::Result<> make_room(const Uuid16& uuid, const graph::Owner& owner);
 
   const graph::Store& store_;

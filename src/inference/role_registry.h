@@ -57,6 +57,7 @@ class RoleRegistry {
 
   const RoleAssignments& assignments() const { return assignments_; }
   const InferenceProfile* find_profile(std::string_view id) const;
+  bool has_profiles() const { return !profiles_.empty(); }
 
   // The first target's profile.
   Resolved<InferenceProfile> profile_for(const PipelineRole& role) const;

@@ -55,6 +55,9 @@ TEST_F(InspectionMethods, CountWhatIsStored) {
   EXPECT_THAT(groups, ElementsAre(Field(&pb::GroupSummary::group_id, "a"),
                                   Field(&pb::GroupSummary::group_id, "b")));
 
+  // What a group has lost is not counted.
+  must(node.cypher("CREATE (n {uuid: $u, group_id: 'a'}); MATCH (n {uuid: $u}) DELETE n",
+                   {{"u", storage::uuid_text(storage::numbered_uuid(next))}}));
   const auto stats = must(node.call(AdminInspectService::kGetGroupStats, {.group_id = "a"}));
   EXPECT_EQ(stats.element_count, 2);
   EXPECT_EQ(stats.enrich_queue_depth, 1);

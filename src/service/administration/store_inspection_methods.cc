@@ -38,9 +38,10 @@ using pb::AdminInspectService;
 
 constexpr std::string_view kReadingStats = "group-stats read failed";
 
-// What costs a scan of the shard's edges or of its statistics.
+// What costs a scan of the shard's elements or of its statistics.
 struct ShardFigures {
-  Counts edges;  // of each group
+  Counts nodes;  // of each group, as are the edges
+  Counts edges;
   uint64_t subscriptions = 0;
   uint64_t dream_jobs = 0;
   uint64_t outbox = 0;
@@ -52,6 +53,7 @@ graph::Result<std::shared_ptr<const ShardFigures>> read_figures(const exec::Engi
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
   const auto figures = std::make_shared<ShardFigures>();
+  figures->nodes = TRY(graph::list_group_element_counts(store, shard));
   figures->edges = TRY(graph::list_group_edge_counts(store, shard));
   figures->subscriptions = TRY(graph::count_subscriptions(store, shard));
   figures->dream_jobs = TRY(graph::scan_dream_jobs(store, shard)).size();
@@ -128,10 +130,12 @@ class StoreInspection {
                          .shard_id = shard};
     stats.coherence = TRY(
         in_context(kReadingStats, graph::group_coherence_stats(engine.store(), shard, group_id)));
-    if (stats.coherence->counters) stats.element_count = stats.coherence->counters->node_count;
-    if (const auto edges = figures->edges.find(group_id); edges != figures->edges.end()) {
-      stats.edge_count = edges->second;
-    }
+    const auto count_in = [&](const Counts& groups) {
+      const auto count = groups.find(group_id);
+      return count == groups.end() ? 0 : count->second;
+    };
+    stats.element_count = count_in(figures->nodes);
+    stats.edge_count = count_in(figures->edges);
     if (leadership_) stats.apply_lag = leadership_->apply_lag(shard);
     for (const index::HnswIndexSize& size : engine.vector_indexes().index_sizes()) {
       stats.index_sizes.push_back(

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/log.h"
 #include "inference/local/local_model.h"
 #include "inference/remote/backend.h"
 #include "inference/role_registry.h"
@@ -64,8 +65,12 @@ edge::Result<pb::RegisterProfileResponse> register_profile(inference::SharedRole
   }
   if (profile.kind == BackendKind::kTensorLocal) {
     auto model = inference::LocalModel::load(profile.base_url);
-    if (!model) return fail(edge::failed_precondition(model.error()));
-    profile.loaded_model = std::move(*model);
+    if (model) {
+      profile.loaded_model = std::move(*model);
+    } else {
+      log_line("WARN: profile {} can do nothing: {}", profile.id, model.error());
+      profile.capabilities = {};
+    }
   }
   const auto assign_in = [&](RoleRegistry& to) {
     to.register_profile(profile);

@@ -30,11 +30,18 @@ TEST(RegisterProfile, ServesTheNextCall) {
   const auto answer = node.call(pb::QueryService::kGenerate, pb::GenerateRequest{.user = "Who?"});
   EXPECT_THAT(must(answer).text, HasSubstr("understands nothing"));
 
+  // Without its weights, a local model is known and can do nothing.
+  const auto local = must(sent(profile("l", pb::BackendKind::kTensorLocal, {})));
+  EXPECT_EQ(local.profile->capabilities, pb::Capabilities());
+
   const auto refused = [&](const pb::InferenceProfile& profile) {
     return error_text(sent(profile));
   };
   EXPECT_EQ(refused(profile("b", pb::BackendKind::kAnthropicApi, {"embedder"})),
             "FAILED_PRECONDITION: role embedder requires embeddings, but profile b has "
+            "capabilities.embeddings=false");
+  EXPECT_EQ(refused(profile("l", pb::BackendKind::kTensorLocal, {"embedder"})),
+            "FAILED_PRECONDITION: role embedder requires embeddings, but profile l has "
             "capabilities.embeddings=false");
   EXPECT_EQ(refused(profile("b", pb::BackendKind::kOpenaiCompat, {"extractor", "Extractor"})),
             "INVALID_ARGUMENT: unknown pipeline role in assign_roles");

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "exec/search/inference.h"
+#include "inference/role_registry.h"
 #include "service/call_slots.h"
 #include "service/methods.h"
 #include "wire/pb/query.h"
@@ -17,12 +18,17 @@ using exec::search::SearchInferError;
 
 class Completions {
  public:
-  explicit Completions(std::shared_ptr<SearchInference> model) : model_(std::move(model)) {}
+  explicit Completions(const Collaborators& node)
+      : model_(node.find<SearchInference>()),
+        registry_(node.find_or(std::make_shared<inference::SharedRoleRegistry>())) {}
 
   edge::Result<pb::GenerateResponse> generate(const edge::Call&,
                                               const pb::GenerateRequest& request) {
     if (!model_ || !model_->can_generate()) {
-      return fail(edge::failed_precondition("no chat-capable inference profile is configured"));
+      return fail(edge::failed_precondition(
+          registry_->snapshot().has_profiles()
+              ? "the configured chat role's profile cannot generate (capabilities.chat=false)"
+              : "no chat-capable inference profile is configured"));
     }
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many completions are under way"));
@@ -42,13 +48,14 @@ class Completions {
 
  private:
   const std::shared_ptr<SearchInference> model_;  // null: the node has none
+  const std::shared_ptr<const inference::SharedRoleRegistry> registry_;
   CallSlots slots_;
 };
 
 }  // namespace
 
 void generate_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto completions = std::make_shared<Completions>(node.find<SearchInference>());
+  const auto completions = std::make_shared<Completions>(node);
   routes.add(pb::QueryService::kGenerate, std::bind_front(&Completions::generate, completions));
 }
 

@@ -18,7 +18,7 @@ TEST(Generate, AsksTheNodesOwnModel) {
   const inference::ModelServer models;
   const auto registry = std::make_shared<inference::SharedRoleRegistry>();
   const std::shared_ptr<SearchInference> model = std::make_shared<RoleSearchInference>(registry);
-  const TestNode node(dir.path(), Collaborators().add(model));
+  const TestNode node(dir.path(), Collaborators().add(model).add(registry));
   const auto generate = [&] {
     return node.call(pb::QueryService::kGenerate, {.system = "", .user = "Who?"});
   };
@@ -37,6 +37,11 @@ TEST(Generate, AsksTheNodesOwnModel) {
     talks.id = "talks";
     roles.register_profile(talks);
     roles.assign(PipelineRole::kSummarizer, "silent");
+  });
+  EXPECT_EQ(generate().error().text,
+            "the configured chat role's profile cannot generate (capabilities.chat=false)");
+
+  registry->change([&](RoleRegistry& roles) {
     roles.assign(PipelineRole::kDreamer, "talks");
     roles.assign(PipelineRole::kEmbedder, "talks");
     roles.assign(PipelineRole::kReranker, "talks");

@@ -66,7 +66,8 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
   edge.t_invalid_us = bounds.t_invalid_us;
   edge.episodes = {statement.episode.to_bytes()};
   set_stated_at(edge, statement.said_at_us);
-  return changes.put(std::move(edge));
+  TRY(changes.put(std::move(edge)));
+  return {};
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Has clang read the sources with the build's own flags, for its warnings and its thread-safety
-analysis. Nothing is compiled, and ccache remembers the files that have passed."""
+analysis. Nothing is compiled, and ccache remembers the files that have passed. Then looks for `TRY`
+behind other members of a braced list: g++ 12 leaks those when the function returns."""
 
 import argparse
 import json
@@ -18,6 +19,19 @@ FLAGS = ["-fsyntax-only", "-Wthread-safety", "-Werror", "-Wno-unknown-warning-op
 # std::stable_sort of g++ 12 calls a function that its own library marks as deprecated.
 FLAGS += ["-Wno-deprecated-declarations"]
 
+# Files that may have such a list; to ask about types takes a second for each.
+BRACED_TRY = re.compile(r"(\S|return |[=,(] )\{[^;]*\bTRY\(")
+QUERY = """
+set output diag
+set bind-root false
+let Returns stmtExpr(hasDescendant(returnStmt()))
+let Works anyOf(hasAnyBody(stmt()), unless(anyOf(isImplicit(), isDefaulted())))
+let HasDestructor cxxRecordDecl(has(cxxDestructorDecl(Works)))
+let Held expr(hasType(hasUnqualifiedDesugaredType(recordType(hasDeclaration(HasDestructor)))))
+match initListExpr(forEach(expr(anyOf(Returns, hasDescendant(Returns))).bind("leaves")), forEach(Held.bind("held")))
+"""
+BINDING = re.compile(r'^(\S+):(\d+):(\d+): note: "(held|leaves)" binds here$', re.MULTILINE)
+
 
 def ninja(options, *targets):
     command = ["ninja", "--quiet", "-C", options.build_dir, f"-j{options.jobs}", *targets]
@@ -30,14 +44,32 @@ def header_target(entry):
     return "cmake_object_order_depends_target_" + re.search(r"CMakeFiles/(\S+?)\.dir/", entry["command"])[1]
 
 
+def leaks(entry, flags):
+    """The places where a `TRY` leaks what stands before it."""
+    if not BRACED_TRY.search(Path(entry["file"]).read_text()):
+        return []
+    query = ["clang-query-19", "-f", "/dev/stdin", entry["file"], "--", *flags, "-w"]
+    answer = subprocess.run(query, cwd=entry["directory"], input=QUERY, capture_output=True, text=True)
+    if answer.returncode != 0:
+        return [answer.stderr]
+    bindings = [(name, file, int(line), int(column))
+                for file, line, column, name in BINDING.findall(answer.stdout)]
+    pairs = zip(bindings[::2], bindings[1::2])
+    return {f"{file}:{line}: TRY leaks the members before it: take its value first"
+            for (_, *held), (_, file, line, column) in pairs if held < [file, line, column]}
+
+
 def passes(entry):
     words = shlex.split(entry["command"])[1:]
     output = words.index("-o")
     del words[output : output + 2]
     result = subprocess.run(CLANG + words + FLAGS, cwd=entry["directory"], capture_output=True)
-    sys.stderr.buffer.write(result.stderr)
-    sys.stderr.buffer.flush()
-    return result.returncode == 0
+    errors = result.stderr.decode()
+    if result.returncode == 0:
+        errors += "".join(f"{leak}\n" for leak in leaks(entry, words))
+    sys.stderr.write(errors)
+    sys.stderr.flush()
+    return not errors
 
 
 def main():

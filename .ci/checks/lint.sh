@@ -6,10 +6,10 @@ project=$(mktemp -d)
 trap 'rm -rf "$project"' EXIT
 
 cp --recursive --parents .clang-format CMakeLists.txt CMakePresets.json Makefile packages.txt cmake \
-  tools bench/CMakeLists.txt fuzz/CMakeLists.txt src/base/threads/mutex.h "$project"
+  tools fuzz/CMakeLists.txt src/base/threads/mutex.h "$project"
 cd "$project"
-mkdir web
-touch web/CMakeLists.txt
+mkdir bench web
+touch {bench,web}/CMakeLists.txt
 
 room() {
   mkdir -p "src/$1"
@@ -45,9 +45,27 @@ int read_count() {
   return count;
 }'
 echo "$counter" >src/base/counter.cc
+leak='struct Held {
+  ~Held();
+};
+struct Both {
+  Held held;
+  int size;
+};
+
+#define TRY(x)        \
+  ({                  \
+    if (!x) return 0; \
+    x;                \
+  })
+int size_of(int x) {
+  const Both both{{}, TRY(x)};
+  return both.size;
+}'
 
 lint_says passes exec/a.cc '#include "wire/door.h"'
 lint_says 'requires holding mutex' base/a.cc "${counter/kelbrant::MutexLock lock(mutex);/++count;}"
+lint_says 'TRY leaks' base/a.cc "$leak"
 lint_says 'does not call wire' base/a.h '#include "wire/pb/generated.h"'
 lint_says 'does not call edge' exec/a.h '#include "edge/door.h"'
 lint_says 'does not call raft' raft/core/a.h '#include "raft/door.h"'

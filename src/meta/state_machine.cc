@@ -38,13 +38,14 @@ Result<> apply_split_shard(Txn& txn, const Store& store, const pb::SplitShard& c
                    .moving_slots = command.moving_slots,
                    .members = command.members,
                    .state = pb::SplitState::kPreparing}));
+  const uint64_t epoch = TRY(read_epoch(txn, store));
   return write_shard(txn, store,
                      {.shard_id = command.shard_b,
                       .kind = pb::ShardKind::kOwner,
                       .slots = static_cast<uint32_t>(command.moving_slots.size()),
                       .members = command.members,
                       .leader_hint = command.members.empty() ? 0 : command.members.front(),
-                      .epoch = TRY(read_epoch(txn, store))});
+                      .epoch = epoch});
 }
 
 Result<> apply_advance_split(Txn& txn, const Store& store, const pb::AdvanceSplit& command) {

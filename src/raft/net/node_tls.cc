@@ -111,7 +111,9 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
 
 TlsResult<std::shared_ptr<const NodeTls>> NodeTls::from_files(
     const std::string& cert, const std::string& key, const std::optional<std::string>& ca) {
-  NodeTls tls{.cert_chain_pem = TRY(read_pem_file(cert)), .key_pem = TRY(read_pem_file(key))};
+  NodeTls tls;
+  tls.cert_chain_pem = TRY(read_pem_file(cert));
+  tls.key_pem = TRY(read_pem_file(key));
   if (ca) {
     tls.ca_pem = TRY(read_pem_file(*ca));
     tls.peer_trust = CaPem{*tls.ca_pem};

@@ -549,7 +549,8 @@ def serve_grpc(state):
 
 
 def main():
-    parser = argparse.ArgumentParser(description=__doc__.split("\n\n")[0])
+    parser = argparse.ArgumentParser(description=__doc__,
+                                     formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--port", type=int, default=0, help="0 for any free one")
     parser.add_argument("--dimensions", type=int, default=256, help="of the vectors")
     parser.add_argument("--script", help="a file with rules")

@@ -71,7 +71,7 @@ def the_readme_works_as_printed():
 @functools.partial(check, prefix=OWN_NETWORK)
 def the_readme_works_with_the_other_port_that_it_proposes():
     readme = read(f"{REPOSITORY}/README.md").decode()
-    (address,) = re.findall(r"make run LISTEN=(\S+)", readme)
+    (address,) = re.findall(r"run LISTEN=(\S+)", readme)
     assert f"export KELBRANT_ADDRESS={address}" in readme
     follow_readme(address, KELBRANT_ADDRESS=address)
 

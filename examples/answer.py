@@ -11,25 +11,34 @@ TEXTS = """UNWIND $uuids AS uuid
            RETURN coalesce(fact.fact, turn.content), turn.valid_at"""
 
 
-def line(text, said_at):
+def known(text, said_at):
     day = datetime.fromtimestamp(said_at.timestamp_us / 1e6)
     return f"{day:%Y-%m-%d}: {text.string_value}" if said_at.timestamp_us else text.string_value
 
 
-def answer(user, session, question):
-    def keep(words, **origin):
-        node.AddEpisode(group_id=user, session_id=session, content=words.encode(), origin=origin)
+def spoken(turn):
+    speaker = "Assistant" if turn.message.origin.source_class else "User"
+    return f"{speaker}: {turn.message.content.decode()}"
 
+
+def answer(user, session, question):
+    # What all earlier sessions have left.
     found = node.Search(group_ids=[user], query=keywords(question),
                         recipe={"retrievers": [SAID, LEARNED]})
     uuids = [result.uuid for result in found.results]
     texts = node.ExecuteCypher(query=TEXTS, params=struct(uuids=uuids, group_id=user))
-    memory = "\n".join(line(*row.values) for row in texts.rows)
+    memory = "\n".join(known(*row.values) for row in texts.rows)
 
-    keep(question, actor_id=f"user:{user}")
-    reply = node.Generate(system=f"You are an assistant. You remember:\n{memory}", user=question).text
-    keep(reply, source_class="SOURCE_CLASS_LLM")
+    # This session, with the question.
+    here = {"group_id": user, "session_id": session}
+    node.AddEpisode(content=question.encode(), origin={"actor_id": f"user:{user}"}, **here)
+    turns = sorted(node.GetSessionBuffer(**here).items, key=lambda turn: turn.seq)
+
+    reply = node.Generate(system=f"You are an assistant. You remember:\n{memory}",
+                          user="\n".join(map(spoken, turns))).text
+    node.AddEpisode(content=reply.encode(), origin={"source_class": "SOURCE_CLASS_LLM"}, **here)
     return reply
 
 
-print(answer("ada", "next week", "What do you know about me?"))
+if __name__ == "__main__":
+    print(answer("ada", "next week", "What do you know about me?"))

@@ -8,6 +8,7 @@ import grpc
 from kelbrant.v1 import pack_pb2
 
 from authorization import granted, keygen, refusal
+from faults import expect_equal_replicas
 from harness import Cluster, check, eventually, expect, leader_named_by, struct
 from pack import COMMANDS, cid_of_file, cid_text, upload, words
 from pack_install import GatedNode, signed_pack
@@ -15,8 +16,8 @@ from pack_use import install, version
 
 from agent import Agent
 
-READY, TOMBSTONED = (pack_pb2.PackState.Value(f"PACK_STATE_{name}")
-                     for name in ("READY", "TOMBSTONED"))
+READY, DELETING, TOMBSTONED = (pack_pb2.PackState.Value(f"PACK_STATE_{name}")
+                               for name in ("READY", "DELETING", "TOMBSTONED"))
 
 
 def pinned(cid, channel):
@@ -91,7 +92,7 @@ def no_wipe_takes_anything_of_a_pack():
 
 
 @check
-def an_install_goes_on_with_the_next_leader():
+def installs_and_removals_go_on_with_the_next_leader():
     with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
         files = granted("agent", "--command", "/memory", "--group", "home")
         agents = [Agent(*files, node.client.channel, COMMANDS) for node in cluster.nodes]
@@ -152,3 +153,21 @@ def an_install_goes_on_with_the_next_leader():
         owners[leader].channel = cluster.nodes[leader].client.channel
         for id in range(3):
             eventually(lambda: row(id) == ready)
+
+        # Its removal goes on in the same way.
+        def remove(id):
+            nonlocal asked
+            asked = id
+            try:
+                return owners[id].RemovePack(pack_cid=cid, operation_id="remove").state == TOMBSTONED
+            except (grpc.RpcError, ValueError):
+                return False
+
+        with ThreadPoolExecutor() as pool:
+            removed = pool.submit(eventually, lambda: any(map(remove, range(3))), 180)
+            eventually(lambda: any(row(id).state == DELETING for id in range(3)))
+            leader = asked
+            cluster.nodes[leader].kill()
+            removed.result()
+        cluster.nodes[leader].start()
+        expect_equal_replicas(cluster.nodes)

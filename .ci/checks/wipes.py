@@ -5,11 +5,13 @@ import itertools
 import re
 import resource
 import subprocess
+from concurrent.futures import ThreadPoolExecutor
 from uuid import uuid4
 
 import grpc
 from kelbrant.v1 import memory_pb2
 
+from dreams import leads
 from enrichment import STORY, chats, is_enriched, rows, tell
 from faults import expect_equal_replicas
 from harness import (KELBRANT, Cluster, FreePort, Node, check, eventually, expect, groups_on,
@@ -132,26 +134,48 @@ def a_group_stays_wiped_when_its_model_answers():
 
 
 @check
-def a_wipe_that_is_cut_off_is_finished_by_the_next():
-    first = "00000000-0000-0000-0000-000000000001"
-    with Node() as node:
-        call = node.call
-        remember(call, "kept")
-        call("ExecuteCypher", params=struct(uuid=first, group_id="gone"),
-             query="CREATE (:Entity {uuid: $uuid, group_id: $group_id, name: 'Bob'})")
-        add_entities(call, "gone", 50_000)
-        wipe = [KELBRANT, "admin", "wipe", "--group", "gone", "--confirm", "--addr",
-                f"http://{node.address}"]
-        with subprocess.Popen(wipe, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as cut_off:
-            # The nodes go in the order of their uuids.
-            eventually(lambda: not rows(call, f"MATCH (n {{uuid: '{first}'}}) RETURN n"))
-            node.kill()
-            cut_off.wait()
-        node.start()
-        expect(memories(node, "kept"), (["Ada", "Bob"], 1))
-        admin(node, "wipe", "--group", "gone", "--confirm")
-        expect(memories(node, "gone"), ([], 1))
-        expect(memories(node, "kept"), (["Ada", "Bob"], 1))
+def what_a_kill_cuts_off_is_finished_by_the_next_leader():
+    first, ada, bob = (f"00000000-0000-0000-0000-{number:012}" for number in range(3))
+    with Cluster(3, "--owner-shards", "1") as cluster:
+        call = cluster.call
+
+        def cut_off(method, has_begun, **fields):
+            """The leader dies in the middle of the call, which is then made again."""
+            leader = eventually(lambda: next(filter(leads, cluster.nodes), None))
+            with ThreadPoolExecutor() as pool:
+                answer = pool.submit(call, method, repeatable=True, **fields)
+                eventually(has_begun)
+                leader.process.kill()
+                answer.result()
+            leader.kill()
+            leader.start()
+
+        def entities(group):
+            return rows(call, f"MATCH (n {{group_id: '{group}'}}) RETURN count(n)")[0][0]
+
+        load = {"query": "CREATE (:Entity {uuid: $uuid, group_id: $group_id, name: 'Bob'})",
+                "params": struct(uuid=first, group_id="gone"), "request_id": b"load"}
+        call("ExecuteCypher", **load)
+        add_entities(call, "gone", 20_000)
+        # The nodes go in the order of their uuids.
+        cut_off("WipeNamespace", lambda: not rows(call, "MATCH (n {uuid: $uuid}) RETURN n", uuid=first),
+                group_id="gone", confirm=True)
+        expect(entities("gone"), 0)
+        # A loader that is run again begins anew.
+        call("ExecuteCypher", **load)
+        expect(entities("gone"), 1)
+
+        rows(call, "CREATE (:Entity {uuid: $ada, group_id: $group_id, name: 'Ada'}), "
+                   "(:Entity {uuid: $bob, group_id: $group_id, name: 'Bob'})", ada=ada, bob=bob)
+        for _ in range(4):
+            rows(call, "MATCH (ada {uuid: $ada}) MATCH (bob {uuid: $bob}) UNWIND $uuids AS uuid "
+                       "MERGE (bob)-[:KNOWS {uuid: uuid, group_id: $group_id}]->(ada)",
+                 ada=ada, bob=bob, uuids=[str(uuid4()) for _ in range(5000)])
+        cut_off("MergeEntities", lambda: True, group_id="ada", winner_uuid=ada, loser_uuids=[bob],
+                confirm=True)
+        expect(rows(call, "MATCH (n)-[r]->(m) RETURN n.name, m.name, count(r)"),
+               [["Ada", "Ada", 20_000]])
+        expect_equal_replicas(cluster.nodes, shards=(1,))
 
 
 @check

@@ -127,6 +127,13 @@ TEST_F(OvertakenScript, RepeatsOnlyTheChunkAtHand) {
   run("MATCH ()-[r]->() DELETE r");
   EXPECT_EQ(run(kChunks, "MATCH (n {uuid: $c}) DELETE n"), "0 rows, 1 created, 1 batches\n");
   EXPECT_EQ(run("MATCH (n) RETURN n.x ORDER BY n.uuid"), "n.x\n11\n13\n");
+
+  // Names that came before the chunk keep their ids, in whatever order they came.
+  EXPECT_EQ(run("MATCH (a {uuid: $a}) MERGE (a)-[:Z {uuid: $t}]->(a) SET a:Y:X;"
+                "MATCH (b {uuid: $b}) CALL (b) { SET b.x = b.x + 1 } IN TRANSACTIONS OF 1 ROWS",
+                "MATCH (n {uuid: $b}) SET n.x = 20"),
+            "0 rows, 0 created, 2 batches\n");
+  EXPECT_EQ(run("MATCH (n:X)-[:Z]->(:Y) MATCH (b {uuid: $b}) RETURN b.x"), "b.x\n21\n");
 }
 
 // --- With real threads ---

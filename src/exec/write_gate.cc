@@ -52,12 +52,16 @@ void WriteGate::leave(Mode mode) {
 }
 
 void WriteGate::enter(ScriptHold& script, Duration patience) {
-  const MutexLock lock(mutex_);
-  enter_alone();
-  script.is_inside_ = true;
-  script.entered_ = std::chrono::steady_clock::now();
-  script.patience_ = patience;
-  script_ = &script;
+  {
+    const MutexLock lock(mutex_);
+    enter_alone();
+    script.is_inside_ = true;
+    script.entered_ = std::chrono::steady_clock::now();
+    script.patience_ = patience;
+    script_ = &script;
+  }
+  // Who has let it go first waits without an end, and is to overtake it, too.
+  changed_.notify_all();
 }
 
 void WriteGate::leave(ScriptHold& script) {

@@ -98,6 +98,23 @@ TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
   late.leave();
 }
 
+TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
+  // Either of them may be the first to hear that the gate is free.
+  for (int i = 0; i < 10; ++i) {
+    WriteGate gate;
+    Writer client(gate, Mode::kForeground);
+    ASSERT_TRUE(client.enters());
+    Writer background(gate, Mode::kBackground);
+    const std::jthread script([&] {
+      const WriteGate::ScriptHold hold(gate);
+      EXPECT_TRUE(background.enters());
+      background.leave();
+    });
+    EXPECT_TRUE(background.waits());
+    client.leave();
+  }
+}
+
 TEST(WriteGate, NobodyIsInTogetherWithOneWhoIsAlone) {
   WriteGate gate;
   std::atomic<int> inside = 0;

@@ -28,6 +28,18 @@ ExecError changed_outside() {
   return ExecError::unsupported("record already changed outside this CALL");
 }
 
+// While a commit is applied, all others of the shard wait.
+Result<> check_size(const Overlay& changes) {
+  constexpr size_t kMost = 100'000;
+  const size_t size =
+      changes.touched_nodes().size() + changes.touched_edges().size() + changes.vectors().size();
+  if (size <= kMost) return {};
+  return fail(graph::GraphError::invalid_batch(
+      fmt::format("a script may change {} nodes and relationships at once, and this one changes "
+                  "{}: use CALL {{ … }} IN TRANSACTIONS",
+                  kMost, size)));
+}
+
 }  // namespace
 
 // --- What may be changed ---
@@ -308,11 +320,14 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
 Result<> WriteRun::assign_again(const Assignments& labels, const Assignments& etypes) {
   new_labels_ = labels;
   new_etypes_ = etypes;
-  for (const auto& [name, id] : labels) {
-    if (context_.schema.intern_label(name).id != id) return fail(ExecError::changed_meanwhile());
-  }
-  for (const auto& [name, id] : etypes) {
-    if (context_.schema.intern_etype(name).id != id) return fail(ExecError::changed_meanwhile());
+  // In the order in which they came, as each is given the next id.
+  using Intern = decltype(&graph::SchemaRegistry::intern_label);
+  std::map<uint32_t, std::pair<std::string_view, Intern>> names;
+  for (const auto& [name, id] : labels) names[id] = {name, &graph::SchemaRegistry::intern_label};
+  for (const auto& [name, id] : etypes) names[id] = {name, &graph::SchemaRegistry::intern_etype};
+  for (const auto& [id, named] : names) {
+    const auto& [name, intern] = named;
+    if ((context_.schema.*intern)(name).id != id) return fail(ExecError::changed_meanwhile());
   }
   return {};
 }
@@ -341,6 +356,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   // Once all chunks are done, that is to be known, too.
   const bool ends_chunks = answer && !target_.request.id.empty() && batches_applied_ > 0;
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !ends_chunks) return {};
+  TRY(check_size(staged));
   pb::EffectsBatch batch{
       .shard_id = context_.shard,
       .request_id = request_id.empty() ? storage::random_uuid().to_bytes() : request_id,

@@ -148,23 +148,9 @@ Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
 }
 
 Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed) {
-  const auto is_in_scope = [&](const auto& record) -> Result<bool> {
-    return TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
-  };
-  if (listed.kind == ElementKind::kEdge) {
-    const auto edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, listed.element));
-    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
-    if (!TRY(is_in_scope(*edge))) {
-      return fail(GraphError::invalid_batch("Pack edge is outside exact cleanup scope"));
-    }
-    return delete_edge_by_uuid(ctx, listed.element);
-  }
-  const auto node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed.element));
-  if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
-  if (!TRY(is_in_scope(*node))) {
-    return fail(GraphError::invalid_batch("Pack node is outside exact cleanup scope"));
-  }
-  return wipe_node(ctx, listed.element);
+  if (listed.kind == ElementKind::kEdge) return delete_edge_by_uuid(ctx, listed.element);
+  TRY(delete_node(ctx, {.uuid = listed.element.to_bytes()}));
+  return delete_docid_row(ctx, listed.element);
 }
 
 Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {

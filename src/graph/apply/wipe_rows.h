@@ -14,7 +14,8 @@ Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect);
 // With its edges, and with what a mere deletion leaves.
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node);
 
-// A record that the inventory of an installed pack lists, if it is the pack's.
+// A record that the inventory of an installed pack lists, once the batch has been found to be in
+// order (packs/batches.h). The pack's edges go before its nodes.
 Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed);
 
 // Forgets the replies to the batches that moved an episode or a job on. Its uuid follows from what

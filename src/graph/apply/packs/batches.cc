@@ -205,32 +205,30 @@ class StateRules {
 
   // Everything that the scope's inventory lists is there, is the pack's, and has been counted.
   Result<> check_cleanup(const pb::WipeData& wipe) {
-    const AclTag owner{AclTag::Kind::kPackScope, wipe.pack_scope_id};
-    const auto is_owned = [&](const auto& record) -> Result<bool> {
-      return record.group_id == wipe.group_id && TRY(stored_acl_tag(record.acl_tag)) == owner;
-    };
+    const uint64_t scope = wipe.pack_scope_id;
     PackScopeCounts found;
     ApplyBudget budget;
-    TRY(scan_prefix_bounded(
-        txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, owner.id), budget,
-        [&](ByteView key, ByteView value) -> Result<> {
-          if (!value.empty()) return fail(GraphError::malformed("Pack inventory value"));
-          const auto listed = keys::parse_pack_record_key(key);
-          if (!listed) return fail(GraphError::malformed("Pack inventory key"));
-          if (listed->kind == ElementKind::kNode) {
-            const auto node = TRY(stored_node(txn_, store_, shard_, listed->element));
-            if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
-            ++found.nodes;
-            return require(TRY(is_owned(*node)),
-                           "Pack inventory node is outside cleanup authority");
-          }
-          const auto edge = TRY(stored_edge(txn_, store_, shard_, listed->element));
-          if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
-          ++found.edges;
-          return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
-        }));
-    if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, owner.id))) {
+    TRY(scan_prefix_bounded(txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
+                            budget, [&](ByteView key, ByteView value) -> Result<> {
+                              if (!value.empty())
+                                return fail(GraphError::malformed("Pack inventory value"));
+                              const auto listed = keys::parse_pack_record_key(key);
+                              if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+                              ++(listed->kind == ElementKind::kNode ? found.nodes : found.edges);
+                              return check_listed(*listed, wipe.group_id);
+                            }));
+    if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, scope))) {
       return fail(GraphError::malformed("Pack inventory/count mismatch"));
+    }
+    return {};
+  }
+
+  // The same for what is still listed of a part.
+  Result<> check_part(const pb::WipeRows& part) {
+    for (const Bytes& key : part.keys) {
+      const Key row = Key::of(shard_, key);
+      const auto listed = keys::parse_pack_record_key(row);
+      if (listed && TRY(txn_.find(store_[Cf::kPackIndex], row))) TRY(check_listed(*listed));
     }
     return {};
   }
@@ -238,6 +236,22 @@ class StateRules {
  private:
   Result<std::optional<ByteView>> chunk_row(uint64_t scope, uint32_t ordinal) {
     return txn_.find(store_[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard_, scope, ordinal));
+  }
+
+  Result<> check_listed(const keys::PackRecordKey& listed,
+                        std::optional<std::string_view> group_id = {}) {
+    const auto is_owned = [&](const auto& record) -> Result<bool> {
+      return record.group_id == group_id.value_or(record.group_id) &&
+             TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
+    };
+    if (listed.kind == ElementKind::kNode) {
+      const auto node = TRY(stored_node(txn_, store_, shard_, listed.element));
+      if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
+      return require(TRY(is_owned(*node)), "Pack inventory node is outside cleanup authority");
+    }
+    const auto edge = TRY(stored_edge(txn_, store_, shard_, listed.element));
+    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
+    return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
   }
 
   Result<> check_endpoint(const pb::EdgeRecord& edge, ByteView endpoint) {
@@ -285,9 +299,9 @@ Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, u
                                          const pb::EffectsBatch& batch) {
   StateRules rules(txn, store, shard);
   if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
-    // Each record of a part is looked at when it goes.
-    if (is_part_of_cleanup(batch)) return {};
-    return rules.check_cleanup(*batch.effects.front().op.wipe_data());
+    const Op& wipe = batch.effects.front().op;
+    return is_part_of_cleanup(batch) ? rules.check_part(*wipe.wipe_rows())
+                                     : rules.check_cleanup(*wipe.wipe_data());
   }
   return carries_artifact(batch) ? rules.check_artifact(batch) : rules.check_install(batch);
 }

@@ -46,6 +46,13 @@ class PackBatches : public ApplyTest {
     return batch;
   }
 
+  static EffectsBatch cleanup_of(std::vector<Bytes> keys) {
+    return {.shard_id = kShard,
+            .effects = {Effect::wipe_rows(
+                {.family = std::to_underlying(Cf::kPackIndex), .keys = std::move(keys)})},
+            .write_origin = pb::WriteOrigin::kPackCleanup};
+  }
+
   // The text of a refusal, which must be the same before the proposal and after.
   std::string attempt(const EffectsBatch& batch) {
     const std::string early =
@@ -148,6 +155,11 @@ TEST_F(PackBatches, InstallingAgainChangesNothingThatIsThere) {
   store.put(Cf::kSMeta, keys::pack_scope_counts_key(kShard, kScope),
             Key::of(uint64_t{3}, uint64_t{1}));
   EXPECT_EQ(attempt(cleanup()), "malformed data: Pack inventory/count mismatch");
+  const Key missing =
+      keys::pack_record_key(kShard, kScope, storage::ElementKind::kNode, filled_uuid(9));
+  store.put(Cf::kPackIndex, missing, {});
+  EXPECT_EQ(attempt(cleanup_of({Bytes(missing.view().substr(keys::kShardSize))})),
+            "malformed data: Pack inventory node missing");
 }
 
 TEST_F(PackBatches, AFileComesBackByteForByte) {

@@ -1,5 +1,6 @@
 """What a group gets from packs: their answers, their next versions, and copies of its own."""
 
+import os
 import threading
 from contextlib import suppress
 
@@ -92,8 +93,29 @@ def a_group_mounts_updates_and_forks_a_pack():
 
 
 @check
+def a_fork_that_cannot_end_does_not_begin():
+    with GatedNode() as node:
+        agent = node.agent
+        # A copy also says where it comes from, and no record may have more than 1 MiB.
+        large = os.urandom((1 << 19) - 190).hex()
+        cid = install(node, sign(Pack(core_of(agent.key), [
+            pack_pb2.PackNode(local_id=id_of(0), labels=["Entity"], name="pot"),
+            pack_pb2.PackNode(local_id=id_of(1), summary=large),
+            pack_pb2.PackEdge(local_id=id_of(2), source_local_id=id_of(0),
+                              target_local_id=id_of(0))]).write(), agent.key))
+        agent.MountPack(group_id="home", pack_cid=cid)
+        fork = lambda **chosen: agent.ForkPack(group_id="home", pack_cid=cid, operation_id="op", **chosen)
+        assert refusal(lambda: fork(all=True)).startswith(
+            "RESOURCE_EXHAUSTED: record 00000000-0000-0000-0000-000000000001 of the pack is too large")
+        copies = agent.ExecuteCypher(query="MATCH (n {group_id: 'home'}) RETURN n").rows
+        expect(list(copies), [])
+        # An edge need not have a type.
+        expect(fork(local_ids={"local_ids": [id_of(2)]}).records_forked, 2)
+
+
+@check
 def a_fork_goes_on_after_a_kill():
-    count = 400
+    count = 4000
     with GatedNode() as node:
         cid = install(node, sign(Pack(core_of(node.agent.key), [
             pack_pb2.PackNode(local_id=id_of(number), labels=["Entity"], name=f"fact {number}")

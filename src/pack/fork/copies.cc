@@ -1,6 +1,9 @@
 #include "pack/fork/copies.h"
 
+#include <algorithm>
 #include <string_view>
+
+#include <fmt/format.h>
 
 #include "base/text/hex.h"
 #include "graph/apply/packs/receipts.h"
@@ -8,6 +11,8 @@
 #include "graph/records.h"
 #include "pack/install/install_page.h"
 #include "pack/stamps.h"
+#include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -20,9 +25,21 @@ using storage::Uuid16;
 constexpr std::string_view kSourceClass = "origin_source_class";
 constexpr std::string_view kActor = "origin_actor_id";
 
-std::unexpected<ExecError> stop(Refusal& refusal, PackFault why) {
-  refusal = std::move(why);
-  return fail(ExecError::type(refusal->message()));
+std::unexpected<ExecError> stop(Refusal& refusal, const PackFault& why) {
+  refusal = why;
+  return fail(ExecError::type(refusal->text));
+}
+
+// A copy says where it comes from, and so can be larger than its original.
+template <typename Record>
+exec::Result<> check_size(const Record& copy, const Uuid16& local_id, Refusal& refusal) {
+  constexpr uint64_t kMost = graph::kMaxRecordSize;
+  const uint64_t size = wire::encoded_size(copy);
+  if (size <= kMost) return {};
+  refusal = PackFault(Code::kLimitExceeded, size, kMost).with_local_id(local_id.view());
+  refusal->text = fmt::format("record {} of the pack is too large to be copied: {} bytes, limit {}",
+                              storage::uuid_text(local_id), size, kMost);
+  return fail(ExecError::type(refusal->text));
 }
 
 Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
@@ -99,24 +116,12 @@ RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fo
                            graph::SchemaCache& schemas)
     : store_(store), shard_(shard), fork_(fork), schemas_(schemas), txn_(store.begin()) {}
 
-exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected,
-                                                  Refusal& refusal) {
+exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBatch& batch,
+                                  Refusal& refusal) {
   if (!names_) names_ = TRY(schemas_.load(txn_, store_, shard_));
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
   const auto node = TRY(graph::get_node(txn_, store_, shard_, uuid));
   const auto edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
-  const Id16 request_id =
-      fork_request_id(fork_.group_id, fork_.pack_cid, fork_.operation_id, selected.ordinal);
-  pb::EffectsBatch batch{.shard_id = shard_,
-                         .request_id = Bytes(as_view(request_id)),
-                         .created_at_us = fork_.forked_at_us,
-                         .write_origin = pb::WriteOrigin::kNormal};
-  // The gate is held, so the store itself says whether the copy is there. A reply can outlast it:
-  // the group may have been wiped since.
-  if (TRY(graph::dedup::check(txn_, store_, shard_, batch.request_id, batch.created_at_us))) {
-    batch.request_id.clear();
-  }
-
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
@@ -125,6 +130,7 @@ exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected
       if (!id) return stop(refusal, Code::kLimitExceeded);
       copy.labels.push_back(*id);
     }
+    TRY(check_size(copy, selected.local_id, refusal));
     if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
       return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }
@@ -135,12 +141,13 @@ exec::Result<pb::EffectsBatch> RecordCopier::copy(const SelectedRecord& selected
                                        batch.interned_etypes);
     if (!type) return stop(refusal, Code::kLimitExceeded);
     copy.etype = *type;
+    TRY(check_size(copy, selected.local_id, refusal));
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
       return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }
     if (!edge) batch.effects.push_back(pb::Effect::put_edge(std::move(copy)));
   }
-  return batch;
+  return {};
 }
 
 exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
@@ -177,10 +184,43 @@ exec::Result<std::vector<const SelectedRecord*>> missing_copies(
   std::vector<const SelectedRecord*> missing;
   RecordCopier copier(store, shard, fork, schemas);
   for (const SelectedRecord& record : records) {
-    const pb::EffectsBatch batch = TRY(copier.copy(record, refusal));
+    pb::EffectsBatch batch;
+    TRY(copier.copy(record, batch, refusal));
     if (!batch.effects.empty()) missing.push_back(&record);
   }
   return missing;
+}
+
+ForkPage first_page(ForkPage records) {
+  constexpr size_t kMaxRecords = 256;
+  constexpr uint64_t kMaxBytes = 1 << 20;
+  size_t count = 0;
+  for (uint64_t bytes = 0; count < std::min(records.size(), kMaxRecords); ++count) {
+    bytes += records[count]->encoded.size();
+    if (bytes > kMaxBytes && count > 0) break;
+  }
+  return records.first(count);
+}
+
+exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
+                                               const Fork& fork, ForkPage page,
+                                               graph::SchemaCache& schemas, Refusal& refusal) {
+  // No two pages of a fork have the same ends. A pack has a million records at most.
+  const uint64_t ends = page.back()->ordinal << 32 | page.front()->ordinal;
+  const Id16 request_id = fork_request_id(fork.group_id, fork.pack_cid, fork.operation_id, ends);
+  pb::EffectsBatch batch{.shard_id = shard,
+                         .request_id = Bytes(as_view(request_id)),
+                         .created_at_us = fork.forked_at_us,
+                         .write_origin = pb::WriteOrigin::kNormal};
+  // The gate is held, so the store itself says which copies are there. A reply can outlast them:
+  // the group may have been wiped since.
+  rivize::Txn txn = store.begin();
+  if (TRY(graph::dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
+    batch.request_id.clear();
+  }
+  RecordCopier copier(store, shard, fork, schemas);
+  for (const SelectedRecord* const record : page) TRY(copier.copy(*record, batch, refusal));
+  return batch;
 }
 
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,

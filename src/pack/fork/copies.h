@@ -35,8 +35,9 @@ struct Fork {
 };
 
 // A builder that refuses notes here why, since the engine passes on only texts: FORK_CONFLICT where
-// something else is stored in place of a copy, or LIMIT_EXCEEDED for too many new names.
-using Refusal = std::optional<PackFault>;
+// something else is stored in place of a copy, or LIMIT_EXCEEDED for too many new names or a copy
+// that no group can store.
+using Refusal = std::optional<wire::Status>;
 
 // Reads the store as it is inside the write gate, once for as many records as it copies.
 class RecordCopier {
@@ -44,8 +45,8 @@ class RecordCopier {
   RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
                graph::SchemaCache& schemas);
 
-  // A batch with the copy, or without effects if it is there.
-  exec::Result<pb::EffectsBatch> copy(const SelectedRecord& record, Refusal& refusal);
+  // Adds the copy to the batch, unless it is there.
+  exec::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch, Refusal& refusal);
 
  private:
   exec::Result<pb::NodeRecord> copy_node(pb::NodeRecord node, const SelectedRecord& record) const;
@@ -65,6 +66,14 @@ class RecordCopier {
 exec::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
     std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
+
+// Records that are copied in one batch, between which others write.
+using ForkPage = std::span<const SelectedRecord* const>;
+ForkPage first_page(ForkPage records);
+
+exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
+                                               const Fork& fork, ForkPage page,
+                                               graph::SchemaCache& schemas, Refusal& refusal);
 
 // The marker that lets a fork be finished later, and the time that all its copies carry: that of
 // the first attempt.

@@ -82,13 +82,15 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
     if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
     fork.forked_at_us = marked->second;
   }
-  for (const SelectedRecord* const record : *missing) {
+  for (ForkPage left(*missing); !left.empty();) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
+    const ForkPage page = first_page(left);
     const auto copied = engine->commit(
         exec::CommitMode::kForeground, [&](const storage::Store& store, uint32_t shard) {
-          return RecordCopier(store, shard, fork, schemas).copy(*record, refusal);
+          return build_fork_page(store, shard, fork, page, schemas, refusal);
         });
     if (!copied) return fail(failed(refusal, "proposal", copied.error()));
+    left = left.subspan(page.size());
   }
   pb::ForkPackResponse reply{.pack_cid = request.pack_cid,
                              .records_forked = selected.records.size()};

@@ -14,6 +14,10 @@ using Code = PackFault::Code;
 using storage::AclTag;
 using storage::Uuid16;
 
+edge::Status escaped(std::string_view kind) {
+  return edge::internal(fmt::format("remote Pack source {} escaped its descriptor", kind));
+}
+
 }  // namespace
 
 pb::PackSourceRecord SelectedRecord::decode() const {
@@ -22,14 +26,12 @@ pb::PackSourceRecord SelectedRecord::decode() const {
   return std::move(*record);
 }
 
-edge::Result<Uuid16> ForkSelection::identify(ByteView acl_tag, bool has_names, ByteView uuid,
+edge::Result<Uuid16> ForkSelection::identify(ByteView acl_tag, ByteView uuid,
                                              const Attributes& attributes,
                                              std::string_view kind) const {
   const auto tag = AclTag::from_bytes(acl_tag);
   if (!tag) return fail(edge::internal("mounted Pack ACL tag is malformed"));
-  if (*tag != AclTag{AclTag::Kind::kPackScope, pack_.pack_scope_id} || !has_names) {
-    return fail(edge::internal(fmt::format("remote Pack source {} escaped its descriptor", kind)));
-  }
+  if (*tag != AclTag{AclTag::Kind::kPackScope, pack_.pack_scope_id}) return fail(escaped(kind));
   const auto local_id = installed_local_id(attributes, uuid, pack_.pack_cid);
   if (!local_id) return refuse(Code::kNotReady);
   return Uuid16{.bytes = *local_id};
@@ -39,14 +41,13 @@ edge::Result<> ForkSelection::add(const pb::PackSourceRecord& record) {
   if (records_.size() == pack_.record_count) return refuse(Code::kLimitExceeded);
   SelectedRecord added;
   if (const pb::NodeRecord* node = record.record.node()) {
-    added.local_id = TRY(identify(node->acl_tag, record.label_names.size() == node->labels.size(),
-                                  node->uuid, node->attributes, "node"));
+    if (record.label_names.size() != node->labels.size()) return fail(escaped("node"));
+    added.local_id = TRY(identify(node->acl_tag, node->uuid, node->attributes, "node"));
     // An edge may still ask for it.
     added.encoded = wire::encode(record);
     nodes_.emplace(Uuid16::load(node->uuid.data()), added.local_id);
   } else if (const pb::EdgeRecord* edge = record.record.edge()) {
-    added.local_id = TRY(identify(edge->acl_tag, !record.edge_type.empty(), edge->edge_uuid,
-                                  edge->attributes, "edge"));
+    added.local_id = TRY(identify(edge->acl_tag, edge->edge_uuid, edge->attributes, "edge"));
     const auto source = Uuid16::from_bytes(edge->src);
     const auto target = Uuid16::from_bytes(edge->dst);
     if (!source || !target) return fail(edge::internal("mounted Pack UUID is malformed"));

@@ -47,7 +47,7 @@ class ForkSelection {
   edge::Result<SelectedRecords> select() &&;
 
  private:
-  edge::Result<storage::Uuid16> identify(ByteView acl_tag, bool has_names, ByteView uuid,
+  edge::Result<storage::Uuid16> identify(ByteView acl_tag, ByteView uuid,
                                          const Attributes& attributes, std::string_view kind) const;
   bool is_named(const storage::Uuid16& local_id) const;
   edge::Result<size_t> place_of(const storage::Uuid16& local_id) const;

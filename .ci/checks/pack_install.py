@@ -1,15 +1,17 @@
 """Packs that clients upload, on nodes that may die."""
 
+import copy
 import os
 import random
 import threading
 import time
+from uuid import uuid4
 
 import grpc
 from kelbrant.v1 import pack_pb2
 
 from authorization import granted, keygen, refusal
-from harness import Node, check, eventually, expect
+from harness import Node, check, eventually, expect, struct
 from pack import COMMANDS, upload
 from pack_file import Pack, core_of, sign
 
@@ -85,8 +87,26 @@ def an_uploaded_pack_is_installed_once():
 
 
 @check
-def uploads_that_stop_half_way_keep_nobody_out():
+def transfers_that_stop_half_way_keep_nobody_out():
     with GatedNode() as node:
+        for _ in range(3):
+            node.agent.ExecuteCypher(
+                query="UNWIND $rows AS row CREATE (:Entity {uuid: row[0], group_id: 'home', "
+                      "summary: row[1]})",
+                params=struct(rows=[[str(uuid4()), os.urandom(30_000).hex()] for _ in range(40)]))
+        reader = copy.copy(node.agent)  # one that takes nothing ahead
+        reader.channel = grpc.insecure_channel(
+            node.address, [("grpc.enable_http_proxy", 0), ("grpc.http2.bdp_probe", 0)])
+        ask_for_pack = lambda: reader.ExportPack(
+            source_group_id="home", content_categories=["PACK_CONTENT_CATEGORY_ENTITY_TOPIC"],
+            manifest_metadata=core_of())
+        # As many as a group may have at a time.
+        unread = [ask_for_pack() for _ in range(4)]
+        for chunks in unread:
+            next(chunks)
+        expect(refusal(lambda: list(ask_for_pack())),
+               "RESOURCE_EXHAUSTED: pack resource limit exceeded")
+
         data = signed_pack(node.agent, 10, 0)
         is_over = threading.Event()
 
@@ -97,7 +117,6 @@ def uploads_that_stop_half_way_keep_nobody_out():
         install = node.agent.channel.stream_unary(
             "/kelbrant.v1.PackService/InstallPack", pack_pb2.PackChunk.SerializeToString,
             pack_pb2.InstalledPack.FromString)
-        # As many as a group may have at a time.
         stopped = [install.future(begin(), timeout=120, metadata=node.agent.headers("InstallPack"))
                    for _ in range(4)]
         expect({call.details() for call in stopped}, {"The request message has stalled."})
@@ -105,6 +124,9 @@ def uploads_that_stop_half_way_keep_nobody_out():
         # Their callers are told a moment before the node gives back their room.
         eventually(lambda: not node.staged())
         expect(node.install(data).state, pack_pb2.PACK_STATE_READY)
+        expect({refusal(lambda: list(chunks)) for chunks in unread},
+               {"DEADLINE_EXCEEDED: The replies are not being read."})
+        expect(refusal(lambda: list(ask_for_pack())), "none")
 
 
 @check

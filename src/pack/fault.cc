@@ -84,7 +84,9 @@ Code code_of(PackError::Kind kind) {
 
 PackFault::PackFault(const PackError& error)
     : PackFault(PackFault(code_of(error.kind()), error.observed(), error.limit())
-                    .with_local_id(error.local_id())) {}
+                    .with_local_id(error.local_id())) {
+  cause_ = error.message();
+}
 
 PackFault PackFault::with_local_id(ByteView id) && {
   if (id.size() == 16 && detail_.local_ids.size() < kMaxLocalIds) {

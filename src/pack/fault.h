@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -26,6 +27,9 @@ class PackFault {
   PackFault(Code code) : PackFault(code, 0, 0) {}
   PackFault(Code code, uint64_t observed, uint64_t limit)
       : detail_{.code = code, .observed = observed, .limit = limit} {}
+  // LIMIT_EXCEEDED. The quantity is for the cause alone.
+  PackFault(std::string_view quantity, uint64_t observed, uint64_t limit)
+      : PackFault(PackError::limit_exceeded(quantity, observed, limit)) {}
   PackFault(const PackError& error);
 
   // Of a record that the fault is about. Ignored if it has not 16 bytes, or the fault has enough.
@@ -35,10 +39,15 @@ class PackFault {
   const pb::PackErrorDetail& detail() const { return detail_; }
   std::string_view message() const;
 
+  // What is wrong in words that may quote the pack: for its author, and no part of an answer to
+  // anybody else. May be empty.
+  const std::string& cause() const { return cause_; }
+
   operator wire::Status() const;
 
  private:
   pb::PackErrorDetail detail_;
+  std::string cause_;
 };
 
 // The failure of any result that a fault converts to: `return refuse(PackFault::Code::kNotReady)`.

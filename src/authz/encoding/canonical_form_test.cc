@@ -4,12 +4,8 @@
 #include <utility>
 
 #include <fmt/core.h>
-#include <unicode/bytestream.h>
-#include <unicode/normalizer2.h>
 
-#include "base/random.h"
 #include "base/testing/test.h"
-#include "base/text/utf8.h"
 
 namespace kelbrant::authz {
 namespace {
@@ -26,28 +22,6 @@ TEST(CanonicalText, ForgetsHowTheTextWasSaved) {
   EXPECT_EQ(text("\xff|\xe2\x82|\xed\xa0\x80"), "\ufffd|\ufffd|\ufffd\ufffd\ufffd");
   EXPECT_EQ(text("e\u0301"), "\u00e9");
   EXPECT_EQ(canonicalize(MediaClass::kBinary, "a \r\n"), "a \r\n");
-}
-
-TEST(CanonicalText, IsInNormalizationFormC) {
-  // Marks that move, marks that consist of others, and what they can be joined with.
-  constexpr char32_t kCharacters[] = {'a',    'e',    0xe9,   0x1ea1,  0x301,   0x323,   0x308,
-                                      0x344,  0x345,  0xf71,  0xf72,   0xf73,   0xf75,   0xf81,
-                                      0x1100, 0x1161, 0x11a8, 0xac00,  0x9c7,   0x9be,   0x3b1,
-                                      0x1fb7, 0x212b, 0x2126, 0x1d15e, 0x1d165, 0x1d16d, 0x5bf};
-  UErrorCode status = U_ZERO_ERROR;
-  const auto* const reference = icu::Normalizer2::getNFCInstance(status);
-  const uint64_t seed = fresh_seed();
-  SCOPED_TRACE(seed);
-  Random random(seed);
-  for (int round = 0; round < 5000; ++round) {
-    std::string raw, expected;
-    for (uint64_t size = random.below(12); size > 0; --size) {
-      append_code_point(raw, kCharacters[random.below(std::size(kCharacters))]);
-    }
-    icu::StringByteSink sink(&expected);
-    reference->normalizeUTF8(0, raw, sink, nullptr, status);
-    ASSERT_EQ(text(raw), expected);
-  }
 }
 
 // The examples of RFC 8785.

@@ -43,7 +43,8 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       unsent_(caller_->unsent_replies, *this),
       deadline_(caller_->loop, [this] { expire(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
-      progress_watch_(caller_->loop, [this] { on_watch_end(); }) {}
+      progress_watch_(caller_->loop, [this] { on_watch_end(); }),
+      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {}
 
 Inbox::Rules Exchange::inbox_rules() const {
   return {
@@ -73,6 +74,18 @@ void Exchange::watch_progress(const LiveCall::Intake& intake) {
 void Exchange::on_watch_end() {
   stalled_ = received_ == received_before_;
   if (stalled_) call_.cancel(deadline_exceeded("The request message has stalled."));
+  schedule();
+}
+
+void Exchange::watch_reading() {
+  if (target_.route->options.may_pause || body_size() == 0) return reading_watch_.clear();
+  if (reading_watch_.is_set()) return;
+  sent_before_ = sent_;
+  reading_watch_.set(now() + caller_->dispatcher.stall_time());
+}
+
+void Exchange::on_reading_watch_end() {
+  if (sent_ == sent_before_) call_.cancel(deadline_exceeded("The replies are not being read."));
   schedule();
 }
 
@@ -118,6 +131,7 @@ void Exchange::end_request() {
 void Exchange::take_body(size_t count, Bytes& out) {
   const bool had_enough = body_size() >= kEnoughBody;
   response_.body().take(count, out);
+  sent_ += count;
   if (body_size() >= kEnoughBody) return;
   unsent_.resize(body_size());
   if (had_enough && !response_.ended()) schedule();
@@ -128,6 +142,7 @@ void Exchange::detach() {
   deadline_.clear();
   lease_watch_.clear();
   progress_watch_.clear();
+  reading_watch_.clear();
   window_.close();
   unsent_.release();
   if (!thread_.granted()) thread_.release();
@@ -153,12 +168,14 @@ void Exchange::act() {
     window_.close();
     lease_watch_.clear();
     progress_watch_.clear();
+    reading_watch_.clear();
   } else {
     // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
     // input is seen only behind what has been sent.
     const bool takes_ahead = !streams_requests() || !request_.over_http2;
     window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
     watch_progress(news.intake);
+    watch_reading();
   }
   if (collects) respond(news, replies);
   carrier_->on_progress();

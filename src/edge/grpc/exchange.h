@@ -72,6 +72,8 @@ class Exchange final : public Actor, private Job {
   void expire();
   void watch_progress(const LiveCall::Intake& intake);
   void on_watch_end();
+  void watch_reading();
+  void on_reading_watch_end();
   void check_lease();
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
@@ -94,8 +96,11 @@ class Exchange final : public Actor, private Job {
   Timer deadline_;
   Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request
+  Timer reading_watch_;   // set while a caller who may not pause has replies to take
   uint64_t received_ = 0;
   uint64_t received_before_ = 0;
+  uint64_t sent_ = 0;
+  uint64_t sent_before_ = 0;
   bool stalled_ = false;
   Stage stage_ = Stage::kNew;
   bool scheduled_ = false;

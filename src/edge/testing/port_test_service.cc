@@ -135,6 +135,7 @@ void add_port_test_service(Routes& routes, ServerOptions& options) {
   add("PortTest/Count", kClientStream, {}, count);
   add("PortTest/Upload", kClientStream, {.may_pause = false}, count);
   add("PortTest/Repeat", kServerStream, {}, repeat);
+  add("PortTest/Download", kServerStream, {.may_pause = false}, repeat);
   add("PortTest/Wait", kClientStream, {}, wait);
   add("PortTest/Fail", kUnary, quick, fail_as_told);
   add("PortTest/Busy", kUnary, quick, busy);

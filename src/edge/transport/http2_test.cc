@@ -232,6 +232,15 @@ TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
   EXPECT_EQ(client[pausing].body, hi + hi);
 }
 
+TEST(Http2, EndsADownloadThatNobodyReadsButNotAnyStream) {
+  const TestPort port({}, {}, {.opening = 1s, .ping_interval = 1h});
+  RawHttp2 client(port.address(), 10'000);
+  const Bytes much = framed("100 10000 0");
+  for (const char* method : {"Repeat", "Download"}) client.send_all(client.open(method), much);
+  EXPECT_TRUE(eventually([&] { return port.open_handlers() == 2; }));
+  EXPECT_TRUE(eventually([&] { return port.open_handlers() == 1; }));
+}
+
 TEST(Http2, ClosesWhenAPingIsNotAnsweredDuringACall) {
   constexpr auto kAnswer = 200ms;
   const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = kAnswer});

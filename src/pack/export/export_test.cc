@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <string>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "graph/testing/shard_fixture.h"
 #include "pack/export/logical_scope.h"
 #include "pack/export/projection.h"
+#include "pack/format/canonical_form.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -94,6 +96,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   edge(21, 2, 3);
   edge(22, 2, 2, {}, kLikes);
   edge(23, 1, 11, {}, graph::etypes::kMentions);
+  edge(24, 10, 11);  // by a dream
 
   EXPECT_EQ(exported(of({kEntityTopic})), (Numbers{{1, 2}, {}, {}}));
   EXPECT_EQ(exported(of({pb::PackContentCategory::kProcedure})), (Numbers{{3}, {}, {}}));
@@ -146,6 +149,18 @@ TEST_F(ExportTest, CitesNoMoreThanAnInstallTakes) {
   }
   edge(20, 1, 1, episodes);
   EXPECT_EQ(exported(of({kFactEdge}))[1].size(), 16);
+}
+
+// An install stores each citation's title with every fact that has it.
+TEST_F(ExportTest, CitesFewerSourcesWhereAllHaveNoRoom) {
+  node(1, {graph::labels::kEntity});
+  std::vector<uint64_t> episodes;
+  for (uint64_t number = 100; number < 110; ++number) {
+    node(number, {graph::labels::kEpisodic}, {{"citation.title", text(std::string(16'000, 't'))}});
+    episodes.push_back(number);
+  }
+  for (uint64_t number = 1000; number < 2000; ++number) edge(number, 1, 1, episodes);
+  EXPECT_EQ(exported(of({kFactEdge}))[1].size(), 4);
 }
 
 TEST_F(ExportTest, GivesEachRecordANameOfItsOwn) {
@@ -214,6 +229,39 @@ TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
                                      .original_source_class = "-3",
                                      .original_actor = "ada",
                                      .authored_tx_at_us = 5}));
+}
+
+TEST(Projection, LeavesOutWhatNoPackCanHold) {
+  using pb::PackValue;
+  using pb::PValue;
+  const auto nested = [](int lists) {
+    PValue value = text("x");
+    for (; lists > 0; --lists) value = PValue::list_value({.items = {std::move(value)}});
+    return value;
+  };
+  pb::NodeRecord node{
+      .uuid = Bytes(16, 'u'),
+      .labels = {7, 8},
+      .name = "Zoe\u0308",
+      .attributes = {{"deep", nested(47)},
+                     {"e\u0301", text("e\u0301")},
+                     {"\u00e9", text("second")},
+                     {"empty", PValue()},
+                     {"nan", PValue::float_value(std::nan(""))},
+                     {"nans", PValue::list_value({{PValue::float_value(std::nan(""))}})},
+                     {"null", PValue::null_value(false)}}};
+  const auto schema =
+      graph::SchemaRegistry::from_schema_map({.labels = {{"Cafe\u0301", 7}, {"Caf\u00e9", 8}}});
+  pb::PackNode projected = must(project_node(node, Bytes(16, 'i'), schema));
+  EXPECT_EQ(projected,
+            (pb::PackNode{.local_id = Bytes(16, 'i'),
+                          .labels = {"Caf\u00e9"},
+                          .name = "Zo\u00eb",
+                          .properties = {{"null", PackValue::null_value(true)},
+                                         {"\u00e9", PackValue::string_value("\u00e9")}}}));
+  EXPECT_EQ(make_canonical(projected), false);
+  node.attributes = {{"deep", nested(46)}};
+  EXPECT_EQ(must(project_node(node, "id", schema)).properties.size(), 1);
 }
 
 TEST(Projection, RefusesWhatIsNoProperCitation) {

@@ -1,6 +1,7 @@
 #include "pack/export/logical_scope.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <optional>
 #include <set>
@@ -13,12 +14,14 @@
 
 #include "base/text/text.h"
 #include "graph/ascending_lookup.h"
+#include "graph/builtins.h"
 #include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"
 #include "pack/format/canonical_form.h"
 #include "pack/stamps.h"
 #include "storage/scan.h"
+#include "storage/uuid.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
 
@@ -107,6 +110,7 @@ class ScopeExport {
       node->is_cited = true;
     }
     TRY(write_nodes());
+    TRY(limit_citations());
     TRY(write_edges());
     TRY(write_citations());
     return std::move(content_);
@@ -116,8 +120,8 @@ class ScopeExport {
   struct Node {
     Uuid16 id;
     uint32_t unknown_label = 0;  // of one whose standing is unknown
+    uint32_t citation_size = 0;  // of a source that may be cited
     Standing standing = Standing::kOther;
-    bool is_source = false;  // and may be cited
     bool is_selected = false;
     bool is_cited = false;
   };
@@ -158,7 +162,7 @@ class ScopeExport {
           if (graph::keys::uuid_from_key(key)->view() != record.uuid)
             return invalid_stored("node.uuid");
           Node node{.id = Uuid16::load(record.uuid.data()),
-                    .is_source = is_source(record.attributes)};
+                    .citation_size = citation_size(record.attributes)};
           const bool has_category = read_labels(record.labels, node);
           if (has_category && may_be_seed(node.id)) {
             node.is_selected = accept_seed(
@@ -210,7 +214,7 @@ class ScopeExport {
           }
           const auto type = schema_.etype_name(record.etype);
           if (!type) note(PackExportError::unknown_schema("edge type", record.etype));
-          edge.is_allowed = type && is_allowed(*type);
+          edge.is_allowed = type && is_allowed(*type) && !joins_turns(record.etype, edge);
           if (edge.is_allowed && may_be_seed(edge.id)) {
             edge.is_selected = accept_seed(
                 topic_.matches(record.name) || topic_.matches(record.fact), record.attributes);
@@ -226,6 +230,17 @@ class ScopeExport {
     const bool is_listed = std::ranges::binary_search(selection_.edge_types, type);
     return selection_.categories.has(category.value_or(kFactEdge)) &&
            (is_listed || (category && selection_.edge_types.empty()));
+  }
+
+  // Dreams join turns of a conversation by edges of the same type as facts. Those are no knowledge,
+  // and leave only if somebody names them, which fails.
+  bool joins_turns(uint32_t etype, const Edge& edge) {
+    if (etype != graph::etypes::kRelatesTo || !selection_.include.empty()) return false;
+    const auto is_turn = [&](const Uuid16& id) {
+      const Node* const node = find(id);
+      return node && node->standing == Standing::kPrivate;
+    };
+    return is_turn(edge.source) && is_turn(edge.target);
   }
 
   bool may_be_seed(const Uuid16& id) const {
@@ -344,7 +359,12 @@ class ScopeExport {
       return fail(PackExportError::limit_exceeded("output_bytes", output_bytes_,
                                                   selection_.max_output_bytes));
     }
-    TRY(content_.add(std::move(item)));
+    const Uuid16 id = Uuid16::load(item.local_id.data());
+    if (const auto added = content_.add(std::move(item)); !added) {
+      return fail(
+          PackExportError::refused(fmt::format("canonical pack export: record {}: {}",
+                                               storage::uuid_text(id), added.error().message())));
+    }
     return {};
   }
 
@@ -372,7 +392,7 @@ class ScopeExport {
       ids.edge = TRY(local_id_of(edge.id));
       ids.source = TRY(local_id_of(edge.source));
       ids.target = TRY(local_id_of(edge.target));
-      ids.citations = TRY(cite(record.episodes));
+      ids.citations = TRY(cite(record));
       TRY(write(TRY(project_edge(std::move(record), std::move(ids), schema_))));
     }
     return {};
@@ -380,21 +400,46 @@ class ScopeExport {
 
   // What a fact was learned from, as far as it was made a source that others may look up. All other
   // turns stay in their sessions.
-  ExportResult<std::vector<Bytes>> cite(const std::vector<Bytes>& episodes) {
-    std::vector<Bytes> citations;
-    for (const Bytes& episode : episodes) {
-      if (citations.size() == kMaxCitationsOfRecord) break;
+  ExportResult<std::vector<Node*>> sources_of(const pb::EdgeRecord& fact) {
+    std::vector<Node*> sources;
+    for (const Bytes& episode : fact.episodes) {
+      if (sources.size() == max_citations_) break;
       const auto id = Uuid16::from_bytes(episode);
       if (!id) return invalid_stored("edge.episodes");
       if (Node* const node = find(*id)) {
-        if (!node->is_source) continue;
-        Bytes name = TRY(local_id_of(*id));
-        if (std::ranges::find(citations, name) != citations.end()) continue;
-        node->is_cited = true;
-        citations.push_back(std::move(name));
+        if (node->citation_size == 0 || std::ranges::count(sources, node) > 0) continue;
+        sources.push_back(node);
       } else if (TRY(txn_.find(store_[Cf::kGNode], graph::keys::node_key(shard_, *id)))) {
         return crossing();
       }
+    }
+    return sources;
+  }
+
+  // Where there is no room for the citations of all facts, each fact has fewer.
+  ExportResult<> limit_citations() {
+    if (std::ranges::none_of(nodes_, &Node::citation_size)) return {};
+    std::array<uint64_t, kMaxCitationsOfRecord>
+        sizes{};  // of the first ones of all facts, and so on
+    graph::AscendingLookup records = rows(Cf::kGEdge);
+    for (const Edge& edge : edges_) {
+      if (!edge.is_selected) continue;
+      const auto sources = TRY(sources_of(TRY(read<pb::EdgeRecord>(records, edge.id))));
+      for (size_t i = 0; i < sources.size(); ++i) sizes[i] += sources[i]->citation_size;
+    }
+    const auto fits = [total = uint64_t{0}](uint64_t size) mutable {
+      return (total += size) <= kMaxCitedBytes;
+    };
+    max_citations_ = std::ranges::find_if_not(sizes, fits) - sizes.begin();
+    if (max_citations_ > 0) return {};
+    return fail(PackExportError::limit_exceeded("cited_bytes", sizes[0], kMaxCitedBytes));
+  }
+
+  ExportResult<std::vector<Bytes>> cite(const pb::EdgeRecord& fact) {
+    std::vector<Bytes> citations;
+    for (Node* const source : TRY(sources_of(fact))) {
+      source->is_cited = true;
+      citations.push_back(TRY(local_id_of(source->id)));
     }
     return citations;
   }
@@ -428,7 +473,8 @@ class ScopeExport {
   std::map<Uuid16, ExportResult<Bytes>> named_;
   std::optional<PackExportError> seed_error_;
   std::vector<std::pair<Node*, uint32_t>>
-      queue_;  // selected nodes, and how far from the first ones
+      queue_;                                     // selected nodes, and how far from the first ones
+  size_t max_citations_ = kMaxCitationsOfRecord;  // of a fact
   PackContent content_;
 };
 

@@ -1,6 +1,8 @@
 #include "pack/export/projection.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -9,7 +11,10 @@
 
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
+#include "base/text/nfc.h"
 #include "base/text/text.h"
+#include "pack/format/limits.h"
+#include "wire/codec.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -31,13 +36,56 @@ bool is_portable(std::string_view key) {
   return !key.contains("embedding");
 }
 
-ExportResult<std::vector<pb::PackProperty>> project_properties(const Attributes& attributes) {
+std::string in_nfc(std::string text) { return is_nfc(text) ? std::move(text) : to_nfc(text); }
+
+// Of equal ones only the first stays.
+template <typename T, typename Key = std::identity>
+void make_set(std::vector<T>& items, Key key = {}) {
+  if (std::ranges::adjacent_find(items, std::greater_equal(), key) == items.end()) return;
+  std::ranges::stable_sort(items, {}, key);
+  const auto repeated = std::ranges::unique(items, {}, key);
+  items.erase(repeated.begin(), repeated.end());
+}
+
+// False if no pack can hold the value.
+bool make_portable(pb::PackValue& value) {
+  using Kind = pb::PackValue::Kind;
+  switch (value.kind.arm()) {
+    case Kind::kNullValue:
+      *value.kind.null_value() = true;  // false means null as well
+      return true;
+    case Kind::kFloatValue:
+      return std::isfinite(*value.kind.float_value());
+    case Kind::kStringValue:
+      *value.kind.string_value() = in_nfc(std::move(*value.kind.string_value()));
+      return true;
+    case Kind::kListValue:
+      return std::ranges::all_of(value.kind.list_value()->items, make_portable);
+    case Kind::kObjectValue: {
+      auto& entries = value.kind.object_value()->entries;
+      for (pb::PackProperty& entry : entries) {
+        entry.key = in_nfc(std::move(entry.key));
+        if (!make_portable(*entry.value)) return false;
+      }
+      make_set(entries, &pb::PackProperty::key);
+      return true;
+    }
+    default:
+      return true;
+  }
+}
+
+std::vector<pb::PackProperty> project_properties(const Attributes& attributes) {
   std::vector<pb::PackProperty> properties;
   for (const auto& [key, value] : attributes) {
     if (!is_portable(key)) continue;
-    pb::PackValue projected = TRY(project_value(value));
-    properties.push_back({.key = key, .value = std::move(projected)});
+    auto projected = project_value(value);
+    if (!projected || !make_portable(*projected)) continue;
+    pb::PackProperty property{.key = in_nfc(key), .value = std::move(*projected)};
+    if (wire::check(property).deepest_level > kMaxPropertyLevel) continue;
+    properties.push_back(std::move(property));
   }
+  make_set(properties, &pb::PackProperty::key);
   return properties;
 }
 
@@ -52,7 +100,7 @@ std::optional<int64_t> integer(const Attributes& attributes, std::string_view ke
 // Empty for what is missing or no text.
 std::string text(const Attributes& attributes, std::string_view key) {
   const std::string* held = text_at(attributes, key);
-  return held ? *held : std::string();
+  return held ? in_nfc(*held) : std::string();
 }
 
 std::string source_class(const Attributes& attributes) {
@@ -69,7 +117,7 @@ ExportResult<std::optional<std::string>> strict_text(const Attributes& attribute
   if (!attributes.contains(key)) return std::nullopt;
   const std::string* held = text_at(attributes, key);
   if (!held) return invalid_stored(key);
-  return *held;
+  return in_nfc(*held);
 }
 
 ExportResult<std::string> text_or_empty(const Attributes& attributes, std::string_view key) {
@@ -156,11 +204,12 @@ ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
   for (const uint32_t label : node.labels) {
     const auto name = schema.label_name(label);
     if (!name) return fail(PackExportError::unknown_schema("label", label));
-    projected.labels.emplace_back(*name);
+    projected.labels.push_back(in_nfc(std::string(*name)));
   }
-  projected.name = std::move(node.name);
-  projected.summary = std::move(node.summary);
-  projected.properties = TRY(project_properties(node.attributes));
+  make_set(projected.labels);
+  projected.name = in_nfc(std::move(node.name));
+  projected.summary = in_nfc(std::move(node.summary));
+  projected.properties = project_properties(node.attributes);
   projected.created_at_us = node.created_at_us;
   projected.original_source_class = source_class(node.attributes);
   projected.original_actor = actor(node.attributes);
@@ -175,10 +224,10 @@ ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
   pb::PackEdge projected{.local_id = std::move(ids.edge),
                          .source_local_id = std::move(ids.source),
                          .target_local_id = std::move(ids.target)};
-  projected.edge_type = *type;
-  projected.name = std::move(edge.name);
-  projected.fact = std::move(edge.fact);
-  projected.properties = TRY(project_properties(edge.attributes));
+  projected.edge_type = in_nfc(std::string(*type));
+  projected.name = in_nfc(std::move(edge.name));
+  projected.fact = in_nfc(std::move(edge.fact));
+  projected.properties = project_properties(edge.attributes);
   projected.created_at_us = edge.t_created_us;
   projected.expired_at_us = edge.t_expired_us;
   projected.valid_at_us = edge.t_valid_us;
@@ -191,9 +240,14 @@ ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
   return projected;
 }
 
-bool is_source(const Attributes& attributes) {
-  return std::ranges::any_of(
-      attributes, [](const auto& attribute) { return attribute.first.starts_with("citation."); });
+uint32_t citation_size(const Attributes& attributes) {
+  const auto is_about_it = [](const auto& each) { return each.first.starts_with("citation."); };
+  if (std::ranges::none_of(attributes, is_about_it)) return 0;
+  return wire::encoded_size(
+      pb::PackCitationSummary{.local_id = Bytes(storage::Uuid16::kSize, '\0'),
+                              .source_url = text(attributes, "citation.source_url"),
+                              .title = text(attributes, "citation.title"),
+                              .locator = text(attributes, "citation.locator")});
 }
 
 ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id) {
@@ -233,8 +287,9 @@ ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Byte
     return fail(PackExportError::refused(
         fmt::format("evidence {} has no explicit SPDX license", byte_list(node.uuid))));
   }
-  evidence.content = text(node.attributes, "evidence.content");
-  if (evidence.content.empty()) return invalid_stored("evidence.content");
+  const std::string* const content = text_at(node.attributes, "evidence.content");
+  if (!content || content->empty()) return invalid_stored("evidence.content");
+  evidence.content = *content;  // in its own bytes
   evidence.digest = as_view(blake3(evidence.content));
   evidence.media_type = TRY(text_or_empty(node.attributes, "citation.media_type"));
   return evidence;

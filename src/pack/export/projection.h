@@ -1,5 +1,7 @@
 // Stored records as packs carry them. What belongs to this memory alone stays behind: who may see a
-// record, where it lies, its vectors.
+// record, where it lies, its vectors. So does an attribute that no pack can hold, such as a number
+// that is not finite. Texts are brought into NFC; of keys or labels that are equal then, the first
+// stays.
 
 #pragma once
 
@@ -34,9 +36,9 @@ struct EdgeIds {
 ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
                                         const graph::SchemaRegistry& schema);
 
-// Whether somebody has said how to cite the node. Others are cited by nobody: a turn's text and
-// name are what was said in private.
-bool is_source(const Attributes& attributes);
+// How much a citation of the node adds to each record that has it; 0 if nobody has said how to cite
+// the node. Such a one is no source: a turn's text and name are what was said in private.
+uint32_t citation_size(const Attributes& attributes);
 
 // A node as the source of facts, in no other words than its `citation.` attributes, and its
 // content, which goes by the same id.

@@ -9,39 +9,16 @@
 #include <utility>
 #include <vector>
 
-#include <unicode/normalizer2.h>
-
 #include "base/bytes.h"
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
-#include "base/text/utf8.h"
+#include "base/text/nfc.h"
 #include "pack/format/license.h"
 
 namespace kelbrant::pack {
 namespace {
 
 using enum PackError::Kind;
-
-bool is_ascii(std::string_view text) {
-  uint64_t bits = 0;
-  for (; text.size() >= 8; text.remove_prefix(8)) bits |= load_le<uint64_t>(text.data());
-  for (const char c : text) bits |= static_cast<uint8_t>(c);
-  return (bits & 0x8080'8080'8080'8080) == 0;
-}
-
-bool is_nfc(std::string_view text) {
-  if (is_ascii(text)) return true;
-  if (!is_utf8(text)) return false;
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* const nfc = icu::Normalizer2::getNFCInstance(status);
-  INVARIANT(U_SUCCESS(status), "ICU has the data of NFC");
-  // The full test sorts marks by insertion, so a long run that is out of order would keep it busy
-  // for minutes. The quick one refuses such a run in a single pass.
-  const auto units = icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())});
-  const UNormalizationCheckResult quick = nfc->quickCheck(units, status);
-  if (quick != UNORM_MAYBE) return quick == UNORM_YES && U_SUCCESS(status);
-  return nfc->isNormalized(units, status) && U_SUCCESS(status);
-}
 
 // Empty, or what is wrong with a version by Semantic Versioning 2.0.0.
 std::string_view version_fault(std::string_view text) {

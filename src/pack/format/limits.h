@@ -37,8 +37,12 @@ struct PackLimits {
   PackLimits at_most_defaults() const;
 };
 
-// A node installs no pack with more on one record, so none is exported.
+// What follows is not said of the file, but no node installs a pack with more, so none is exported.
 inline constexpr size_t kMaxCitationsOfRecord = 16;
+// Each record is stored with a copy of the summaries of its citations.
+inline constexpr uint64_t kMaxCitedBytes = 64 << 20;
+// How far messages are nested in a property, which is itself at level 0.
+inline constexpr int kMaxPropertyLevel = 93;
 
 inline Result<> enforce_limit(std::string_view quantity, uint64_t observed, uint64_t limit) {
   if (observed > limit) [[unlikely]] {

@@ -16,11 +16,6 @@ namespace {
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
 
-// The whole row goes through the log of the meta group after every page.
-constexpr uint64_t kMaxRowBytes = 64 << 10;
-// Every batch of the shard loads the names of labels and edge types.
-constexpr uint64_t kMaxNewNameBytes = 1 << 20;
-
 // What an install takes up on the disk at most, until the shard's logs are cut and its tables
 // compacted: as measured, each byte of the file and its content up to four times, and up to 6 KiB
 // for the index entries of a record.
@@ -33,7 +28,7 @@ InstallResult<> check_room(const StagingStore& staging, uint64_t content_bytes, 
 }
 
 // Of a row that somebody has made before.
-InstallResult<> check_row(const pb::InstalledPack& row, ByteView manifest_digest) {
+InstallResult<> check_state(const pb::InstalledPack& row, ByteView manifest_digest) {
   if (row.manifest_digest != manifest_digest) return fail(Code::kDigestMismatch);
   if (row.state == State::kReady) return fail(Code::kAlreadyInstalled);
   if (row.state == State::kDeleting || row.state == State::kTombstoned) {
@@ -42,24 +37,11 @@ InstallResult<> check_row(const pb::InstalledPack& row, ByteView manifest_digest
   return {};
 }
 
-// Whether the shard can take up all the pack's names.
-InstallResult<> check_schema(const PackSchema& pack, const exec::Engine& engine) {
-  if (pack.is_excessive()) return fail(Code::kLimitExceeded);
+InstallResult<graph::SchemaRegistry> schema_of(const exec::Engine& engine) {
   rivize::Txn txn = engine.store().begin();
-  const auto schema = graph::SchemaRegistry::load(txn, engine.store(), engine.shard());
+  auto schema = graph::SchemaRegistry::load(txn, engine.store(), engine.shard());
   if (!schema) return fail(Code::kInstallIncomplete);
-  uint64_t count = 0, bytes = 0;
-  const auto add = [&](std::string_view name, bool is_known) {
-    if (is_known) return;
-    ++count;
-    bytes += name.size();
-  };
-  for (const std::string& name : pack.labels()) add(name, schema->label_id(name).has_value());
-  for (const std::string& name : pack.etypes()) add(name, schema->etype_id(name).has_value());
-  if (count == 0) return {};
-  const uint64_t last_id = schema->next_custom_id() + count - 1;
-  if (last_id > kMaxPackSchemaId || bytes > kMaxNewNameBytes) return fail(Code::kLimitExceeded);
-  return {};
+  return std::move(*schema);
 }
 
 // Why the shard would refuse this batch again and again, if it would: it has no ids left for new
@@ -105,20 +87,23 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
                                                         StagedArtifact artifact, std::string source,
                                                         const std::stop_token& stop) {
   const Permits permits = TRY(acquire(pack.pack_cid, pack.recipient_group, pack.attested_authors));
+  std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack.pack_cid));
+  if (row) TRY(check_state(*row, pack.manifest.manifest_digest));
   const pb::PackManifestCore& core = *pack.manifest.core;
   TRY(check_room(*staging_, core.total_uncompressed_bytes, core.record_count, artifact.length));
-  std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack.pack_cid));
   std::shared_ptr<exec::Engine> engine;
   if (row) {
-    TRY(check_row(*row, pack.manifest.manifest_digest));
     TRY(catalog_.check_scope(*row));
     engine = TRY(coordinator_->route_exact_shard(row->content_shard));
     TRY(check_file(artifact, *row, *engine));
   } else {
     engine = TRY(coordinator_->route(pack.pack_cid, cluster::Access::kWrite));
-    TRY(check_schema(pack.schema, *engine));
-    row = new_row(pack, std::move(source), engine->shard());
-    if (wire::encoded_size(*row) > kMaxRowBytes) return fail(Code::kLimitExceeded);
+    TRY(check_schema(pack.schema, TRY(schema_of(*engine))));
+    row = pack.row();
+    row->source_url = std::move(source);
+    row->content_shard = engine->shard();
+    row->installed_at_us = options_.clock.now_us();
+    TRY(check_row(*row));
   }
   // Before the reservation, so that there is never a row without a file to go on with.
   const PersistedStagedArtifact persisted =
@@ -133,7 +118,7 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
   const Permits permits = TRY(acquire(pack_cid, artifact.recipient_group, {}));
   const std::optional<pb::InstalledPack> row = TRY(catalog_.read_descriptor(pack_cid));
   if (!row) return fail(Code::kInstallIncomplete);
-  TRY(check_row(*row, row->manifest_digest));
+  TRY(check_state(*row, row->manifest_digest));
   TRY(catalog_.check_scope(*row));
   TRY(check_room(*staging_, row->uncompressed_bytes, row->record_count, artifact.length));
   const auto engine = TRY(coordinator_->route_exact_shard(row->content_shard));
@@ -144,25 +129,6 @@ InstallResult<pb::InstalledPack> PackInstaller::resume(ByteView pack_cid,
     return fail(Code::kDigestMismatch);
   }
   return install_persisted(*engine, *row, *pack, artifact, stop);
-}
-
-pb::InstalledPack PackInstaller::new_row(const VerifiedStagedPack& pack, std::string source,
-                                         uint32_t shard) const {
-  const pb::PackManifestCore& core = *pack.manifest.core;
-  return {.pack_cid = pack.pack_cid,
-          .title = core.title,
-          .semantic_version = core.semantic_version,
-          .author_dids = core.author_dids,
-          .verification = pack.verification,
-          .source_url = std::move(source),
-          .spdx_license = core.spdx_license,
-          .content_shard = shard,
-          .record_count = core.record_count,
-          .evidence_count = core.evidence_count,
-          .uncompressed_bytes = core.total_uncompressed_bytes,
-          .manifest_digest = pack.manifest.manifest_digest,
-          .created_at_us = core.created_at_us,
-          .installed_at_us = options_.clock.now_us()};
 }
 
 InstallResult<> PackInstaller::check_file(const StagedArtifact& artifact,
@@ -224,8 +190,10 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
                                          });
     if (!committed) {
       if (const auto why = refusal_in(committed.error())) {
-        // From then on it can be removed, or tried again.
+        // From then on it can be removed. Only another upload may end better, so the node itself
+        // does not try again.
         TRY(catalog_.fail(row, *why));
+        staging_->remove_persisted(row.pack_cid);
         return fail(*why);
       }
       return fail(map_graph_proposal_error(*coordinator_, engine.shard(), committed.error()));

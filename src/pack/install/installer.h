@@ -67,8 +67,6 @@ class PackInstaller {
   InstallResult<Permits> acquire(ByteView pack_cid, const std::string& recipient_group,
                                  std::span<const std::string> authors);
 
-  pb::InstalledPack new_row(const VerifiedStagedPack& pack, std::string source,
-                            uint32_t shard) const;
   // Whether the file may take the place of what an earlier install has left.
   InstallResult<> check_file(const StagedArtifact& artifact, const pb::InstalledPack& row,
                              const exec::Engine& engine) const;

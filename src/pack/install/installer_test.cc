@@ -221,10 +221,12 @@ TEST_F(InstallerTest, APackThatTheShardCannotTakeAfterAllFailsAtOnce) {
   EXPECT_EQ(error_text(install(must(write_to_bytes(slower)))), kTooMuch);
   const Bytes cid = slower.semantic_cid().to_bytes();
   EXPECT_EQ(must(catalog_.read_descriptor(cid))->state, State::kFailed);
-  EXPECT_EQ(error_text(installer_->resume(cid)), kTooMuch);
+  // Nor is there a file that the node would read again and again.
+  EXPECT_EQ(staged_files(), 0);
+  EXPECT_EQ(error_text(installer_->resume(cid)), kIncomplete);
 }
 
-TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrTriedAgain) {
+TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrUploadedAgain) {
   const TestPack pack(5, 3);
   const std::string taken =
       storage::uuid_text({.bytes = installed_uuid(pack.row.pack_cid, id_of(0))});
@@ -233,7 +235,7 @@ TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrTriedAgain) {
   EXPECT_EQ(error_text(install(pack.file)), kIncomplete);
   EXPECT_EQ(row(pack)->state, State::kFailed);
   ASSERT_OK(engine_->execute(fmt::format("MATCH (n {{uuid: '{}'}}) DELETE n", taken)));
-  EXPECT_OK(installer_->resume(pack.row.pack_cid));
+  EXPECT_OK(install(pack.file));
 }
 
 TEST_F(InstallerTest, NoPackIsWrittenIntoTheScopeOfAnother) {
@@ -269,6 +271,8 @@ TEST_F(InstallerTest, PacksLeaveRoomOnTheDisk) {
   EXPECT_EQ(error_text(sink.write(pack.file)), kTooMuch);
   free *= 2;
   EXPECT_OK(install(pack.file));
+  free = RoomOnDisk::kLeft + pack.file.size();
+  EXPECT_EQ(error_text(install(pack.file)), "pack is already installed");
 }
 
 TEST_F(InstallerTest, NoGroupKeepsOthersFromUploading) {

@@ -49,8 +49,8 @@ class TemporaryFile {
   std::unique_ptr<File> file_;
 };
 
-// Bounds the files that are being received, each of which may fill as much of the disk as a pack
-// may have, for as long as its sender goes on. No group can take up all the room.
+// Bounds the files that are being received or sent, each of which may fill as much of the disk as a
+// pack may have, for as long as its client goes on. No group can take up all the room.
 class TransferTurns {
  public:
   static constexpr size_t kMax = 16;

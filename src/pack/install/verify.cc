@@ -21,8 +21,11 @@ using Status = pb::PackVerificationStatus;
 using Ids = std::vector<storage::Uuid16>;
 
 constexpr uint64_t kMaxSummaryBytes = 16 << 10;
-constexpr uint64_t kMaxCitedBytes = 64 << 20;
 constexpr uint64_t kMaxRecordBytes = 1 << 20;
+// The whole row goes through the log of the meta group after every page.
+constexpr uint64_t kMaxRowBytes = 64 << 10;
+// Every batch of the shard loads the names of labels and edge types.
+constexpr uint64_t kMaxNewNameBytes = 1 << 20;
 constexpr uint64_t kMaxBatchLevel = 96;
 
 // Every item's id has 16 bytes, or the reader would have refused it.
@@ -83,7 +86,7 @@ class Content {
       bytes += count * wire::encoded_size(summary);
       return count == 0;
     });
-    if (bytes > kMaxCitedBytes) return refuse({Code::kLimitExceeded, bytes, kMaxCitedBytes});
+    if (bytes > kMaxCitedBytes) return refuse({"cited_bytes", bytes, kMaxCitedBytes});
     return CitationIndex(std::move(summaries_));
   }
 
@@ -123,7 +126,7 @@ class Content {
 
   Checked<> add_citations(const std::vector<Bytes>& ids) {
     if (ids.size() > kMaxCitationsOfRecord) {
-      return refuse({Code::kLimitExceeded, ids.size(), kMaxCitationsOfRecord});
+      return refuse({"citations_of_record", ids.size(), kMaxCitationsOfRecord});
     }
     for (const Bytes& id : ids) TRY(add_reference(cited_, id));
     return {};
@@ -136,7 +139,10 @@ class Content {
                                     .title = std::move(citation.title),
                                     .locator = std::move(citation.locator)};
     const uint64_t size = wire::encoded_size(summary);
-    if (size > kMaxSummaryBytes) return refuse({Code::kLimitExceeded, size, kMaxSummaryBytes});
+    if (size > kMaxSummaryBytes) {
+      return refuse(PackFault("citation_summary_bytes", size, kMaxSummaryBytes)
+                        .with_local_id(summary.local_id));
+    }
     // Where the records come first, as they do in our own packs, the others are never kept.
     if (records_to_come_ == 0) {
       if (!are_cited_sorted_) sort_cited();
@@ -144,7 +150,7 @@ class Content {
     }
     kept_bytes_ += size;
     if (kept_bytes_ > kMaxCitedBytes) {
-      return refuse({Code::kLimitExceeded, kept_bytes_, kMaxCitedBytes});
+      return refuse({"cited_bytes", kept_bytes_, kMaxCitedBytes});
     }
     summaries_.push_back(std::move(summary));
     return {};
@@ -229,14 +235,14 @@ Checked<> check_size(const MaterializedRecord& record) {
   const pb::NodeRecord* node = record.effect.op.put_node();
   const uint64_t size =
       node ? wire::encoded_size(*node) : wire::encoded_size(*record.effect.op.put_edge());
-  if (size > kMaxRecordBytes) return refuse({Code::kLimitExceeded, size, kMaxRecordBytes});
+  if (size > kMaxRecordBytes) return refuse({"record_bytes", size, kMaxRecordBytes});
   const uint64_t batch_size = InstallPage::size_of_one(record);
   if (batch_size > InstallPage::kMaxBytes) {
-    return refuse({Code::kLimitExceeded, batch_size, InstallPage::kMaxBytes});
+    return refuse({"record_batch_bytes", batch_size, InstallPage::kMaxBytes});
   }
   // A pack can nest deeper than a batch decodes.
   const uint64_t level = wire::check(record.effect).deepest_level + 1;
-  if (level > kMaxBatchLevel) return refuse({Code::kLimitExceeded, level, kMaxBatchLevel});
+  if (level > kMaxBatchLevel) return refuse({"record_level", level, kMaxBatchLevel});
   return {};
 }
 
@@ -249,7 +255,10 @@ Checked<> validate_materialized_content(const File& file, const PackLimits& limi
   while (const auto frame = TRY(reader.next_frame())) {
     for (const PackItem& item : frame->items) {
       if (item.kind() != ItemKind::kNode && item.kind() != ItemKind::kEdge) continue;
-      TRY(check_size(TRY(materializer.materialize(item.decode_record()))));
+      const MaterializedRecord record = TRY(materializer.materialize(item.decode_record()));
+      if (auto fits = check_size(record); !fits) {
+        return refuse(std::move(fits).error().with_local_id(item.local_id()));
+      }
     }
   }
   TRY(std::move(reader).finish());
@@ -274,6 +283,28 @@ void PackSchema::add(Names& names, std::string_view name) {
   if (!is_excessive_) names.emplace(name);
 }
 
+Checked<> check_schema(const PackSchema& pack, const graph::SchemaRegistry& shard) {
+  uint64_t count = 0, bytes = 0;
+  const auto add = [&](std::string_view name, bool is_known) {
+    if (is_known) return;
+    ++count;
+    bytes += name.size();
+  };
+  for (const std::string& name : pack.labels()) add(name, shard.label_id(name).has_value());
+  for (const std::string& name : pack.etypes()) add(name, shard.etype_id(name).has_value());
+  const uint64_t ids_left =
+      kMaxPackSchemaId + 1 - std::min(shard.next_custom_id(), kMaxPackSchemaId + 1);
+  if (pack.is_excessive() || count > ids_left) return refuse({"new_names", count, ids_left});
+  if (bytes > kMaxNewNameBytes) return refuse({"new_name_bytes", bytes, kMaxNewNameBytes});
+  return {};
+}
+
+Checked<> check_row(const pb::InstalledPack& row) {
+  const uint64_t size = wire::encoded_size(row);
+  if (size > kMaxRowBytes) return refuse({"description_bytes", size, kMaxRowBytes});
+  return {};
+}
+
 // --- Verification ---
 
 pb::PackInspection VerifiedStagedPack::inspection() const {
@@ -281,6 +312,21 @@ pb::PackInspection VerifiedStagedPack::inspection() const {
           .pack_cid = pack_cid,
           .total_bytes = total_bytes,
           .verification = verification};
+}
+
+pb::InstalledPack VerifiedStagedPack::row() const {
+  const pb::PackManifestCore& core = *manifest.core;
+  return {.pack_cid = pack_cid,
+          .title = core.title,
+          .semantic_version = core.semantic_version,
+          .author_dids = core.author_dids,
+          .verification = verification,
+          .spdx_license = core.spdx_license,
+          .record_count = core.record_count,
+          .evidence_count = core.evidence_count,
+          .uncompressed_bytes = core.total_uncompressed_bytes,
+          .manifest_digest = manifest.manifest_digest,
+          .created_at_us = core.created_at_us};
 }
 
 // It takes two readings: records are checked with the citations that they name, which come later in
@@ -311,6 +357,12 @@ Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool r
   TRY(validate_materialized_content(artifact.file.file(), transfer.limits, pack.pack_cid,
                                     pack.citations));
   return pack;
+}
+
+Checked<> check_installable(const StagedArtifact& artifact) {
+  const VerifiedStagedPack pack = TRY(verify_staged(artifact, false, {.allow_unsigned = true}, 0));
+  TRY(check_schema(pack.schema, graph::SchemaRegistry::seeded()));
+  return check_row(pack.row());
 }
 
 Checked<VerifiedStagedPack> verify_persisted_for_resume(FileSystem& files,

@@ -41,9 +41,17 @@ class PackSchema {
   bool is_excessive_ = false;
 };
 
+// Whether a shard with these names can take up all of the pack's.
+Checked<> check_schema(const PackSchema& pack, const graph::SchemaRegistry& shard);
+
+// Whether the catalog takes the row.
+Checked<> check_row(const pb::InstalledPack& row);
+
 struct VerifiedStagedPack {
   // What a client is told who only wants to know.
   pb::PackInspection inspection() const;
+  // What the catalog will say of it by the file alone.
+  pb::InstalledPack row() const;
 
   pb::PackManifest manifest;  // with a core
   Bytes pack_cid;             // in its 36 bytes
@@ -59,6 +67,10 @@ struct VerifiedStagedPack {
 // the policy says.
 Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool require_attestation,
                                           const PackTrustPolicy& policy, uint64_t now_s);
+
+// Whether a node with an empty shard would install the file once it is signed. For those who make
+// packs: the fault has a cause, and names the record that it is about.
+Checked<> check_installable(const StagedArtifact& artifact);
 
 // Whether a file that was verified before is still the pack of the catalog's row. Signatures are
 // not judged again. Fails with kInstallIncomplete if the file cannot be read now.

@@ -108,7 +108,8 @@ TEST_F(VerifyTest, RecordsMustFitTheShard) {
   const pb::PackErrorDetail fine, malformed{.code = Code::kMalformed};
   const std::pair<Sample, pb::PackErrorDetail> cases[] = {
       {property("deep", nested(46)), fine},
-      {property("deep", nested(47)), {.code = Code::kLimitExceeded, .observed = 98, .limit = 96}},
+      {property("deep", nested(47)),
+       {.code = Code::kLimitExceeded, .local_ids = {id_of(1)}, .observed = 98, .limit = 96}},
       {property("raw", pb::PackValue::bytes_value("x")), {.code = Code::kUnsupportedVersion}},
       {property("radizezur.local_id", pb::PackValue::int_value(1)), malformed},
       {property("radizezur.citations", pb::PackValue::int_value(1)), fine},
@@ -123,7 +124,10 @@ TEST_F(VerifyTest, RecordsMustFitTheShard) {
          sample.citations = {citation(100)};
          sample.citations[0].title = std::string(16 << 10, 'x');
        }),
-       {.code = Code::kLimitExceeded, .observed = 16'427, .limit = 16'384}},
+       {.code = Code::kLimitExceeded,
+        .local_ids = {id_of(100)},
+        .observed = 16'427,
+        .limit = 16'384}},
   };
   for (const auto& [sample, detail] : cases) EXPECT_EQ(refusal(sample), detail);
   EXPECT_EQ(refusal(with([](auto& node, auto&) { node.summary = std::string(1 << 20, 'x'); })).code,

@@ -11,8 +11,10 @@
 #include "pack/export/logical_scope.h"
 #include "pack/format/writer.h"
 #include "pack/install/staging.h"
+#include "pack/install/verify.h"
 #include "service/group_call.h"
 #include "service/packs/pack_service.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::service {
 namespace {
@@ -24,11 +26,16 @@ bool is_pack_cid(ByteView bytes) {
   return cid && cid->codec == Cid::Codec::kRaw && cid->hash == Cid::Hash::kBlake3;
 }
 
-// A file, and how far it goes.
-struct Spool {
-  pack::TemporaryFile file;
-  uint64_t size = 0;
-};
+// Of a file that no node would take. Its author may know all about it.
+edge::Status unfit(const pack::PackFault& fault) {
+  std::string text = "no node would install this pack: " +
+                     (fault.cause().empty() ? std::string(fault.message()) : fault.cause());
+  if (!fault.detail().local_ids.empty()) {
+    const auto id = storage::Uuid16::load(fault.detail().local_ids.front().data());
+    text += ", record " + storage::uuid_text(id);
+  }
+  return {wire::Status(fault).code, std::move(text)};
+}
 
 class PackExporter {
  public:
@@ -39,25 +46,33 @@ class PackExporter {
                              const edge::Writer<pb::PackChunk>& chunks) const {
     const std::string operation = request.operation_id;
     const uint64_t offset = request.offset;
-    const Spool spool = TRY(make_file(call, std::move(request)));
-    return send(spool, offset, operation, chunks);
+    TRY(check_caller(call, request));
+    const pack::TransferTurns::Turn transfer = TRY(transfers_.take(request.source_group_id));
+    const pack::StagedArtifact artifact = TRY(make_file(call, std::move(request)));
+    return send(artifact, offset, operation, chunks);
   }
 
  private:
-  edge::Result<Spool> make_file(const edge::Call& call, pb::ExportPackRequest request) const {
+  static edge::Result<> check_caller(const edge::Call& call, const pb::ExportPackRequest& request) {
     const auto* caller = call.attachment<authz::VisibilityFilter>();
     if (!caller) return fail(edge::permission_denied("ExportPack requires a visibility filter"));
     TRY(require(request.operation_id.size() <= kMaxOperationId, "operation_id exceeds 256 bytes"));
     TRY(require(request.offset == 0 || is_pack_cid(request.pack_cid),
                 "offset resume requires a valid expected pack_cid"));
-    const std::string group = request.source_group_id;
+    const std::string& group = request.source_group_id;
     TRY(require(!trim_white_space(group).empty(),
                 "source_group_id is required for a V1 single-workspace export"));
     if (!caller->covers_group(group)) {
       return fail(
           edge::permission_denied("requested source group is outside the caller visibility"));
     }
+    return {};
+  }
+
+  edge::Result<pack::StagedArtifact> make_file(const edge::Call& call,
+                                               pb::ExportPackRequest request) const {
     pb::PackManifestCore manifest = TRY(read_manifest(request));
+    const std::string group = request.source_group_id;
     const uint64_t offset = request.offset;
     const Bytes expected_cid = request.pack_cid;
     const auto selection = TRY(pack::PackSelection::from_request(std::move(request)));
@@ -68,16 +83,13 @@ class PackExporter {
     pack::PackContent content = TRY(find_content(group, selection));
     TRY(check_waiting(call));
 
-    pack::PackLimits limits = service_->config().limits;
-    limits.max_artifact_bytes = std::min(limits.max_artifact_bytes, selection.max_output_bytes);
-    const pack::CanonicalPack pack =
-        TRY(pack::build_pack(std::move(manifest), std::move(content), limits));
-    if (!expected_cid.empty() && pack.semantic_cid().to_bytes() != expected_cid) {
-      return fail(edge::failed_precondition("generated semantic CID does not match pack_cid"));
-    }
-    Spool spool = TRY(write(pack, limits));
-    TRY(require(offset <= spool.size, "offset is beyond the generated artifact"));
-    return spool;
+    pack::StagedArtifact artifact = TRY(
+        write(std::move(manifest), std::move(content), expected_cid, selection.max_output_bytes));
+    TRY(require(offset <= artifact.length, "offset is beyond the generated artifact"));
+    TRY(check_waiting(call));
+    if (const auto good = pack::check_installable(artifact); !good)
+      return fail(unfit(good.error()));
+    return artifact;
   }
 
   edge::Result<pack::PackContent> find_content(const std::string& group,
@@ -102,7 +114,15 @@ class PackExporter {
     return std::move(manifest);
   }
 
-  edge::Result<Spool> write(const pack::CanonicalPack& pack, const pack::PackLimits& limits) const {
+  edge::Result<pack::StagedArtifact> write(pb::PackManifestCore manifest, pack::PackContent content,
+                                           ByteView expected_cid, uint64_t max_bytes) const {
+    pack::PackLimits limits = service_->config().limits;
+    limits.max_artifact_bytes = std::min(limits.max_artifact_bytes, max_bytes);
+    const pack::CanonicalPack pack =
+        TRY(pack::build_pack(std::move(manifest), std::move(content), limits));
+    if (!expected_cid.empty() && pack.semantic_cid().to_bytes() != expected_cid) {
+      return fail(edge::failed_precondition("generated semantic CID does not match pack_cid"));
+    }
     const pack::StagingStore& staging = service_->staging();
     TRY(staging.room().require(pack.core().total_uncompressed_bytes));
     auto file = staging.create_temporary();
@@ -113,18 +133,19 @@ class PackExporter {
     if (!written) return fail(pack::PackExportError(written.error()));
     const auto size = (*written)->size();
     if (!size) return fail(edge::internal("stat export spool: " + size.error().message()));
-    return Spool{std::move(*file), *size};
+    return pack::StagedArtifact{.file = std::move(*file), .length = *size};
   }
 
-  static edge::Result<> send(const Spool& spool, uint64_t offset, const std::string& operation,
+  static edge::Result<> send(const pack::StagedArtifact& artifact, uint64_t offset,
+                             const std::string& operation,
                              const edge::Writer<pb::PackChunk>& chunks) {
     pb::PackChunk chunk{.offset = offset, .operation_id = operation};
     do {
-      chunk.bytes.resize(std::min<uint64_t>(kChunkSize, spool.size - chunk.offset));
-      if (auto read = spool.file.file().read_exact_at(chunk.offset, chunk.bytes); !read) {
+      chunk.bytes.resize(std::min<uint64_t>(kChunkSize, artifact.length - chunk.offset));
+      if (auto read = artifact.file.file().read_exact_at(chunk.offset, chunk.bytes); !read) {
         return fail(edge::internal("read export spool: " + read.error().message()));
       }
-      chunk.eof = chunk.offset + chunk.bytes.size() == spool.size;
+      chunk.eof = chunk.offset + chunk.bytes.size() == artifact.length;
       TRY(chunks.send(chunk));
       chunk.offset += chunk.bytes.size();
     } while (!chunk.eof);
@@ -139,6 +160,7 @@ class PackExporter {
 
   const std::shared_ptr<const PackService> service_;
   const std::shared_ptr<const Coordinator> coordinator_;
+  mutable pack::TransferTurns transfers_;
   mutable Slots turns_{2};
 };
 
@@ -152,7 +174,8 @@ void export_pack_methods(const Collaborators& node, edge::Routes& routes) {
                         const edge::Writer<pb::PackChunk>& chunks) {
                return exporter->export_pack(call, std::move(request), chunks);
              },
-             {.queued_replies = 2});
+             // Only so many packs are sent at once, each from a file on the disk.
+             {.queued_replies = 2, .may_pause = false});
 }
 
 }  // namespace kelbrant::service

@@ -137,10 +137,12 @@ template <typename Projection>
 Result<Counts> count_by_group(const Store& store, uint32_t shard, Cf family) {
   Counts counts;
   const auto count = [&](ByteView, ByteView row) -> Result<> {
-    const std::string_view group_id = TRY(wire::decode<Projection>(row)).group_id;
-    if (group_id.empty()) return {};
-    auto entry = counts.find(group_id);
-    if (entry == counts.end()) entry = counts.emplace(group_id, 0).first;
+    const Projection record = TRY(wire::decode<Projection>(row));
+    const auto tag = AclTag::from_bytes(record.acl_tag);
+    const bool is_of_pack = tag && tag->kind == AclTag::Kind::kPackScope;
+    if (record.group_id.empty() || is_of_pack) return {};
+    auto entry = counts.find(record.group_id);
+    if (entry == counts.end()) entry = counts.emplace(record.group_id, 0).first;
     ++entry->second;
     return {};
   };

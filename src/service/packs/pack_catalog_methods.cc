@@ -1,5 +1,5 @@
-// GetPack and ListPacks. A caller sees the packs that its group has mounted; one whose rights are
-// pinned to a pack sees that one in any state.
+// GetPack and ListPacks. A caller sees the packs that its group has mounted. One whose rights are
+// pinned to a pack sees no other, and gets that one in any state.
 
 #include <algorithm>
 #include <string>
@@ -64,6 +64,7 @@ class PackCatalog {
     // The token is the last CID that the caller has; its pack need not exist any more.
     for (const pack::ReadyMount& mount : *mounts) {
       if (!request.page_token.empty() && mount.pack->pack_cid <= request.page_token) continue;
+      if (!require_pack_authority(call, mount.pack->pack_cid)) continue;
       if (reply.packs.size() == page) {
         reply.next_page_token = reply.packs.back().pack_cid;
         break;

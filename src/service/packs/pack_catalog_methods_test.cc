@@ -137,6 +137,17 @@ TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
   EXPECT_EQ(mount(pinned, 'x'), kNoError);
   EXPECT_EQ(mount(pinned, 'y'), "PERMISSION_DENIED: Pack CID is outside caller authority");
   EXPECT_EQ(mount(open, 'y'), kNoError);
+
+  const Caller reader =
+      as(pinned,
+         Cbor::Map({{"group_id", Cbor("alpha")}, {"pack_cid", Cbor::ByteString{pack_cid('x')}}}));
+  const auto packs = must(node.call(pb::PackService::kListPacks, {}, reader)).packs;
+  EXPECT_THAT(packs,
+              testing::ElementsAre(testing::Field(&pb::InstalledPack::pack_cid, pack_cid('x'))));
+  const auto mounts =
+      must(node.call(pb::PackService::kListMounts, {.group_id = "alpha"}, reader)).mounts;
+  EXPECT_THAT(mounts,
+              testing::ElementsAre(testing::Field(&pb::PackMount::pack_cid, pack_cid('x'))));
 }
 
 TEST(PackService, OnlyTightensItsLimits) {

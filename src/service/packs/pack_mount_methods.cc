@@ -63,7 +63,12 @@ edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::
 edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const edge::Call& call,
                                           const pb::ListMountsRequest& request) {
   const auto* filter = TRY(require_filter(call, "ListMounts"));
-  return TRY(require_mounts(mounts, *filter, request.group_id))->list_page(request);
+  const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
+  auto page = TRY(manager->list_page(request));
+  std::erase_if(page.mounts, [&](const pb::PackMount& mount) {
+    return !require_pack_authority(call, mount.pack_cid);
+  });
+  return page;
 }
 
 }  // namespace

@@ -42,12 +42,15 @@ export async function expectLaidOut(page, name, widths = [390, 800, 1440]) {
   await page.setViewportSize(usual);
 }
 
-/** Runs in the page. What scrolls inside a part of it counts only where it shows. */
+/** Runs in the page. What scrolls inside a part of it counts only where it shows, and beside an open
+ * dialog nothing else does. */
 function findMisplaced() {
   scrollTo(0, 0);
-  const root = document.documentElement;
-  const faults =
-    root.scrollWidth > root.clientWidth ? [`the page is ${root.scrollWidth} wide`] : [];
+  const dialog = document.querySelector("dialog[open]");
+  const top = dialog ?? document.getElementById("root");
+  const faults = [document.documentElement, dialog]
+    .filter((box) => box?.scrollWidth > box?.clientWidth)
+    .map((box) => `the ${box === dialog ? "dialog" : "page"} is ${box.scrollWidth} wide`);
 
   const shownPart = (element, { left, top, right, bottom }) => {
     for (let box = element; box && box !== document.body; box = box.parentElement) {
@@ -74,10 +77,10 @@ function findMisplaced() {
       }
     }
   };
-  for (const field of document.querySelectorAll("#root :is(button, input, select, textarea)")) {
+  for (const field of top.querySelectorAll("button, input, select, textarea")) {
     add(field, field.tagName, [field.getBoundingClientRect()]);
   }
-  const texts = document.createTreeWalker(document.getElementById("root"), NodeFilter.SHOW_TEXT);
+  const texts = document.createTreeWalker(top, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const range = document.createRange();
     range.selectNodeContents(texts.currentNode);

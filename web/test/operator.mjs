@@ -1,6 +1,6 @@
 // By keyboard alone: an operator adds a provider, gives it all roles, and finds what was said then.
 
-import { address, ask, equal, given, inBrowser } from "./browser.mjs";
+import { address, ask, equal, expectLaidOut, given, inBrowser } from "./browser.mjs";
 
 await inBrowser(async (page) => {
   const keys = page.keyboard;
@@ -64,6 +64,7 @@ await inBrowser(async (page) => {
   await keys.press("Enter");
   await press("episode ingested — enrichment pending");
   await page.getByRole("dialog").getByText("I moved to Lisbon yesterday.").first().waitFor();
+  await expectLaidOut(page, "an event");
   await keys.press("Escape");
 
   // A prompt is edited, tried and reset.

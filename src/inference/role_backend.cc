@@ -76,8 +76,7 @@ class Pool : public InferenceBackend {
         const MutexLock lock(mutex_);
         --in_flight_[member];
       }
-      const bool goes_on = !outcome && outcome.error().is_of_provider() && !is_last &&
-                           !options.stop.stop_requested();
+      const bool goes_on = !outcome && !is_last && !options.stop.stop_requested();
       if (!goes_on) return outcome;
     }
   }

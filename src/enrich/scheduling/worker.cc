@@ -11,8 +11,6 @@ namespace {
 
 using enum pb::EnrichState;
 
-constexpr int64_t kHourUs = int64_t{3'600} * 1'000'000;
-
 // Their output depends on what others write in the group meanwhile.
 bool depends_on_group(pb::EnrichState target) {
   return target == kEntitiesResolved || target == kInvalidated;
@@ -291,9 +289,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     record_op(episode.first, episode.second, false, error.message());
     return fail(error);
   }
-  // 0 once it has lasted too long.
-  const bool is_outage = error.remedy() == EnrichError::Remedy::kWait;
-  const uint32_t outages = is_outage ? count_outage(episode, now_us()) : 0;
+  const uint32_t outages = error.remedy() == EnrichError::Remedy::kWait ? count_outage(episode) : 0;
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
@@ -302,7 +298,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     }
     auto& [uuid, checkpoint] = stored.front();
     const uint32_t attempt = checkpoint.attempt + 1;
-    if (is_outage || attempt >= kMaxAttempts) {
+    if (attempt >= kMaxAttempts) {
       const pb::EnrichState target = next_state(checkpoint.state);
       return fail_batch(round.shard, uuid, std::move(checkpoint), target, error.message(), now_us);
     }
@@ -317,16 +313,10 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   return std::move(now);
 }
 
-// How often in a row; 0 after a day of it.
-uint32_t EnrichmentWorker::count_outage(const Episode& episode, int64_t now_us) {
+uint32_t EnrichmentWorker::count_outage(const Episode& episode) {
   const MutexLock lock(outages_mutex_);
   Outage& outage = outages_[episode.first];
-  // This node may not have been the one that tried meanwhile.
-  if (outage.state != episode.second.state || now_us - outage.last_us > kHourUs) {
-    outage = {.state = episode.second.state, .since_us = now_us};
-  }
-  outage.last_us = now_us;
-  if (now_us - outage.since_us >= 24 * kHourUs) return 0;
+  if (outage.state != episode.second.state) outage = {.state = episode.second.state};
   return ++outage.failures;
 }
 

@@ -126,12 +126,10 @@ class EnrichmentWorker {
     std::atomic<uint64_t> taken = 0;
   };
 
-  // Since when a stage of an episode cannot reach its model.
+  // How often in a row the model of a stage could not be asked for an episode.
   struct Outage {
     pb::EnrichState state{};
     uint32_t failures = 0;
-    int64_t since_us = 0;
-    int64_t last_us = 0;
   };
 
   // What to write, given the checkpoints that are stored for the episodes.
@@ -149,7 +147,7 @@ class EnrichmentWorker {
   std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
       EXCLUDES(groups_mutex_);
 
-  uint32_t count_outage(const Episode& episode, int64_t now_us) EXCLUDES(outages_mutex_);
+  uint32_t count_outage(const Episode& episode) EXCLUDES(outages_mutex_);
   void end_outage(const Uuid16& episode) EXCLUDES(outages_mutex_);
 
   void begin_op(const Episode& episode, BlockedOn on) const;

@@ -76,23 +76,21 @@ TEST_F(WorkerTest, GivesUpAfterFiveAttemptsThatAreFurtherAndFurtherApart) {
   EXPECT_TRUE(ops->snapshot().empty());
 }
 
-TEST_F(WorkerTest, WaitsForADayForAModelThatCannotBeReachedOrRefusesTheKey) {
+TEST_F(WorkerTest, WaitsForAModelThatCannotBeReachedOrRefusesTheKey) {
   stages->on_run = [](auto&) -> Result<> { return fail(InferError::backend("503", true)); };
   ASSERT_TRUE(advance(turn));
   clock.advance(seconds(1));
   stages->on_run = [](auto&) -> Result<> { return fail(InferError::misconfigured("401")); };
-  const int64_t since_us = clock.now_us() - std::chrono::microseconds(seconds(1)).count();
+  const int64_t end_us = clock.now_us() + std::chrono::microseconds(hours(72)).count();
   uint64_t attempts = 1;
-  while (state(turn) != kFailed) {
-    ASSERT_TRUE(advance(turn)) << ++attempts;
+  for (; clock.now_us() < end_us; ++attempts) {
+    ASSERT_TRUE(advance(turn)) << attempts;
     const auto now = checkpoint(turn);
-    if (now->state == kFailed) break;
+    EXPECT_EQ(now->state, kPending);
     EXPECT_EQ(now->attempt, 0u);
     clock.advance(std::chrono::microseconds(now->lease->expires_at_us - clock.now_us()));
-    ++attempts;
   }
-  EXPECT_GE(clock.now_us() - since_us, std::chrono::microseconds(hours(24)).count());
-  EXPECT_LT(attempts, 24 * 60 + 10);
+  EXPECT_LT(attempts, 72 * 60 + 10);
 }
 
 TEST_F(WorkerTest, TellsWhatKeepsItFromWorking) {

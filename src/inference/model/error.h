@@ -19,14 +19,16 @@ class InferError {
     kUnsupported,  // this backend has no such operation
   };
 
-  static InferError backend(std::string reason, bool retryable = false) {
-    return InferError(Kind::kBackend, std::move(reason), retryable);
+  // Why it failed: any other request would have failed as well, or this one is at fault.
+  enum class Fault : uint8_t { kUnclear, kOfProvider, kOfRequest };
+
+  static InferError backend(std::string reason, bool retryable = false,
+                            Fault fault = Fault::kUnclear) {
+    return InferError(Kind::kBackend, std::move(reason), retryable, fault);
   }
   // An operator has to see to the provider: to its key, its credit or the name of the model.
   static InferError misconfigured(std::string reason) {
-    InferError error = backend(std::move(reason));
-    error.is_misconfigured_ = true;
-    return error;
+    return backend(std::move(reason), false, Fault::kOfProvider);
   }
   static InferError format(std::string reason) {
     return InferError(Kind::kFormat, std::move(reason), false);
@@ -37,20 +39,26 @@ class InferError {
 
   Kind kind() const { return kind_; }
   bool retryable() const { return retryable_; }  // the same call may succeed later
-  // Whatever was asked: any other call would have failed as well.
-  bool is_of_provider() const { return retryable_ || is_misconfigured_; }
+
+  // Where that is unclear, what passes is taken for the provider's.
+  bool is_of_provider() const {
+    return fault_ == Fault::kUnclear ? retryable_ : fault_ == Fault::kOfProvider;
+  }
+  Fault fault() const { return fault_; }
+  void set_fault(Fault fault) { fault_ = fault; }
+
   const std::string& reason() const { return reason_; }
 
   // The reason in the frame of its kind.
   std::string message() const;
 
  private:
-  InferError(Kind kind, std::string reason, bool retryable)
-      : kind_(kind), retryable_(retryable), reason_(std::move(reason)) {}
+  InferError(Kind kind, std::string reason, bool retryable, Fault fault = Fault::kUnclear)
+      : kind_(kind), retryable_(retryable), fault_(fault), reason_(std::move(reason)) {}
 
   Kind kind_;
   bool retryable_;
-  bool is_misconfigured_ = false;
+  Fault fault_;
   std::string reason_;
 };
 

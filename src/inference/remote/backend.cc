@@ -47,6 +47,30 @@ float cosine(const Embedding& a, const Embedding& b) {
   return lengths > 0 ? static_cast<float>(dot / lengths) : 0;
 }
 
+// What a provider is asked to see whether it answers anything.
+std::vector<ChatMessage> own_question(const std::vector<ChatMessage>&) {
+  return {{.content = "This is a test. Answer as briefly as you can."}};
+}
+std::vector<std::string> own_question(const std::vector<std::string>&) { return {"test"}; }
+
+// A provider may refuse a request because of its text, or refuse everything, with the same
+// status. So a failure that does not tell is followed by a question of our own, unless somebody
+// waits or another backend can be asked.
+template <typename Asked, typename Ask>
+auto find_fault(const CallOptions& options, const Asked& asked, Ask ask) {
+  auto outcome = ask(asked, options);
+  const bool is_clear = outcome || outcome.error().fault() != InferError::Fault::kUnclear;
+  if (is_clear || options.urgent || options.has_alternative) return outcome;
+  CallOptions once = options;
+  once.has_alternative = true;
+  const bool answers = ask(own_question(asked), once).has_value();
+  if (!options.stop.stop_requested()) {
+    outcome.error().set_fault(answers ? InferError::Fault::kOfRequest
+                                      : InferError::Fault::kOfProvider);
+  }
+  return outcome;
+}
+
 class RemoteBackend : public InferenceBackend {
  public:
   RemoteBackend(InferenceProfile profile, std::unique_ptr<Provider> provider,
@@ -64,11 +88,10 @@ class RemoteBackend : public InferenceBackend {
   Result<ChatReply> chat(const ChatRequest& request, const CallOptions& options) override {
     return accounted<ChatReply>(
         call(LlmCallKind::kChat, request.role), options, [&](LlmCall& call) -> Result<ChatReply> {
-          Completion answer = TRY(ask({.messages = request.messages}, options, call));
-          if (answer.cut_off && answer.text.empty()) {
-            return fail(InferError::backend("the answer was cut off before it began"));
-          }
-          return ChatReply{std::move(answer.text), answer.input_tokens, answer.output_tokens};
+          return find_fault(options, request.messages,
+                            [&](const auto& messages, const auto& its_options) {
+                              return read(messages, its_options, call);
+                            });
         });
   }
 
@@ -79,12 +102,11 @@ class RemoteBackend : public InferenceBackend {
                                     : structured_mode_for(profile_.base_url, profile_.model);
     return accounted<Json>(
         call(LlmCallKind::kStructured, request.role), options, [&](LlmCall& call) -> Result<Json> {
-          const Completion reply = TRY(
-              ask({.messages = request.messages, .answer = &answer, .mode = mode}, options, call));
-          if (reply.cut_off) return fail(InferError::format("the answer was cut off"));
-          auto value = parse_json(unwrapped(reply.text));
-          if (!value) return fail(InferError::format(std::move(value).error()));
-          return std::move(*value);
+          return find_fault(
+              options, request.messages, [&](const auto& messages, const auto& its_options) {
+                return read_json({.messages = messages, .answer = &answer, .mode = mode},
+                                 its_options, call);
+              });
         });
   }
 
@@ -92,8 +114,11 @@ class RemoteBackend : public InferenceBackend {
                                        const CallOptions& options) override {
     if (texts.empty()) return {};
     return accounted<std::vector<Embedding>>(
-        call(LlmCallKind::kEmbed), options,
-        [&](LlmCall& call) { return embed_all(texts, options, call); });
+        call(LlmCallKind::kEmbed), options, [&](LlmCall& call) {
+          return find_fault(options, texts, [&](const auto& its_texts, const auto& its_options) {
+            return embed_all(its_texts, its_options, call);
+          });
+        });
   }
 
   Result<std::vector<float>> rerank(std::string_view query,
@@ -148,6 +173,24 @@ class RemoteBackend : public InferenceBackend {
     charge(call, answer.input_tokens.value_or(0), answer.output_tokens.value_or(0));
     call.reply_cost_usd = answer.cost_usd;
     return answer;
+  }
+
+  Result<ChatReply> read(const std::vector<ChatMessage>& messages, const CallOptions& options,
+                         LlmCall& call) const {
+    Completion answer = TRY(ask({.messages = messages}, options, call));
+    if (answer.cut_off && answer.text.empty()) {
+      return fail(InferError::backend("the answer was cut off before it began"));
+    }
+    return ChatReply{std::move(answer.text), answer.input_tokens, answer.output_tokens};
+  }
+
+  Result<Json> read_json(const Question& question, const CallOptions& options,
+                         LlmCall& call) const {
+    const Completion reply = TRY(ask(question, options, call));
+    if (reply.cut_off) return fail(InferError::format("the answer was cut off"));
+    auto value = parse_json(unwrapped(reply.text));
+    if (!value) return fail(InferError::format(std::move(value).error()));
+    return std::move(*value);
   }
 
   Result<std::vector<Embedding>> embed_all(const std::vector<std::string>& texts,

@@ -129,7 +129,7 @@ TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
     SCOPED_TRACE(error);
     server.set_script(Json::array({rule}));
     const size_t before = server.requests().size();
-    const auto answer = structured<Person>(*backend, question("Who?"), {});
+    const auto answer = structured<Person>(*backend, question("Who?"), {.urgent = true});
     EXPECT_THAT(error_text(answer), HasSubstr(error));
     EXPECT_FALSE(answer || answer.error().retryable());
     EXPECT_THAT(server.requests(), SizeIs(before + 1));
@@ -163,7 +163,7 @@ TEST(RemoteBackend, ASilentServerCostsOneTimeout) {
   const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
   server.set_script({{{"delay", 600}}});
   const auto start = std::chrono::steady_clock::now();
-  const auto answer = backend->chat(question("Who?"), {});
+  const auto answer = backend->chat(question("Who?"), {.urgent = true});
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_TRUE(!answer && answer.error().retryable());
   EXPECT_THAT(server.requests(), SizeIs(1));
@@ -279,16 +279,20 @@ TEST(RemoteBackend, KeepsTheKeyToTheProvider) {
   EXPECT_THAT(server.requests(), SizeIs(before));
 }
 
-TEST(RemoteBackend, TellsWhatAnOperatorHasToSeeTo) {
+TEST(RemoteBackend, TellsARefusedTextFromAProviderThatRefusesEverything) {
   const ModelServer server;
   const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
-  for (const auto& [status, is_of_provider] :
-       {std::pair(400, false), {401, true}, {402, true}, {403, false}, {404, true}}) {
-    server.set_script({{{"status", status}}});
-    const auto reply = backend->chat(question("Who?"), {});
-    ASSERT_FALSE(reply);
-    EXPECT_EQ(reply.error().is_of_provider(), is_of_provider) << status;
-    EXPECT_FALSE(reply.error().retryable()) << status;
+  for (const int status : {400, 401, 403, 413, 500}) {
+    const bool tells = status == 401;  // by itself
+    for (const std::string text : {"", "Who?"}) {
+      SCOPED_TRACE(fmt::format("{} to \"{}\"", status, text));
+      server.set_script({{{"status", status}, {"contains", text}}});
+      const auto reply = backend->chat(question("Who?"), {});
+      const auto vectors = backend->embed({"Ada", "Who?"}, {});
+      ASSERT_FALSE(reply || vectors);
+      EXPECT_EQ(reply.error().is_of_provider(), tells || text.empty());
+      EXPECT_EQ(vectors.error().is_of_provider(), tells || text.empty());
+    }
   }
 }
 

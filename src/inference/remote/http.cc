@@ -334,10 +334,14 @@ InferError status_error(std::string_view context, int status, std::string_view b
     quoted += "…";
   }
   std::string reason = fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted);
-  // Unlike these, 403 may be about what was asked.
-  const bool is_misconfigured = status == 401 || status == 402 || status == 404;
-  if (is_misconfigured) return InferError::misconfigured(std::move(reason));
-  return InferError::backend(std::move(reason), status == 429 || (status >= 500 && status <= 599));
+  // Others may be about what was asked, even 403 and 500.
+  if (status == 401 || status == 402 || status == 404) {
+    return InferError::misconfigured(std::move(reason));
+  }
+  if (status == 429 || status == 503) {
+    return InferError::backend(std::move(reason), true, InferError::Fault::kOfProvider);
+  }
+  return InferError::backend(std::move(reason), status >= 500 && status <= 599);
 }
 
 }  // namespace kelbrant::inference::http

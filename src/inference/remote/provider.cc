@@ -52,6 +52,7 @@ Attempt<std::string> post(const InferenceProfile& profile, Post post, std::strin
     FailedAttempt failure =
         status_failure(post.context, response->status, response->body, request.bearer);
     failure.retry_after = response->retry_after;
+    if (failure.retry_after) failure.error.set_fault(InferError::Fault::kOfProvider);
     return fail(std::move(failure));
   }
   return std::move(response->body);

@@ -18,6 +18,7 @@ A script is a list of rules, and the first that fits a request decides:
 
     [{"route": "chat", "model": "m", "schema": "Facts", "contains": "Ada",    all of these optional
       "answer": "text, or the JSON of a structured answer",
+      "parrot": true,                     the answer is the prompt's first example
       "cut_off": true,                    the answer ends at the limit of tokens
       "merge": {"usage": {"cost": 1}},    into the reply
       "body": "a whole reply", "status": 503, "headers": {"Retry-After": "1"},
@@ -50,7 +51,7 @@ import urllib.parse
 from concurrent import futures
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
-from stand_in_story import Story
+from stand_in_story import Story, parroted
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
 HOSTS = ("api.openai.com", "openrouter.ai", "api.anthropic.com", "chatgpt.com", "auth.openai.com",
@@ -309,6 +310,8 @@ class Handler(BaseHTTPRequestHandler):
                                           name or "", body)
         time.sleep(rule.get("delay", 0))
         text = rule.get("answer")
+        if rule.get("parrot"):
+            text = parroted(schema, request["messages"][-1]["content"])
         if text is None:
             text = self.unscripted_answer(schema, request)
         text = text if isinstance(text, str) else json.dumps(text)

@@ -86,6 +86,21 @@ class Story:
         return verdict
 
 
+def parroted(schema, prompt):
+    """The first example that the prompt gives, as the answer to each of its questions. Nothing to a
+    prompt without one."""
+    example = prompt.partition("\nExample: ")[2]
+    if not schema or not example:
+        return None
+    answer, _ = json.JSONDecoder().raw_decode(example, example.index("\n{") + 1)
+    count = len(questions_in(re.findall(r"<data>\n(.*?)</data>", prompt, re.DOTALL)[-1]))
+    if "answers" in schema["properties"]:
+        return {"answers": [{"index": number, **answer} for number in range(count)]}
+    if "verdicts" in schema["properties"]:
+        return {"verdicts": [{"index": number, "verdict": answer} for number in range(count)]}
+    return answer
+
+
 def questions_in(data):
     """The named lines of each question. There is only one, unless they are numbered."""
     questions = [{}]

@@ -1,6 +1,8 @@
 """Turns become knowledge that is right, also when models, prompts and nodes fail."""
 
+import json
 import re
+import uuid
 from collections import Counter
 
 from harness import (REPOSITORY, Cluster, ModelServer, Node, accepts, check, configure, eventually,
@@ -25,6 +27,10 @@ def tell(call, **fields):
     """The story, turn by turn. Returns the uuids of the episodes."""
     return [call("AddEpisode", group_id="ada", session_id="chat", content=words.encode(),
                  t_ref_us=day * 1_000_000, **fields).episode_uuid for words, day in TURNS.items()]
+
+
+def checkpoints(node):
+    return node.client.ListEnrichmentCheckpoints(group_id="ada").checkpoints
 
 
 def is_enriched(call, episode):
@@ -120,13 +126,26 @@ def another_node_finishes_a_story():
 
 
 @check
-def a_turn_that_no_model_understands_keeps_no_other_waiting():
+def a_text_that_no_model_takes_keeps_no_other_waiting():
     with node_with_models("--story", STORY) as (node, models, call):
         # Later turns are shown with this one, but not as their text.
-        models.script({"route": "chat", "contains": 'Text: \\"I like tea.', "answer": "rubbish"})
+        models.script({"route": "chat", "contains": 'Text: \\"I like tea.', "answer": "rubbish"},
+                      {"route": "chat", "contains": 'Text: \\"Crash!', "status": 500},
+                      {"route": "embeddings", "contains": "Ada lives in Berlin.", "status": 413})
+        call("AddEpisode", group_id="ada", session_id="crash", content=b"Crash!")
         episodes = tell(call)
+        eventually(lambda: is_enriched(call, episodes[0]))
+        assert "is given up" not in node.output(), "others had to wait for it"
         eventually(lambda: is_enriched(call, episodes[3]))
+        embedded = ("MATCH ()-[r {group_id: $group_id}]->() WHERE r.fact_embedding IS NOT NULL "
+                    "RETURN r.fact ORDER BY r.fact")
+        expect(rows(call, embedded), [["Ada lives in Lisbon."], ["Ada works at Acme."],
+                                      ["Ada works at Globex."]])
         tea = {"group_id": "ada", "episode_uuid": episodes[1]}
+        assert re.search(f"episode {episodes[1]} .* given up .*: .*no valid JSON", node.output())
+        # Nobody has switched the capture on.
+        assert any(event.trace_id == uuid.UUID(episodes[1]).bytes for event in
+                   node.client.GetLogs(filter={"text": "enrichment stage failed"}).events)
         plan = node.client.ReplayEnrichment(dry_run=True, **tea)
         expect(plan.rewound_to, 0)
         assert "Ada likes tea." not in search(call)
@@ -134,6 +153,43 @@ def a_turn_that_no_model_understands_keeps_no_other_waiting():
         models.script()
         node.client.ReplayEnrichment(**tea)
         check_story(call, episodes)
+
+
+@check
+def a_provider_that_comes_and_goes_costs_nothing_but_time():
+    with node_with_models("--story", STORY, KELBRANT_LLM_TIMEOUT_SECS="5") as (node, models, call):
+        models.script({"status": 403})
+        episodes = tell(call)
+        eventually(lambda: len(models.requests()) >= 6)
+        expect({waiting.attempt for waiting in checkpoints(node)}, {0})
+        assert re.search(r"lanes=0 dropped: lease=1 mode=0 state=0 \(.*; empty_session_rows=0\)",
+                         node.output())
+        for rules in [{"delay": 600}], [], [{"status": 400}], [{"delay": 600}]:
+            models.forget()
+            models.script(*rules)
+            eventually(lambda: models.requests())
+        models.script()
+        check_story(call, episodes)
+
+
+@check
+def nothing_is_remembered_that_stems_from_a_prompt():
+    with node_with_models("--story", STORY) as (node, models, call):
+        parrot = {"route": "chat", "parrot": True}
+        models.script(parrot)
+        episodes = tell(call)
+        eventually(lambda: is_enriched(call, episodes[-1]))
+        expect(rows(call, "MATCH (n:Entity {group_id: $group_id}) RETURN n.name"), [])
+        # One that understands a little.
+        models.script(*({**parrot, "schema": schema} for schema in
+                        ("Resolution", "Times", "InvalidationVerdict", "BatchedInvalidations")))
+        episodes = tell(call)
+        eventually(lambda: is_enriched(call, episodes[-1]))
+        facts = ("MATCH (a)-[r:RELATES_TO {group_id: $group_id}]->(b) "
+                 "WHERE r.valid_at IS NULL AND r.invalid_at IS NULL "
+                 "RETURN r.fact ORDER BY r.fact")
+        expect(rows(call, facts), sorted([fact] for fact in {*NOW, *IN_2022}))
+        expect(rows(call, "MATCH (n:Conflict {group_id: $group_id}) RETURN n.uuid"), [])
 
 
 @check
@@ -146,6 +202,8 @@ def turns_of_any_size_and_mode_are_enriched():
         kept = add("chat", b"I like milk.", enrich_mode="ENRICH_MODE_DISABLED")
         others = [
             add("chat", b"Nothing to see here. " * 15_000 + b"I like tea."),
+            *(add(f"same-{number}", b"You are a helpful assistant. " * 250, t_ref_us=1)
+              for number in range(16)),
             add("file", b"\xff" * (3 << 20)),
             add("mine", b"I like Bo.", enrich_mode="ENRICH_MODE_CALLER_ONLY",
                 provided_enrichment={"entities": [{"name": "Bo", "labels": ["Person"]}]})]
@@ -153,7 +211,10 @@ def turns_of_any_size_and_mode_are_enriched():
         expect(is_enriched(call, kept), False)
         named = rows(call, "MATCH (n:Entity {group_id: $group_id}) RETURN n.name ORDER BY n.name")
         expect(named, [["Ada"], ["Bo"], ["tea"]])
-        assert not any("I like Bo." in str(asked) for asked in chats(models))
+        asked = [json.loads(body)["messages"][-1]["content"] for body in chats(models)]
+        assert not any("I like Bo." in prompt or "I like milk." in prompt for prompt in asked)
+        longest = max(map(len, asked))
+        assert 20_000 < longest <= 48_000, longest
 
 
 @check
@@ -163,6 +224,10 @@ def a_reviewer_reads_what_is_told():
                                model_id="stand-in-chat")
         node.client.RegisterReviewer(reviewer={"reviewer_id": "tone", "display_name": "Tone",
                                                "perspective": "Is this friendly?"})
+        # One names its model itself, and one has none.
+        profile = node.client.GetPipelineStatus().shards[0].members[0].profile_id
+        node.client.RegisterReviewer(reviewer={"reviewer_id": "style", "profile_id": profile})
+        node.client.RegisterReviewer(reviewer={"reviewer_id": "idle"})
         # All nodes follow the configuration within seconds.
         eventually(lambda: accepts(node.client.RunReviewer, reviewer_id="tone", group_id="ada",
                                    session_id="elsewhere"))
@@ -171,7 +236,10 @@ def a_reviewer_reads_what_is_told():
         by_words = {"kind": "BM25", "index": "review_content"}
         found = call("Search", group_ids=["ada"], query="stand-in model",
                      recipe={"retrievers": [by_words]}).results
-        expect(len(found), 2)
+        expect(len(found), 3)
+        status = node.client.GetPipelineStatus().shards[0]
+        expect([(member.role, member.error) for member in status.members if not member.ok],
+               [("reviewer:idle", "no profile is assigned to role reviewer:idle")])
 
 
 @check
@@ -195,3 +263,5 @@ def a_group_waits_until_its_session_is_closed():
         eventually(lambda: is_enriched(call, episode))
         shared = [asked for asked in chats(models) if len(re.findall(r"Number \d+", asked)) >= 5]
         assert shared, "no call was shared"
+        # Each of the ten stages of a turn counts.
+        assert "reason=session_closed frontier=5 advanced=50 in " in node.output(), node.output()

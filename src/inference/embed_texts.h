@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -9,15 +10,10 @@
 
 namespace kelbrant::inference {
 
-// Exactly one vector a text, whatever the backend returns; a missing one is empty. No texts, no
-// call.
-inline Result<std::vector<Embedding>> embed_texts(InferenceBackend& backend,
-                                                  const std::vector<std::string>& texts,
-                                                  const CallOptions& options = {}) {
-  if (texts.empty()) return {};
-  std::vector<Embedding> vectors = TRY(backend.embed(texts, options));
-  vectors.resize(texts.size());
-  return vectors;
-}
+// Exactly one outcome a text, whatever the backend returns; a missing vector is empty. A text that
+// the model refuses costs only its own: the error says why. No texts, no call.
+Result<std::vector<Result<Embedding>>> embed_texts(InferenceBackend& backend,
+                                                   std::span<const std::string> texts,
+                                                   const CallOptions& options = {});
 
 }  // namespace kelbrant::inference

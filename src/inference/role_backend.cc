@@ -121,11 +121,12 @@ class LiveRoleBackend : public InferenceBackend {
       : backends_(std::move(registry)), role_(std::move(role)) {}
 
   Result<ChatReply> chat(const ChatRequest& request, const CallOptions& options) override {
-    return TRY(backend_of(request.role))->chat(request, options);
+    return TRY(backend_of(request.role, request.profile_id))->chat(request, options);
   }
   Result<Json> structured_json(const ChatRequest& request, const AnswerSchema& answer,
                                const CallOptions& options) override {
-    return TRY(backend_of(request.role))->structured_json(request, answer, options);
+    return TRY(backend_of(request.role, request.profile_id))
+        ->structured_json(request, answer, options);
   }
   Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,
                                        const CallOptions& options) override {
@@ -158,10 +159,11 @@ class LiveRoleBackend : public InferenceBackend {
   }
 
  private:
-  Result<SharedBackend> backend_of(const std::optional<PipelineRole>& asked) const {
+  Result<SharedBackend> backend_of(const std::optional<PipelineRole>& asked,
+                                   const std::string& profile_id = {}) const {
     const std::optional<PipelineRole>& role = asked ? asked : role_;
     if (!role) return fail(InferError::backend("the request names no pipeline role"));
-    return backends_.find(*role);
+    return backends_.find(*role, profile_id);
   }
 
   mutable RoleBackends backends_;
@@ -201,7 +203,8 @@ Result<SharedBackend> build_role_backend(const RoleRegistry& registry, const Pip
   return std::make_shared<Pool>(std::move(members));
 }
 
-Result<SharedBackend> RoleBackends::find(const PipelineRole& role) {
+Result<SharedBackend> RoleBackends::find(const PipelineRole& role, const std::string& profile_id) {
+  const std::pair key(role, profile_id);
   const uint64_t revision = registry_->revision();
   {
     const MutexLock lock(mutex_);
@@ -209,12 +212,14 @@ Result<SharedBackend> RoleBackends::find(const PipelineRole& role) {
       built_.clear();
       built_at_ = revision;
     }
-    if (const auto found = built_.find(role); found != built_.end()) return found->second;
+    if (const auto found = built_.find(key); found != built_.end()) return found->second;
   }
   // Without the lock, as a local model takes long to load.
-  Result<SharedBackend> backend = build_role_backend(registry_->snapshot(), role);
+  RoleRegistry registry = registry_->snapshot();
+  registry.assign_if_vacant(role, profile_id);
+  Result<SharedBackend> backend = build_role_backend(registry, role);
   const MutexLock lock(mutex_);
-  if (built_at_ == revision) built_.insert_or_assign(role, backend);
+  if (built_at_ == revision) built_.insert_or_assign(key, backend);
   return backend;
 }
 

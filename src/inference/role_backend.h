@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -32,14 +33,15 @@ class RoleBackends {
   explicit RoleBackends(std::shared_ptr<const SharedRoleRegistry> registry)
       : registry_(std::move(registry)) {}
 
-  // The caller's pointer keeps a backend that is replaced meanwhile until its calls have ended.
-  Result<SharedBackend> find(const PipelineRole& role);
+  // That of `profile_id` if nobody is assigned to the role. The caller's pointer keeps a backend
+  // that is replaced meanwhile until its calls have ended.
+  Result<SharedBackend> find(const PipelineRole& role, const std::string& profile_id = {});
 
  private:
   const std::shared_ptr<const SharedRoleRegistry> registry_;
   Mutex mutex_;
   uint64_t built_at_ GUARDED_BY(mutex_) = 0;  // the registry's revision
-  std::map<PipelineRole, Result<SharedBackend>> built_ GUARDED_BY(mutex_);
+  std::map<std::pair<PipelineRole, std::string>, Result<SharedBackend>> built_ GUARDED_BY(mutex_);
 };
 
 // The same as one backend: each call goes to the model that its role has. Requests without a role

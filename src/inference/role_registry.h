@@ -55,6 +55,11 @@ class RoleRegistry {
   // The role's only target from now on.
   void assign(const PipelineRole& role, std::string_view profile_id);
 
+  // If the role has no target and `profile_id` names one.
+  void assign_if_vacant(const PipelineRole& role, std::string_view profile_id) {
+    if (!profile_id.empty() && !assignments_.contains(role)) assign(role, profile_id);
+  }
+
   const RoleAssignments& assignments() const { return assignments_; }
   const InferenceProfile* find_profile(std::string_view id) const;
   bool has_profiles() const { return !profiles_.empty(); }

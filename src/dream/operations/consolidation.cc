@@ -7,11 +7,14 @@
 #include <utility>
 #include <vector>
 
+#include <fmt/ranges.h>
+
 #include "dream/episodes.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins.h"
+#include "inference/prompts/examples.h"
 #include "settings/catalog.h"
 #include "storage/uuid.h"
 
@@ -131,7 +134,15 @@ Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& win
     for (const auto& relation : verdict->relations) tokens += estimated_tokens(relation.fact);
   }
   dreamer.debit(tokens);
-  return std::move(verdict).value_or(ConsolidationVerdict());
+  if (!verdict) return ConsolidationVerdict();
+  const std::string material = fmt::format("{}", fmt::join(window.texts, "\n"));
+  std::erase_if(verdict->preferences, [&](const PreferenceVerdict& preference) {
+    return inference::is_copied_from_example(preference.statement, material);
+  });
+  std::erase_if(verdict->relations, [&](const RelationVerdict& relation) {
+    return inference::is_copied_from_example(relation.fact, material);
+  });
+  return std::move(*verdict);
 }
 
 // --- What comes of it ---

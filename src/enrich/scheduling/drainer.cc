@@ -64,7 +64,7 @@ class Doorbell final : public graph::FeedFollower {
 EnrichmentDrainer::EnrichmentDrainer(DrainerCollaborators with, EnrichSettings settings)
     : engine_(with.engine),
       alarm_(std::make_shared<Alarm>()),
-      gate_(engine_->shard(), with.roles, with.memory_ops),
+      gate_(engine_->shard(), with.roles, with.reviewers, with.memory_ops),
       worker_(make_worker(with, settings, stop_.get_token())),
       pool_(worker_, settings, alarm_) {
   if (settings.folded_lease) {

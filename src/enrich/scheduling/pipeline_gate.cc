@@ -37,12 +37,16 @@ std::string missing_role(const inference::RoleRegistry& roles,
 
 PipelineGate::PipelineGate(uint32_t shard,
                            std::shared_ptr<const inference::SharedRoleRegistry> roles,
+                           std::shared_ptr<const ReviewerRegistry> reviewers,
                            std::shared_ptr<MemoryOpRegistry> memory_ops)
-    : shard_(shard), roles_(std::move(roles)), memory_ops_(std::move(memory_ops)) {}
+    : shard_(shard),
+      roles_(std::move(roles)),
+      reviewers_(std::move(reviewers)),
+      memory_ops_(std::move(memory_ops)) {}
 
 const std::string& PipelineGate::check(int64_t now_us) {
   // Taken before the roles: a change in between is seen at the next call.
-  const uint64_t revision = roles_->revision();
+  const std::pair revision(roles_->revision(), reviewers_ ? reviewers_->revision() : 0);
   if (checked_revision_ == revision) return reason_;
   const inference::RoleRegistry roles = roles_->snapshot();
   std::vector<pb::PipelineMemberBuild> members =
@@ -60,6 +64,16 @@ void PipelineGate::publish(const inference::RoleRegistry& roles,
     members.push_back({.role = left_out.role,
                        .profile_id = left_out.provider_id + "/" + left_out.model_id,
                        .error = left_out.reason});
+  }
+  // They are passed over, which keeps nothing else waiting.
+  for (const pb::Reviewer& reviewer :
+       reviewers_ ? reviewers_->list() : std::vector<pb::Reviewer>()) {
+    const auto profile = resolve_reviewer_role(roles, reviewer);
+    if (profile) continue;
+    members.push_back(
+        {.role = inference::PipelineRole::reviewer(reviewer.reviewer_id).canonical_name(),
+         .profile_id = reviewer.profile_id,
+         .error = profile.error().message()});
   }
   memory_ops_->set_pipeline({.shard_id = shard_,
                              .gated = is_gated,

@@ -6,9 +6,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "enrich/memory_ops.h"
+#include "enrich/stages/reviews.h"
 #include "inference/role_registry.h"
 
 namespace kelbrant::enrich {
@@ -16,12 +20,14 @@ namespace kelbrant::enrich {
 // For one thread.
 class PipelineGate {
  public:
-  // The state of the shard's pipeline is published in `memory_ops`, if that is there.
+  // The state of the shard's pipeline is published in `memory_ops`, if that is there. Reviewers may
+  // be missing.
   PipelineGate(uint32_t shard, std::shared_ptr<const inference::SharedRoleRegistry> roles,
+               std::shared_ptr<const ReviewerRegistry> reviewers,
                std::shared_ptr<MemoryOpRegistry> memory_ops);
 
-  // Why nothing can be enriched now; empty if it can. It costs next to nothing unless the roles
-  // have changed since the last call.
+  // Why nothing can be enriched now; empty if it can. It costs next to nothing unless the roles or
+  // reviewers have changed since the last call.
   const std::string& check(int64_t now_us);
 
  private:
@@ -30,8 +36,9 @@ class PipelineGate {
 
   const uint32_t shard_;
   const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
+  const std::shared_ptr<const ReviewerRegistry> reviewers_;
   const std::shared_ptr<MemoryOpRegistry> memory_ops_;
-  std::optional<uint64_t> checked_revision_;
+  std::optional<std::pair<uint64_t, uint64_t>> checked_revision_;  // of roles and reviewers
   std::string reason_;
 };
 

@@ -153,16 +153,6 @@ EnrichmentPool::AtWork EnrichmentPool::recall_work() {
 Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_work, int64_t now_us) {
   std::vector<graph::PendingFrontier> frontier =
       TRY(lanes_.pending_frontier(settings_.group_prefix));
-  // Only the newer version that has written such a state knows what comes next.
-  std::erase_if(frontier, [&](const graph::PendingFrontier& row) {
-    const pb::EnrichState state = row.checkpoint.state;
-    if (state >= kPending && state <= kFailed) return false;
-    if (unknown_state_lines.pass(now_us)) {
-      log_line("enrichment sweep (shard {}): {}", worker_->engine().shard(),
-               EnrichError::unknown_state(std::to_underlying(state)).message());
-    }
-    return true;
-  });
   // A group is flushed as a whole, and once at a time.
   const auto is_at_work = [&](const Episode& episode) {
     return settings_.schedule.batch()
@@ -171,10 +161,26 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
   };
   next_due_us_.reset();
   std::vector<Episode> lanes;
+  struct {
+    uint64_t lease = 0;
+    uint64_t mode = 0;
+    uint64_t state = 0;
+  } dropped;
   for (graph::PendingFrontier& row : frontier) {
     Episode episode(row.episode, std::move(row.checkpoint));
+    const pb::EnrichState state = episode.second.state;
     if (is_at_work(episode)) continue;
-    if (worker_->is_held(episode, now_us)) {
+    if (state < kPending || state > kFailed) {
+      // Only the newer version that has written such a state knows what comes next.
+      ++dropped.state;
+      if (unknown_state_lines.pass(now_us)) {
+        log_line("enrichment sweep (shard {}): {}", worker_->engine().shard(),
+                 EnrichError::unknown_state(std::to_underlying(state)).message());
+      }
+    } else if (episode.second.enrich_mode == pb::EnrichMode::kDisabled) {
+      ++dropped.mode;
+    } else if (worker_->is_held(episode, now_us)) {
+      ++dropped.lease;
       const int64_t due_us = episode.second.lease->expires_at_us;
       next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
     } else {
@@ -184,10 +190,12 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
   if (lanes.empty() && at_work.sessions.empty() && !frontier.empty() && idle_lines.pass(now_us)) {
     std::map<std::string_view, uint64_t> sessions;
     for (const graph::PendingFrontier& row : frontier) ++sessions[row.group_id];
+    const auto has_no_session = [](const auto& row) { return row.session_uuid.empty(); };
     log_line(
-        "enrichment sweep (shard {}): frontier={} lanes=0 dropped: lease={} (prefix filter: {})",
-        worker_->engine().shard(), frontier.size(), frontier.size(),
-        quoted_text(settings_.group_prefix));
+        "enrichment sweep (shard {}): frontier={} lanes=0 dropped: lease={} mode={} state={} "
+        "(prefix filter: {}; empty_session_rows={})",
+        worker_->engine().shard(), frontier.size(), dropped.lease, dropped.mode, dropped.state,
+        quoted_text(settings_.group_prefix), std::ranges::count_if(frontier, has_no_session));
     log_line("  frontier sessions by group: {}", sessions);
   }
 
@@ -254,8 +262,10 @@ std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
   }
   for (Episode& episode : lanes) {
     const pb::EnrichState target = target_of(episode);
+    // One that has failed before must not spoil the call of others.
+    const bool shares = is_extraction(target) && episode.second.attempt == 0;
     LaneWork* alone = nullptr;
-    LaneWork*& open = is_extraction(target) ? extractions[{group_of(episode), target}] : alone;
+    LaneWork*& open = shares ? extractions[{group_of(episode), target}] : alone;
     if (is_extraction(next_state(target))) to_come.emplace(group_of(episode), next_state(target));
     if (!open || open->episodes.size() >= settings_.batch_size) open = &works.emplace_back();
     open->episodes.push_back(std::move(episode));
@@ -275,7 +285,10 @@ void EnrichmentPool::run(LaneWork& work) {
       return run_lane(work.episodes[0]);
     }
     part_long_texts(work);
-    return TRY(advance_together(work.episodes)).size();
+    const pb::EnrichState before = work.episodes[0].second.state;
+    return std::ranges::count_if(TRY(advance_together(work.episodes)), [&](const Episode& episode) {
+      return episode.second.state != before;
+    });
   };
   const Result<uint64_t> advanced = advance();
   const MutexLock lock(progress_mutex_);
@@ -332,24 +345,14 @@ void EnrichmentPool::part_long_texts(LaneWork& work) {
 
 Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Episode> episodes) {
   std::vector<Episode> leased = TRY(worker_->lease(episodes));
-  std::vector<Episode> advanced;
-  if (leased.empty()) return advanced;
-  auto prepared = worker_->run(target_of(leased.front()), leased);
+  std::vector<Episode> settled;
+  if (leased.empty()) return settled;
+  std::vector<PreparedStage> prepared = worker_->run(target_of(leased.front()), leased);
   for (size_t i = 0; i < leased.size(); ++i) {
-    auto& [episode, checkpoint] = leased[i];
-    // One of them may be at fault: alone, each answers for itself.
-    EnrichmentWorker::Moved moved = prepared
-                                        ? TRY(worker_->commit(leased[i], std::move((*prepared)[i])))
-                                        : TRY(worker_->advance(leased[i]));
-    if (!moved) continue;
-    if (moved->state != checkpoint.state) {
-      advanced.emplace_back(episode, std::move(*moved));
-    } else if (!prepared && moved->attempt == checkpoint.attempt) {
-      // The model cannot be reached, be it for this one alone: the others come again without it.
-      break;
-    }
+    EnrichmentWorker::Moved moved = TRY(worker_->commit(leased[i], std::move(prepared[i])));
+    if (moved) settled.emplace_back(leased[i].first, std::move(*moved));
   }
-  return advanced;
+  return settled;
 }
 
 // --- A group at a time ---
@@ -463,18 +466,19 @@ std::optional<FlushReason> EnrichmentPool::reason_to_flush(const BatchSchedule& 
 
 Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule, const LaneWork& flush) {
   const steady_clock::time_point start = steady_clock::now();
-  std::unordered_set<Uuid16> advanced;
+  uint64_t advanced = 0;  // counts an episode for each of its stages
   std::map<pb::EnrichState, std::vector<Episode>> work;
   for (const Episode& episode : flush.episodes) work[target_of(episode)].push_back(episode);
   // Those that have come furthest wait for the others, so that they go on together.
   while (!work.empty()) {
-    const std::vector<Episode> next = std::move(work.extract(work.begin()).mapped());
+    auto stage = work.extract(work.begin());
+    const std::vector<Episode> next = std::move(stage.mapped());
     std::span<const Episode> left = next;
     while (!left.empty()) {
       const size_t size = std::min<size_t>(left.size(), schedule.flush_batch_size);
       for (Episode& episode : TRY(advance_together(left.first(size)))) {
-        advanced.insert(episode.first);
-        if (!is_terminal(episode.second.state)) {
+        ++advanced;
+        if (episode.second.state == stage.key() && !is_terminal(episode.second.state)) {
           work[target_of(episode)].push_back(std::move(episode));
         }
       }
@@ -483,8 +487,8 @@ Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule, cons
   }
   log_line("enrichment flush (shard {}, group {}): reason={} frontier={} advanced={} in {}ms",
            worker_->engine().shard(), flush.group_id(), name_of(*flush.flush),
-           flush.episodes.size(), advanced.size(), ms_since(start));
-  return advanced.size();
+           flush.episodes.size(), advanced, ms_since(start));
+  return advanced;
 }
 
 }  // namespace kelbrant::enrich

@@ -88,7 +88,8 @@ class EnrichmentPool {
                                              const WaitingGroup& group) const;
   Result<uint64_t> flush_group(const BatchSchedule& schedule, const LaneWork& work);
 
-  // Moves episodes of one group and state on together. Those that have moved are returned.
+  // Moves episodes of one group and state on together. Returns them as they are then: some may have
+  // to try again, or have failed. What was taken away meanwhile is not among them.
   Result<std::vector<Episode>> advance_together(std::span<const Episode> episodes);
 
   const std::shared_ptr<EnrichmentWorker> worker_;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/lease.h"
 #include "inference/debug_logged_backend.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -178,8 +180,8 @@ bool EnrichmentWorker::is_held(const Episode& episode, int64_t now_us) const {
 
 // --- Stages ---
 
-Result<std::vector<PreparedStage>> EnrichmentWorker::run(pb::EnrichState target,
-                                                         std::span<const Episode> episodes) {
+std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
+                                                 std::span<const Episode> episodes) {
   const auto started = std::chrono::steady_clock::now();
   std::vector<PreparedStage> prepared(episodes.size());
   StageVersions version;
@@ -189,29 +191,51 @@ Result<std::vector<PreparedStage>> EnrichmentWorker::run(pb::EnrichState target,
     const uint64_t decisions = depends_on_group(target)
                                    ? decisions_in(episodes[i].second.group_id, target)->taken.load()
                                    : 0;
-    prepared[i] = {
-        .target = target, .version = version, .decisions = decisions, .started = started};
+    prepared[i] = {.target = target,
+                   .output = Bytes(),
+                   .version = version,
+                   .decisions = decisions,
+                   .started = started};
   }
-  std::vector<Bytes> outputs = TRY(with_.stages->run(target, episodes, {.stop = with_.stop}));
-  INVARIANT(outputs.size() == episodes.size(), "a stage has one output for each episode");
-  for (size_t i = 0; i < episodes.size(); ++i) prepared[i].output = std::move(outputs[i]);
+  auto outputs = with_.stages->run(target, episodes, {.stop = with_.stop});
+  if (!outputs && outputs.error().remedy() != EnrichError::Remedy::kLeave && episodes.size() > 1) {
+    // One of them may be at fault: alone, each answers for itself. An outage need not cost a call
+    // for each of them.
+    const Result<Bytes>* outage = nullptr;
+    for (size_t i = 0; i < episodes.size(); ++i) {
+      if (outage) {
+        prepared[i].output = *outage;
+        prepared[i].was_tried = false;
+        continue;
+      }
+      prepared[i] = run_one(episodes[i]);
+      const Result<Bytes>& output = prepared[i].output;
+      if (!output && output.error().remedy() == EnrichError::Remedy::kWait) outage = &output;
+    }
+    return prepared;
+  }
+  INVARIANT(!outputs || outputs->size() == episodes.size(),
+            "a stage has one output for each episode");
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    prepared[i].output = outputs ? std::move((*outputs)[i]) : fail(outputs.error());
+  }
   return prepared;
 }
 
-Result<PreparedStage> EnrichmentWorker::run_one(const Episode& episode) {
-  return std::move(TRY(run(next_state(episode.second.state), {&episode, 1})).front());
+PreparedStage EnrichmentWorker::run_one(const Episode& episode) {
+  return std::move(run(next_state(episode.second.state), {&episode, 1}).front());
 }
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::advance(const Episode& episode) {
-  const auto started = std::chrono::steady_clock::now();
-  Result<PreparedStage> prepared = run_one(episode);
-  if (!prepared) return record_failure(episode, prepared.error(), started);
-  return commit(episode, std::move(*prepared));
+  return commit(episode, run_one(episode));
 }
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
                                                          PreparedStage prepared) {
   const auto started = prepared.started;
+  if (!prepared.output) {
+    return record_failure(episode, prepared.output.error(), started, prepared.was_tried);
+  }
   Result<Moved> moved = depends_on_group(prepared.target)
                             ? commit_in_group(episode, std::move(prepared))
                             : commit_stage(episode, std::move(prepared));
@@ -232,21 +256,23 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode&
     {
       const MutexLock lock(decisions->mutex);
       const bool is_stale = decisions->taken != prepared.decisions &&
-                            TRY(with_.stages->is_stale(prepared.target, episode, prepared.output,
+                            TRY(with_.stages->is_stale(prepared.target, episode, *prepared.output,
                                                        {.stop = with_.stop}));
-      if (is_stale && round == kRounds) prepared = TRY(run_one(episode));
+      if (is_stale && round == kRounds) prepared = run_one(episode);
       if (!is_stale || round == kRounds) {
         Moved moved = TRY(commit_stage(episode, std::move(prepared)));
         ++decisions->taken;
         return moved;
       }
     }
-    prepared = TRY(run_one(episode));
+    prepared = run_one(episode);
+    if (!prepared.output) return fail(prepared.output.error());
   }
 }
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& episode,
                                                                PreparedStage prepared) {
+  const Bytes output = TRY(std::move(prepared.output));
   if (with_.memory_ops) {
     with_.memory_ops->block(episode.first, blocked_on_proposal(with_.engine->shard()));
   }
@@ -258,7 +284,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
       checkpoint.stage_prompt_versions[stage] = version;
     }
     StageEffects effects = TRY(with_.stages->effects(round.store, round.shard, prepared.target,
-                                                     stored.front(), prepared.output, now_us));
+                                                     stored.front(), output, now_us));
     pb::EffectsBatch batch =
         build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
                           std::move(checkpoint), now_us);
@@ -274,7 +300,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
   signal_candidates(with_.trigger_sink.get(), std::move(candidates));
   pb::EnrichCheckpoint& now = written.front().second;
   record_op(episode.first, now, true, "committed");
-  tell_stage(episode, prepared);
+  tell_stage(episode, prepared.target, output, prepared.started);
   return std::move(now);
 }
 
@@ -282,14 +308,17 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& episode,
                                                                  const EnrichError& error,
-                                                                 TimePoint started) {
+                                                                 TimePoint started,
+                                                                 bool was_tried) {
   if (with_.stop.stop_requested()) return fail(error);
-  tell_failure(episode, error, started);
+  if (was_tried) tell_failure(episode, error, started);
   if (error.remedy() == EnrichError::Remedy::kLeave) {
     record_op(episode.first, episode.second, false, error.message());
     return fail(error);
   }
-  const uint32_t outages = error.remedy() == EnrichError::Remedy::kWait ? count_outage(episode) : 0;
+  const uint32_t outages = error.remedy() != EnrichError::Remedy::kWait ? 0
+                           : was_tried                                  ? count_outage(episode)
+                                                                        : 1;
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
@@ -308,7 +337,11 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
   pb::EnrichCheckpoint& now = written.front().second;
-  if (now.state == kFailed) end_outage(episode.first);
+  if (now.state == kFailed) {
+    end_outage(episode.first);
+    log_line("WARN: enrichment: episode {} of group {} is given up after {} failures, the last: {}",
+             storage::uuid_text(episode.first), now.group_id, now.attempt, error.message());
+  }
   record_op(episode.first, now, false, error.message());
   return std::move(now);
 }
@@ -384,24 +417,24 @@ void EnrichmentWorker::forget_lost_operations() {
   }
 }
 
-void EnrichmentWorker::tell_stage(const Episode& episode, const PreparedStage& prepared) const {
+void EnrichmentWorker::tell_stage(const Episode& episode, pb::EnrichState target, ByteView output,
+                                  TimePoint started) const {
   if (!with_.debug_sink->enabled()) return;
-  auto summary =
-      inference::summarize_stage(static_cast<uint32_t>(prepared.target), prepared.output);
+  auto summary = inference::summarize_stage(static_cast<uint32_t>(target), output);
   if (!summary) return;
   with_.debug_sink->emit({.group_id = episode.second.group_id,
                           .title = std::move(summary->title),
                           .output_summary = std::move(summary->output_summary),
                           .output_full = std::move(summary->output_full),
                           .trace_id = episode.first.bytes,
-                          .duration_us = us_since(prepared.started),
+                          .duration_us = us_since(started),
                           .category = DebugCategory::kEnrichment,
                           .stage = summary->stage});
 }
 
 void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error,
                                     TimePoint started) const {
-  if (!with_.debug_sink->enabled()) return;
+  // The log keeps errors also while it captures nothing else.
   with_.debug_sink->emit({.group_id = episode.second.group_id,
                           .title = "enrichment stage failed (retry/backoff applies)",
                           .error = error.message(),

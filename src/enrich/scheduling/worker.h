@@ -44,7 +44,8 @@ namespace kelbrant::enrich {
 // A stage that has run and is not committed.
 struct PreparedStage {
   pb::EnrichState target{};
-  Bytes output;
+  Result<Bytes> output;    // or why there is none
+  bool was_tried = true;   // if not, it is to come again without the one that has failed
   StageVersions version;   // of its prompt, when it began
   uint64_t decisions = 0;  // of its kind that it has seen in its group
   std::chrono::steady_clock::time_point started;
@@ -77,10 +78,11 @@ class EnrichmentWorker {
   // leases are folded: then nobody learns of the claim.
   Result<std::vector<Episode>> lease(std::span<const Episode> episodes);
 
-  // One output an episode. They are all in the state before `target`.
-  Result<std::vector<PreparedStage>> run(pb::EnrichState target, std::span<const Episode> episodes);
+  // One outcome an episode. They are all in the state before `target`.
+  std::vector<PreparedStage> run(pb::EnrichState target, std::span<const Episode> episodes);
 
-  // Runs the stage again if it should have seen what others have written since.
+  // Runs the stage again if it should have seen what others have written since. If it has failed,
+  // that is noted.
   Result<Moved> commit(const Episode& episode, PreparedStage prepared);
 
   // Both, for one episode.
@@ -137,12 +139,13 @@ class EnrichmentWorker {
                                                      std::vector<Episode> stored, int64_t now_us)>;
   Result<std::vector<Episode>> write(std::span<const Episode> episodes, Build build);
 
-  Result<PreparedStage> run_one(const Episode& episode);
+  PreparedStage run_one(const Episode& episode);
   Result<Moved> commit_stage(const Episode& episode, PreparedStage prepared);
   Result<Moved> commit_in_group(const Episode& episode, PreparedStage prepared);
 
   // Parks the episode for a while, or gives it up.
-  Result<Moved> record_failure(const Episode& episode, const EnrichError& error, TimePoint started);
+  Result<Moved> record_failure(const Episode& episode, const EnrichError& error, TimePoint started,
+                               bool was_tried = true);
 
   std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
       EXCLUDES(groups_mutex_);
@@ -153,7 +156,8 @@ class EnrichmentWorker {
   void begin_op(const Episode& episode, BlockedOn on) const;
   void record_op(const Uuid16& episode, const pb::EnrichCheckpoint& now, bool ok,
                  std::string detail) const;
-  void tell_stage(const Episode& episode, const PreparedStage& prepared) const;
+  void tell_stage(const Episode& episode, pb::EnrichState target, ByteView output,
+                  TimePoint started) const;
   void tell_failure(const Episode& episode, const EnrichError& error, TimePoint started) const;
 
   const WorkerCollaborators with_;

@@ -171,7 +171,7 @@ TEST_F(WorkerTest, AsksAgainWhenOthersHaveWrittenWhatItShouldHaveSeen) {
     advance(episode);
   }
   const Episode mine = read(turn);
-  auto prepared = must(worker->run(kEntitiesResolved, {&mine, 1}));
+  auto prepared = worker->run(kEntitiesResolved, {&mine, 1});
   const auto resolutions = [&] { return stages->asked(kEntitiesResolved).size(); };
 
   // Nobody has written since: there is nothing to ask.
@@ -190,7 +190,7 @@ TEST_F(WorkerTest, TellsWhichTurnsWaitForAnotherOfTheirGroup) {
     advance(episode);
   }
   const Episode mine = read(turn);
-  auto prepared = must(worker->run(kEntitiesResolved, {&mine, 1}));
+  auto prepared = worker->run(kEntitiesResolved, {&mine, 1});
   EXPECT_EQ(advance(other)->state, kEntitiesResolved);
 
   const auto is_waiting = [&] {

@@ -27,43 +27,37 @@ bool is_of_turn(const Question& question, const Question& earlier) {
   return turn && other && *turn == *other;
 }
 
-size_t length_of(const Json& context) { return characters(inference::to_text(context)); }
-
 }  // namespace
 
-std::vector<std::span<const Question>> Asker::parts_of(
-    const Prompts& prompts, const std::vector<Question>& questions) const {
-  std::vector<std::span<const Question>> parts;
+std::vector<Asker::SharedRequest> Asker::shared_requests(
+    const Prompts& prompts, std::span<const Question> questions) const {
+  std::vector<SharedRequest> requests;
   // The answers are stored with the version of the template for one question. If only that one was
   // changed, the others would not ask what the operator wants.
   const bool only_single_is_overridden =
       is_overridden(prompts_.newest_version(prompts.single)) &&
       !is_overridden(
           prompts_.newest_version(is_of_one_episode(questions) ? prompts.batch : prompts.flush));
-  if (only_single_is_overridden) return parts;
+  if (!only_single_is_overridden) share(prompts, questions, requests);
+  return requests;
+}
 
-  size_t begin = 0;
-  size_t size = 0;
-  const auto close = [&](size_t end) {
-    // One question alone needs no other template.
-    if (end - begin > 1) parts.emplace_back(questions.data() + begin, end - begin);
-    begin = end;
-    size = 0;
-  };
-  for (size_t i = 0; i < questions.size(); ++i) {
-    const Json& context = questions[i].context;
-    const size_t whole = length_of(context);
-    const bool shares_turn = i > begin && is_of_turn(questions[i], questions[i - 1]);
-    const size_t added = shares_turn ? whole - length_of(context["turn"]) : whole;
-    if (i - begin == kMaxQuestions || size + added > kMaxCharacters) {
-      close(i);
-      size = whole;
-    } else {
-      size += added;
+// The limit is for what is sent, which only the template knows.
+void Asker::share(const Prompts& prompts, std::span<const Question> questions,
+                  std::vector<SharedRequest>& requests) const {
+  // One question alone needs no other template.
+  if (questions.size() < 2) return;
+  if (questions.size() <= kMaxQuestions) {
+    auto request = request_for(prompts, questions);
+    if (!request) return;
+    if (characters(request->messages.front().content) <= kMaxCharacters) {
+      requests.push_back({questions, *std::move(request)});
+      return;
     }
   }
-  close(questions.size());
-  return parts;
+  const size_t half = questions.size() / 2;
+  share(prompts, questions.first(half), requests);
+  share(prompts, questions.subspan(half), requests);
 }
 
 Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
@@ -77,11 +71,6 @@ Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
   }
   return render(is_of_one_episode(questions) ? prompts.batch : prompts.flush,
                 {{"items", std::move(items)}});
-}
-
-Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
-                                                  const Question& question) const {
-  return render(prompts.single, question.context);
 }
 
 Result<inference::ChatRequest> Asker::render(PromptRole prompt, const Json& context) const {

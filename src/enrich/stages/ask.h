@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -14,6 +15,7 @@
 
 #include "enrich/error.h"
 #include "enrich/stages/contradiction.h"
+#include "enrich/stages/examples.h"
 #include "enrich/stages/outputs.h"
 #include "inference/model/answer.h"
 #include "inference/prompts/registry.h"
@@ -33,9 +35,12 @@ struct Prompts {
   inference::PromptRole flush;
 };
 
+// Why some episodes of a run have failed while the others go on, by their places in it.
+using Failures = std::map<size_t, EnrichError>;
+
 struct Question {
-  size_t episode = 0;
-  Json context;  // of the template for one question
+  size_t episode = 0;  // its place in the run
+  Json context;        // of the template for one question
 };
 
 // An answer that says which question it is for, counted from 0.
@@ -91,22 +96,23 @@ struct Together<InvalidationVerdict> {
 class Asker {
  public:
   Asker(const inference::PromptRegistry& prompts, inference::InferenceBackend& backend,
-        const inference::CallOptions& options, inference::PipelineRole role, std::string model)
+        const inference::CallOptions& options, Failures& failures, inference::PipelineRole role,
+        std::string model)
       : prompts_(prompts),
         backend_(backend),
         options_(options),
+        failures_(failures),
         role_(std::move(role)),
         model_(std::move(model)) {}
 
-  // One answer for each question, in order. Fails if a question has none even when it is put alone.
+  // One answer for each question, in order. If a question has none even when it is put alone, its
+  // episode has failed, and what is returned for it says nothing.
   template <inference::Answer A>
   Result<std::vector<A>> ask(const Prompts& prompts, const std::vector<Question>& questions) const {
     std::vector<std::optional<A>> slots(questions.size());
-    for (const std::span<const Question> part : parts_of(prompts, questions)) {
+    for (const auto& [part, request] : shared_requests(prompts, questions)) {
       const size_t first = part.data() - questions.data();
-      auto request = request_for(prompts, part);
-      if (!request) continue;
-      auto reply = inference::structured<typename Together<A>::Reply>(backend_, *request, options_);
+      auto reply = inference::structured<typename Together<A>::Reply>(backend_, request, options_);
       if (!reply) continue;
       Together<A>::each(*std::move(reply), [&](uint32_t index, A answer) {
         if (index >= part.size()) return;
@@ -117,11 +123,19 @@ class Asker {
 
     std::vector<A> answers;
     for (size_t i = 0; i < slots.size(); ++i) {
-      if (!slots[i]) {
-        const auto request = TRY(request_for(prompts, questions[i]));
-        slots[i] = TRY(inference::structured<A>(backend_, request, options_));
+      const size_t episode = questions[i].episode;
+      if (!slots[i] && !failures_.contains(episode)) {
+        Result<A> alone = ask_alone<A>(prompts, questions[i]);
+        if (alone) {
+          slots[i] = *std::move(alone);
+        } else if (alone.error().remedy() == EnrichError::Remedy::kRetry) {
+          failures_.emplace(episode, std::move(alone).error());
+        } else {
+          return fail(std::move(alone).error());
+        }
       }
-      answers.push_back(*std::move(slots[i]));
+      answers.push_back(std::move(slots[i]).value_or(A()));
+      drop_examples(answers.back(), questions[i].context);
     }
     return answers;
   }
@@ -129,19 +143,30 @@ class Asker {
  private:
   using PromptRole = inference::PromptRole;
 
-  // Those that are asked together, as far as the limits of a call allow.
-  std::vector<std::span<const Question>> parts_of(const Prompts& prompts,
-                                                  const std::vector<Question>& questions) const;
+  template <inference::Answer A>
+  Result<A> ask_alone(const Prompts& prompts, const Question& question) const {
+    const auto request = TRY(render(prompts.single, question.context));
+    return TRY(inference::structured<A>(backend_, request, options_));
+  }
+
+  // For the questions that are asked together, as far as the limits of a call allow.
+  struct SharedRequest {
+    std::span<const Question> questions;
+    inference::ChatRequest request;
+  };
+  std::vector<SharedRequest> shared_requests(const Prompts& prompts,
+                                             std::span<const Question> questions) const;
+  void share(const Prompts& prompts, std::span<const Question> questions,
+             std::vector<SharedRequest>& requests) const;
 
   Result<inference::ChatRequest> request_for(const Prompts& prompts,
                                              std::span<const Question> questions) const;
-  Result<inference::ChatRequest> request_for(const Prompts& prompts,
-                                             const Question& question) const;
   Result<inference::ChatRequest> render(PromptRole prompt, const Json& context) const;
 
   const inference::PromptRegistry& prompts_;
   inference::InferenceBackend& backend_;
   const inference::CallOptions& options_;
+  Failures& failures_;
   const inference::PipelineRole role_;
   const std::string model_;
 };

@@ -112,25 +112,24 @@ EntitiesExtractedBlob provided_entities(const Episode& episode) {
 }  // namespace
 
 Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes episodes) {
-  std::vector<Bytes> outputs(episodes.size());
-  std::vector<size_t> places;  // of those that a model is asked about
-  std::vector<Episode> asked;
-  for (size_t i = 0; i < episodes.size(); ++i) {
-    if (uses_provided_entities(episodes[i].second)) {
-      outputs[i] = to_blob(provided_entities(episodes[i]));
-    } else {
-      places.push_back(i);
-      asked.push_back(episodes[i]);
-    }
+  const auto is_provided = [](const Episode& episode) {
+    return uses_provided_entities(episode.second);
+  };
+  if (std::ranges::all_of(episodes, is_provided)) {
+    std::vector<Bytes> outputs;
+    for (const Episode& episode : episodes) outputs.push_back(to_blob(provided_entities(episode)));
+    return outputs;
   }
-  if (asked.empty()) return outputs;
 
   using inference::PipelineRole;
   const StageProvenance extractor =
       TRY(tools.provenance(PipelineRole::kExtractor, kEntities.single));
   const StageProvenance reflexion =
       TRY(tools.provenance(PipelineRole::kReflexion, kMissedEntities.single));
-  const std::vector<SessionContext> contexts = TRY(contexts_of(tools, asked));
+  std::vector<SessionContext> contexts = TRY(contexts_of(tools, episodes));
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    if (is_provided(episodes[i])) contexts[i].text.clear();  // no model is asked about it
+  }
   const std::vector<Window> windows = all_windows(contexts);
   const std::string_view subject = subject_name(tools.configuration);
 
@@ -151,7 +150,7 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
   const auto missed = TRY(tools.asker(PipelineRole::kReflexion, reflexion)
                               .ask<EntitiesAnswer>(kMissedEntities, questions));
 
-  std::vector<EntityList> entities(asked.size());
+  std::vector<EntityList> entities(episodes.size());
   for (size_t i = 0; i < windows.size(); ++i) {
     for (const EntitiesAnswer* answer : {&found[i], &missed[i]}) {
       for (const EntityAnswer& entity : answer->entities) {
@@ -159,9 +158,13 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
       }
     }
   }
-  for (size_t i = 0; i < asked.size(); ++i) {
-    outputs[places[i]] = to_blob(
-        EntitiesExtractedBlob{std::move(entities[i]).take(asked[i].first), extractor, reflexion});
+  std::vector<Bytes> outputs;
+  for (size_t i = 0; i < episodes.size(); ++i) {
+    outputs.push_back(
+        to_blob(is_provided(episodes[i])
+                    ? provided_entities(episodes[i])
+                    : EntitiesExtractedBlob{std::move(entities[i]).take(episodes[i].first),
+                                            extractor, reflexion}));
   }
   return outputs;
 }

@@ -48,12 +48,13 @@ struct Ending {
 // The invalidations of one episode while they are being worked out.
 class Plan {
  public:
-  Plan(const StageTools& tools, const Episode& episode, InvalidatedBlob output)
-      : tools_(tools), episode_(episode), output_(std::move(output)) {}
+  // `place` is that of the episode in the run.
+  Plan(const StageTools& tools, const Episode& episode, size_t place, InvalidatedBlob output)
+      : tools_(tools), episode_(episode), place_(place), output_(std::move(output)) {}
 
   // What the model must say about the new facts. Those that contradict by their names alone need no
   // model.
-  Result<> find_candidates(size_t number, std::vector<Question>& questions) {
+  Result<> find_candidates(std::vector<Question>& questions) {
     Candidates graph(tools_.engine, episode_.second);
     for (size_t i = 0; i < output_.new_edges.size(); ++i) {
       const FactEdge& fact = output_.new_edges[i];
@@ -61,7 +62,7 @@ class Plan {
           TRY(rivals_of(graph, tools_, episode_.first, fact, output_.vectors[i]));
       for (const FactCandidate& candidate : candidates) seen_.insert(candidate.uuid);
       if (candidates.empty() || end_antonyms(fact, candidates)) continue;
-      questions.push_back({number, TRY(item_of(graph, fact, fact.fact, candidates)).context()});
+      questions.push_back({place_, TRY(item_of(graph, fact, fact.fact, candidates)).context()});
       asked_.emplace_back(&fact, std::move(candidates));
     }
     return {};
@@ -184,7 +185,8 @@ class Plan {
                     [&](const FactCandidate& candidate) { return done.contains(candidate.uuid); });
       if (candidates.empty()) continue;
       questions.push_back(
-          {0, TRY(item_of(graph, fact, "No longer true: " + fact.fact, candidates)).context()});
+          {place_,
+           TRY(item_of(graph, fact, "No longer true: " + fact.fact, candidates)).context()});
       asked.emplace_back(std::move(ending), std::move(candidates));
     }
     return {};
@@ -192,6 +194,7 @@ class Plan {
 
   const StageTools& tools_;
   const Episode& episode_;
+  const size_t place_;
   InvalidatedBlob output_;
   std::set<Uuid16> seen_;
   std::vector<std::pair<const FactEdge*, FactCandidates>> asked_;
@@ -225,8 +228,8 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
     for (size_t n = 0; n < output.new_edges.size(); ++n) {
       output.vectors.push_back({std::move(*vector++)});
     }
-    plans.push_back(std::make_unique<Plan>(tools, episodes[i], std::move(output)));
-    TRY(plans.back()->find_candidates(i, questions));
+    plans.push_back(std::make_unique<Plan>(tools, episodes[i], i, std::move(output)));
+    TRY(plans.back()->find_candidates(questions));
   }
   const auto verdicts = TRY(asker.ask<InvalidationVerdict>(kInvalidation, questions));
   for (size_t i = 0; i < verdicts.size(); ++i) {

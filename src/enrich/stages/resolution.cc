@@ -78,7 +78,7 @@ void add_subject(ResolutionPlan& plan, const SessionContext& context, std::strin
   }
 }
 
-SearchLimits limits_of(const StageTools& tools) {
+SearchLimits name_limits(const StageTools& tools) {
   return {.count = tools.configuration.resolution.max_candidates,
           .min_similarity = tools.configuration.resolution.min_similarity};
 }
@@ -115,7 +115,7 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
     for (ResolutionPlanItem& item : plans[i].items) {
       item.vector.values = std::move(*vector++);
       item.candidates = TRY(
-          graph.lookup_entity_candidates(item.entity.name, item.vector.values, limits_of(tools)));
+          graph.lookup_entity_candidates(item.entity.name, item.vector.values, name_limits(tools)));
       if (is_provided) {
         decide_by_name(item);
       } else if (item.candidates.empty()) {
@@ -151,7 +151,7 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
   for (const ResolutionPlanItem& item : plan.items) {
     if (item.existing || item.subject) continue;
     for (const EntityCandidate& found : TRY(graph.lookup_entity_candidates(
-             item.entity.name, item.vector.values, limits_of(tools)))) {
+             item.entity.name, item.vector.values, name_limits(tools)))) {
       // One that has taken the name meanwhile is found when the plan is committed.
       if (is_same_name(found.name, item.entity.name)) continue;
       if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/log.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
@@ -91,6 +92,7 @@ void ReviewerRegistry::register_reviewer(pb::Reviewer reviewer) {
   const MutexLock lock(mutex_);
   std::string id = reviewer.reviewer_id;
   reviewers_.insert_or_assign(std::move(id), std::move(reviewer));
+  ++revision_;
 }
 
 std::vector<pb::Reviewer> ReviewerRegistry::list() const {
@@ -117,12 +119,17 @@ std::vector<pb::Reviewer> ReviewerRegistry::applicable(std::string_view group_id
 }
 
 Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
-                                         const Uuid16& session) {
+                                         const Uuid16& session, std::string_view group_id) {
   std::vector<std::string> newest;
   size_t size = 0;
-  const auto visit = [&](uint64_t, const pb::SessionMessage& turn) {
+  rivize::Txn txn = store.begin();
+  graph::Result<bool> is_kept_back = false;
+  const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
     std::string_view text = text_of(turn);
     if (text.empty()) return storage::Walk::kContinue;
+    is_kept_back = is_kept_from_models(txn, store, shard, session, group_id, seq, turn);
+    if (!is_kept_back) return storage::Walk::kStop;
+    if (*is_kept_back) return storage::Walk::kContinue;
     const size_t left = kMaxSubjectBytes - size;
     if (text.size() > left) {
       text.remove_prefix(text.size() - left);
@@ -132,8 +139,8 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
     size += text.size() + 1;
     return size < kMaxSubjectBytes ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  rivize::Txn txn = store.begin();
   TRY(graph::visit_newest_turns(txn, store, shard, session, visit));
+  TRY(std::move(is_kept_back));
   std::string subject;
   for (auto text = newest.rbegin(); text != newest.rend(); ++text) {
     if (!subject.empty()) subject += '\n';
@@ -143,16 +150,20 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
 }
 
 inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
-    const inference::RoleRegistry& roles, const pb::Reviewer& reviewer) {
-  return roles.profile_for(inference::PipelineRole::reviewer(reviewer.reviewer_id));
+    inference::RoleRegistry roles, const pb::Reviewer& reviewer) {
+  const auto role = inference::PipelineRole::reviewer(reviewer.reviewer_id);
+  roles.assign_if_vacant(role, reviewer.profile_id);
+  return roles.profile_for(role);
 }
 
 inference::ChatRequest review_request(const pb::Reviewer& reviewer,
                                       const inference::InferenceProfile& profile,
                                       std::string_view subject_text) {
-  return inference::ChatRequest::user_prompt(
+  auto request = inference::ChatRequest::user_prompt(
       inference::PipelineRole::reviewer(reviewer.reviewer_id), profile.model,
       reviewer.prompt_version, fmt::format("{}\n\n---\n\n{}", reviewer.perspective, subject_text));
+  request.profile_id = reviewer.profile_id;
+  return request;
 }
 
 Uuid16 review_uuid(const Uuid16& subject, std::string_view reviewer_id) {
@@ -207,6 +218,26 @@ Result<pb::EffectsBatch> build_attached_review_batch_from_pb(const graph::Store&
 
 // --- To COMMUNITY_DIRTY ---
 
+namespace {
+
+// A review is an extra: without it the turn is learned all the same. So a reviewer has as many
+// attempts as a stage, whatever keeps it from answering.
+Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
+                                                const pb::EnrichCheckpoint& checkpoint,
+                                                const inference::ChatRequest& request) {
+  auto reply = tools.backend.chat(request, tools.options);
+  if (reply) return std::move(reply->text);
+  const std::string who = request.role->canonical_name();
+  if (checkpoint.attempt + 1 < kMaxAttempts || tools.options.stop.stop_requested()) {
+    return fail(EnrichError::stage_context(who + ": " + reply.error().message()));
+  }
+  log_line("WARN: enrichment: a session goes without its review by {}: {}", who,
+           reply.error().message());
+  return std::nullopt;
+}
+
+}  // namespace
+
 Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes episodes) {
   constexpr uint64_t kAnySize = std::numeric_limits<uint64_t>::max();
   const auto& reviewers = tools.configuration.review.reviewers;
@@ -219,22 +250,20 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
     }
     // Reading a whole session is for those who have a reviewer for it.
     if (reviewers && !reviewers->applicable(checkpoint.group_id, kAnySize).empty()) {
-      const std::string subject =
-          TRY(session_subject_text(tools.engine.store(), tools.engine.shard(), *session));
+      const std::string subject = TRY(session_subject_text(
+          tools.engine.store(), tools.engine.shard(), *session, checkpoint.group_id));
       for (const pb::Reviewer& reviewer :
            reviewers->applicable(checkpoint.group_id, subject.size())) {
+        // The status of the pipeline says which have no model.
         const auto profile = resolve_reviewer_role(tools.roles.snapshot(), reviewer);
-        if (!profile) {
-          return fail(EnrichError::candidate_lookup("reviewer role resolution: " +
-                                                    profile.error().message()));
-        }
-        std::string content =
-            TRY(tools.backend.chat(review_request(reviewer, *profile, subject), tools.options))
-                .text;
-        std::vector<inference::Embedding> vectors = TRY(tools.embed({content}));
+        if (!profile) continue;
+        auto content =
+            TRY(ask_reviewer(tools, checkpoint, review_request(reviewer, *profile, subject)));
+        if (!content) continue;
+        std::vector<inference::Embedding> vectors = TRY(tools.embed({*content}));
         reviews.push_back(
             inference::to_json_value(plan_review(reviewer, *profile, *session, checkpoint.group_id,
-                                                 std::move(content), std::move(vectors.front()))));
+                                                 *std::move(content), std::move(vectors.front()))));
       }
     }
     outputs.push_back(inference::to_text(reviews));

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -39,6 +40,9 @@ class ReviewerRegistry {
   std::vector<pb::Reviewer> list() const EXCLUDES(mutex_);
   std::optional<pb::Reviewer> get(std::string_view id) const EXCLUDES(mutex_);
 
+  // Grows with every registration.
+  uint64_t revision() const { return revision_; }
+
   // Those that review whatever a group takes in, if the session has so much text.
   std::vector<pb::Reviewer> applicable(std::string_view group_id, uint64_t size) const
       EXCLUDES(mutex_);
@@ -46,15 +50,16 @@ class ReviewerRegistry {
  private:
   mutable Mutex mutex_;
   std::map<std::string, pb::Reviewer, std::less<>> reviewers_ GUARDED_BY(mutex_);
+  std::atomic<uint64_t> revision_ = 0;
 };
 
-// The turns of a session, a line each, of which the newest 64 KiB count.
+// The turns of a session that models may see, a line each. The newest 64 KiB count.
 Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
-                                         const graph::Uuid16& session);
+                                         const graph::Uuid16& session, std::string_view group_id);
 
-// The model that is assigned to "reviewer:<id>".
+// The model that is assigned to "reviewer:<id>", or else that of the reviewer's own profile.
 inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
-    const inference::RoleRegistry& roles, const pb::Reviewer& reviewer);
+    inference::RoleRegistry roles, const pb::Reviewer& reviewer);
 
 inference::ChatRequest review_request(const pb::Reviewer& reviewer,
                                       const inference::InferenceProfile& profile,

@@ -22,8 +22,11 @@ struct StageTools {
   Result<StageProvenance> provenance(const inference::PipelineRole& role,
                                      std::optional<inference::PromptRole> prompt = {}) const;
   Asker asker(const inference::PipelineRole& role, const StageProvenance& provenance) const {
-    return {prompts, backend, options, role, provenance.model_id};
+    return {prompts, backend, options, failures, role, provenance.model_id};
   }
+
+  // One vector a text, in their order. What the embedder refuses has an empty one, which finds
+  // nothing and is not stored.
   Result<std::vector<inference::Embedding>> embed(const std::vector<std::string>& texts) const;
 
   exec::Engine& engine;
@@ -32,6 +35,7 @@ struct StageTools {
   const inference::SharedRoleRegistry& roles;
   const StageConfiguration& configuration;
   const inference::CallOptions& options;
+  Failures& failures;
 };
 
 using Episodes = std::span<const Episode>;  // of one group

@@ -20,10 +20,11 @@ class StageRunner {
   virtual ~StageRunner() = default;
 
   // The output of the stage that leads to `target` for each of the episodes, which are all in the
-  // state before it. Those of one group share the model calls; no call has texts of two groups. An
-  // error may be due to a single episode: the others then succeed without it.
-  virtual Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                         const inference::CallOptions& options) const = 0;
+  // state before it, or why that one has none. Those of one group share the model calls; no call
+  // has texts of two groups. An error of the whole may still be due to a single episode.
+  virtual Result<std::vector<Result<Bytes>>> run(pb::EnrichState target,
+                                                 std::span<const Episode> episodes,
+                                                 const inference::CallOptions& options) const = 0;
 
   // Whether others have since written what `run` would have asked about. Only resolution and
   // invalidation depend on that. It searches, and asks no model but the embedder.

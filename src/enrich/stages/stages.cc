@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "base/log.h"
 #include "base/text/text.h"
 #include "enrich/stages/stage.h"
 #include "graph/episode.h"
@@ -26,7 +27,15 @@ Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& ro
 
 Result<std::vector<inference::Embedding>> StageTools::embed(
     const std::vector<std::string>& texts) const {
-  return TRY(inference::embed_texts(backend, texts, options));
+  std::vector<inference::Embedding> vectors;
+  for (auto& vector : TRY(inference::embed_texts(backend, texts, options))) {
+    if (!vector) {
+      log_line("WARN: enrichment: the embedder refuses a text, which goes without a vector: {}",
+               vector.error().message());
+    }
+    vectors.push_back(std::move(vector).value_or(inference::Embedding()));
+  }
+  return vectors;
 }
 
 bool uses_provided_entities(const pb::EnrichCheckpoint& checkpoint) {
@@ -51,32 +60,41 @@ Stages::Stages(std::shared_ptr<exec::Engine> engine,
       roles_(std::move(roles)),
       configuration_(std::move(configuration)) {}
 
-Result<std::vector<Bytes>> Stages::run(pb::EnrichState target, std::span<const Episode> episodes,
-                                       const inference::CallOptions& options) const {
-  const StageTools tools{*engine_, *backend_, *prompts_, *roles_, configuration_, options};
-  const auto run_group = [&](Episodes of_group) -> Result<std::vector<Bytes>> {
+Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Episodes episodes,
+                                                     const inference::CallOptions& options) const {
+  Failures failures;
+  const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
+                         configuration_, options,   failures};
+  const auto run_stage = [&]() -> Result<std::vector<Bytes>> {
     switch (target) {
       case pb::EnrichState::kContextRetrieved:
-        return retrieve_context(tools, of_group);
+        return retrieve_context(tools, episodes);
       case pb::EnrichState::kEntitiesExtracted:
-        return extract_entities(tools, of_group);
+        return extract_entities(tools, episodes);
       case pb::EnrichState::kEntitiesResolved:
-        return plan_entities_blobs_multi(tools, of_group);
+        return plan_entities_blobs_multi(tools, episodes);
       case pb::EnrichState::kFactsExtracted:
-        return extract_facts(tools, of_group);
+        return extract_facts(tools, episodes);
       case pb::EnrichState::kTemporalExtracted:
-        return plan_temporal_blobs_multi(tools, of_group);
+        return plan_temporal_blobs_multi(tools, episodes);
       case pb::EnrichState::kInvalidated:
-        return plan_invalidation_blobs_multi(tools, of_group);
+        return plan_invalidation_blobs_multi(tools, episodes);
       case pb::EnrichState::kCommitted:
-        return plan_vectors(tools, of_group);
+        return plan_vectors(tools, episodes);
       case pb::EnrichState::kCommunityDirty:
-        return review_sessions(tools, of_group);
+        return review_sessions(tools, episodes);
       default:
-        return std::vector<Bytes>(of_group.size());
+        return std::vector<Bytes>(episodes.size());
     }
   };
+  std::vector<Result<Bytes>> outcomes;
+  for (Bytes& output : TRY(run_stage())) outcomes.emplace_back(std::move(output));
+  for (const auto& [episode, error] : failures) outcomes[episode] = fail(error);
+  return outcomes;
+}
 
+Result<std::vector<Result<Bytes>>> Stages::run(pb::EnrichState target, Episodes episodes,
+                                               const inference::CallOptions& options) const {
   // Tenants never share a request, not even if one has named its group like a document's.
   std::map<Bytes, std::vector<size_t>> groups;
   for (size_t i = 0; i < episodes.size(); ++i) {
@@ -84,20 +102,22 @@ Result<std::vector<Bytes>> Stages::run(pb::EnrichState target, std::span<const E
     const Bytes tag = graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id);
     groups[tag + checkpoint.group_id].push_back(i);
   }
-  if (groups.size() == 1) return run_group(episodes);
-  std::vector<Bytes> outputs(episodes.size());
+  if (groups.size() == 1) return run_group(target, episodes, options);
+  std::vector<Result<Bytes>> outcomes(episodes.size());
   for (const auto& [group, places] : groups) {
     std::vector<Episode> of_group;
     for (const size_t place : places) of_group.push_back(episodes[place]);
-    std::vector<Bytes> of_places = TRY(run_group(of_group));
-    for (size_t i = 0; i < places.size(); ++i) outputs[places[i]] = std::move(of_places[i]);
+    auto of_places = TRY(run_group(target, of_group, options));
+    for (size_t i = 0; i < places.size(); ++i) outcomes[places[i]] = std::move(of_places[i]);
   }
-  return outputs;
+  return outcomes;
 }
 
 Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
                               const inference::CallOptions& options) const {
-  const StageTools tools{*engine_, *backend_, *prompts_, *roles_, configuration_, options};
+  Failures failures;  // of questions, which are not asked here
+  const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
+                         configuration_, options,   failures};
   if (target == pb::EnrichState::kEntitiesResolved) {
     return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
   }

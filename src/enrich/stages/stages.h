@@ -77,14 +77,18 @@ class Stages final : public StageRunner {
          std::shared_ptr<const inference::SharedRoleRegistry> roles,
          StageConfiguration configuration);
 
-  Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                 const inference::CallOptions& options) const override;
+  Result<std::vector<Result<Bytes>>> run(pb::EnrichState target, std::span<const Episode> episodes,
+                                         const inference::CallOptions& options) const override;
   Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
                         const inference::CallOptions& options) const override;
   Result<StageEffects> effects(const graph::Store& store, uint32_t shard, pb::EnrichState target,
                                const Episode& episode, Bytes output, int64_t now_us) const override;
 
  private:
+  Result<std::vector<Result<Bytes>>> run_group(pb::EnrichState target,
+                                               std::span<const Episode> episodes,
+                                               const inference::CallOptions& options) const;
+
   const std::shared_ptr<exec::Engine> engine_;
   const std::shared_ptr<inference::InferenceBackend> backend_;
   const std::shared_ptr<const inference::PromptRegistry> prompts_;

@@ -234,8 +234,10 @@ TEST(Stages, AskAloneWhatACallForSeveralLeavesOut) {
   shard.model().fail_next(PipelineRole::kExtractor, inference::InferError::format("rubbish"), 2);
   std::vector<Episode> resolved = episodes;
   shard.advance(resolved, pb::EnrichState::kEntitiesResolved);
-  EXPECT_EQ(error_text(shard.stages().run(pb::EnrichState::kFactsExtracted, resolved, {})),
-            inference::InferError::format("rubbish").message());
+  // The first text has no answer even when it is asked about alone; the others go on.
+  const auto outcomes = must(shard.stages().run(pb::EnrichState::kFactsExtracted, resolved, {}));
+  EXPECT_EQ(error_text(outcomes.front()), inference::InferError::format("rubbish").message());
+  EXPECT_EQ(std::ranges::count_if(outcomes, [](const auto& one) { return one.has_value(); }), 2);
 }
 
 TEST(Stages, AskWithThePromptThatWasChanged) {
@@ -309,7 +311,7 @@ TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
     const auto before = pb::EnrichState(std::to_underlying(target) - 1);
     shard.advance(first, before);
     shard.advance(second, before);
-    Bytes output = must(shard.stages().run(target, second, {})).front();
+    Bytes output = must(must(shard.stages().run(target, second, {})).front());
     EXPECT_FALSE(must(shard.stages().is_stale(target, second.front(), output, {})));
     if (target == pb::EnrichState::kEntitiesResolved) {
       shard.advance(first, target);
@@ -332,7 +334,8 @@ TEST(Stages, EndNothingWithWhatWasOver) {
   std::vector<Episode> last{shard.add("2022", "I left Initech.")};
   shard.advance(last, pb::EnrichState::kTemporalExtracted);
   shard.model().take_calls();
-  const Bytes output = must(shard.stages().run(pb::EnrichState::kInvalidated, last, {})).front();
+  const Bytes output =
+      must(must(shard.stages().run(pb::EnrichState::kInvalidated, last, {})).front());
   EXPECT_FALSE(must(shard.stages().is_stale(pb::EnrichState::kInvalidated, last[0], output, {})));
   EXPECT_FALSE(count(shard.model().take_calls()).contains(PipelineRole::kInvalidator));
   shard.advance(last);

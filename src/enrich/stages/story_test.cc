@@ -206,6 +206,15 @@ TEST(Story, KeepsTheBoundsOfFacts) {
   }
 }
 
+TEST(Story, TakesTheLaterDatesOfWhatATurnSaysTwice) {
+  EnrichedShard shard;
+  shard.model().know("At Acme", {{"Ada", "WORKS_AT", "Acme", "2015", "2018"}});
+  shard.model().know("Acme", {{"Ada", "WORKS_AT", "Acme", "2021"}});
+  shard.tell("2022", "At Acme. Now I am at Acme again.");
+  EXPECT_THAT(shard.facts_as_of("2016"), IsEmpty());
+  EXPECT_THAT(shard.facts_as_of("2022"), ElementsAre("Ada WORKS_AT Acme"));
+}
+
 // Ada is in Rome again and again, and each time there is something to tell.
 TEST(Story, KeepsWhatIsNewWhenItIsToldAgain) {
   EnrichedShard shard;

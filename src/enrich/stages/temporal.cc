@@ -47,6 +47,15 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
   if (pb::EdgeRecord* restated = find_restated(known, statement, told)) {
     fact.uuid = Uuid16::load(restated->edge_uuid.data());
     fact.fact = restated->fact;
+    const FactBounds& bounds = statement.bounds;
+    const bool was_new = told.contains(fact.uuid) && restated->episodes.size() == 1;
+    if (was_new && (bounds.t_valid_us || bounds.t_invalid_us)) {
+      // The turn says it twice, and corrects itself.
+      restated->t_valid_us = bounds.t_valid_us;
+      restated->t_invalid_us = bounds.t_invalid_us;
+      TRY(changes.put(*restated));
+      return {};
+    }
     const std::optional<int64_t> end_us = restate(*restated, statement);
     TRY(changes.put(*restated));
     if (end_us) TRY(end_relation(changes, *restated, *end_us, statement.said_at_us));

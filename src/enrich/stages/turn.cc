@@ -9,6 +9,8 @@
 
 #include "base/text/text.h"
 #include "base/text/utf8.h"
+#include "graph/episode.h"
+#include "graph/queues/checkpoints.h"
 #include "graph/queues/sessions.h"
 #include "inference/model/json.h"
 
@@ -103,6 +105,15 @@ std::string_view text_of(const pb::SessionMessage& turn) {
   return first_bytes(turn.content, kMaxTextBytes);
 }
 
+graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+                                        const graph::Uuid16& session, std::string_view group_id,
+                                        uint64_t seq, const pb::SessionMessage& turn) {
+  const graph::Uuid16 episode = graph::episode_uuid_from_parts(
+      session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
+  const auto checkpoint = TRY(graph::read_checkpoint(txn, store, shard, episode));
+  return checkpoint && checkpoint->enrich_mode == pb::EnrichMode::kDisabled;
+}
+
 int64_t reference_time_us(const pb::SessionMessage& turn) {
   return turn.t_ref_us != 0 ? turn.t_ref_us : turn.expires_at_us - kTurnLifetimeUs;
 }
@@ -129,13 +140,21 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
     return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
   }
   std::vector<pb::SessionMessage> turns;
+  rivize::Txn txn = store.begin();
+  graph::Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
     if (turns.empty() && seq != checkpoint.seq) return storage::Walk::kStop;
+    if (seq != checkpoint.seq) {
+      is_kept_back =
+          is_kept_from_models(txn, store, shard, *session, checkpoint.group_id, seq, turn);
+      if (!is_kept_back) return storage::Walk::kStop;
+      if (*is_kept_back) return storage::Walk::kContinue;
+    }
     turns.push_back(std::move(turn));
     return turns.size() < count ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  rivize::Txn txn = store.begin();
   TRY(graph::visit_newest_turns(txn, store, shard, *session, visit, checkpoint.seq));
+  TRY(std::move(is_kept_back));
   if (turns.empty()) return fail(EnrichError::stage_context("the turn of the episode is gone"));
   return turns;
 }

@@ -40,6 +40,11 @@ std::string_view text_of(const pb::SessionMessage& turn);
 Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
                                      const pb::EnrichCheckpoint& checkpoint);
 
+// Whether the client has kept a turn from all models.
+graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+                                        const graph::Uuid16& session, std::string_view group_id,
+                                        uint64_t seq, const pb::SessionMessage& turn);
+
 // When it was said, or else when it was taken in.
 int64_t reference_time_us(const pb::SessionMessage& turn);
 

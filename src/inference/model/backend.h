@@ -35,7 +35,8 @@ struct ChatMessage {
 
 struct ChatRequest {
   std::optional<PipelineRole> role;
-  std::string model;  // a label for logs; the model that is asked is the backend's
+  std::string profile_id;  // who answers if nobody is assigned to the role; may be empty
+  std::string model;       // a label for logs; the model that is asked is the backend's
   std::string prompt_version;
   std::vector<ChatMessage> messages;
   StructuredMode mode = StructuredMode::kUnspecified;

@@ -202,7 +202,7 @@ class StoreInspection {
     TRY(require(!trim_white_space(request.group_id).empty(), "group_id must not be empty"));
     const auto after = graph::Uuid16::from_bytes(request.page_token);
     TRY(require(after || request.page_token.empty(), "page_token must be empty or 16 bytes"));
-    const uint32_t shard = request.shard_id;
+    const uint32_t shard = request.shard_id == 0 ? owner_of(request.group_id) : request.shard_id;
     const auto engine = std::ranges::find(engines(), shard, &exec::Engine::shard);
     if (engine == engines().end()) return fail(not_hosted(shard));
 
@@ -226,14 +226,16 @@ class StoreInspection {
     return coordinator_->owner_shard_engines();
   }
 
+  // The group's shard.
+  uint32_t owner_of(std::string_view group_id) const {
+    return routing_ ? routing_->current()->owner_shard(meta::slot_of(group_id))
+                    : engines().front()->shard();
+  }
+
   // That of the group's shard. A node without it shows how its first shard fares.
   exec::Engine& engine_for(std::string_view group_id) const {
-    if (routing_) {
-      const uint32_t shard = routing_->current()->owner_shard(meta::slot_of(group_id));
-      const auto engine = std::ranges::find(engines(), shard, &exec::Engine::shard);
-      if (engine != engines().end()) return **engine;
-    }
-    return *engines().front();
+    const auto engine = std::ranges::find(engines(), owner_of(group_id), &exec::Engine::shard);
+    return engine == engines().end() ? *engines().front() : **engine;
   }
 
   // By their names. A group that lies on several shards is listed for each.

@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "index/vector/registry.h"
+#include "inference/embed_texts.h"
 
 namespace kelbrant::service {
 
@@ -133,46 +134,33 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
   return {};
 }
 
-inference::Result<std::vector<Embedding>> Reembedder::ask(
-    std::span<const OutdatedVector> outdated) const {
-  std::vector<std::string> texts;
-  for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
-  return sources_.embedder->embed(texts, {.stop = stop_.get_token()});
-}
-
 auto Reembedder::embed(std::vector<OutdatedVector>& outdated,
                        std::optional<std::string>& refusal) const
     -> Result<std::vector<Embedding>> {
-  auto embeddings = ask(outdated);
-  if (!embeddings && !embeddings.error().is_of_provider()) {
-    // If so many are refused and none is taken, it is not because of the texts.
-    constexpr size_t kEnoughRefused = 8;
-    std::vector<OutdatedVector> taken;
-    embeddings.emplace();
-    for (size_t i = 0; i < outdated.size(); ++i) {
-      auto alone = ask({&outdated[i], 1});
-      if (alone) {
-        taken.push_back(std::move(outdated[i]));
-        std::ranges::move(*alone, std::back_inserter(*embeddings));
-        continue;
-      }
-      refusal = alone.error().message();
-      if (taken.empty() && i + 1 == kEnoughRefused) return fail(*refusal);
+  std::vector<std::string> texts;
+  for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
+  auto vectors = inference::embed_texts(*sources_.embedder, texts, {.stop = stop_.get_token()});
+  if (!vectors) return fail(vectors.error().message());
+
+  std::vector<OutdatedVector> taken;
+  std::vector<Embedding> embeddings;
+  for (size_t i = 0; i < outdated.size(); ++i) {
+    inference::Result<Embedding>& vector = (*vectors)[i];
+    if (!vector) {
+      refusal = vector.error().message();
+      continue;
     }
-    outdated = std::move(taken);
+    taken.push_back(std::move(outdated[i]));
+    embeddings.push_back(*std::move(vector));
   }
-  if (!embeddings) return fail(embeddings.error().message());
-  if (embeddings->size() != outdated.size()) {
-    return fail(fmt::format("embedder returned {} vectors for {} inputs", embeddings->size(),
-                            outdated.size()));
-  }
-  for (const Embedding& embedding : *embeddings) {
+  outdated = std::move(taken);
+  for (const Embedding& embedding : embeddings) {
     if (embedding.size() != migration_.embedder.dim) {
       return fail(fmt::format("embedder returned {} dimensions, expected {}", embedding.size(),
                               migration_.embedder.dim));
     }
   }
-  return std::move(*embeddings);
+  return embeddings;
 }
 
 void Reembedder::look_through(Engine& engine, uint8_t kind, Progress& progress) const {

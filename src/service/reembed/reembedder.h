@@ -77,8 +77,6 @@ class Reembedder {
   // not keep the others waiting. `refusal` is then the reason of the last.
   Result<std::vector<inference::Embedding>> embed(std::vector<OutdatedVector>& outdated,
                                                   std::optional<std::string>& refusal) const;
-  inference::Result<std::vector<inference::Embedding>> ask(
-      std::span<const OutdatedVector> outdated) const;
 
   // Looks on in the replica of a shard that another node migrates.
   void look_through(exec::Engine& engine, uint8_t kind, Progress& progress) const;

@@ -39,14 +39,14 @@ class StubStages : public StageRunner {
   explicit StubStages(std::shared_ptr<inference::InferenceBackend> backend)
       : backend_(std::move(backend)) {}
 
-  Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                 const inference::CallOptions& options) const override {
-    std::vector<Bytes> outputs;
+  Result<std::vector<Result<Bytes>>> run(pb::EnrichState target, std::span<const Episode> episodes,
+                                         const inference::CallOptions& options) const override {
+    std::vector<Result<Bytes>> outputs;
     for (const auto& [episode, checkpoint] : episodes) {
       const inference::Json answer =
           TRY(backend_->structured_json(stub_stage_request(episode, target),
                                         {.name = "Stub", .schema = {{"type", "object"}}}, options));
-      outputs.push_back(inference::to_text(answer));
+      outputs.emplace_back(inference::to_text(answer));
     }
     return outputs;
   }

@@ -45,8 +45,8 @@ class ScriptedStages final : public StubStages {
     return found;
   }
 
-  Result<std::vector<Bytes>> run(pb::EnrichState target, std::span<const Episode> episodes,
-                                 const inference::CallOptions&) const override {
+  Result<std::vector<Result<Bytes>>> run(pb::EnrichState target, std::span<const Episode> episodes,
+                                         const inference::CallOptions&) const override {
     Asked now{.target = target};
     for (const auto& [episode, checkpoint] : episodes) now.episodes.push_back(episode);
     {
@@ -54,7 +54,7 @@ class ScriptedStages final : public StubStages {
       asked_.push_back(now);
     }
     TRY(on_run(now));
-    return std::vector<Bytes>(episodes.size(), "{}");
+    return std::vector<Result<Bytes>>(episodes.size(), Bytes("{}"));
   }
   Result<bool> is_stale(pb::EnrichState, const Episode& episode, ByteView,
                         const inference::CallOptions&) const override {

@@ -85,9 +85,9 @@ void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes outpu
 void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) {
   while (episodes.front().second.state < to) {
     const pb::EnrichState target = next_state(episodes.front().second.state);
-    std::vector<Bytes> outputs = must(stages_->run(target, episodes, {}));
+    auto outputs = must(stages_->run(target, episodes, {}));
     for (size_t i = 0; i < episodes.size(); ++i) {
-      commit(target, episodes[i], std::move(outputs[i]));
+      commit(target, episodes[i], must(std::move(outputs[i])));
     }
   }
 }

@@ -98,6 +98,17 @@ function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; 
       </>,
     );
   }
+  const idle = learning.shards[0]?.members.filter(
+    (member) => !member.ok && member.role.startsWith("reviewer:"),
+  );
+  if (idle?.length) {
+    problems.push(
+      <>
+        {counted(idle.length, "reviewer")} without a model review nothing.{" "}
+        <a href={linkTo("health")}>See which in Health</a>
+      </>,
+    );
+  }
   if (memory.failed > 0n) {
     problems.push(
       <>

@@ -1,0 +1,18 @@
+// What a model has copied from the examples of its prompt says nothing of what it was asked about.
+
+#pragma once
+
+#include "enrich/stages/answers.h"
+#include "enrich/stages/contradiction.h"
+#include "inference/model/json.h"
+
+namespace kelbrant::enrich {
+
+// `asked` is the context of the question. An answer that is all copied becomes one without content.
+void drop_examples(EntitiesAnswer& answer, const inference::Json& asked);
+void drop_examples(ResolutionAnswer& answer, const inference::Json& asked);
+void drop_examples(FactsAnswer& answer, const inference::Json& asked);
+void drop_examples(TimesAnswer& answer, const inference::Json& asked);
+void drop_examples(InvalidationVerdict& answer, const inference::Json& asked);
+
+}  // namespace kelbrant::enrich

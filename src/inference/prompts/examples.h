@@ -1,0 +1,28 @@
+// The examples in the built-in prompts speak of names that nobody has. Small models copy them, and
+// by these names it shows.
+
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <string_view>
+
+#include "base/text/ascii.h"
+
+namespace kelbrant::inference {
+
+// In lower case. 9471 is the year of all dates.
+inline constexpr std::array<std::string_view, 10> kExampleNames{
+    "velquin",  "velquan",    "quorbeth",   "osmerrith", "brastellon",
+    "quorvane", "thalmerrow", "zindleberr", "plurmit",   "9471"};
+
+// Whether a text of an answer has such a name that the material of the question lacks.
+inline bool is_copied_from_example(std::string_view answer, std::string_view material) {
+  const std::string text = to_lower(answer);
+  return std::ranges::any_of(kExampleNames, [&](std::string_view name) {
+    return text.contains(name) && !to_lower(material).contains(name);
+  });
+}
+
+}  // namespace kelbrant::inference

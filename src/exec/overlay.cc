@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <tuple>
 #include <utility>
 
 #include "exec/eval/operators.h"
@@ -129,10 +130,10 @@ std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node, const Uuid16* other) 
   std::vector<EdgeRef> edges = edges_.records(std::move(places));
   // An edge that was created again may have other ends.
   std::erase_if(edges, [&](const EdgeRef& edge) {
-    const auto touches = [&](const Uuid16& end) {
-      return edge->record.src == end.view() || edge->record.dst == end.view();
-    };
-    return !touches(node) || (other && !touches(*other));
+    const auto& [src, dst] = std::tie(edge->record.src, edge->record.dst);
+    const bool leaves = src == node.view() && (!other || dst == other->view());
+    const bool arrives = dst == node.view() && (!other || src == other->view());
+    return !leaves && !arrives;
   });
   return edges;
 }

@@ -81,6 +81,7 @@ struct NodeTest {
       key = kKeys[random.below(std::size(kKeys))];
       value = value_of(key, random);
     }
+    is_in_where = random.one_in(2);
   }
 
   static Shown value_of(std::string_view key, Random& random) {
@@ -90,11 +91,19 @@ struct NodeTest {
   }
 
   std::string text(std::string_view name) const {
-    std::string text = fmt::format("({}", name);
-    if (!labels.empty()) text += fmt::format(":{}", fmt::join(labels, "|"));
-    if (!key.empty()) text += fmt::format(" {{{}: {}}}", key, value);
-    if (uuid) text += fmt::format(" {{uuid: ${}}}", *uuid);
-    return text + ")";
+    const std::string labeled =
+        labels.empty() ? std::string(name) : fmt::format("{}:{}", name, fmt::join(labels, "|"));
+    if (key.empty() && !uuid) return fmt::format("({})", labeled);
+    return uuid ? fmt::format("({} {{uuid: ${}}})", labeled, *uuid)
+                : fmt::format("({} {{{}: {}}})", labeled, key, value);
+  }
+
+  // The same for a MATCH that has nothing else.
+  std::string match(std::string_view name) const {
+    if (key.empty() || !is_in_where) return "MATCH " + text(name);
+    NodeTest labeled = *this;
+    labeled.key = "";
+    return fmt::format("MATCH {} WHERE {}.{} = {}", labeled.text(name), name, key, value);
   }
 
   bool admits(char id, const PlainNode& node) const {
@@ -111,6 +120,7 @@ struct NodeTest {
   std::string_view key;
   Shown value;
   std::optional<char> uuid;
+  bool is_in_where = false;
 };
 
 // A statement, and what it does to a plain graph. It returns the number of rows.
@@ -171,11 +181,14 @@ Statement create(Random& random) {
     node.properties[key] = NodeTest::value_of(key, random);
     properties += fmt::format(", {}: {}", key, node.properties[key]);
   }
-  return {fmt::format("CREATE ({} {{uuid: ${}{}}})", labels, id, properties),
-          [=](PlainGraph& graph) -> uint64_t {
-            graph.nodes[id] = node;
-            return 1;
-          }};
+  const bool replaces = random.one_in(2);
+  return {
+      fmt::format("{} (n{} {{uuid: ${}{}}})", replaces ? "CREATE" : "MERGE", labels, id, properties),
+      [=](PlainGraph& graph) -> uint64_t {
+        if (replaces) graph.nodes.erase(id);
+        graph.nodes.try_emplace(id, node);
+        return 1;
+      }};
 }
 
 // Also gives an edge other ends.
@@ -220,7 +233,7 @@ Statement change_nodes(Random& random, bool in_parts = false) {
     change =
         fmt::format("CALL (n) {{ {} }} IN TRANSACTIONS OF {} ROWS", change, random.between(1, 4));
   }
-  return {fmt::format("MATCH {} {}", test.text("n"), change), [=](PlainGraph& graph) {
+  return {fmt::format("{} {}", test.match("n"), change), [=](PlainGraph& graph) {
             std::vector<char> found;
             for (const auto& [id, node] : graph.nodes) {
               if (test.admits(id, node)) found.push_back(id);
@@ -268,9 +281,14 @@ Statement follow_edges(Random& random) {
     }
     return hops;
   };
-  return {fmt::format("MATCH {}{}-{}-{}{} {}", first.text(""), direction == kIn ? "<" : "", edge,
-                      direction == kOut ? ">" : "", last.text("n"), changes[action]),
-          [=](PlainGraph& graph) {
+  const std::string hop =
+      fmt::format("{}-{}-{}", direction == kIn ? "<" : "", edge, direction == kOut ? ">" : "");
+  const std::string matches[] = {
+      fmt::format("MATCH {}{}{}", first.text(""), hop, last.text("n")),
+      fmt::format("{} MATCH (m){}{}", first.match("m"), hop, last.text("n")),
+      fmt::format("{} MATCH {}{}(n)", last.match("n"), first.text(""), hop),
+      fmt::format("{} {} MATCH (m){}(n)", first.match("m"), last.match("n"), hop)};
+  return {fmt::format("{} {}", matches[random.below(4)], changes[action]), [=](PlainGraph& graph) {
             std::vector<Hop> found;
             for (const auto& [id, node] : graph.nodes) {
               if (!first.admits(id, node)) continue;

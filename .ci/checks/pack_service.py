@@ -61,7 +61,7 @@ def what_was_learned_in_one_place_is_installed_in_another():
     with Node("--custodian-pubkey", keygen("keys")) as node:
         agent = agent_of(node, granted("agent", "--command", "/memory", "--group", "ada"))
         agent.ExecuteCypher(
-            query="MATCH (e:Episodic {group_id: 'ada'}) SET e.`citation.title` = 'A talk', "
+            query="MATCH (e:Episodic {group_id: 'ada'}) SET e.`citation.title` = 'At the cafe\u0301', "
                   "e.`citation.spdx_license` = 'MIT', e.`evidence.content` = 'I work at Acme.'")
         wanted = {**FACTS, "manifest_metadata": manifest(agent.grant["audience"]),
                   "evidence_ids": [episode]}
@@ -71,7 +71,7 @@ def what_was_learned_in_one_place_is_installed_in_another():
                  if isinstance(record, pack_pb2.PackEdge)}
         expect(facts, {"Ada lives in Berlin.": [episode], "Ada works at Acme.": [episode]})
         expect([(citation.local_id, citation.title) for citation in pack.citations],
-               [(episode, "A talk")])
+               [(episode, "At the caf\u00e9")])
         expect([evidence.content for evidence in pack.evidence], [b"I work at Acme."])
         cid = cid_of_file(unsigned)
         expect(export(agent, **wanted, pack_cid=cid, offset=100), unsigned[100:])

@@ -168,6 +168,15 @@ TEST_F(ExportPackTest, GivesOnlyWhatCanBeInstalled) {
   const auto pack =
       must(pack::verify_staged(std::move(sink).finish(), false, {.allow_unsigned = true}, 0));
   EXPECT_EQ(pack.citations.size(), 16);
+
+  // An installed record also says which pack it comes from.
+  constexpr std::string_view kLarge = "MATCH (n {name: 'Bob'}) SET n.summary = $text";
+  must(
+      node.engine().execute(kLarge, {{"text", storage::Value(std::string((1 << 20) - 200, 'x'))}}));
+  EXPECT_THAT(run(request()).error,
+              testing::AllOf(testing::StartsWith("RESOURCE_EXHAUSTED: no node would install this "
+                                                 "pack: record_bytes exceeds"),
+                             testing::EndsWith("record 00000000-0000-4000-8000-000000000002")));
 }
 
 TEST_F(ExportPackTest, LeavesNothingBehindForCallersWhoGo) {

@@ -29,7 +29,11 @@ def a_node_alone_shows_itself_as_a_cluster_of_one():
                (1, [(0, [status.shards[0].shard_id], node.address)]))
         expect(len(status.shards), 1)
         create(node.call, "g")
-        expect([group.group_id for group in node.client.ListGroups().groups], ["g"])
+        node.client.ExecuteCypher(query="MATCH (n) DELETE n")
+        create(node.call, "g")
+        expect([(group.group_id, group.element_count) for group in node.client.ListGroups().groups],
+               [("g", 1)])
+        expect(node.client.GetGroupStats(group_id="g").element_count, 1)
 
 
 @check

@@ -32,10 +32,17 @@ def the_official_clients_read_the_stand_in():
 @check
 def a_node_without_a_model_says_so():
     with Node() as node:
-        try:
-            node.client.Generate(system="Be brief.", user="Who is Ada?")
-            assert False, "it answered"
-        except grpc.RpcError as refusal:
-            expect((refusal.code(), refusal.details()),
-                   (grpc.StatusCode.FAILED_PRECONDITION,
-                    "no chat-capable inference profile is configured"))
+        def refusal():
+            try:
+                node.client.Generate(system="Be brief.", user="Who is Ada?")
+            except grpc.RpcError as error:
+                expect(error.code(), grpc.StatusCode.FAILED_PRECONDITION)
+                return error.details()
+
+        expect(refusal(), "no chat-capable inference profile is configured")
+        # A local model never chats, and without its weights it can do nothing at all.
+        local = {"profile_id": "local", "backend_kind": "BACKEND_KIND_TENSOR_LOCAL"}
+        capabilities = node.client.RegisterProfile(profile=local).profile.capabilities
+        expect(capabilities.ListFields(), [])
+        expect(refusal(),
+               "the configured chat role's profile cannot generate (capabilities.chat=false)")

@@ -101,9 +101,10 @@ function findMisplaced() {
 
 /**
  * Takes pictures of what the page shows, in light and dark, wide and narrow, if the check has named a
- * folder for `screenshots`. What it shows must be readable in any case.
+ * folder for `screenshots`. What it shows must be readable and have its place in any case.
  */
 export async function picture(page, name) {
+  await expectLaidOut(page, name);
   for (const colorScheme of ["light", "dark"]) {
     await page.emulateMedia({ colorScheme });
     await expectReadable(page, `${name}, ${colorScheme}`);

@@ -1,7 +1,7 @@
 // A node with a custodian, under a name that makes the page no secure context: the operator signs in,
 // and keeps the rights when the node has lost the proofs.
 
-import { ask, equal, given, importGrant, inBrowser } from "./browser.mjs";
+import { ask, equal, expectLaidOut, given, importGrant, inBrowser } from "./browser.mjs";
 
 const HOST = "node.test";
 const page_at = (view) =>
@@ -12,6 +12,7 @@ await inBrowser(
     await page.goto(page_at("overview"));
     equal(await page.evaluate(() => isSecureContext), false);
     await page.getByRole("heading", { name: "Operator access" }).waitFor();
+    await expectLaidOut(page, "Operator access");
     await page.getByLabel("Delegation").fill('{"subject": "x"}');
     await page.getByRole("button", { name: "Import" }).click();
     await page.getByText("missing subject/command/delegations").waitFor();

@@ -18,8 +18,7 @@
 // For each kind of call, the line of a size gives the time within which 99 % of them were answered,
 // and the longest. No call may take a second. Where the longest takes more than 0.3 s, it may take
 // at most 1.5 times as long for the larger size. An errand, which takes its time, is only shown.
-// What deletes may take 100 MiB of memory, beyond the most that the node, whose budget is 256 MiB,
-// has taken while the data came.
+// What deletes may take 100 MiB of memory, beyond what a node takes with a budget of 256 MiB.
 // Otherwise the program ends with status 1.
 
 #include <algorithm>
@@ -254,7 +253,7 @@ void measure(const Place& place, const Work& work) {
   std::optional<double> smaller;
   for (const uint64_t size : {work.size, 4 * work.size}) {
     if (work.prepare) work.prepare(place, size);
-    const double before = memory_mib(place, "VmHWM:");
+    const double before = memory_mib(place, "VmRSS:");
     std::ofstream(fmt::format("/proc/{}/clear_refs", place.process)) << 5;  // the peak starts anew
     double seconds = 0;
     const Waits waits = waits_during(place, work.errand,

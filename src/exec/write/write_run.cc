@@ -28,18 +28,6 @@ ExecError changed_outside() {
   return ExecError::unsupported("record already changed outside this CALL");
 }
 
-// While a commit is applied, all others of the shard wait.
-Result<> check_size(const Overlay& changes) {
-  constexpr size_t kMost = 100'000;
-  const size_t size =
-      changes.touched_nodes().size() + changes.touched_edges().size() + changes.vectors().size();
-  if (size <= kMost) return {};
-  return fail(graph::GraphError::invalid_batch(
-      fmt::format("a script may change {} nodes and relationships at once, and this one changes "
-                  "{}: use CALL {{ … }} IN TRANSACTIONS",
-                  kMost, size)));
-}
-
 }  // namespace
 
 // --- What may be changed ---
@@ -356,7 +344,6 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   // Once all chunks are done, that is to be known, too.
   const bool ends_chunks = answer && !target_.request.id.empty() && batches_applied_ > 0;
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !ends_chunks) return {};
-  TRY(check_size(staged));
   pb::EffectsBatch batch{
       .shard_id = context_.shard,
       .request_id = request_id.empty() ? storage::random_uuid().to_bytes() : request_id,

@@ -12,10 +12,10 @@
 
 namespace kelbrant::inference {
 
-// In lower case. 9471 is the year of all dates.
+// In lower case; 9471 is the year of all dates.
 inline constexpr std::array<std::string_view, 10> kExampleNames{
-    "velquin",  "velquan",    "quorbeth",   "osmerrith", "brastellon",
-    "quorvane", "thalmerrow", "zindleberr", "plurmit",   "9471"};
+    "copperlark",  "copperlane",   "bellwhistle", "moonfeather", "applewhale",
+    "pepperwagon", "silverbucket", "moonplum",    "cloudnut",    "9471"};
 
 // Whether a text of an answer has such a name that the material of the question lacks.
 inline bool is_copied_from_example(std::string_view answer, std::string_view material) {

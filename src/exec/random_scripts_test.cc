@@ -182,13 +182,13 @@ Statement create(Random& random) {
     properties += fmt::format(", {}: {}", key, node.properties[key]);
   }
   const bool replaces = random.one_in(2);
-  return {
-      fmt::format("{} (n{} {{uuid: ${}{}}})", replaces ? "CREATE" : "MERGE", labels, id, properties),
-      [=](PlainGraph& graph) -> uint64_t {
-        if (replaces) graph.nodes.erase(id);
-        graph.nodes.try_emplace(id, node);
-        return 1;
-      }};
+  return {fmt::format("{} (n{} {{uuid: ${}{}}})", replaces ? "CREATE" : "MERGE", labels, id,
+                      properties),
+          [=](PlainGraph& graph) -> uint64_t {
+            if (replaces) graph.nodes.erase(id);
+            graph.nodes.try_emplace(id, node);
+            return 1;
+          }};
 }
 
 // Also gives an edge other ends.
@@ -261,15 +261,17 @@ Statement follow_edges(Random& random) {
   const auto direction = static_cast<Direction>(random.below(3));
   const std::string_view type = random.one_in(2) ? kTypes[random.below(2)] : "";
   const bool is_long = random.one_in(3);
+  // Both hops are written out. Then they may be the same edge.
+  const bool is_written_out = is_long && random.one_in(3);
   std::optional<char> only;  // this edge
   if (!is_long && random.one_in(4)) only = random_edge(random);
   const Assignment assignment(random);
   const Shown w = std::to_string(random.below(3));
   const uint64_t action = is_long ? 0 : random.below(3);
 
-  const std::string edge =
-      fmt::format("[r{}{}{}{}]", type.empty() ? "" : ":", type, is_long ? "*1..2" : "",
-                  only ? fmt::format(" {{uuid: ${}}}", *only) : "");
+  const std::string edge = fmt::format("[r{}{}{}{}]", type.empty() ? "" : ":", type,
+                                       is_long && !is_written_out ? "*1..2" : "",
+                                       only ? fmt::format(" {{uuid: ${}}}", *only) : "");
   const std::string changes[] = {"SET " + assignment.text, "SET r.w = " + w, "DELETE r"};
   const auto hops = [=](const PlainGraph& graph, char node) {
     std::vector<Hop> hops;
@@ -281,8 +283,9 @@ Statement follow_edges(Random& random) {
     }
     return hops;
   };
-  const std::string hop =
+  std::string hop =
       fmt::format("{}-{}-{}", direction == kIn ? "<" : "", edge, direction == kOut ? ">" : "");
+  if (is_written_out) hop = hop + "()" + std::string(hop).replace(hop.find("[r"), 2, "[");
   const std::string matches[] = {
       fmt::format("MATCH {}{}{}", first.text(""), hop, last.text("n")),
       fmt::format("{} MATCH (m){}{}", first.match("m"), hop, last.text("n")),
@@ -293,10 +296,12 @@ Statement follow_edges(Random& random) {
             for (const auto& [id, node] : graph.nodes) {
               if (!first.admits(id, node)) continue;
               for (const Hop& hop : hops(graph, id)) {
-                if (last.admits(hop.node, graph.nodes.at(hop.node))) found.push_back(hop);
+                if (!is_written_out && last.admits(hop.node, graph.nodes.at(hop.node))) {
+                  found.push_back(hop);
+                }
                 if (!is_long) continue;
                 for (const Hop& next : hops(graph, hop.node)) {
-                  if (next.edge == hop.edge) continue;
+                  if (next.edge == hop.edge && !is_written_out) continue;
                   if (last.admits(next.node, graph.nodes.at(next.node))) found.push_back(next);
                 }
               }

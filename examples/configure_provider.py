@@ -17,6 +17,7 @@ one. Running this again changes only what is new.
 import argparse
 import json
 import os
+import sys
 import time
 import urllib.error
 import urllib.request
@@ -40,9 +41,6 @@ def patiently(call, **fields):
             passing = (error.code() in (grpc.StatusCode.UNAVAILABLE,
                                         grpc.StatusCode.FAILED_PRECONDITION)
                        or reason.startswith("propose failed"))
-        except urllib.error.URLError as error:
-            reason = f"{fields['base_url']}: {error}"
-            passing = not isinstance(error, urllib.error.HTTPError)
         if not passing or time.monotonic() > deadline:
             raise SystemExit(f"Refused: {reason}")
         time.sleep(0.1)
@@ -54,17 +52,24 @@ def measure_vectors(base_url, model, key):
     headers = {"Content-Type": "application/json"}
     if key:
         headers["Authorization"] = f"Bearer {key}"
-    request = urllib.request.Request(f"{base_url.rstrip('/')}/embeddings",
-                                     json.dumps(body).encode(), headers)
-    deadline = time.monotonic() + 10
-    while True:
+    url = f"{base_url.rstrip('/')}/embeddings"
+    request = urllib.request.Request(url, json.dumps(body).encode(), headers)
+    # A server of one's own may just have been started.
+    for tries_left in reversed(range(100)):
         try:
             with urllib.request.urlopen(request) as answer:
                 return len(json.load(answer)["data"][0]["embedding"])
+        except urllib.error.HTTPError as error:
+            reason = error.read(1000).decode(errors="replace")
+            raise SystemExit(f"{url} refuses the model {model}: {error}\n{reason}")
         except urllib.error.URLError as error:
-            # A server of one's own may just have been started.
-            if not isinstance(error.reason, ConnectionRefusedError) or time.monotonic() > deadline:
-                raise SystemExit(f"The provider cannot be asked: {error}")
+            if not isinstance(error.reason, ConnectionRefusedError) or not tries_left:
+                raise SystemExit(f"No model server answers at {url}: {error.reason}")
+        except (ValueError, LookupError, TypeError):
+            raise SystemExit(f"No OpenAI-compatible server answers at {url}. The base URL of most "
+                             "ends in /v1.")
+        if tries_left == 90:
+            print(f"Waiting for a model server at {base_url}", file=sys.stderr)
         time.sleep(0.1)
 
 
@@ -99,8 +104,7 @@ def configure(node, wanted, key):
     has_embedder = not wanted.embedding_model or stored and all(
         getattr(config.embedder, name) == value for name, value in embedder.items())
     if not has_embedder:
-        dim = patiently(measure_vectors, base_url=wanted.base_url, model=wanted.embedding_model,
-                        key=key)
+        dim = measure_vectors(wanted.base_url, wanted.embedding_model, key)
         check_length(config, dim, wanted.reembed)
 
     if key or not stored:

@@ -54,6 +54,7 @@ from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from stand_in_story import Story, parroted
 
 SENTENCE = "This is the stand-in model server, which understands nothing."
+NO_FACT = "This is the stand-in model server, which finds no fact of its story in this prompt."
 HOSTS = ("api.openai.com", "openrouter.ai", "api.anthropic.com", "chatgpt.com", "auth.openai.com",
          "iam.cloud.ibm.com", "us-south.ml.cloud.ibm.com", "huggingface.co", "cdn-lfs.hf.co")
 ROUTES = {"/chat/completions": "chat", "/embeddings": "embeddings", "/rerank": "rerank",
@@ -329,7 +330,9 @@ class Handler(BaseHTTPRequestHandler):
         story = self.server.state.story
         prompts = [str(message["content"]) for message in request.get("messages", [])]
         if schema is None:
-            return (story and story.retell("\n".join(prompts))) or SENTENCE
+            if story is None:
+                return SENTENCE
+            return story.retell("\n".join(prompts)) or NO_FACT
         return (story and story.answer(schema, prompts[-1])) or smallest(schema)
 
     def schema_of(self, route, request):
@@ -572,7 +575,8 @@ def main():
     if options.story:
         with open(options.story, encoding="utf-8") as story:
             server.state.story = Story(json.load(story))
-    print("This model server understands nothing. It is for tests.", flush=True)
+    known = f"nothing but the turns of {options.story}" if options.story else "nothing"
+    print(f"This model server understands {known}. It is for tests.", flush=True)
     if options.grpc:
         grpc_server, port = serve_grpc(server.state)  # stops when it is dropped
         print(f"inference service on http://127.0.0.1:{port}", flush=True)

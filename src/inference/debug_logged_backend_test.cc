@@ -1,5 +1,7 @@
 #include "inference/debug_logged_backend.h"
 
+#include <algorithm>
+
 #include "base/testing/test.h"
 #include "inference/embed_texts.h"
 #include "inference/model/testing/replay_inference.h"
@@ -63,23 +65,35 @@ TEST(StageSummary, NamesWhatAStageFound) {
   EXPECT_EQ(summary->output_summary, "entities: 3 · Ada, Bob");
 }
 
-struct Miscounting : ReplayInference {
-  Result<std::vector<Embedding>> embed(const std::vector<std::string>&,
+// It knows no vector for "b", and refuses whatever has it.
+struct Choosy : ReplayInference {
+  Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,
                                        const CallOptions&) override {
-    if (vectors == 0) return fail(InferError::backend("down"));
-    return std::vector<Embedding>(vectors, {1});
+    if (!is_down && std::ranges::find(texts, "b") == texts.end()) {
+      return std::vector<Embedding>(vectors, {1});
+    }
+    InferError error = InferError::backend("refused");
+    if (is_down) error.set_fault(InferError::Fault::kOfProvider);
+    return fail(std::move(error));
   }
-  size_t vectors = 0;
+  size_t vectors = 1;
+  bool is_down = false;
 };
 
-TEST(EmbedTexts, GivesOneVectorForEachText) {
-  Miscounting model;
+TEST(EmbedTexts, GivesOneOutcomeForEachText) {
+  Choosy model;
+  const std::vector<std::string> texts = {"a", "b", "c"};
   EXPECT_OK(embed_texts(model, {}));
-  EXPECT_FALSE(embed_texts(model, {"a"}));
-  model.vectors = 2;
-  EXPECT_THAT(must(embed_texts(model, {"a", "b", "c"})),
-              ElementsAre(ElementsAre(1), ElementsAre(1), ElementsAre()));
-  EXPECT_THAT(must(embed_texts(model, {"a"})), ElementsAre(ElementsAre(1)));
+  const auto outcomes = must(embed_texts(model, texts));
+  ASSERT_EQ(outcomes.size(), 3);
+  EXPECT_THAT(must(outcomes[0]), ElementsAre(1));
+  EXPECT_FALSE(outcomes[1]);
+  EXPECT_THAT(must(outcomes[2]), ElementsAre(1));
+
+  const std::vector<std::string> more_than_it_answers = {"a", "c"};
+  EXPECT_THAT(must(must(embed_texts(model, more_than_it_answers))[1]), ElementsAre());
+  model.is_down = true;
+  EXPECT_FALSE(embed_texts(model, texts));
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // a script see what those before them have changed, however they look for it: by scans, by indexes,
 // or along relationships. And a script that breaks off is done once when it is asked for again.
 //
-// Each run has a few scripts of its own; --gtest_repeat makes them many.
+// They are the same in every run. KELBRANT_TEST_SEED=2 and so on make others.
 
 #include <functional>
 #include <map>
@@ -31,6 +31,8 @@
 
 namespace kelbrant::exec {
 namespace {
+
+constexpr uint64_t kUsualSeed = 1;
 
 constexpr std::string_view kLabels[] = {"Entity", "Saga", "Other"};
 constexpr std::string_view kTypes[] = {"R", "T"};
@@ -420,10 +422,11 @@ Params all_uuids() {
 }
 
 TEST(RandomScripts, SeeTheirOwnChanges) {
-  FaultFileSystem disk(test_seed());
+  const uint64_t seed = test_seed(kUsualSeed);
+  FaultFileSystem disk(seed);
   const auto engine = must(Engine::open("/shard", {}, disk));
   const Params uuids = all_uuids();
-  Random random(test_seed());
+  Random random(seed);
   PlainGraph graph;
   for (int i = 0; i < 1000; ++i) {
     const Script script = random_script(random, graph);
@@ -433,6 +436,11 @@ TEST(RandomScripts, SeeTheirOwnChanges) {
                                                            << script.before;
   }
 }
+
+struct Answer {
+  std::vector<uint64_t> rows;  // of each statement
+  bool is_kept;                // from an earlier call
+};
 
 // A node whose calls break off at any operation on its disk: the caller leaves, or the process
 // dies, or the power fails.
@@ -444,15 +452,16 @@ class FragileNode {
 
   Engine& engine() { return *engine_; }
 
-  // The rows of each statement, as they are answered; nothing if the caller gets no answer.
-  std::optional<std::string> call(const Script& script, const Bytes& request_id) {
-    const auto shown = [](const ExecOutcome& outcome) {
-      return fmt::format("{}", fmt::join(rows_of(outcome), " "));
+  // Nothing if the caller gets no answer.
+  std::optional<Answer> call(const Script& script, const Bytes& request_id) {
+    const auto encode = [](const ExecOutcome& outcome) {
+      const std::vector<uint64_t> rows = rows_of(outcome);
+      return Bytes(rows.begin(), rows.end());
     };
     const std::stop_token caller = prepare_fault();
     const auto outcome = engine_->execute(
         script.text, uuids_,
-        {.request = {.id = request_id, .digest = script.text, .encode = shown}, .stop = caller});
+        {.request = {.id = request_id, .digest = script.text, .encode = encode}, .stop = caller});
     if (auto left = what_is_left()) {
       engine_.reset();
       start(std::move(left));
@@ -462,7 +471,8 @@ class FragileNode {
       EXPECT_TRUE(caller.stop_requested()) << outcome.error().message();
       return std::nullopt;
     }
-    return outcome->first_answer ? *outcome->first_answer : shown(*outcome);
+    if (!outcome->first_answer) return Answer{rows_of(*outcome), false};
+    return Answer{{outcome->first_answer->begin(), outcome->first_answer->end()}, true};
   }
 
  private:
@@ -506,21 +516,28 @@ class FragileNode {
 };
 
 TEST(RandomScripts, AreDoneOnceHoweverOftenTheyBreakOff) {
-  FragileNode node(test_seed());
-  Random random(test_seed());
+  const uint64_t seed = test_seed(kUsualSeed);
+  FragileNode node(seed);
+  Random random(seed);
   PlainGraph graph;
-  for (uint64_t i = 0; i < 100; ++i) {
-    const Script script = random_script(random, graph, true);
-    const Bytes request_id = storage::numbered_uuid(i).to_bytes();
-    const std::string expected = fmt::format("{}", fmt::join(script.rows, " "));
-    for (int answers = 0; answers < 2;) {
-      const auto answer = node.call(script, request_id);
-      if (!answer) continue;
-      ++answers;
-      ASSERT_EQ(*answer, expected) << script.text << "\non\n" << script.before;
-      ASSERT_EQ(shown_stored(node.engine()), shown_plainly(graph)) << script.text << "\non\n"
-                                                                   << script.before;
-    }
+  std::vector<Script> scripts;
+  const auto ask_until_answered = [&](uint64_t number) {
+    const Script& script = scripts[number];
+    const Bytes request_id = storage::numbered_uuid(number).to_bytes();
+    std::optional<Answer> answer;
+    while (!answer) answer = node.call(script, request_id);
+    EXPECT_EQ(answer->rows, script.rows) << script.text << "\non\n" << script.before;
+    EXPECT_EQ(shown_stored(node.engine()), shown_plainly(graph)) << script.text << "\non\n"
+                                                                 << script.before;
+    return answer->is_kept;
+  };
+  std::vector<uint64_t> kept;
+  for (uint64_t i = 0; i < 250 && !HasFailure(); ++i) {
+    scripts.push_back(random_script(random, graph, true));
+    ask_until_answered(i);
+    // Whoever has changed nothing may do so later.
+    if (ask_until_answered(i)) kept.push_back(i);
+    if (!kept.empty()) ask_until_answered(kept[random.below(kept.size())]);
   }
 }
 

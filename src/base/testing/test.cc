@@ -18,9 +18,9 @@ Bytes hex_bytes(std::string_view digits) {
   return *std::move(bytes);
 }
 
-uint64_t test_seed() {
+uint64_t test_seed(std::optional<uint64_t> usual) {
   const char* given = std::getenv("KELBRANT_TEST_SEED");
-  const uint64_t seed = given != nullptr ? std::strtoull(given, nullptr, 10) : fresh_seed();
+  const uint64_t seed = given ? std::strtoull(given, nullptr, 10) : usual ? *usual : fresh_seed();
   log_line("repeat this run with KELBRANT_TEST_SEED={}", seed);
   return seed;
 }

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <source_location>
 #include <string>
 #include <string_view>
@@ -39,8 +40,9 @@ T must(Result<T, E> result, std::source_location where = std::source_location::c
 // Bytes from hexadecimal digits; blanks between them are ignored.
 Bytes hex_bytes(std::string_view digits);
 
-// A new seed, or the one in KELBRANT_TEST_SEED. It is printed, so that a failure can be repeated.
-uint64_t test_seed();
+// The seed in KELBRANT_TEST_SEED, or else the usual one, or a new one if there is none. It is
+// printed, so that a failure can be repeated.
+uint64_t test_seed(std::optional<uint64_t> usual = std::nullopt);
 
 // Polls until the condition holds; false if it still does not after the timeout.
 [[nodiscard]] bool eventually(FunctionRef<bool()> condition,

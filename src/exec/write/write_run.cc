@@ -341,8 +341,9 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
 
 Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
                           const ExecOutcome* answer) {
-  // Once all chunks are done, that is to be known, too.
-  const bool ends_chunks = answer && !target_.request.id.empty() && batches_applied_ > 0;
+  // Once all chunks are done, that is to be known, too, whichever call has committed them: their
+  // rows may come again when others have changed the graph.
+  const bool ends_chunks = answer && !target_.request.id.empty() && calls_ > 0;
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !ends_chunks) return {};
   pb::EffectsBatch batch{
       .shard_id = context_.shard,

@@ -74,11 +74,17 @@ def a_repeated_write_is_done_once_and_answered_alike():
             for _ in range(3):
                 expect(write("MATCH (n:Entity) SET n.c = n.c + 1 RETURN n.c", b"count"), [[1]])
                 expect(write("MATCH (n:Entity) WHERE n.c = 1 SET n.c = 5 RETURN n.c", b"swap"), [[5]])
-        try:
-            write("MATCH (n:Entity) SET n.c = 0", b"count")
-            assert False, "the id was taken for another script's"
-        except grpc.RpcError as error:
-            expect(error.code(), grpc.StatusCode.FAILED_PRECONDITION)
+        long = "MATCH (n:Entity) SET n.text = $text RETURN n.text"
+        text = "x" * 20_000
+        expect(write(long, b"long", text=text), [[text]])
+        for script, request_id, refusal in (
+                ("MATCH (n:Entity) SET n.c = 0", b"count", grpc.StatusCode.FAILED_PRECONDITION),
+                (long, b"long", grpc.StatusCode.ALREADY_EXISTS)):
+            try:
+                write(script, request_id, text=text)
+                assert False, f"{request_id} was taken for a new request"
+            except grpc.RpcError as error:
+                expect(error.code(), refusal)
 
         uuids = [str(UUID(int=number)) for number in range(2, 10_002)]
         write("UNWIND $uuids AS uuid CREATE (:Old {uuid: uuid, c: 0})", b"", uuids=uuids)

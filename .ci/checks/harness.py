@@ -157,6 +157,9 @@ class Node:
 
     def launch(self):
         """Starts the program without waiting for it."""
+        # Or the next client would be given the last one's broken connection.
+        if self.client:
+            self.client.channel.close()
         console = ["--ui-listen", self.console.address] if self.console else ["--no-ui"]
         command = [*self.port.within, KELBRANT, "serve", *console, "--data-dir", self.data_dir,
                    "--listen", self.address, *self.flags]
@@ -198,9 +201,6 @@ class Node:
         """As a crash would."""
         self.process.kill()
         self.process.wait()
-        # Or the next client would be given this one's broken connection.
-        if self.client:
-            self.client.channel.close()
 
 
 class Cluster:

@@ -36,9 +36,10 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
 }
 
 // Null if the address cannot be had. The node does without it.
-std::shared_ptr<node::ConsoleServer> start_console(const std::string& address) {
+std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
+                                                   std::string_view node_address) {
   progress_line("kelbrant serve: admin UI on http://{}", address);
-  auto console = node::ConsoleServer::start(address, node::console_assets());
+  auto console = node::ConsoleServer::start(address, node::console_assets(), node_address);
   if (console) {
     const auto metrics = std::make_shared<node::NodeMetrics>();  // until there is more to tell
     (*console)->serve_metrics([metrics] { return metrics->page(); });
@@ -74,7 +75,7 @@ ExitStatus run_serve(Words words) {
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
   std::shared_ptr<node::ConsoleServer> console;
-  if (args->ui_listen) console = start_console(*args->ui_listen);
+  if (args->ui_listen) console = start_console(*args->ui_listen, args->listen);
   if (!args->minimal && !args->cluster.names_a_cluster()) {
     args->cluster.stand_alone(args->listen);
     progress_line(

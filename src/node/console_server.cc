@@ -4,8 +4,11 @@
 #include <optional>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "base/text/hex.h"
 #include "base/text/utf8.h"
+#include "raft/net/node_tls.h"
 
 namespace kelbrant::node {
 namespace {
@@ -41,6 +44,19 @@ Page plain_text(std::string_view status, std::string text) {
 
 bool is_read(Verb verb) { return verb == Verb::kGet || verb == Verb::kHead; }
 
+// Port 0 becomes another one only when the node binds it, so the page is left to guess.
+std::string page_for(const Assets& assets, std::string_view node_address) {
+  const Asset* file = assets.get("index.html");
+  if (file == nullptr) return {};
+  std::string page(file->data.begin(), file->data.end());
+  const auto node = raft::host_port(node_address);
+  if (node && node->port != 0) {
+    page.insert(page.find("</head>"),
+                fmt::format(R"(<meta name="node-port" content="{}" />)", node->port));
+  }
+  return page;
+}
+
 Page method_not_allowed() { return {.status = "405", .headers = {{"allow", "GET,HEAD"}}}; }
 
 }  // namespace
@@ -52,14 +68,16 @@ const Asset* Assets::get(std::string_view path) const {
   return found != files_.end() && found->path == wanted ? &*found : nullptr;
 }
 
-edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(std::string_view address,
-                                                                       Assets assets) {
+edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(
+    std::string_view address, Assets assets, std::string_view node_address) {
   edge::Listener listener = TRY(edge::Listener::bind(address));
-  return std::shared_ptr<ConsoleServer>(new ConsoleServer(std::move(listener), assets));
+  return std::shared_ptr<ConsoleServer>(
+      new ConsoleServer(std::move(listener), assets, page_for(assets, node_address)));
 }
 
-ConsoleServer::ConsoleServer(edge::Listener listener, Assets assets)
+ConsoleServer::ConsoleServer(edge::Listener listener, Assets assets, std::string page)
     : assets_(assets),
+      page_(std::move(page)),
       server_(std::move(listener), [this](const auto& request) { return answer(request); }) {}
 
 void ConsoleServer::serve_metrics(std::function<std::string()> page) {
@@ -80,12 +98,11 @@ Page ConsoleServer::answer(const edge::RequestHead& request) {
     return {.headers = {{"content-type", file->content_type}}, .file = file->data};
   }
   // The console's own routes lie below any path, so that they survive a reload.
-  const Asset* page = assets_.get("index.html");
-  if (page == nullptr) {
+  if (page_.empty()) {
     return plain_text("500", "The console is missing: build web/ before the server.");
   }
   return {.headers = {{"content-type", "text/html; charset=utf-8"}, {"cache-control", "no-cache"}},
-          .file = page->data};
+          .text = page_};
 }
 
 Page ConsoleServer::metrics() {

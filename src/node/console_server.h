@@ -17,8 +17,10 @@ namespace kelbrant::node {
 
 class ConsoleServer {
  public:
+  // The console calls the node at the port of its address, unless its user names another.
   static edge::ServeResult<std::shared_ptr<ConsoleServer>> start(std::string_view address,
-                                                                 Assets assets);
+                                                                 Assets assets,
+                                                                 std::string_view node_address);
 
   // What GET /metrics gives from now on, in the Prometheus text format. It is called for each
   // request, on several threads. Steps of the node's start find this server in its handles, unless
@@ -26,12 +28,13 @@ class ConsoleServer {
   void serve_metrics(std::function<std::string()> page);
 
  private:
-  ConsoleServer(edge::Listener listener, Assets assets);
+  ConsoleServer(edge::Listener listener, Assets assets, std::string page);
 
   edge::Page answer(const edge::RequestHead& request);
   edge::Page metrics();
 
   const Assets assets_;
+  const std::string page_;  // empty if the console is missing
   Mutex mutex_;
   std::shared_ptr<const std::function<std::string()>> metrics_ GUARDED_BY(mutex_);
   edge::PageServer server_;  // stops first

@@ -17,12 +17,12 @@ await inBrowser(async (page) => {
   const hostname = given.console.split(":")[0];
   const node = `${hostname}:${given.grpc}`;
 
-  // The choice of a port is kept.
-  await page.goto(address("overview"));
-  await page.getByText("Up to date").waitFor();
-  await page.goto(page_at(""));
-  await page.getByText("Up to date").waitFor();
-  equal(await calledHosts(), [node]);
+  // The page knows the port of its node, and a link to that asks nothing.
+  for (const link of ["", `?grpc=${given.grpc}`]) {
+    await page.goto(page_at(link));
+    await page.getByText("Up to date").waitFor();
+    equal(await calledHosts(), [node]);
+  }
   equal(calls.filter(([, headers]) => "ucan-invocation-bin" in headers).length, 0);
 
   // Another host is called only once the operator has agreed.
@@ -40,10 +40,13 @@ await inBrowser(async (page) => {
   await page.getByText("neither a port number nor an origin").waitFor();
   equal((await calledHosts()).includes("other.test"), false);
 
-  // An empty value forgets the choice.
-  await page.goto(address("overview"));
+  // The choice of another port is kept, until an empty value forgets it.
+  await page.goto(page_at("?grpc=7000"));
+  await page.getByRole("button", { name: "Connect to it" }).click();
+  await page.waitForURL(page_at(""));
+  equal(await calledHosts(), [`${hostname}:7000`]);
   await page.goto(page_at("?grpc="));
-  equal(await calledHosts(), [`${hostname}:50051`]);
+  equal(await calledHosts(), [node]);
 
   // Text that looks like markup is text.
   await page.goto(address(`cypher?group=${encodeURIComponent(given.markup)}`));

@@ -124,9 +124,9 @@ export async function importGrant(page) {
   return command;
 }
 
-/** The address of a view. */
-export function address(view, grpc = given.grpc) {
-  return `http://${given.console}/?grpc=${grpc}#/${view}`;
+/** The address of a view, of another node's if a port is given. */
+export function address(view, grpc) {
+  return `http://${given.console}/${grpc ? `?grpc=${grpc}` : ""}#/${view}`;
 }
 
 /**
@@ -144,10 +144,6 @@ export async function inBrowser(body, { flags = [], otherHosts = [], ...options 
       ...options,
     });
     context.setDefaultTimeout(given.patience ?? 60_000);
-    // As if the operator had agreed to the node's port before.
-    await context.addInitScript((port) => {
-      localStorage["kelbrant.grpc"] ??= port;
-    }, given.grpc);
     const page = await context.newPage();
     const faults = [];
     const hosts = new Set();

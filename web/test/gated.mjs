@@ -4,8 +4,7 @@
 import { ask, equal, expectLaidOut, given, importGrant, inBrowser } from "./browser.mjs";
 
 const HOST = "node.test";
-const page_at = (view) =>
-  `http://${HOST}:${given.console.split(":")[1]}/?grpc=${given.grpc}#/${view}`;
+const page_at = (view) => `http://${HOST}:${given.console.split(":")[1]}/#/${view}`;
 
 await inBrowser(
   async (page) => {

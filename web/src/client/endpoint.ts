@@ -1,5 +1,5 @@
-// Where the node's gRPC port is. The page comes from another address, so this is a guess, unless
-// the page address says it: `?grpc=7000` or `?grpc=https://node:7000`. The choice is kept.
+// Where the node's gRPC port is. The page comes from another address, and the node writes its port into
+// it. The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice is kept.
 
 const KEY = "kelbrant.grpc";
 
@@ -25,18 +25,21 @@ function originOf(value: string, page: URL): string | undefined {
   }
 }
 
-function defaultOrigin(page: URL): string {
-  return page.port === "" ? page.origin : `${page.protocol}//${page.hostname}:50051`;
+function ownOrigin(page: URL): string {
+  if (page.port === "") return page.origin;
+  const port = document.querySelector<HTMLMetaElement>("meta[name=node-port]")?.content ?? "50051";
+  return `${page.protocol}//${page.hostname}:${port}`;
 }
 
 export function chooseEndpoint(page: URL, store: Storage): Choice {
   const asked = page.searchParams.get("grpc");
-  if (asked === "") store.removeItem(KEY);
+  const origin = asked ? originOf(asked, page) : undefined;
+  const own = ownOrigin(page);
+  if (asked === "" || origin === own) store.removeItem(KEY);
   const stored = store.getItem(KEY);
-  const kept = (stored && originOf(stored, page)) || defaultOrigin(page);
+  const kept = (stored && originOf(stored, page)) || own;
   if (!asked) return { origin: kept };
 
-  const origin = originOf(asked, page);
   if (origin === undefined) {
     const notice = `“${asked}” is neither a port number nor an origin such as https://node:50051, so it was ignored.`;
     return { origin: kept, notice };

@@ -79,7 +79,7 @@ def no_script_outlives_its_caller():
                     outcome = f"{error.code()} {error.details()[:100]}"
                 took = work_after(node)
                 print(f"{name}, {patience} s: {took:.2f} s more; {outcome}")
-                if took > 2:
+                if took > 1:
                     late[name] = took
         expect(late, {})
 

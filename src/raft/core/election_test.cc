@@ -276,13 +276,15 @@ TEST(Election, OfferedEntriesReplaceOnlyAnOlderLog) {
   }
 }
 
+// Whether it elects nobody, itself neither.
+bool refuses(Solo& member) {
+  const bool votes =
+      !member.answer({.type = kPreVote, .from = 2, .term = 9, .index = 9, .log_term = 8}).empty();
+  member.node.campaign();
+  return !votes && member.drain().empty();
+}
+
 TEST(Election, WhoeverHasAnsweredALeaderElectsNobodyElseForAWhile) {
-  const auto refuses = [](Solo& member) {
-    const bool votes =
-        !member.answer({.type = kPreVote, .from = 2, .term = 9, .index = 9, .log_term = 8}).empty();
-    member.node.campaign();
-    return !votes && member.drain().empty();
-  };
   Config config = kQuickConfig;
   config.lease_ticks = kElectionTicks;
   Solo member({1}, 0, config);
@@ -300,6 +302,48 @@ TEST(Election, WhoeverHasAnsweredALeaderElectsNobodyElseForAWhile) {
   EXPECT_TRUE(refuses(member));
   member.node.tick();
   EXPECT_FALSE(refuses(member));
+}
+
+TEST(Election, WhoeverHasAlwaysBeenAloneIsElectedAtOnceAfterARestart) {
+  Config config = kQuickConfig;
+  config.lease_ticks = kElectionTicks;
+  for (const bool was_joined : {false, true}) {  // which it has still to apply
+    Solo member({1, 1}, 2, config);
+    if (was_joined) {
+      member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+    }
+    member.storage.set_conf_state({.voters = {0}, .index = 1});
+    member.restart();
+    EXPECT_EQ(refuses(member), was_joined);
+  }
+}
+
+// Member 0 has told the other that it is removed, and is slow to apply that itself.
+TEST(Election, WhoeverIsLeftAloneKeepsItsPromiseToTheLeaverAcrossARestart) {
+  Config config = kQuickConfig;
+  config.lease_ticks = kElectionTicks;
+  Group group(2, 2, config);
+  group.run(2 * kHeartbeatTicks);
+  const auto settle_without_applying_at_zero = [&] {
+    for (bool busy = true; busy;) {
+      busy = !group.network().empty();
+      for (Message& message : std::exchange(group.network(), {})) group.deliver(std::move(message));
+      for (NodeId id : {0, 1}) busy |= group[id].drive();
+      busy |= group[1].apply() || group[1].confirm();
+    }
+  };
+  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 0}}, {}));
+  settle_without_applying_at_zero();
+  EXPECT_THAT(group.node(1).conf_state().voters, ElementsAre(1));
+  group[1].restart();
+  group.node(1).campaign();
+  settle_without_applying_at_zero();
+  if (group.node(1).role() == Role::kLeader) (void)group.propose(1);
+  settle_without_applying_at_zero();
+  group[0].read_at_once();
+  EXPECT_GT(group[0].reads_at_once(), 0);
+  group.run(kElectionTicks);
+  EXPECT_EQ(group.leader(), 1);
 }
 
 TEST(Election, NoMessageTakesAGroupToTheLastTerm) {

@@ -52,9 +52,11 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
   // The stored commit index may lag, but a change that was applied was committed.
   if (conf_.index <= log_.last_index()) log_.commit_to(conf_.index);
   become(Role::kFollower);
-  // It may have answered a leader just before it was restarted.
-  bool is_alone = conf_.voters == std::vector{id()} && !conf_.joint();
-  if (term_ > 0 && !is_alone) loyal_ticks_ = config_.lease_ticks;
+  // It may have answered a leader just before it was restarted, unless it has always been alone.
+  // One that became so may not have been heard by the leader that has left.
+  const bool was_alone = conf_.index <= 1 && conf_.voters == std::vector{id()} &&
+                         !log_.has_committed_change_after(conf_.index);
+  if (term_ > 0 && !was_alone) loyal_ticks_ = config_.lease_ticks;
 }
 
 void Member::tick() {

@@ -205,6 +205,9 @@ class Simulation {
     if (cluster_[id].up() && !(resigned_[id] && random_.one_in(4))) return;
     cluster_[id].restart();
     resigned_[id] = false;
+    // As its host does: nobody else could be elected.
+    const ConfState& conf = cluster_.node(id).conf_state();
+    if (!conf.joint() && conf.voters == std::vector{id}) cluster_.node(id).campaign();
   }
 
   // Forgetting acknowledged entries is safe as long as every quorum still has them.

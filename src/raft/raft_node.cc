@@ -67,7 +67,12 @@ void RaftNode::propose_meta(const pb::MetaCommand& command, Reply<Applied> reply
 
 Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout, Reader reader) const {
   const Instant now = std::chrono::steady_clock::now();
-  return ask<msg::ReadIndex, Index>(inbox_, now + std::min(timeout, Instant::max() - now), reader);
+  timeout = std::min(timeout, (Instant::max() - now) / 2);
+  Awaited<Index> answer;
+  inbox_.post(msg::ReadIndex{now + timeout, reader, answer.reply()});
+  // The driver itself may wait, for a disk that does not answer.
+  if (!answer.arrives_within(timeout)) return fail(DodError(DodError::Kind::kReadIndexTimeout));
+  return answer.wait();
 }
 
 Result<ConfState> RaftNode::propose_conf_change(DodConfChange change) const {

@@ -127,6 +127,8 @@ TEST(Group, AWriteWaitsForTheDiskOfAMajority) {
   });
   auto answer = write_later(group[0], "a");
   EXPECT_FALSE(answer.arrives_within(100ms));
+  EXPECT_EQ(error_text(group[1].node().read_index(1ms)),
+            "linearizable read-index barrier timed out");
   held = false;
   held.notify_all();
   EXPECT_OK(answer.wait());

@@ -40,6 +40,7 @@ class Replays {
       return fail(edge::not_found("no episode " + request.episode_uuid));
     };
 
+    TRY(begin_read(*engine));
     const auto read =
         TRY(in_context("reading checkpoint failed",
                        graph::get_enrichment(engine->store(), engine->shard(), *episode)));

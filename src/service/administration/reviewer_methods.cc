@@ -75,6 +75,7 @@ class Reviewers {
           edge::failed_precondition("role resolution failed: " + profile.error().message()));
     }
     const graph::Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
+    TRY(begin_read(*engine));
     const auto text =
         enrich::session_subject_text(engine->store(), engine->shard(), session, request.group_id);
     if (!text) {

@@ -50,6 +50,7 @@ class Dreams {
     TRY(require(job.has_value(), "GetDreamStatus: job_uuid must be 16 bytes"));
     const auto engine =
         TRY(route_group(call, *coordinator_, "GetDreamStatus", request.group_id, Access::kRead));
+    TRY(begin_read(*engine));
     const auto row = TRY(
         in_context("dream job read", graph::get_dream_job(engine->store(), engine->shard(), *job)));
     if (!row || !may_see(call, *row)) return pb::GetDreamStatusResponse{};

@@ -122,8 +122,12 @@ class Text(Record):
         return bool(reply)
 
     def read(self, node, chance, consistency=None):
-        consistency = consistency or chance.choice(["LINEARIZABLE", "LEADER"])
-        reply = node.ExecuteCypher(**self.script("MATCH (r {uuid: $uuid}) RETURN r.log"),
+        clause = "MATCH"
+        if not consistency:
+            consistency = chance.choice(["LINEARIZABLE", "LEADER"])
+            # What could write and finds nothing to do is a read as well.
+            clause = chance.choice(["MATCH", "MATCH", "MERGE"])
+        reply = node.ExecuteCypher(**self.script(clause + " (r {uuid: $uuid}) RETURN r.log"),
                                    consistency=consistency)
         log = reply.rows[0].values[0].string_value
         return [log[start:start + ITEM] for start in range(0, len(log), ITEM)]

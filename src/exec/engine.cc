@@ -146,6 +146,7 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
     ExecContext context = TRY(make_context(store().begin(), params, options));
     return TRY(execute_write(plan.statements(), context, target));
   }());
+  if (!outcome.summary || outcome.summary->batches_applied == 0) TRY(check_leadership());
   maintain_indexes();
   return outcome;
 }
@@ -155,10 +156,7 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
 EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   TRY(catch_up(consistency));
   rivize::Txn txn = store().begin();
-  // The view may hold what another leader has written since, and does not show yet itself.
-  if (consistency.kind() != ReadConsistency::Kind::kStale && !applier().is_leader()) {
-    return fail(not_leader());
-  }
+  if (consistency.kind() != ReadConsistency::Kind::kStale) TRY(check_leadership());
   // Between the two, a snapshot may have begun to take the place of the shard's rows.
   if (TRY(storage::is_installing(txn, store(), shard()))) {
     return fail(EngineError::snapshot_installing(shard()));
@@ -192,11 +190,26 @@ EngineResult<> Engine::pass_barrier(std::string_view who, bool as_leader) const 
     return fail(not_leader());
   }
   if (!caught_up) return fail(EngineError::read_barrier(caught_up.error().message()));
+  const uint64_t committed = applier().committed_index();
+  const uint64_t applied = applier().current_index();
+  if (applied >= committed) {
+    return fail(EngineError::read_barrier(fmt::format(
+        "{} timed out waiting for a majority of the nodes, or for this node's disk; retry, or read "
+        "with STALE_OK to accept what this node has.",
+        who)));
+  }
   return fail(EngineError::read_barrier(fmt::format(
       "{} timed out waiting for the state machine to catch up: applied {}, committed {}. The node "
       "is still replaying its log (or replay is stuck); retry, or read with STALE_OK to accept "
       "what this node has.",
-      who, applier().current_index(), applier().committed_index())));
+      who, applied, committed)));
+}
+
+// For whoever answers from a view that it has begun before. That may hold what another leader has
+// written since, and does not show yet itself. (A commit in the term of the view checks that, too.)
+EngineResult<> Engine::check_leadership() const {
+  if (applier().is_leader()) return {};
+  return fail(not_leader());
 }
 
 EngineError Engine::not_leader() const {
@@ -205,15 +218,15 @@ EngineError Engine::not_leader() const {
   return EngineError::not_leader({*leader, collaborators_.router->node_address(*leader)});
 }
 
-// A new leader may not have applied all that the old one has answered. Whoever builds on its store
-// too early writes the old state back. Returns the term in which it is up to date.
-EngineResult<uint64_t> Engine::catch_up_to_write() {
+// A new leader may not have applied all that the old one has answered, and the old one may not know
+// of it yet. Whoever builds on either's store writes the old state back, or finds in it that
+// nothing is to be done. Returns the term in which the store is up to date.
+EngineResult<uint64_t> Engine::catch_up_to_write() const {
   while (true) {
     const uint64_t term = applier().term();
-    if (!applier().is_leader()) return fail(not_leader());
-    if (up_to_date_in_term_ == term) return term;
-    TRY(pass_barrier("a write", true));
-    if (applier().term() == term) up_to_date_in_term_ = term;
+    TRY(check_leadership());
+    if (!applier().has_newest_state()) TRY(pass_barrier("a write", true));
+    if (applier().term() == term) return term;
   }
 }
 
@@ -240,7 +253,11 @@ auto Engine::commit_in_gate(CommitMode mode, FunctionRef<Result<MaybeReply>(uint
     return TRY(propose(TRY(catch_up_to_write())));
   }());
   // By now the next writer is at work.
-  if (reply) maintain_indexes();
+  if (reply) {
+    maintain_indexes();
+  } else {
+    TRY(check_leadership());
+  }
   return reply;
 }
 

@@ -261,8 +261,9 @@ class Engine {
 
   EngineResult<> catch_up(ReadConsistency consistency) const;
   EngineResult<> pass_barrier(std::string_view who, bool as_leader) const;
+  EngineResult<> check_leadership() const;
   EngineError not_leader() const;
-  EngineResult<uint64_t> catch_up_to_write();
+  EngineResult<uint64_t> catch_up_to_write() const;
 
   using MaybeReply = std::optional<graph::ApplyReply>;  // nothing if nothing was to be committed
   EngineResult<MaybeReply> commit_built(
@@ -286,8 +287,6 @@ class Engine {
 
   WriteGate gate_;
   graph::SchemaCache schemas_;
-  // The term of the group in which this node last found its store up to date.
-  std::atomic<uint64_t> up_to_date_in_term_ = 0;
 
   // After a snapshot, one reader rebuilds the queue of episodes that await enrichment.
   Mutex rebuild_mutex_;

@@ -395,6 +395,43 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   EXPECT_EQ(read(ReadConsistency::as_it_is()), "n.b\n1\n");
 }
 
+TEST(EngineInAGroup, AWriteThatFindsNothingToDoIsNoAnswerFromBefore) {
+  TestGroup group;
+  for (const raft::NodeId id : {0, 1, 2}) {
+    ReplicaOptions options = with_graph();
+    options.campaigns = id == 1;
+    if (id == 0) options.election_ticks = 100'000;  // it never learns that it is deposed
+    group.start(id, options);
+  }
+  group.make_leader(0);
+  const auto old = engine_on(group[0]);
+  answers(*old, "CREATE (n {uuid: $a, a: 1})");
+  group.network().isolate(0);
+  ASSERT_TRUE(eventually([&] { return group[1].node().shared_status().has_newest_state(); }));
+  answers(*engine_on(group[1]), "MATCH (n {uuid: $a}) SET n.a = 2");
+
+  const ScopedEnv timeout("KELBRANT_READ_BARRIER_TIMEOUT_MS", "50");
+  ASSERT_TRUE(group[0].node().is_leader_sync());
+  EXPECT_THAT(answers(*old, "MERGE (n {uuid: $a}) RETURN n.a"),
+              StartsWith("linearizable read barrier failed: a write timed out "));
+}
+
+TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWritten) {
+  TestGroup group;
+  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.make_leader(0);
+  const auto old = engine_on(group[0]);
+  const auto committed =
+      old->commit(CommitMode::kForeground,
+                  [&](const auto&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
+                    group.make_leader(1);
+                    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+                    return std::nullopt;
+                  });
+  ASSERT_FALSE(committed);
+  EXPECT_THAT(committed.error().message(), StartsWith("raft proposal lost leadership"));
+}
+
 TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
   const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
   TestGroup group;

@@ -1,11 +1,11 @@
 // Learns how much each component of a score is worth to a group (graph/learning/fusion.h): a result
-// that was used after it was found, or rated useful, pulls the weights towards what it scored high
-// in. The raw weights live in memory; consolidation.h stores them for searches to read.
+// that is rated useful pulls the weights towards what it scored high in. That somebody read a
+// result teaches nothing, since whoever searches reads them all. The raw weights live in memory;
+// consolidation.h stores them for searches to read.
 
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,16 +24,11 @@ namespace kelbrant::dream {
 // Any thread may use it.
 class FusionWeightBuffer {
  public:
-  struct Retrieval {
-    graph::Uuid16 element;
-    int64_t last_access_ms = 0;                       // as stored; 0 means never
-    std::optional<graph::fusion::Vector> components;  // nothing: not to be remembered
-  };
+  // What an element has scored.
+  using Retrieval = std::pair<graph::Uuid16, graph::fusion::Vector>;
 
-  // Learns from each element that was used in the five minutes after the last retrieval which this
-  // remembers, then remembers the new ones. The latest 100,000 are kept.
-  void record_retrievals(std::string_view group_id, std::span<const Retrieval> found,
-                         int64_t now_ms, float learning_rate);
+  // Remembers them, so that they can be rated. The latest 100,000 are kept.
+  void record_retrievals(std::string_view group_id, std::span<const Retrieval> found);
 
   // False if the retrieval is not remembered.
   bool feedback(std::string_view group_id, const graph::Uuid16& element, bool useful,
@@ -48,24 +43,16 @@ class FusionWeightBuffer {
   Learned learned_since(uint64_t step) const;
 
  private:
-  struct Remembered {
-    graph::fusion::Vector components{};
-    int64_t at_ms = 0;
-  };
   struct Weights {
     graph::fusion::Vector logits{};
     uint64_t last_step = 0;
   };
 
-  void step(std::string_view group_id, const graph::fusion::Vector& components, float direction,
-            float learning_rate) REQUIRES(mutex_);
-
   mutable Mutex mutex_;
   // By the digest of the group and the element.
-  RecentMap<UuidPair, Remembered, UuidPairHash> retrievals_ GUARDED_BY(mutex_){100'000};
+  RecentMap<UuidPair, graph::fusion::Vector, UuidPairHash> retrievals_ GUARDED_BY(mutex_){100'000};
   std::unordered_map<std::string, Weights> weights_ GUARDED_BY(mutex_);
   uint64_t last_step_ GUARDED_BY(mutex_) = 0;
-  uint64_t implicit_steps_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace kelbrant::dream

@@ -231,8 +231,7 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
   FusionWeightBuffer& weights = learning->weights;
   const graph::fusion::Vector components = {1, 0, 0, 0, 0, 0, 0, NAN};
   const Uuid16 element = numbered_uuid(1);
-  weights.record_retrievals("g1", std::array{FusionWeightBuffer::Retrieval{element, 0, components}},
-                            1000, kRate);
+  weights.record_retrievals("g1", std::array{std::pair(element, components)});
   EXPECT_THAT(weights.learned_since(0).groups, IsEmpty());
   EXPECT_FALSE(weights.feedback("g2", element, true, kRate));
   EXPECT_TRUE(weights.feedback("g1", element, true, kRate));
@@ -251,9 +250,8 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
 
   // A node that was restarted goes on from there.
   learning = std::make_shared<SearchLearning>();
-  learning->weights.record_retrievals(
-      "g1", std::array{FusionWeightBuffer::Retrieval{element, 0, graph::fusion::Vector{0, 1}}},
-      1000, kRate);
+  learning->weights.record_retrievals("g1",
+                                      std::array{std::pair(element, graph::fusion::Vector{0, 1})});
   EXPECT_TRUE(learning->weights.feedback("g1", element, true, kRate));
   must(DreamConsolidation(*shards[0].engine(), learning, {}, clock).materialize_fusion());
   EXPECT_THAT(
@@ -264,10 +262,10 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
 TEST_F(Learning, AFailureTeachesNoGroupTwice) {
   constexpr size_t kGroups = 300;  // in several batches
   const Uuid16 element = numbered_uuid(1);
-  const FusionWeightBuffer::Retrieval retrieval{element, 0, graph::fusion::Vector{1}};
+  const std::pair retrieval(element, graph::fusion::Vector{1});
   for (size_t i = 0; i < kGroups; ++i) {
     const std::string group = "g" + std::to_string(i);
-    learning->weights.record_retrievals(group, std::array{retrieval}, 1000, kRate);
+    learning->weights.record_retrievals(group, std::array{retrieval});
     ASSERT_TRUE(learning->weights.feedback(group, element, true, kRate));
   }
   const std::string last = learning->weights.learned_since(0).groups.back().first;
@@ -287,27 +285,6 @@ TEST_F(Learning, AFailureTeachesNoGroupTwice) {
     const std::string group = "g" + std::to_string(i);
     EXPECT_THAT(*read(shards[0], graph::fusion::get_fusion_weights, group),
                 testing::Pointwise(testing::FloatNear(1e-6F), graph::fusion::normalize({kRate})));
-  }
-}
-
-TEST(FusionWeights, LearnFromAnAccessSoonAfterTheRetrieval) {
-  const graph::fusion::Vector components = {1};
-  const struct {
-    int64_t last_access_ms;
-    bool teaches;
-  } cases[] = {{0, false},   {999, false},    {1000, false},
-               {1001, true}, {301'000, true}, {301'001, false}};
-  for (const auto& [last_access_ms, teaches] : cases) {
-    FusionWeightBuffer weights;
-    const auto retrieve = [&](int64_t accessed_ms, int64_t now_ms) {
-      const FusionWeightBuffer::Retrieval found{numbered_uuid(1), accessed_ms, components};
-      weights.record_retrievals("g", std::array{found}, now_ms, kRate);
-    };
-    retrieve(5, 1000);
-    retrieve(last_access_ms, 400'000);
-    EXPECT_EQ(weights.learned_since(0).last_step, teaches) << last_access_ms;
-    retrieve(last_access_ms, 500'000);
-    EXPECT_EQ(weights.learned_since(0).last_step, teaches) << "an access counts once";
   }
 }
 

@@ -5,6 +5,7 @@ namespace kelbrant::exec::search {
 std::string SearchError::message() const {
   switch (kind_) {
     case Kind::kExec:
+    case Kind::kInference:
     case Kind::kOutOfMemory:
       return reason_;
     case Kind::kInvalidRecipe:

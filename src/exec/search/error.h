@@ -14,7 +14,7 @@ namespace kelbrant::exec::search {
 
 class SearchError {
  public:
-  enum class Kind : uint8_t { kExec, kInvalidRecipe, kUnsupportedGlobal, kOutOfMemory };
+  enum class Kind : uint8_t { kExec, kInference, kInvalidRecipe, kUnsupportedGlobal, kOutOfMemory };
 
   SearchError(const ExecError& cause)
       : SearchError(
@@ -23,7 +23,8 @@ class SearchError {
   SearchError(const graph::GraphError& cause) : SearchError(ExecError(cause)) {}
   SearchError(const rivize::VeskError& cause) : SearchError(ExecError(cause)) {}
   SearchError(const index::ScorerError& cause) : SearchError(ExecError::scorer(cause.message())) {}
-  SearchError(const SearchInferError& cause) : SearchError(ExecError::inference(cause.message())) {}
+  SearchError(const SearchInferError& cause)
+      : SearchError(Kind::kInference, ExecError::inference(cause.message()).message()) {}
   static SearchError invalid_recipe(std::string why) {
     return {Kind::kInvalidRecipe, std::move(why)};
   }

@@ -55,7 +55,9 @@ Result<> add_ppr_leg(SearchContext& context, const pb::SearchRequest& request,
                           .vkind = walk->vkind,
                           .seed_uuids = walk->seed_uuids,
                           .emit_incident_edges = walk->emit_incident_edges};
-  legs.push_back(TRY(run_leg(context, ppr, {.query = request.query})));
+  auto leg = run_leg(context, ppr, {.query = request.query});
+  if (!leg && leg.error().kind() == SearchError::Kind::kInference) return {};
+  legs.push_back(TRY(std::move(leg)));
   return {};
 }
 
@@ -140,9 +142,18 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
   if (!request.session_id.empty()) {
     leg.session = graph::session_uuid_from_id(leg.group_id, request.session_id);
   }
+  // Without an embedder that answers, what the others find is still better than nothing.
+  const auto& retrievers = request.recipe->retrievers;
   std::vector<Leg> legs;
-  for (const pb::Retriever& retriever : request.recipe->retrievers) {
-    legs.push_back(TRY(run_leg(context, retriever, leg)));
+  size_t left_out = 0;
+  for (const pb::Retriever& retriever : retrievers) {
+    auto found = run_leg(context, retriever, leg);
+    if (!found && found.error().kind() == SearchError::Kind::kInference &&
+        ++left_out < retrievers.size()) {
+      legs.push_back({"cosine:degraded", {}});
+    } else {
+      legs.push_back(TRY(std::move(found)));
+    }
   }
   return legs;
 }

@@ -14,6 +14,7 @@
 #include "exec/search/legs.h"
 #include "exec/search/pipeline.h"
 #include "exec/testing/searched_shard.h"
+#include "exec/testing/stub_model.h"
 #include "graph/episode.h"
 #include "index/vector/registry.h"
 #include "storage/pvalue.h"
@@ -288,6 +289,26 @@ TEST_F(SearchTest, AVectorOfAnotherModelLeavesTheOtherLegs) {
             "cosine leg skipped for shard 0 vkind 0: query dim 3 != index dim 2 (dimension "
             "migration in progress); search degraded to BM25/graph\n");
   EXPECT_THAT(found_by_words, ElementsAre(1));
+}
+
+TEST_F(SearchTest, AnEmbedderThatFailsLeavesTheOtherLegs) {
+  class : public StubModel {
+    bool can_embed() const override { return true; }
+    InferResult<std::vector<float>> embed(std::string_view) override {
+      return fail(SearchInferError(SearchInferError::Kind::kRetryable, "gone"));
+    }
+  } gone;
+  shard_.put(entity(1, "red apple"));
+  const SearchOptions options{.inference = &gone};
+  const pb::Retriever by_words = bm25("node_name_and_summary");
+  for (const std::vector<pb::Retriever>& retrievers :
+       {std::vector{cosine({}), by_words}, std::vector{by_words, cosine({}), cosine({}, 1)}}) {
+    const auto outcome = must(shard_.engine()->search(request("apple", retrievers), options));
+    EXPECT_THAT(numbers(outcome.results), ElementsAre(1));
+  }
+  EXPECT_EQ(
+      error_text(shard_.engine()->search(request("apple", {cosine({}), cosine({}, 1)}), options)),
+      "inference backend error: inference backend error (retryable): gone");
 }
 
 // Both groups hold the same, and an edge joins them.

@@ -58,6 +58,12 @@ TEST(Generate, AsksTheNodesOwnModel) {
   const auto busy = generate();
   EXPECT_EQ(busy.error().code, wire::StatusCode::kResourceExhausted);
   EXPECT_THAT(busy.error().text, testing::StartsWith("chat completion: HTTP 503"));
+
+  // Searches do not wait each time for an embedder that is down.
+  EXPECT_FALSE(model->embed("a"));
+  const size_t asked = models.requests().size();
+  EXPECT_THAT(error_text(model->embed("b")), HasSubstr("HTTP 503"));
+  EXPECT_EQ(models.requests().size(), asked);
 }
 
 TEST(Generate, SaysThatThereIsNoModel) {

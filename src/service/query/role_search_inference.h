@@ -2,12 +2,15 @@
 
 #pragma once
 
+#include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/debug_sink.h"
+#include "base/threads/mutex.h"
 #include "exec/search/inference.h"
 #include "inference/role_backend.h"
 
@@ -25,6 +28,8 @@ class RoleSearchInference : public exec::search::SearchInference {
 
   exec::search::InferResult<std::vector<float>> rerank(
       std::string_view query, const std::vector<std::string>& documents) override;
+  // An embedder that cannot be reached is asked again after ten seconds. Until then this fails at
+  // once: a search by words should not wait for it each time.
   exec::search::InferResult<std::vector<float>> embed(std::string_view text) override;
 
   // By the first of the summarizer, the dreamer and the extractor that can chat.
@@ -32,8 +37,16 @@ class RoleSearchInference : public exec::search::SearchInference {
                                                   std::string_view user) override;
 
  private:
+  struct Outage {
+    inference::SharedBackend embedder;
+    exec::search::SearchInferError error;
+    std::chrono::steady_clock::time_point ask_again_at;
+  };
+
   mutable inference::RoleBackends backends_;
   const std::shared_ptr<DebugSink> debug_log_;
+  Mutex mutex_;
+  std::optional<Outage> outage_ GUARDED_BY(mutex_);  // since the embedder last answered
 };
 
 }  // namespace kelbrant::service

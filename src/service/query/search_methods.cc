@@ -27,7 +27,6 @@
 #include "exec/search/profile.h"
 #include "exec/search/router.h"
 #include "graph/episode.h"
-#include "graph/learning/access.h"
 #include "graph/learning/transitions.h"
 #include "index/text/query.h"
 #include "pack/mount/attribution.h"
@@ -137,6 +136,24 @@ std::vector<Uuid16> uuids(const Results& results) {
   return uuids;
 }
 
+bool is_empty(const exec::search::SearchOutcome& outcome) { return outcome.results.empty(); }
+bool is_empty(const std::vector<cluster::HydratedResult>& results) { return results.empty(); }
+
+// A question about a time looks back from then, unless the request has filters. But what happened
+// in a year may have been told in the next, so that time never hides the whole answer.
+template <typename Search>
+auto at_time_of_question(const pb::SearchRequest& request, Search search) {
+  const auto time =
+      request.filters ? std::nullopt : parse_time(request.query, Clock::system().now_us());
+  if (time) {
+    pb::SearchRequest back_then = request;
+    back_then.filters = pb::Filters{.as_of_us = *time};
+    auto found = search(back_then);
+    if (!found || !is_empty(*found)) return found;
+  }
+  return search(request);
+}
+
 class Searches {
  public:
   explicit Searches(const Collaborators& node)
@@ -183,10 +200,6 @@ class Searches {
   edge::Result<pb::SearchResponse> run(edge::Call& call, pb::SearchRequest& request) const {
     TRY(check_query(request));
     const Scope scope = TRY(scope_of(call, request.group_ids));
-    if (!request.filters) {
-      const auto time = parse_time(request.query, Clock::system().now_us());
-      if (time) request.filters = pb::Filters{.as_of_us = *time};
-    }
     if (packs_ && scope) {
       const auto* caller = call.attachment<authz::VisibilityFilter>();
       const auto mounts = TRY(packs_->resolve(caller, request.group_ids, *scope));
@@ -199,16 +212,15 @@ class Searches {
                                       .latest_us = latest_us(call),
                                       .inference = inference_.get(),
                                       .stop = call.stop_token()};
-    auto outcome =
-        is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
+    auto outcome = at_time_of_question(request, [&](const pb::SearchRequest& asked) {
+      return is_global ? fanout_->search(shards, asked, options) : engine->search(asked, options);
+    });
     if (!outcome) return fail(search_error_to_status(outcome.error()));
 
-    // One reading for all: an element's use is told from its retrieval by being later.
-    const int64_t now_ms = Clock::system().now_ms();
     const Results found = elements(outcome->results);
-    if (stats_) stats_->record_accesses(uuids(found), now_ms);
+    if (stats_) stats_->record_accesses(uuids(found), Clock::system().now_ms());
     if (learning_) {
-      if (!group_id.empty()) learn_weights(shards, group_id, found, *outcome, now_ms);
+      if (!group_id.empty()) remember_components(group_id, found, *outcome);
       learning_->pairs.record_result_set(elements(outcome->results, pb::ResultKind::kNode));
       if (!request.session_id.empty()) replace_manifest(group_id, request.session_id, found);
     }
@@ -236,12 +248,13 @@ class Searches {
     pb::SearchRequest wide = request;
     wide.limit = static_cast<uint32_t>(candidates);
     const auto [shards, is_global] = TRY(plan(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(shards, wide,
-                                          {.scope = mounts.scope,
-                                           .latest_us = latest_us(call),
-                                           .inference = inference_.get(),
-                                           .stop = call.stop_token()},
-                                          candidates);
+    const exec::SearchOptions options{.scope = mounts.scope,
+                                      .latest_us = latest_us(call),
+                                      .inference = inference_.get(),
+                                      .stop = call.stop_token()};
+    auto found = at_time_of_question(wide, [&](const pb::SearchRequest& asked) {
+      return fanout_->search_hydrated(shards, asked, options, candidates);
+    });
     if (!found) return fail(search_error_to_status(found.error()));
     std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(
         std::move(*found), mounts.packs, request.recipe && request.recipe->explain, request.limit);
@@ -262,27 +275,20 @@ class Searches {
     stats_->record_accesses(own, Clock::system().now_ms());
   }
 
-  // There are components only if the recipe asks for learned weights.
-  void learn_weights(std::span<const std::shared_ptr<exec::Engine>> shards,
-                     std::string_view group_id, const Results& found,
-                     const exec::search::SearchOutcome& outcome, int64_t now_ms) const {
+  // So that the results can be rated. There are components only if the recipe asks for learned
+  // weights.
+  void remember_components(std::string_view group_id, const Results& found,
+                           const exec::search::SearchOutcome& outcome) const {
     if (outcome.fusion_components.empty()) return;
     const std::unordered_map components(outcome.fusion_components.begin(),
                                         outcome.fusion_components.end());
     std::vector<dream::FusionWeightBuffer::Retrieval> retrievals;
     for (const auto& [uuid, score] : found) {
-      const auto how = components.find(uuid);
-      retrievals.push_back({.element = uuid});
-      if (how != components.end()) retrievals.back().components = how->second;
-    }
-    for (const auto& engine : shards) {
-      rivize::Txn txn = engine->store().begin();
-      for (auto& [uuid, last_access_ms, how] : retrievals) {
-        const auto stats = graph::get_stats(txn, engine->store(), engine->shard(), uuid);
-        if (stats && *stats) last_access_ms = std::max(last_access_ms, (*stats)->last_access_ms);
+      if (const auto how = components.find(uuid); how != components.end()) {
+        retrievals.push_back(*how);
       }
     }
-    learning_->weights.record_retrievals(group_id, retrievals, now_ms, kLearningRate);
+    learning_->weights.record_retrievals(group_id, retrievals);
   }
 
   // The next search of the session may go on from these results. The answer does not depend on it.

@@ -18,6 +18,7 @@ using graph::Uuid16;
 using storage::numbered_uuid;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 std::string text_of(uint64_t number) { return storage::uuid_text(numbered_uuid(number)); }
 
@@ -77,6 +78,8 @@ TEST_F(Search, LooksAtTheTimeThatTheQuestionNames) {
   put(2, "2024-04-01T00:00:00Z");
   EXPECT_THAT(found(by_words("who met in march 2024?", "episode_content")),
               ElementsAre(text_of(1)));
+  // Told in April.
+  EXPECT_THAT(found(by_words("who met in january 2024?", "episode_content")), SizeIs(2));
   pb::SearchRequest now = by_words("who met in march 2024?", "episode_content");
   now.filters = pb::Filters();
   EXPECT_EQ(found(now).size(), 2);

@@ -24,7 +24,7 @@ def spoken(turn):
 def answer(user, session, question):
     # What all earlier sessions have left.
     found = node.Search(group_ids=[user], query=keywords(question),
-                        recipe={"retrievers": [SAID, LEARNED]})
+                        recipe={"retrievers": [SAID, LEARNED]}, limit=20)
     uuids = [result.uuid for result in found.results]
     texts = node.ExecuteCypher(query=TEXTS, params=struct(uuids=uuids, group_id=user))
     memory = "\n".join(known(*row.values) for row in texts.rows)

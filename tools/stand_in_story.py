@@ -25,8 +25,16 @@ class Story:
         self.facts = {fact["fact"]: fact for turn in self.turns for fact in turn["facts"]}
 
     def retell(self, prompt):
-        """The facts that somebody who asks in plain words has put into the prompt."""
-        return " ".join(fact for fact in self.facts if fact in prompt)
+        """The facts that somebody who asks in plain words has put into the prompt. Of what there is one
+        at a time, earlier answers in the prompt may tell what was true before, so the last counts."""
+        told = {}
+        for text, fact in self.facts.items():
+            if text in prompt:
+                source, relation, _ = fact["edge"]
+                about = (source, relation) if relation in self.one_at_a_time else text
+                told.pop(about, None)
+                told[about] = text
+        return " ".join(told.values())
 
     def answer(self, schema, prompt):
         """An answer that fits the schema; nothing to what the story does not tell, such as what

@@ -17,8 +17,8 @@
 #include "base/testing/test.h"
 #include "graph/apply/feed.h"
 #include "index/vector/cosine.h"
-#include "index/vector/hnsw.h"
 #include "index/vector/registry.h"
+#include "index/vector/vector_index.h"
 #include "samples.h"
 #include "storage/keys.h"
 #include "store/workload.h"
@@ -166,7 +166,7 @@ void run(const std::string& dir, size_t count) {
 
   {
     const double before = resident_bytes();
-    index::Hnsw index(kDimension);
+    index::VectorIndex index;
     Team alone(1);
     print("build-1", per_second(count, [&] {
             for (size_t i = 0; i < count; ++i) {

@@ -32,6 +32,11 @@ def searches_find_the_same_after_a_kill():
                 query="MATCH (n {uuid: $uuid}) "
                       "CALL db.create.setNodeVectorProperty(n, 'name_embedding', $vector)",
                 params=struct(uuid=name(number), vector=[1, number]))
+        # Another tenant has vectors of another length, and more of them.
+        node.client.ExecuteCypher(
+            query="UNWIND $uuids AS uuid CREATE (n:Entity {uuid: uuid, group_id: 'h', name: 'x'})"
+                  " WITH n CALL db.create.setNodeVectorProperty(n, 'name_embedding', [1])",
+            params=struct(uuids=[name(number) for number in range(10, 20)]))
         node.client.AddEpisode(group_id="g", session_id="s", content=b"Ada moved. It rains.")
 
         def rankings():

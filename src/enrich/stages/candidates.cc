@@ -146,11 +146,7 @@ Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<c
   const auto hits = engine_.vector_indexes().search_filtered_by(
       vector_kind, {.vector = vector, .k = limits.count}, {scopes_.tags}, admits);
   TRY(std::move(outcome));
-  if (!hits) {
-    // While the vectors of a shard move to another model, the words still find most of it.
-    if (hits.error().other_length()) return found;
-    return fail(EnrichError::candidate_lookup(hits.error().message()));
-  }
+  if (!hits) return fail(EnrichError::candidate_lookup(hits.error().message()));
   for (const index::VectorHit& hit : *hits) {
     if (hit.similarity >= limits.min_similarity) found.push_back(hit.uuid);
   }

@@ -1,7 +1,10 @@
 #include "exec/search/legs.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <limits>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -172,16 +175,19 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
   const auto hits = context.view.vector_indexes->search_filtered_by(
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
   TRY(admission.outcome());
-  if (!hits) {
-    const index::HnswError* other_length = hits.error().other_length();
-    if (!other_length) {
-      return fail(ExecError::type(fmt::format("hnsw search: {}", hits.error().message())));
+  if (!hits) return fail(ExecError::type(fmt::format("hnsw search: {}", hits.error().message())));
+  // As while the vectors of a shard have yet to move to another model.
+  const auto other_length =
+      hits->empty() ? context.view.vector_indexes->other_length(vector_kind, vector.size())
+                    : std::nullopt;
+  if (other_length) {
+    static std::atomic<uint64_t> skipped = 0;
+    if (std::has_single_bit(skipped.fetch_add(1, std::memory_order_relaxed) + 1)) {
+      log_line(
+          "cosine leg skipped for shard {} vkind {}: query dim {} != index dim {} "
+          "(dimension migration in progress); search degraded to BM25/graph",
+          context.view.shard, vector_kind, vector.size(), *other_length);
     }
-    // As while the vectors of a shard move to another model.
-    log_line(
-        "cosine leg skipped for shard {} vkind {}: query dim {} != index dim {} "
-        "(dimension migration in progress); search degraded to BM25/graph",
-        context.view.shard, vector_kind, vector.size(), other_length->index_dim);
     leg.label += ":degraded";
     return leg;
   }

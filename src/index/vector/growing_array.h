@@ -29,24 +29,21 @@ class GrowingArray {
   GrowingArray& operator=(const GrowingArray&) = delete;
 
   T* at(size_t item) const {
-    const size_t place = item + kFirstBlock;
-    const int block = std::bit_width(place) - std::bit_width(kFirstBlock);
-    return blocks_[block] + (place - (kFirstBlock << block)) * width_;
+    const size_t place = item + 1;
+    const int block = std::bit_width(place) - 1;
+    return blocks_[block] + (place - (size_t{1} << block)) * width_;
   }
   T& operator[](size_t item) const { return *at(item); }
 
   void reserve(size_t items) {
     while (capacity_ < items) {
-      const size_t size = kFirstBlock << used_;
+      const size_t size = size_t{1} << used_;
       blocks_[used_++] = allocate(size * width_ * sizeof(T));
       capacity_ += size;
     }
   }
 
  private:
-  // Each block is twice as large as the one before it.
-  static constexpr size_t kFirstBlock = 256;
-
   static T* allocate(size_t bytes) {
     constexpr size_t kCacheLine = 64;
     constexpr size_t kHugePage = 2 << 20;
@@ -60,7 +57,7 @@ class GrowingArray {
   }
 
   const size_t width_;
-  std::array<T*, 40> blocks_{};
+  std::array<T*, 40> blocks_{};  // each twice as large as the one before it
   size_t used_ = 0;
   size_t capacity_ = 0;
 };

@@ -6,8 +6,6 @@
 #include <limits>
 #include <utility>
 
-#include <fmt/core.h>
-
 #include "base/hash/hash.h"
 #include "index/vector/cosine.h"
 
@@ -17,17 +15,12 @@ namespace {
 // With this seed the same vectors in the same order always give the same graph.
 constexpr uint64_t kLevelSeed = 0x4b656c6272616e74;
 
-size_t length_of(ByteView vector) { return vector.size() / sizeof(float); }
-
 }  // namespace
 
-std::string HnswError::message() const {
-  return fmt::format("vector dimensionality {} != index {}", vector_dim, index_dim);
-}
-
-Hnsw::Hnsw(size_t dimension, const HnswParams& params)
+Hnsw::Hnsw(size_t dimension, NewestVectors& newest, const HnswParams& params)
     : dimension_(dimension),
-      vectors_(std::max<size_t>(dimension, 1)),
+      vectors_(dimension),
+      newest_(newest),
       levels_(kLevelSeed),
       graph_(params, vectors_) {}
 
@@ -58,12 +51,9 @@ bool Hnsw::is_walk_cheaper(uint64_t allowed, uint64_t ef) const {
   return kNeighbours * static_cast<double>(ef) / share < static_cast<double>(allowed);
 }
 
-Result<std::vector<VectorHit>, HnswError> Hnsw::search_filtered_by(const VectorQuery& query,
-                                                                   const graph::AclFilter& filter,
-                                                                   Admit admit) const {
+std::vector<VectorHit> Hnsw::search_filtered_by(const VectorQuery& query,
+                                                const graph::AclFilter& filter, Admit admit) const {
   const ReadLock lock(mutex_);
-  if (count_ == 0) return {};
-  if (query.vector.size() != dimension_) return fail(HnswError{dimension_, query.vector.size()});
   const AclBitmaps::Allowed allowed = tags_.allowed(filter);
   const uint64_t k = std::min(query.k, allowed.count());
   if (k == 0) return {};
@@ -155,8 +145,9 @@ uint8_t Hnsw::draw_level() {
 }
 
 std::optional<uint32_t> Hnsw::newest_id(const Uuid16& element) const {
-  const auto found = by_uuid_.find(element);
-  return found == by_uuid_.end() ? std::nullopt : std::optional(found->second);
+  const auto newest = newest_.find(element);
+  if (newest == newest_.end() || newest->second.dimension != dimension_) return std::nullopt;
+  return newest->second.id;
 }
 
 std::optional<uint32_t> Hnsw::live_id(const Uuid16& element) const {
@@ -181,23 +172,16 @@ void Hnsw::insert_batch(std::span<const Element> elements, Team& team) {
   std::vector<std::pair<uint32_t, uint32_t>> copies;
   std::vector<std::pair<uint32_t, std::optional<AclTag>>> tagged;
   for (const auto& [uuid, vector, tag] : elements) {
-    forget_other_length(uuid);
     const std::optional<uint32_t> old = live_id(uuid);
-    const bool fits = length_of(vector) == dimension_;
-    if (fits && old && is_vector(*old, vector)) {
+    if (old && is_vector(*old, vector)) {
       tagged.emplace_back(*old, tag);
       continue;
     }
     if (old) retired.push_back(*old);
-    if (!fits) {
-      other_lengths_[uuid] = length_of(vector);
-      ++length_counts_[length_of(vector)];
-      continue;
-    }
     const uint32_t id = count++;
     vectors_.put(id, vector.data());
     uuids_[id] = uuid;
-    by_uuid_[uuid] = id;
+    newest_[uuid] = {static_cast<uint32_t>(dimension_), id};
     graph_.add(id, draw_level());
     tagged.emplace_back(id, tag);
     if (const uint32_t first = first_with_vector_of(id); first == id) {
@@ -245,7 +229,6 @@ void Hnsw::retire(uint32_t id) {
 }
 
 bool Hnsw::tombstone(const Uuid16& element) {
-  forget_other_length(element);
   const std::optional<uint32_t> id = live_id(element);
   if (!id) return false;
   const WriteLock lock(mutex_);
@@ -258,21 +241,6 @@ void Hnsw::set_tag(const Uuid16& element, std::optional<AclTag> tag) {
   if (!id || tags_.tag_of(*id) == tag) return;
   const WriteLock lock(mutex_);
   tag ? tags_.insert(*tag, *id) : tags_.clear(*id);
-}
-
-void Hnsw::forget_other_length(const Uuid16& element) {
-  const auto other = other_lengths_.find(element);
-  if (other == other_lengths_.end()) return;
-  --length_counts_[other->second];
-  other_lengths_.erase(other);
-}
-
-std::optional<size_t> Hnsw::commoner_dimension() const {
-  std::pair<uint64_t, size_t> commonest(sizes_.live, dimension_);
-  for (const auto& [length, count] : length_counts_) {
-    if (length > 0 && count > 0) commonest = std::max(commonest, std::pair(count, length));
-  }
-  return commonest.second == dimension_ ? std::nullopt : std::optional(commonest.second);
 }
 
 }  // namespace kelbrant::index

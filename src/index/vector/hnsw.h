@@ -1,5 +1,5 @@
-// One vector index: the vectors of one kind by the uuids of their elements, the graph that finds
-// the nearest of them, and the access tags that decide who may.
+// Vectors of one kind and length by the uuids of their elements, the graph that finds the nearest
+// of them, and the access tags that decide who may.
 //
 // Each vector gets the next id and keeps it. When its element gets another one or is deleted, the
 // id becomes a tombstone: no search returns it, but the graph still leads through it, until the
@@ -32,17 +32,25 @@
 
 namespace kelbrant::index {
 
+// The newest vector of each element, by its length and its id among those. An element has one
+// vector at most, so the indexes of all lengths share this.
+struct NewestVector {
+  uint32_t dimension;
+  uint32_t id;
+};
+using NewestVectors = std::unordered_map<Uuid16, NewestVector>;
+
 class Hnsw {
  public:
-  // An index of dimension 0 holds nothing.
-  explicit Hnsw(size_t dimension = 0, const HnswParams& params = {});
+  // At least one dimension. What it shares with others outlives it.
+  Hnsw(size_t dimension, NewestVectors& newest, const HnswParams& params = {});
 
   // --- For many threads ---
 
   // The most similar first, and of equally similar ones the smaller uuid.
-  Result<std::vector<VectorHit>, HnswError> search_filtered_by(const VectorQuery& query,
-                                                               const graph::AclFilter& filter,
-                                                               Admit admit) const EXCLUDES(mutex_);
+  std::vector<VectorHit> search_filtered_by(const VectorQuery& query,
+                                            const graph::AclFilter& filter, Admit admit) const
+      EXCLUDES(mutex_);
 
   size_t dimension() const { return dimension_; }
 
@@ -56,8 +64,7 @@ class Hnsw {
 
   struct Element {
     Uuid16 uuid;
-    // As it is stored. One of another length only retires the one that the element had before.
-    ByteView vector;
+    ByteView vector;  // as it is stored
     std::optional<AclTag> tag;
   };
   // Adds vectors, or replaces them. No element occurs twice.
@@ -67,8 +74,6 @@ class Hnsw {
   void set_tag(const Uuid16& element, std::optional<AclTag> tag) EXCLUDES(mutex_);
 
   bool holds(const Uuid16& element) const { return live_id(element).has_value(); }
-  // The length that most stored vectors have, if it is not that of this index.
-  std::optional<size_t> commoner_dimension() const;
 
   // --- What is stored of it (persist.h) ---
 
@@ -109,7 +114,6 @@ class Hnsw {
   void retire(uint32_t id) REQUIRES(mutex_);
   void link_past(const Roaring& outside, Team& team);
   void link_lonely(const Roaring& outside, Team& team);
-  void forget_other_length(const Uuid16& element);
 
   bool is_walk_cheaper(uint64_t allowed, uint64_t ef) const REQUIRES_SHARED(mutex_);
   std::vector<VectorHit> best(std::span<const float> query, uint64_t k,
@@ -123,14 +127,12 @@ class Hnsw {
   uint32_t count_ = 0;
 
   // Known to the thread that changes the index.
-  std::unordered_map<Uuid16, uint32_t> by_uuid_;  // the newest id of each
+  NewestVectors& newest_;
   Roaring tombstones_;
   Random levels_;
   Roaring dirty_;
   Roaring without_vector_;  // tombstones that lost it before they were loaded
   std::unordered_map<uint64_t, uint32_t> by_content_;  // the first id of each vector, by its hash
-  std::unordered_map<Uuid16, size_t> other_lengths_;   // of stored vectors that are not in here
-  std::unordered_map<size_t, uint64_t> length_counts_;
 
   // What searches look at. That thread takes the lock only to change it.
   mutable SharedMutex mutex_;

@@ -20,9 +20,12 @@ void Hnsw::load_node(const Node& node) {
   vectors_.reserve(count_);
   uuids_.reserve(count_);
   uuids_[id] = node.uuid;
-  by_uuid_[node.uuid] = id;
   graph_.add(id, node.level);
-  if (node.is_tombstone) tombstones_.add(id);
+  if (node.is_tombstone) {
+    tombstones_.add(id);
+  } else {
+    newest_[node.uuid] = {static_cast<uint32_t>(dimension_), id};
+  }
   without_vector_.add(id);
 }
 

@@ -50,8 +50,8 @@ class HnswTest : public testing::Test {
 
   std::vector<VectorHit> search(std::span<const float> vector, uint64_t k,
                                 const AclFilter& filter) {
-    return must(index_.search_filtered_by({.vector = vector, .k = k}, filter,
-                                          [](const Uuid16&) { return true; }));
+    return index_.search_filtered_by({.vector = vector, .k = k}, filter,
+                                     [](const Uuid16&) { return true; });
   }
 
   // What a search should find.
@@ -94,7 +94,8 @@ class HnswTest : public testing::Test {
     return centres;
   }();
   Team team_{2};
-  Hnsw index_{kDimension};
+  NewestVectors newest_;
+  Hnsw index_{kDimension, newest_};
   std::vector<Stored> stored_;
 };
 
@@ -119,7 +120,8 @@ TEST_F(HnswTest, TheNumberOfThreadsDoesNotChangeTheGraph) {
   for (size_t i = 0; i < vectors.size(); ++i) {
     elements.push_back({numbered_uuid(i), bytes_of(vectors[i]), kPack});
   }
-  Hnsw other(kDimension);
+  NewestVectors newest;
+  Hnsw other(kDimension, newest);
   Team alone(1);
   Team four(4);
   index_.insert(elements, four);
@@ -161,25 +163,21 @@ TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
 
   // Whoever is choosy gets as many hits, and is asked about few.
   size_t asked = 0;
-  const auto hits = must(index_.search_filtered_by(
-      {.vector = vector, .k = 10}, {AclFilter::Unrestricted{}}, [&](const Uuid16& uuid) {
-        ++asked;
-        return uuid.bytes[15] % 4 == 0;
-      }));
+  const auto hits = index_.search_filtered_by({.vector = vector, .k = 10},
+                                              {AclFilter::Unrestricted{}}, [&](const Uuid16& uuid) {
+                                                ++asked;
+                                                return uuid.bytes[15] % 4 == 0;
+                                              });
   EXPECT_EQ(hits.size(), 10);
   EXPECT_LT(asked, 400);
-
-  EXPECT_EQ(error_text(index_.search_filtered_by({.vector = std::vector<float>{1, 2}, .k = 1},
-                                                 {AclFilter::Unrestricted{}},
-                                                 [](const Uuid16&) { return true; })),
-            "vector dimensionality 2 != index 32");
 }
 
 // Names repeat, and so do their vectors, bit for bit or nearly.
 TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
   for (const float difference : {0.0F, 1e-6F}) {
     SCOPED_TRACE(difference);
-    Hnsw fresh(kDimension);
+    NewestVectors newest;
+    Hnsw fresh(kDimension, newest);
     const std::vector<float> name = draw();
     std::vector<std::vector<float>> vectors;
     std::vector<Hnsw::Element> elements;
@@ -202,9 +200,9 @@ TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
         best.emplace_back(-must(cosine_similarity(vector, vectors[j])), j);
       }
       std::ranges::sort(best);
-      const auto hits = must(fresh.search_filtered_by(
-          {.vector = vector, .k = 10, .ef = 20}, {AclFilter::Tags{AclTag::group_for("others")}},
-          [](const Uuid16&) { return true; }));
+      const auto hits = fresh.search_filtered_by({.vector = vector, .k = 10, .ef = 20},
+                                                 {AclFilter::Tags{AclTag::group_for("others")}},
+                                                 [](const Uuid16&) { return true; });
       for (int j = 0; j < 10; ++j) {
         found += std::ranges::count(hits, numbered_uuid(best[j].second), &VectorHit::uuid);
       }
@@ -212,16 +210,16 @@ TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
     EXPECT_GT(found, 950);
 
     for (uint64_t i = 0; i < 2000; i += 2) {
-      const auto hits = must(fresh.search_filtered_by(
+      const auto hits = fresh.search_filtered_by(
           {.vector = name, .k = 1}, {AclFilter::Tags{AclTag::group_for(std::to_string(i))}},
-          [](const Uuid16&) { return true; }));
+          [](const Uuid16&) { return true; });
       ASSERT_EQ(hits.size(), 1);
       EXPECT_EQ(hits[0].uuid, numbered_uuid(i));
     }
     if (difference == 0) {
       const auto hits =
-          must(fresh.search_filtered_by({.vector = name, .k = 3}, {AclFilter::Unrestricted{}},
-                                        [](const Uuid16&) { return true; }));
+          fresh.search_filtered_by({.vector = name, .k = 3}, {AclFilter::Unrestricted{}},
+                                   [](const Uuid16&) { return true; });
       EXPECT_THAT(
           hits, testing::ElementsAre(VectorHit{numbered_uuid(0), 1}, VectorHit{numbered_uuid(2), 1},
                                      VectorHit{numbered_uuid(4), 1}));
@@ -237,7 +235,8 @@ TEST_F(HnswTest, MendsWhatItLoads) {
   for (uint64_t i = 0; i < kDistinct; ++i) stored.push_back({numbered_uuid(i), draw(), kPack});
   add(std::move(stored));
 
-  Hnsw loaded(kDimension);
+  NewestVectors newest;
+  Hnsw loaded(kDimension, newest);
   for (uint32_t id = 0; id < kDistinct; ++id) loaded.load_node(index_.node(id));
   for (uint32_t id = kDistinct; id < kDistinct + kCopies; ++id) {
     loaded.load_node({numbered_uuid(id), false, 0});
@@ -261,17 +260,18 @@ TEST_F(HnswTest, MendsWhatItLoads) {
   }
   for (uint32_t id = 0; id <= kDistinct + 1; ++id) {
     const std::span<const float> vector = id < kDistinct ? stored_[id].vector : copy;
-    const auto hits = must(loaded.search_filtered_by({.vector = vector, .k = 1, .ef = 50},
-                                                     {AclFilter::Unrestricted{}},
-                                                     [](const Uuid16&) { return true; }));
+    const auto hits =
+        loaded.search_filtered_by({.vector = vector, .k = 1, .ef = 50}, {AclFilter::Unrestricted{}},
+                                  [](const Uuid16&) { return true; });
     found += hits[0].uuid == numbered_uuid(id);
   }
   EXPECT_GE(found, kDistinct * 9 / 10 - 5);
-  EXPECT_EQ(must(loaded.search_filtered_by(
-                {.vector = copy, .k = kCopies, .ef = 50}, {AclFilter::Unrestricted{}},
-                [](const Uuid16&) { return true; }))[kCopies * 9 / 10 - 1]
-                .similarity,
-            1);
+  EXPECT_EQ(
+      loaded
+          .search_filtered_by({.vector = copy, .k = kCopies, .ef = 50}, {AclFilter::Unrestricted{}},
+                              [](const Uuid16&) { return true; })[kCopies * 9 / 10 - 1]
+          .similarity,
+      1);
 }
 
 TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
@@ -296,15 +296,9 @@ TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
   EXPECT_EQ(index_.sizes().nodes, 3);
   EXPECT_EQ(index_.sizes().live, 2);
 
-  // One of another length only retires the old one.
-  add({{numbered_uuid(1), {1, 2, 3}, AclTag::group_for("b")}});
-  EXPECT_EQ(found(b), 0);
-  EXPECT_FALSE(index_.tombstone(numbered_uuid(1)));
   EXPECT_TRUE(index_.tombstone(numbered_uuid(2)));
+  EXPECT_FALSE(index_.tombstone(numbered_uuid(2)));
   EXPECT_EQ(found(a), 0);
-  EXPECT_EQ(index_.commoner_dimension(), std::nullopt);
-  add({{numbered_uuid(1), {1, 2, 3}, AclTag::group_for("b")}});
-  EXPECT_EQ(index_.commoner_dimension(), 3);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "graph/applied.h"
 #include "index/vector/hnsw.h"
+#include "index/vector/vector_index.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -24,14 +25,19 @@ namespace keys = storage::keys;
 
 namespace {
 
-// The row `HnswTag::kHeader`.
-struct Header {
-  static constexpr uint8_t kVersion = 2;
-  static constexpr size_t kSize = 38;
+// What the row `HnswTag::kHeader` says of the vectors of one length.
+struct PartHeader {
+  static constexpr size_t kSize = 29;
 
-  Bytes encode() const {
-    Bytes row(1, static_cast<char>(kVersion));
-    append_le(row, applied_index);
+  static PartHeader of(const Hnsw& part) {
+    return {.dimension = static_cast<uint32_t>(part.dimension()),
+            .params = part.graph().params(),
+            .max_level = part.graph().max_level(),
+            .nodes = static_cast<uint32_t>(part.sizes().nodes),
+            .entry_point = part.graph().entry_point()};
+  }
+
+  void append_to(Bytes& row) const {
     append_le(row, dimension);
     append_le(row, params.m);
     append_le(row, params.m0);
@@ -40,31 +46,26 @@ struct Header {
     append_le(row, nodes);
     append_le(row, static_cast<uint8_t>(entry_point.has_value()));
     append_le(row, entry_point.value_or(0));
-    return row;
   }
 
-  static PersistResult<Header> decode(ByteView row) {
+  // Nothing if it is unsound.
+  static std::optional<PartHeader> decode(ByteView bytes) {
     // Beyond these no index is written, and a walk would need absurd amounts of memory.
     constexpr uint32_t kMostLinks = 4096;
-    if (row.size() != kSize || row[0] != kVersion)
-      return fail(PersistError::malformed("v_hnsw header"));
-    const auto number = [&](size_t at) { return load_le<uint32_t>(&row[at]); };
-    Header header{.applied_index = load_le<uint64_t>(&row[1]),
-                  .dimension = number(9),
-                  .params = {number(13), number(17), number(21)},
-                  .max_level = number(25),
-                  .nodes = number(29)};
-    if (row[33] != 0) header.entry_point = number(34);
-    const HnswParams& params = header.params;
+    const auto number = [&](size_t at) { return load_le<uint32_t>(&bytes[at]); };
+    PartHeader part{.dimension = number(0),
+                    .params = {number(4), number(8), number(12)},
+                    .max_level = number(16),
+                    .nodes = number(20)};
+    if (bytes[24] != 0) part.entry_point = number(25);
+    const HnswParams& params = part.params;
     const bool is_sound = params.m >= 2 && params.m <= kMostLinks && params.m0 >= params.m &&
                           params.m0 <= kMostLinks && params.ef_construction > 0 &&
-                          (header.nodes == 0 || header.dimension > 0) &&
-                          header.entry_point.value_or(0) < std::max(header.nodes, 1U);
-    if (!is_sound) return fail(PersistError::malformed("v_hnsw header"));
-    return header;
+                          (part.nodes == 0 || part.dimension > 0) &&
+                          part.entry_point.value_or(0) < std::max(part.nodes, 1U);
+    return is_sound ? std::optional(part) : std::nullopt;
   }
 
-  uint64_t applied_index = 0;
   uint32_t dimension = 0;
   HnswParams params;
   uint32_t max_level = 0;
@@ -72,24 +73,60 @@ struct Header {
   std::optional<uint32_t> entry_point;
 };
 
+struct Header {
+  static constexpr uint8_t kVersion = 3;
+  // There was only one length, and no key named it.
+  static constexpr uint8_t kOneLength = 2;
+
+  Bytes encode() const {
+    Bytes row(1, static_cast<char>(version));
+    append_le(row, applied_index);
+    for (const PartHeader& part : parts) part.append_to(row);
+    return row;
+  }
+
+  static PersistResult<Header> decode(ByteView row) {
+    constexpr size_t kStart = 1 + sizeof(uint64_t);
+    const auto malformed = [] { return fail(PersistError::malformed("v_hnsw header")); };
+    if (row.size() < kStart || (row.size() - kStart) % PartHeader::kSize != 0) return malformed();
+    Header header{.version = static_cast<uint8_t>(row[0]),
+                  .applied_index = load_le<uint64_t>(&row[1])};
+    for (size_t at = kStart; at < row.size(); at += PartHeader::kSize) {
+      const auto part = PartHeader::decode(row.substr(at, PartHeader::kSize));
+      // They come in the order of their lengths, each once.
+      const bool is_next =
+          part && (header.parts.empty() || header.parts.back().dimension < part->dimension);
+      if (!is_next) return malformed();
+      header.parts.push_back(*part);
+    }
+    const bool is_known =
+        header.version == kVersion || (header.version == kOneLength && header.parts.size() == 1);
+    if (!is_known) return malformed();
+    return header;
+  }
+
+  uint8_t version = kVersion;
+  uint64_t applied_index = 0;
+  std::vector<PartHeader> parts;
+};
+
 Key header_key(const VectorRows& rows) {
   return keys::vhnsw_key(rows.shard, rows.kind, HnswTag::kHeader);
 }
 
-Key image_key(const VectorRows& rows, HnswTag tag, uint32_t id) {
-  return keys::vhnsw_key(rows.shard, rows.kind, tag, Key::of(id));
+// What the rows of one length begin with. Numbers follow: the id, and that of a layer.
+Key image_prefix(const VectorRows& rows, HnswTag tag, size_t dimension) {
+  return keys::vhnsw_key(rows.shard, rows.kind, tag, Key::of(static_cast<uint32_t>(dimension)));
 }
 
-Key links_key(const VectorRows& rows, uint32_t id, uint32_t layer) {
-  return keys::vhnsw_key(rows.shard, rows.kind, HnswTag::kNeighbors, Key::of(id, layer));
+template <typename... Numbers>
+Key image_key(const VectorRows& rows, HnswTag tag, size_t dimension, Numbers... numbers) {
+  return Key::of(image_prefix(rows, tag, dimension).view(), numbers...);
 }
 
-// The numbers that end a key of the image.
-constexpr size_t kImagePrefixSize = keys::kShardSize + 2;
-
-PersistResult<size_t> whole_length(ByteView vector) {
+PersistResult<> check_length(ByteView vector) {
   if (vector.size() % sizeof(float) != 0) return fail(PersistError::malformed("v_vec f32 blob"));
-  return vector.size() / sizeof(float);
+  return {};
 }
 
 PersistResult<Uuid16> element_of(ByteView key) {
@@ -102,7 +139,7 @@ PersistResult<Uuid16> element_of(ByteView key) {
 // Gathers vectors until there are enough to be linked together, or the caller has no more.
 class Inserter {
  public:
-  Inserter(Hnsw& index, Team& team) : index_(index), team_(team) {}
+  Inserter(VectorIndex& index, Team& team) : index_(index), team_(team) {}
 
   void add(const Uuid16& uuid, ByteView vector, std::optional<AclTag> tag) {
     if (used_ == Graph::kBatch) flush();
@@ -119,7 +156,7 @@ class Inserter {
   }
 
  private:
-  Hnsw& index_;
+  VectorIndex& index_;
   Team& team_;
   std::deque<Bytes> vectors_;
   std::vector<Hnsw::Element> elements_;
@@ -157,30 +194,20 @@ PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const Vect
                  : tag_in(static_cast<const pb::EdgeTagProjection*>(nullptr));
 }
 
-PersistResult<std::unique_ptr<Hnsw>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
-                                                          Team& team) {
-  // The first vector nearly always has the length of the others.
-  std::optional<size_t> dimension;
-  while (true) {
-    std::unique_ptr<Hnsw> index;
-    std::optional<Inserter> inserter;
-    TRY(storage::scan_prefix(txn, rows.store[Cf::kVVec], keys::vec_prefix(rows.shard, rows.kind),
-                             [&](ByteView key, ByteView vector) -> PersistResult<> {
-                               const Uuid16 element = TRY(element_of(key));
-                               const size_t length = TRY(whole_length(vector));
-                               if (!index) {
-                                 index = std::make_unique<Hnsw>(dimension.value_or(length));
-                                 inserter.emplace(*index, team);
-                               }
-                               inserter->add(element, vector,
-                                             TRY(record_acl_tag(txn, rows, element)));
-                               return {};
-                             }));
-    if (!index) return std::make_unique<Hnsw>();
-    inserter->flush();
-    dimension = index->commoner_dimension();
-    if (!dimension) return index;
-  }
+PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn,
+                                                                 const VectorRows& rows,
+                                                                 Team& team) {
+  auto index = std::make_unique<VectorIndex>();
+  Inserter inserter(*index, team);
+  TRY(storage::scan_prefix(txn, rows.store[Cf::kVVec], keys::vec_prefix(rows.shard, rows.kind),
+                           [&](ByteView key, ByteView vector) -> PersistResult<> {
+                             const Uuid16 element = TRY(element_of(key));
+                             TRY(check_length(vector));
+                             inserter.add(element, vector, TRY(record_acl_tag(txn, rows, element)));
+                             return {};
+                           }));
+  inserter.flush();
+  return index;
 }
 
 PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store,
@@ -205,14 +232,14 @@ PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Sto
 }
 
 PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
-                       Hnsw& index, Team& team) {
+                       VectorIndex& index, Team& team) {
   Inserter inserter(index, team);
   for (const Uuid16& element : changed) {
     const std::optional<AclTag> tag = TRY(record_acl_tag(txn, rows, element));
     const auto vector =
         TRY(txn.find(rows.store[Cf::kVVec], keys::vec_key(rows.shard, rows.kind, element)));
     if (vector) {
-      TRY(whole_length(*vector));
+      TRY(check_length(*vector));
       inserter.add(element, *vector, tag);
     } else {
       index.tombstone(element);
@@ -224,24 +251,18 @@ PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const
 
 // --- Loading ---
 
-PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& rows, Team& team) {
-  rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
-  const auto header_row = TRY(txn.find(image, header_key(rows)));
-  if (!header_row) return bulk_build_from_vvec(txn, rows, team);
-  const Header header = TRY(Header::decode(*header_row));
-  if (header.applied_index > TRY(graph::read_applied_index_in_txn(txn, rows.store, rows.shard))) {
-    return fail(PersistError::malformed("v_hnsw watermark ahead of applied index"));
-  }
-  auto index = std::make_unique<Hnsw>(header.dimension, header.params);
-  const size_t vector_size = header.dimension * sizeof(float);
+namespace {
 
-  // Rows beyond the nodes, or beyond the level of a node, are leftovers of earlier images.
-  const auto prefix = [&](HnswTag tag) { return keys::vhnsw_key(rows.shard, rows.kind, tag); };
-  const auto number = [](ByteView key, size_t place) {
-    return load_be<uint32_t>(&key[kImagePrefixSize + place * sizeof(uint32_t)]);
+// Everything but the vectors that elements still have. `prefix` is that of the rows with a tag.
+// Rows beyond the nodes, or beyond the level of a node, are leftovers of earlier images.
+PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHeader& header,
+                          FunctionRef<Key(HnswTag)> prefix, Hnsw& part) {
+  const size_t prefix_size = prefix(HnswTag::kIdMap).size();
+  const auto number = [&](ByteView key, size_t place) {
+    return load_be<uint32_t>(&key[prefix_size + place * sizeof(uint32_t)]);
   };
-  const auto has_numbers = [](ByteView key, size_t count) {
-    return key.size() == kImagePrefixSize + count * sizeof(uint32_t);
+  const auto has_numbers = [&](ByteView key, size_t count) {
+    return key.size() == prefix_size + count * sizeof(uint32_t);
   };
 
   uint32_t nodes = 0;
@@ -256,24 +277,71 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
         if (level > Graph::kMaxLevel) {
           return fail(PersistError::malformed("v_hnsw idmap row"));
         }
-        index->load_node(
+        part.load_node(
             {Uuid16::load(row.data()), row[Uuid16::kSize] != 0, static_cast<uint8_t>(level)});
         ++nodes;
         return Walk::kContinue;
       }));
   if (nodes < header.nodes) return fail(PersistError::malformed("v_hnsw idmap row"));
-  if (header.entry_point && index->graph().level(*header.entry_point) != header.max_level) {
+  if (header.entry_point && part.graph().level(*header.entry_point) != header.max_level) {
     return fail(PersistError::malformed("v_hnsw header"));
   }
 
   TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kVector),
                            [&](ByteView key, ByteView row) -> PersistResult<> {
                              if (!has_numbers(key, 1) || number(key, 0) >= nodes) return {};
-                             if (row.size() != vector_size)
+                             if (row.size() != part.dimension() * sizeof(float))
                                return fail(PersistError::malformed("v_hnsw vec dim"));
-                             index->load_vector(number(key, 0), row);
+                             part.load_vector(number(key, 0), row);
                              return {};
                            }));
+
+  TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kNeighbors),
+                           [&](ByteView key, ByteView row) -> PersistResult<> {
+                             if (!has_numbers(key, 2))
+                               return fail(PersistError::malformed("v_hnsw links blob"));
+                             const uint32_t id = number(key, 0);
+                             const uint32_t layer = number(key, 1);
+                             if (id >= nodes || layer > part.graph().level(id) || row.empty())
+                               return {};
+                             std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
+                             const size_t most = layer == 0 ? header.params.m0 : header.params.m;
+                             if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {
+                               return fail(PersistError::malformed("v_hnsw links blob"));
+                             }
+                             std::memcpy(links.data(), row.data(), row.size());
+                             const auto leads_outside = [&](uint32_t link) {
+                               return link >= nodes || part.graph().level(link) < layer;
+                             };
+                             if (std::ranges::any_of(links, leads_outside)) {
+                               return fail(PersistError::malformed("v_hnsw links blob"));
+                             }
+                             part.load_links(id, layer, links);
+                             return {};
+                           }));
+  return {};
+}
+
+}  // namespace
+
+PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows,
+                                                 Team& team) {
+  rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
+  const auto header_row = TRY(txn.find(image, header_key(rows)));
+  if (!header_row) return bulk_build_from_vvec(txn, rows, team);
+  const Header header = TRY(Header::decode(*header_row));
+  if (header.applied_index > TRY(graph::read_applied_index_in_txn(txn, rows.store, rows.shard))) {
+    return fail(PersistError::malformed("v_hnsw watermark ahead of applied index"));
+  }
+  auto index = std::make_unique<VectorIndex>();
+  for (const PartHeader& part : header.parts) {
+    if (part.nodes == 0) continue;
+    const auto prefix = [&](HnswTag tag) {
+      return header.version == Header::kOneLength ? keys::vhnsw_key(rows.shard, rows.kind, tag)
+                                                  : image_prefix(rows, tag, part.dimension);
+    };
+    TRY(load_part(txn, image, part, prefix, index->part(part.dimension, part.params)));
+  }
 
   // The links of an id belong to the vector that it had. If its element has got another one since,
   // or none, that one is lost.
@@ -285,10 +353,8 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
                            [&](ByteView key, ByteView vector) -> PersistResult<> {
                              const Uuid16 element = TRY(element_of(key));
                              if (has_changed.contains(element)) return {};
-                             const auto id = index->newest_id(element);
-                             if (id && vector.size() == vector_size &&
-                                 !index->node(*id).is_tombstone) {
-                               index->load_vector(*id, vector);
+                             TRY(check_length(vector));
+                             if (index->load_vector(element, vector)) {
                                unchanged.push_back(element);
                              } else {
                                changed.push_back(element);
@@ -296,31 +362,9 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
                              return {};
                            }));
 
-  TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kNeighbors),
-                           [&](ByteView key, ByteView row) -> PersistResult<> {
-                             if (!has_numbers(key, 2))
-                               return fail(PersistError::malformed("v_hnsw links blob"));
-                             const uint32_t id = number(key, 0);
-                             const uint32_t layer = number(key, 1);
-                             if (id >= nodes || layer > index->graph().level(id) || row.empty())
-                               return {};
-                             std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
-                             const size_t most = layer == 0 ? header.params.m0 : header.params.m;
-                             if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {
-                               return fail(PersistError::malformed("v_hnsw links blob"));
-                             }
-                             std::memcpy(links.data(), row.data(), row.size());
-                             const auto leads_outside = [&](uint32_t link) {
-                               return link >= nodes || index->graph().level(link) < layer;
-                             };
-                             if (std::ranges::any_of(links, leads_outside)) {
-                               return fail(PersistError::malformed("v_hnsw links blob"));
-                             }
-                             index->load_links(id, layer, links);
-                             return {};
-                           }));
-
-  index->finish_loading(header.entry_point, team);
+  for (const PartHeader& part : header.parts) {
+    if (part.nodes > 0) index->part(part.dimension).finish_loading(part.entry_point, team);
+  }
   for (const Uuid16& element : unchanged) {
     index->set_tag(element, TRY(record_acl_tag(txn, rows, element)));
   }
@@ -332,30 +376,33 @@ PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& ro
 
 namespace {
 
-PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const Hnsw& index,
+PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const Hnsw& part,
                                         uint32_t id) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
-  const Hnsw::Node node = index.node(id);
+  const auto key = [&](HnswTag tag, auto... numbers) {
+    return image_key(rows, tag, part.dimension(), id, numbers...);
+  };
+  const Hnsw::Node node = part.node(id);
   Bytes row = node.uuid.to_bytes();
   append_le(row, static_cast<uint8_t>(node.is_tombstone));
   append_le(row, uint32_t{node.level});
-  TRY(txn.put(image, image_key(rows, HnswTag::kIdMap, id), row));
+  TRY(txn.put(image, key(HnswTag::kIdMap), row));
   uint64_t written = 1;
 
   // The vector of the newest id is the element's own. An older one is kept here, because the graph
   // leads through it.
-  if (index.newest_id(node.uuid) == id || index.vector(id).empty()) {
-    TRY(txn.remove(image, image_key(rows, HnswTag::kVector, id)));
+  if (part.newest_id(node.uuid) == id || part.vector(id).empty()) {
+    TRY(txn.remove(image, key(HnswTag::kVector)));
   } else {
-    TRY(txn.put(image, image_key(rows, HnswTag::kVector, id), index.vector(id)));
+    TRY(txn.put(image, key(HnswTag::kVector), part.vector(id)));
     ++written;
   }
   for (uint32_t layer = 0; layer <= node.level; ++layer) {
-    const std::span<const uint32_t> links = index.graph().links(id, layer);
+    const std::span<const uint32_t> links = part.graph().links(id, layer);
     if (links.empty()) {
-      TRY(txn.remove(image, links_key(rows, id, layer)));
+      TRY(txn.remove(image, key(HnswTag::kNeighbors, layer)));
     } else {
-      TRY(txn.put(image, links_key(rows, id, layer),
+      TRY(txn.put(image, key(HnswTag::kNeighbors, layer),
                   {reinterpret_cast<const char*>(links.data()), links.size_bytes()}));
       ++written;
     }
@@ -363,39 +410,39 @@ PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows
   return written;
 }
 
-PersistResult<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows, const Hnsw& index,
-                                     uint64_t applied_index) {
-  Header header{.applied_index = applied_index, .params = index.graph().params()};
-  if (const uint64_t nodes = index.sizes().nodes; nodes > 0) {
-    header.dimension = static_cast<uint32_t>(index.dimension());
-    header.max_level = index.graph().max_level();
-    header.nodes = static_cast<uint32_t>(nodes);
-    header.entry_point = index.graph().entry_point();
-  }
+PersistResult<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows,
+                                     const VectorIndex& index, uint64_t applied_index) {
+  Header header{.applied_index = applied_index};
+  for (const auto& [length, part] : index.parts()) header.parts.push_back(PartHeader::of(part));
   TRY(txn.put(rows.store[Cf::kVHnsw], header_key(rows), header.encode()));
   return 1;
 }
 
 }  // namespace
 
-PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const Hnsw& index,
-                                     uint64_t applied_index) {
+PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
+                                     const VectorIndex& index, uint64_t applied_index) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
   TRY(storage::scan(storage::key_iterator(txn, image, keys::vhnsw_prefix(rows.shard, rows.kind)),
                     [&](ByteView key, ByteView) { return txn.remove(image, key); }));
   uint64_t written = TRY(write_header(txn, rows, index, applied_index));
-  const auto nodes = static_cast<uint32_t>(index.sizes().nodes);
-  for (uint32_t id = 0; id < nodes; ++id) written += TRY(write_node_rows(txn, rows, index, id));
+  for (const auto& [length, part] : index.parts()) {
+    const auto nodes = static_cast<uint32_t>(part.sizes().nodes);
+    for (uint32_t id = 0; id < nodes; ++id) written += TRY(write_node_rows(txn, rows, part, id));
+  }
   return written;
 }
 
 PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                            const Hnsw& index, uint64_t applied_index) {
-  if (!TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)))) {
+                                            const VectorIndex& index, uint64_t applied_index) {
+  const auto stored = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
+  if (!stored || !stored->starts_with(static_cast<char>(Header::kVersion))) {
     return persist_full(txn, rows, index, applied_index);
   }
   uint64_t written = TRY(write_header(txn, rows, index, applied_index));
-  for (const uint32_t id : index.dirty()) written += TRY(write_node_rows(txn, rows, index, id));
+  for (const auto& [length, part] : index.parts()) {
+    for (const uint32_t id : part.dirty()) written += TRY(write_node_rows(txn, rows, part, id));
+  }
   return written;
 }
 

@@ -23,27 +23,22 @@
 
 namespace kelbrant::index {
 
-class Hnsw;
 class Team;
+class VectorIndex;
 
 class PersistError {
  public:
   PersistError(const rivize::VeskError& cause);
   PersistError(const graph::GraphError& cause) : message_(cause.message()) {}
-  PersistError(const HnswError& cause) : message_(cause.message()), other_length_(cause) {}
   static PersistError malformed(std::string_view what);
   static PersistError vlog_decode(const wire::DecodeError& cause);
 
   const std::string& message() const { return message_; }
 
-  // Null unless a search was for a vector of another length than those of the index.
-  const HnswError* other_length() const { return other_length_ ? &*other_length_ : nullptr; }
-
  private:
   explicit PersistError(std::string message) : message_(std::move(message)) {}
 
   std::string message_;
-  std::optional<HnswError> other_length_;
 };
 
 template <typename T = void>
@@ -62,14 +57,15 @@ struct VectorRows {
   uint8_t kind;
 };
 
-// Builds the index anew. It gets the length that most of the vectors have; among equals, the
-// greater.
-PersistResult<std::unique_ptr<Hnsw>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
-                                                          Team& team);
+// Builds the index anew.
+PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn,
+                                                                 const VectorRows& rows,
+                                                                 Team& team);
 
 // From the stored image, and from what has changed since. Fails if the image is damaged, and builds
 // the index anew if there is none.
-PersistResult<std::unique_ptr<Hnsw>> load(rivize::Txn& txn, const VectorRows& rows, Team& team);
+PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows,
+                                                 Team& team);
 
 // The elements whose vectors were set or deleted after `applied_index`, by kind; each once, in the
 // order of the log.
@@ -79,7 +75,7 @@ PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Sto
 
 // Takes over the vectors that these elements have now.
 PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
-                       Hnsw& index, Team& team);
+                       VectorIndex& index, Team& team);
 
 // Nothing if it has no record, or one with an improper tag.
 PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
@@ -87,9 +83,9 @@ PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const Vect
 
 // Put the image into the transaction, as of `applied_index`, and answer the number of its rows: all
 // of them, or those of the ids that are dirty. Without a stored image, both write all.
-PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const Hnsw& index,
-                                     uint64_t applied_index);
+PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
+                                     const VectorIndex& index, uint64_t applied_index);
 PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                            const Hnsw& index, uint64_t applied_index);
+                                            const VectorIndex& index, uint64_t applied_index);
 
 }  // namespace kelbrant::index

@@ -2,10 +2,8 @@
 
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <span>
-#include <string>
 
 #include "base/function_ref.h"
 #include "storage/ids.h"
@@ -14,14 +12,6 @@ namespace kelbrant::index {
 
 using storage::AclTag;
 using storage::Uuid16;
-
-// A search for a vector of another length than those of the index.
-struct HnswError {
-  std::string message() const;
-
-  size_t index_dim;
-  size_t vector_dim;
-};
 
 struct VectorHit {
   Uuid16 uuid;

@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "graph/applied.h"
-#include "index/vector/hnsw.h"
+#include "index/vector/vector_index.h"
 #include "storage/budget.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -30,12 +30,10 @@ constexpr std::chrono::duration<uint32_t> kWindow = std::chrono::minutes(5);
 
 size_t cores() { return storage::CpuBudget::global().cores(); }
 
-// An index full of tombstones is slow, and one of a length that few vectors still have is useless.
-bool is_worn(const Hnsw& index) {
+// An index full of tombstones is slow.
+bool is_worn(const VectorIndex& index) {
   const auto [nodes, live] = index.sizes();
-  const auto tombstones = static_cast<double>(nodes - live);
-  return index.commoner_dimension() ||
-         tombstones > kTombstoneRebuildRatio * static_cast<double>(live);
+  return static_cast<double>(nodes - live) > kTombstoneRebuildRatio * static_cast<double>(live);
 }
 
 }  // namespace
@@ -121,7 +119,7 @@ HnswRegistry::HnswRegistry(std::shared_ptr<const storage::Store> store, uint32_t
       shard_(shard),
       news_(std::make_shared<News>()),
       last_persist_(std::chrono::steady_clock::now()) {
-  for (auto& index : indexes_) index = std::make_shared<Hnsw>();
+  for (auto& index : indexes_) index = std::make_shared<VectorIndex>();
   feed.follow(News::kFamilies, news_);
   renewals_ = Thread(fmt::format("kelbrant-hnsw-{}", shard), [this] { renew_in_background(); });
 }
@@ -140,12 +138,12 @@ void HnswRegistry::enable_persistence(const PersistPolicy& policy) {
   policy_ = policy;
 }
 
-std::shared_ptr<Hnsw> HnswRegistry::index(uint8_t kind) const {
+std::shared_ptr<VectorIndex> HnswRegistry::index(uint8_t kind) const {
   const MutexLock lock(indexes_mutex_);
   return indexes_[kind];
 }
 
-void HnswRegistry::install(uint8_t kind, std::shared_ptr<Hnsw> index) {
+void HnswRegistry::install(uint8_t kind, std::shared_ptr<VectorIndex> index) {
   const MutexLock lock(indexes_mutex_);
   indexes_[kind] = std::move(index);
 }
@@ -203,7 +201,7 @@ PersistResult<> HnswRegistry::catch_up() {
 bool HnswRegistry::concerns_indexes(const Changes& changes) const {
   if (changes.all || changes.vectors) return true;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const std::shared_ptr<Hnsw> index = this->index(kind);
+    const std::shared_ptr<VectorIndex> index = this->index(kind);
     if (std::ranges::any_of(changes.elements(kind),
                             [&](const Uuid16& element) { return index->holds(element); })) {
       return true;
@@ -239,7 +237,7 @@ PersistResult<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& ch
   const ChangedVectors vectors = TRY(changed_since(txn, *store_, shard_, applied_index_));
   uint64_t changed = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const std::shared_ptr<Hnsw> index = this->index(kind);
+    const std::shared_ptr<VectorIndex> index = this->index(kind);
     Team team(vectors[kind].size() > Graph::kBatch ? cores() : 1);
     TRY(replay(txn, rows(kind), vectors[kind], *index, team));
     TRY(update_tags(txn, kind, *index, changes));
@@ -249,7 +247,7 @@ PersistResult<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& ch
   return changed;
 }
 
-PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& index,
+PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index,
                                           const Changes& changes) {
   const auto update = [&](const Uuid16& element) -> PersistResult<> {
     if (!index.holds(element)) return {};
@@ -260,10 +258,12 @@ PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& 
     for (const Uuid16& element : changes.elements(kind)) TRY(update(element));
     return {};
   }
-  const auto nodes = static_cast<uint32_t>(index.sizes().nodes);
-  for (uint32_t id = 0; id < nodes; ++id) {
-    const Hnsw::Node node = index.node(id);
-    if (!node.is_tombstone) TRY(update(node.uuid));
+  for (const auto& [length, part] : index.parts()) {
+    const auto nodes = static_cast<uint32_t>(part.sizes().nodes);
+    for (uint32_t id = 0; id < nodes; ++id) {
+      const Hnsw::Node node = part.node(id);
+      if (!node.is_tombstone) TRY(update(node.uuid));
+    }
   }
   return {};
 }
@@ -272,7 +272,7 @@ PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& 
 
 PersistResult<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const std::shared_ptr<Hnsw> index = this->index(kind);
+    const std::shared_ptr<VectorIndex> index = this->index(kind);
     if (!is_worn(*index)) continue;
     if (index->sizes().nodes > kSmallIndex) {
       is_renewal_due_[kind] = true;
@@ -324,13 +324,6 @@ void HnswRegistry::renew_in_background() {
   }
 }
 
-bool HnswRegistry::wait_for_renewal(uint8_t kind) {
-  const MutexLock lock(maintain_mutex_);
-  if (!is_renewal_due_[kind]) return false;
-  while (is_renewal_due_[kind] && !is_closing_) renewals_changed_.wait(maintain_mutex_);
-  return true;
-}
-
 // The index is built from one state of the store while others go on, and then catches up.
 PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
   // The other half is for those who search meanwhile.
@@ -357,7 +350,7 @@ PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
     TRY(maintained);
     // After a snapshot, it is an index of rows that are gone.
     if (known_installs_ != installs) continue;
-    Hnsw& index = **built;
+    VectorIndex& index = **built;
     rivize::Txn now = store_->begin();
     const ChangedVectors vectors = TRY(changed_since(now, *store_, shard_, build.applied_index));
     TRY(replay(now, rows(kind), vectors[kind], index, team));
@@ -370,7 +363,7 @@ PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
 
 PersistResult<> HnswRegistry::force_rebuild(uint8_t kind) {
   TRY(rebuild(kind));
-  return write_vmeta_dim(kind, static_cast<uint32_t>(index(kind)->dimension()));
+  return write_vmeta_dim(kind, static_cast<uint32_t>(other_length(kind, 0).value_or(0)));
 }
 
 PersistResult<std::optional<uint32_t>> HnswRegistry::read_vmeta_dim(uint8_t kind) const {
@@ -400,8 +393,8 @@ bool HnswRegistry::is_persist_due(uint64_t changed) {
   uint64_t dirty = 0;
   uint64_t live = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const std::shared_ptr<Hnsw> index = this->index(kind);
-    dirty += index->dirty().cardinality();
+    const std::shared_ptr<VectorIndex> index = this->index(kind);
+    dirty += index->dirty_count();
     live += index->sizes().live;
   }
   const auto fraction = static_cast<uint64_t>(policy_->dirty_fraction * static_cast<double>(live));
@@ -416,12 +409,9 @@ bool HnswRegistry::is_persist_due(uint64_t changed) {
 }
 
 void HnswRegistry::persist() {
-  std::array<std::shared_ptr<Hnsw>, kVectorKinds> indexes;
-  std::array<Roaring, kVectorKinds> dirty;
-  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    indexes[kind] = index(kind);
-    dirty[kind] = indexes[kind]->dirty();
-  }
+  std::array<std::shared_ptr<VectorIndex>, kVectorKinds> indexes;
+  std::array<VectorIndex::Dirty, kVectorKinds> dirty;
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) indexes[kind] = index(kind);
   const uint64_t applied_index = applied_index_;
   std::array<uint64_t, kVectorKinds> written{};
   std::array<uint64_t, kVectorKinds> nodes{};
@@ -431,7 +421,7 @@ void HnswRegistry::persist() {
   if (persisted) {
     for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
       nodes[kind] = indexes[kind]->sizes().nodes;
-      indexes[kind]->set_dirty({});
+      dirty[kind] = indexes[kind]->take_dirty();
     }
     is_persisting_ = true;
     {
@@ -441,7 +431,7 @@ void HnswRegistry::persist() {
     }
     is_persisting_ = false;
     for (uint8_t kind = 0; kind < kVectorKinds && !persisted; ++kind) {
-      indexes[kind]->set_dirty(indexes[kind]->dirty() | dirty[kind]);
+      indexes[kind]->put_back(dirty[kind]);
     }
   }
 
@@ -486,9 +476,7 @@ PersistResult<std::vector<VectorHit>> HnswRegistry::search_filtered_by(
   if (kind >= kVectorKinds) return {};
   const Instant start = std::chrono::steady_clock::now();
   TRY(maintain_after_commit());
-  auto hits = index(kind)->search_filtered_by(query, filter, admit);
-  // The vectors may just have got another length.
-  if (!hits && wait_for_renewal(kind)) hits = index(kind)->search_filtered_by(query, filter, admit);
+  std::vector<VectorHit> hits = index(kind)->search_filtered_by(query, filter, admit);
 
   const Instant end = std::chrono::steady_clock::now();
   const auto micros = std::chrono::duration_cast<std::chrono::microseconds>(end - start).count();
@@ -500,8 +488,11 @@ PersistResult<std::vector<VectorHit>> HnswRegistry::search_filtered_by(
     latency_.pop_front();
   }
   latency_.push_back({end, static_cast<uint64_t>(micros)});
-  if (!hits) return fail(hits.error());
-  return *std::move(hits);
+  return hits;
+}
+
+std::optional<size_t> HnswRegistry::other_length(uint8_t kind, size_t length) const {
+  return index(kind)->other_length(length);
 }
 
 std::optional<HnswSearchStats> HnswRegistry::search_stats() const {

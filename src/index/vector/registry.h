@@ -73,7 +73,7 @@ class HnswRegistry {
   PersistResult<> maintain_after_commit() EXCLUDES(maintain_mutex_);
 
   // The `k` most similar of the vectors that the filter and `admit` let pass; of equally similar
-  // ones those with the smaller uuids. Fails if the index holds vectors of another length.
+  // ones those with the smaller uuids. Vectors of another length than the query's are no hits.
   PersistResult<std::vector<VectorHit>> search_filtered_by(uint8_t kind, const VectorQuery& query,
                                                            const graph::AclFilter& filter,
                                                            Admit admit);
@@ -82,8 +82,12 @@ class HnswRegistry {
     return search_filtered_by(kind, query, filter, [](const Uuid16&) { return true; });
   }
 
+  // For a kind in which no vector has this length: the one that most have. Nothing if there are
+  // none at all.
+  std::optional<size_t> other_length(uint8_t kind, size_t length) const EXCLUDES(indexes_mutex_);
+
   // Builds the index of a kind anew from the stored vectors, as after all of them have changed, and
-  // notes their length. The old index serves until then.
+  // notes the length that most of them have. The old index serves until then.
   PersistResult<> force_rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
 
   // The length that was noted; nothing if none ever was.
@@ -101,8 +105,8 @@ class HnswRegistry {
   using Instant = std::chrono::steady_clock::time_point;
 
   VectorRows rows(uint8_t kind) const { return {*store_, shard_, kind}; }
-  std::shared_ptr<Hnsw> index(uint8_t kind) const EXCLUDES(indexes_mutex_);
-  void install(uint8_t kind, std::shared_ptr<Hnsw> index) EXCLUDES(indexes_mutex_);
+  std::shared_ptr<VectorIndex> index(uint8_t kind) const EXCLUDES(indexes_mutex_);
+  void install(uint8_t kind, std::shared_ptr<VectorIndex> index) EXCLUDES(indexes_mutex_);
 
   bool is_current() const;
   PersistResult<> maintain() REQUIRES(maintain_mutex_);
@@ -111,7 +115,8 @@ class HnswRegistry {
   PersistResult<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   PersistResult<uint64_t> follow(rivize::Txn& txn, const Changes& changes)
       REQUIRES(maintain_mutex_);
-  PersistResult<> update_tags(rivize::Txn& txn, uint8_t kind, Hnsw& index, const Changes& changes);
+  PersistResult<> update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index,
+                              const Changes& changes);
   PersistResult<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   bool is_persist_due(uint64_t changed) REQUIRES(maintain_mutex_);
   // Lets go of the mutex while the disk is at work, so that only its caller waits for that.
@@ -122,8 +127,6 @@ class HnswRegistry {
   PersistResult<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
   std::optional<uint8_t> next_renewal() const REQUIRES(maintain_mutex_);
   void renew_in_background() EXCLUDES(maintain_mutex_);
-  // False if there was nothing to wait for.
-  bool wait_for_renewal(uint8_t kind) EXCLUDES(maintain_mutex_);
 
   const std::shared_ptr<const storage::Store> store_;
   const uint32_t shard_;
@@ -143,7 +146,7 @@ class HnswRegistry {
   std::atomic<uint64_t> known_installs_ = 0;
 
   mutable Mutex indexes_mutex_;
-  std::array<std::shared_ptr<Hnsw>, kVectorKinds> indexes_ GUARDED_BY(indexes_mutex_);
+  std::array<std::shared_ptr<VectorIndex>, kVectorKinds> indexes_ GUARDED_BY(indexes_mutex_);
 
   struct Sample {
     Instant at;

@@ -156,8 +156,8 @@ TEST_F(RegistryTest, AlwaysGivesTheHitsOfAPlainScan) {
       case 1:
         return pb::Effect::delete_vector({.vkind = 0, .uuid = uuid});
       case 2:
-        return set_vector(element, draw(random.below(4)));
       case 3:
+        return set_vector(element, draw(random.below(4)));
       case 4:
       case 5:
         return put_node(element, name());
@@ -189,19 +189,12 @@ TEST_F(RegistryTest, AlwaysGivesTheHitsOfAPlainScan) {
     }
     if (random.one_in(30)) must(indexes->force_rebuild(0));
 
-    const std::vector<float> vector = draw(kDimension);
+    const std::vector<float> vector = draw(random.one_in(4) ? random.between(1, 3) : kDimension);
     const uint64_t k = random.below(12);
     for (const AclFilter& filter :
          {AclFilter{AclFilter::Unrestricted{}}, group("a"),
           AclFilter{AclFilter::Tags{AclTag::group_for("b"), AclTag::group_for("c")}}}) {
-      const auto hits = indexes->search_filtered(0, {.vector = vector, .k = k}, filter);
-      if (hits) {
-        ASSERT_EQ(*hits, exact(vector, k, filter, 0));
-      } else {
-        // There are nearly none, and most of these have another length.
-        const auto all = exact(vector, kNodes, {AclFilter::Unrestricted{}}, 0);
-        ASSERT_LT(all.size(), 10) << hits.error().message();
-      }
+      ASSERT_EQ(search(vector, k, filter), exact(vector, k, filter, 0));
     }
   }
 }
@@ -215,7 +208,7 @@ TEST_F(RegistryTest, LoadsTheIndexThatItStored) {
   const auto header = store.get(Cf::kVHnsw, keys::vhnsw_key(kShard, 0, storage::HnswTag::kHeader));
   ASSERT_TRUE(header);
   EXPECT_EQ(header->size(), 38);
-  EXPECT_EQ(header->substr(0, 1), "\x02");
+  EXPECT_EQ(header->substr(0, 1), "\x03");
   EXPECT_EQ(header->substr(9, 16), hex_bytes("08000000 10000000 20000000 c8000000"));
 
   const auto answers = [&] {
@@ -255,9 +248,10 @@ TEST_F(RegistryTest, LoadsTheIndexThatItStored) {
   // A damaged row costs only time.
   for (const auto& [key, value] : std::vector<std::pair<storage::Key, Bytes>>{
            {keys::vhnsw_key(kShard, 0, storage::HnswTag::kHeader), header->substr(1)},
-           {keys::vhnsw_key(kShard, 0, storage::HnswTag::kIdMap, hex_bytes("00000007")), "short"},
+           {keys::vhnsw_key(kShard, 0, storage::HnswTag::kIdMap, hex_bytes("00000008 00000007")),
+            "short"},
            {keys::vhnsw_key(kShard, 0, storage::HnswTag::kNeighbors,
-                            hex_bytes("00000007 00000000")),
+                            hex_bytes("00000008 00000007 00000000")),
             hex_bytes("ffffff00")}}) {
     const std::optional<Bytes> sound = store.get(Cf::kVHnsw, key);
     stop();
@@ -280,25 +274,86 @@ TEST_F(RegistryTest, FollowsAndStoresWhatNobodyAsksFor) {
   EXPECT_TRUE(eventually([&] { return log_rows() == 0; }));
 }
 
-TEST_F(RegistryTest, VectorsOfOtherLengthsHarmNobody) {
-  fill(0, 500, 16);
-  apply({set_vector(1000, {1, 2, 3}), set_vector(1001, {}), put_node(1000, "g"),
-         set_vector(3, {1, 2, 3})});
-  EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 499);
-  restart();
-  EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 499);
-  EXPECT_EQ(error_text(indexes->search_filtered(0, {.vector = draw(3), .k = 1}, group("g"))),
-            "vector dimensionality 3 != index 16");
+// So many that searches walk through the graph, whose links have to last.
+TEST_F(RegistryTest, FindsNearlyAllOfTheBestAfterManyChanges) {
+  constexpr uint64_t kNodes = 4500;
+  constexpr size_t kDimension = 16;
+  policy = {.dirty_fraction = 0, .dirty_floor = 1000};
+  indexes->enable_persistence(*policy);
+  fill(0, kNodes, kDimension);
+  const Bytes image = must(storage::export_shard(*store, kShard));
+  for (int step = 0; step < 8; ++step) {
+    std::vector<pb::Effect> effects;
+    for (int i = 0; i < 100; ++i) {
+      effects.push_back(delete_node(random.below(kNodes)));
+      effects.push_back(put_node(random.below(kNodes), random.one_in(2) ? "g" : "h"));
+      effects.push_back(set_vector(random.below(kNodes), draw(3)));
+    }
+    apply(std::move(effects));
+    fill(random.below(kNodes - 200), 200, kDimension);
+    if (step % 3 == 1) restart();
+    if (step == 3) {
+      must(storage::import_shard(*store, kShard, image));
+      machine->forget_all();
+    }
+  }
+  size_t found = 0;
+  constexpr size_t kQueries = 30;
+  for (size_t i = 0; i < kQueries; ++i) {
+    const std::vector<float> vector = draw(kDimension);
+    const std::vector<VectorHit> hits = search(vector, 10, {AclFilter::Unrestricted{}});
+    for (const VectorHit& best : exact(vector, 10, {AclFilter::Unrestricted{}}, 0)) {
+      found += std::ranges::count(hits, best);
+    }
+  }
+  EXPECT_GE(found, kQueries * 10 * 99 / 100);
+}
 
-  // Another model has come, and writes its vectors bit by bit; here to a large index, too.
-  for (const uint64_t nodes : {500, 3000}) {
-    fill(0, nodes, 16);
-    fill(0, nodes * 3 / 5, 24);
-    EXPECT_EQ(search(draw(24), 10'000, group("g")).size(), nodes * 3 / 5);
+// An image of the time when only the commonest length had an index.
+TEST_F(RegistryTest, LoadsAnImageWithoutLengthsInItsKeys) {
+  fill(0, 5000, 8);
+  fill(5000, 10, 3);
+  stop();
+  const auto rows = storage::shard_rows(*store, kShard);
+  for (const auto& [row, value] : rows) {
+    const auto& [family, key] = row;
+    if (family != Cf::kVHnsw) continue;
+    store.remove(family, key);
+    if (key[4] != 0) continue;
+    if (key[5] == 0) store.put(family, key, "\x02" + value.substr(1, 37));
+    if (key[5] != 0 && key[9] == 8) store.put(family, key.substr(0, 6) + key.substr(10), value);
+  }
+  EXPECT_THAT(restart(), Not(HasSubstr("cold-rebuilding")));
+  EXPECT_EQ(live(), 5010);
+  EXPECT_EQ(search(draw(3), 20, group("g")).size(), 10);
+  const std::vector<float> vector = draw(8);
+  EXPECT_EQ(search(vector, 5, group("g")), exact(vector, 5, group("g"), 0));
+}
+
+TEST_F(RegistryTest, EachLengthIsSearchedByItself) {
+  apply({put_node(1, "g"), set_vector(1, {}), put_node(2, "g"), set_vector(2, {})});
+  apply({put_node(3, "g"), set_vector(3, {1, 0})});
+  EXPECT_EQ(search(std::vector<float>{1, 0}, 5, group("g")).size(), 1);
+  EXPECT_EQ(indexes->other_length(0, 2), std::nullopt);
+  EXPECT_EQ(indexes->other_length(0, 16), 2);
+
+  // One tenant has many vectors of its own making.
+  fill(1000, 500, 16);
+  fill(10'000, 3000, 1, "other");
+  EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 500);
+  EXPECT_EQ(search(draw(1), 5000, group("other")).size(), 3000);
+  EXPECT_EQ(indexes->other_length(0, 24), 1);
+
+  // Another model has come, and writes its vectors bit by bit.
+  fill(1000, 200, 24);
+  for (int restarts = 0; restarts < 2; ++restarts) {
+    EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 300);
+    EXPECT_EQ(search(draw(24), 1000, group("g")).size(), 200);
+    EXPECT_THAT(restart(), Not(HasSubstr("cold-rebuilding")));
   }
   EXPECT_EQ(must(indexes->read_vmeta_dim(0)), std::nullopt);
   must(indexes->force_rebuild(0));
-  EXPECT_EQ(must(indexes->read_vmeta_dim(0)), 24);
+  EXPECT_EQ(must(indexes->read_vmeta_dim(0)), 1);
 }
 
 TEST_F(RegistryTest, GetsRidOfTombstones) {

@@ -74,6 +74,11 @@ def a_repeated_write_is_done_once_and_answered_alike():
             for _ in range(3):
                 expect(write("MATCH (n:Entity) SET n.c = n.c + 1 RETURN n.c", b"count"), [[1]])
                 expect(write("MATCH (n:Entity) WHERE n.c = 1 SET n.c = 5 RETURN n.c", b"swap"), [[5]])
+        late = "MATCH (n:Entity) WHERE n.c = 7 SET n.c = 8 RETURN n.c"
+        expect(write(late, b"late"), [])
+        write("MATCH (n:Entity) SET n.c = 7", b"")
+        expect(write(late, b"late"), [])
+
         long = "MATCH (n:Entity) SET n.text = $text RETURN n.text"
         text = "x" * 20_000
         expect(write(long, b"long", text=text), [[text]])

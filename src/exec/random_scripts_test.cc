@@ -437,11 +437,6 @@ TEST(RandomScripts, SeeTheirOwnChanges) {
   }
 }
 
-struct Answer {
-  std::vector<uint64_t> rows;  // of each statement
-  bool is_kept;                // from an earlier call
-};
-
 // A node whose calls break off at any operation on its disk: the caller leaves, or the process
 // dies, or the power fails.
 class FragileNode {
@@ -452,8 +447,8 @@ class FragileNode {
 
   Engine& engine() { return *engine_; }
 
-  // Nothing if the caller gets no answer.
-  std::optional<Answer> call(const Script& script, const Bytes& request_id) {
+  // The rows of each statement, as they are answered; nothing if the caller gets no answer.
+  std::optional<std::vector<uint64_t>> call(const Script& script, const Bytes& request_id) {
     const auto encode = [](const ExecOutcome& outcome) {
       const std::vector<uint64_t> rows = rows_of(outcome);
       return Bytes(rows.begin(), rows.end());
@@ -471,8 +466,8 @@ class FragileNode {
       EXPECT_TRUE(caller.stop_requested()) << outcome.error().message();
       return std::nullopt;
     }
-    if (!outcome->first_answer) return Answer{rows_of(*outcome), false};
-    return Answer{{outcome->first_answer->begin(), outcome->first_answer->end()}, true};
+    if (!outcome->first_answer) return rows_of(*outcome);
+    return std::vector<uint64_t>(outcome->first_answer->begin(), outcome->first_answer->end());
   }
 
  private:
@@ -524,20 +519,16 @@ TEST(RandomScripts, AreDoneOnceHoweverOftenTheyBreakOff) {
   const auto ask_until_answered = [&](uint64_t number) {
     const Script& script = scripts[number];
     const Bytes request_id = storage::numbered_uuid(number).to_bytes();
-    std::optional<Answer> answer;
-    while (!answer) answer = node.call(script, request_id);
-    EXPECT_EQ(answer->rows, script.rows) << script.text << "\non\n" << script.before;
+    std::optional<std::vector<uint64_t>> rows;
+    while (!rows) rows = node.call(script, request_id);
+    EXPECT_EQ(*rows, script.rows) << script.text << "\non\n" << script.before;
     EXPECT_EQ(shown_stored(node.engine()), shown_plainly(graph)) << script.text << "\non\n"
                                                                  << script.before;
-    return answer->is_kept;
   };
-  std::vector<uint64_t> kept;
   for (uint64_t i = 0; i < 250 && !HasFailure(); ++i) {
     scripts.push_back(random_script(random, graph, true));
     ask_until_answered(i);
-    // Whoever has changed nothing may do so later.
-    if (ask_until_answered(i)) kept.push_back(i);
-    if (!kept.empty()) ask_until_answered(kept[random.below(kept.size())]);
+    ask_until_answered(random.below(i + 1));
   }
 }
 

@@ -341,10 +341,10 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
 
 Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
                           const ExecOutcome* answer) {
-  // Once all chunks are done, that is to be known, too, whichever call has committed them: their
-  // rows may come again when others have changed the graph.
-  const bool ends_chunks = answer && !target_.request.id.empty() && calls_ > 0;
-  if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !ends_chunks) return {};
+  // That nothing was to be changed is an answer, too. It would not hold if the same request came
+  // once more, perhaps late, and found something.
+  const bool keeps_answer = answer && !target_.request.id.empty();
+  if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !keeps_answer) return {};
   pb::EffectsBatch batch{
       .shard_id = context_.shard,
       .request_id = request_id.empty() ? storage::random_uuid().to_bytes() : request_id,

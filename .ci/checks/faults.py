@@ -118,8 +118,8 @@ class Agents(Caller):
         self.counter = COUNTERS[shard]
         neighbour = shard % len(SHARDS) + 1
         self.neighbour = {"group": group_on(neighbour, len(SHARDS)), "hub": COUNTERS[neighbour]}
-        self.notes = {}  # what was tried: whether it was answered
-        self.deletions = {}  # the same
+        self.notes = {}  # what was tried: the number that was answered, or 0
+        self.deletions = {}  # what was tried: whether it was answered
         self.sessions = []  # the same for the turns of each
         self.failure = None
         self.is_over = False
@@ -164,15 +164,16 @@ class Agents(Caller):
         """Notes are numbered, and each has an edge to another shard."""
         note = str(uuid.UUID(int=chance.getrandbits(128)))
         request_id = chance.randbytes(16)
-        self.notes[note] = False
+        self.notes[note] = 0
         while True:
             reply = self.cypher(
                 "MATCH (counter {uuid: $counter}) SET counter.notes = counter.notes + 1 "
                 "CREATE (:Note {uuid: $note, group_id: $group_id, number: counter.notes})"
-                "-[:LEADS_TO {uuid: $edge}]->(:Hub {uuid: $hub, group_id: $group})",
+                "-[:LEADS_TO {uuid: $edge}]->(:Hub {uuid: $hub, group_id: $group}) "
+                "RETURN counter.notes",
                 request_id, counter=self.counter, note=note, edge=edge_of(note), **self.neighbour)
             if reply:
-                self.notes[note] = True
+                self.notes[note] = reply.rows[0].values[0].int_value
             # Some give up, and the others ask for the same once more.
             if reply or chance.random() < 0.3:
                 return bool(reply)
@@ -198,14 +199,14 @@ class Agents(Caller):
     def read(self, chance):
         # Also those who led before may be asked, and must not answer as if they still did.
         asked = chance.randrange(len(self.nodes)) if chance.random() < 0.3 else self.leader
-        answered = sum(self.notes.copy().values())
+        answered = max(self.notes.copy().values(), default=0)
         try:
             reply = self.nodes[asked].ExecuteCypher(**self.script(
                 "MATCH (counter {uuid: $counter}) RETURN counter.notes", counter=self.counter))
         except grpc.RpcError:
             return False
         seen = reply.rows[0].values[0].int_value
-        assert seen >= answered, f"a read shows {seen} notes after {answered} were answered"
+        assert seen >= answered, f"a read shows {seen} notes after number {answered} was answered"
         return True
 
     # What must hold in the end.
@@ -218,6 +219,9 @@ class Agents(Caller):
                          counter=self.counter), [(len(notes),)])
         stored = {note for _, note in notes}
         expect_kept(stored, self.notes)
+        # Also where only a repetition was answered, perhaps by the next leader.
+        answered = {(number, note) for note, number in self.notes.items() if number}
+        expect(answered - set(notes), set())
 
         edges = self.edges(stored)
         expect_kept(stored - edges, self.deletions)

@@ -3,6 +3,8 @@ stranger, a web page, a client, a node that has left; or a tenant, "alpha" or "b
 `/memory` for a group of their own."""
 
 import contextlib
+import glob
+import importlib
 import os
 import re
 import uuid
@@ -11,12 +13,12 @@ import grpc
 from google.protobuf.descriptor import FieldDescriptor as Field
 from kelbrant.v1 import raft_pb2, records_pb2
 
-import client
 from agent import COMMANDS, Agent, blake3
 from authorization import granted, keygen, refusal
 from console import drive, run_shown
-from harness import (Client, Cluster, FreePort, ModelServer, Node, accepts, check, configure,
-                     eventually, expect, mint, read, struct, values)
+from harness import (REPOSITORY, Client, Cluster, FreePort, ModelServer, Node, accepts, check,
+                     configure, eventually, expect, mint, read, struct, values)
+from pack_file import Pack, core_of
 
 COMMANDS = {**COMMANDS, "UpsertGoal": "/memory/goal/write", "ListGoals": "/memory/goal",
             "UpsertTree": "/memory/goal/write", "GetTree": "/memory/goal",
@@ -139,20 +141,56 @@ def a_subscription_ends_with_its_call():
 
 # --- What alpha learns and changes by beta's ids ---
 
+# Rights go by the hashes of groups' names, and these have the same.
+ALPHA, BETA = "ES_cBEYcsUj", "1kXRqWlqhTp"
+
 SCRIPTS = [f"MATCH {found} {then}" for found, changed in (("(x {uuid: $id})", "x"),
                                                           ("()-[x {uuid: $id}]->()", "x"))
            for then in ("RETURN x", "SET x.name = 'alpha was here'", "DELETE x")]
 
 
+def methods():
+    """All of the schema, also those that are added after this was written."""
+    for path in sorted(glob.glob(f"{REPOSITORY}/proto/kelbrant/v1/*.proto")):
+        schema = importlib.import_module(f"kelbrant.v1.{os.path.basename(path)[:-len('.proto')]}_pb2")
+        for service in schema.DESCRIPTOR.services_by_name.values():
+            yield from service.methods
+
+
 def requests(method, group, id):
-    """Requests of alpha that name a group, and an id wherever they take one."""
-    if method.name == "ExecuteCypher":
-        params = struct(group_id=group, id=str(uuid.UUID(bytes=id)))
-        return [{"query": script, "params": params} for script in SCRIPTS]
+    """Requests that name a group, and an id wherever they take one. Each is a list of messages."""
+    text = str(uuid.UUID(bytes=id))
     fields = fields_of(method.input_type, group, id)
-    if method.name == "UpsertTree":
-        del fields["root_uuid"]  # whatever is not there yet is created
-    return [fields]
+    match method.name:
+        case "ExecuteCypher":
+            return [[{"query": script, "params": struct(group_id=group, id=text)}]
+                    for script in SCRIPTS]
+        case "Search":
+            fields["traversal_profile"] = ""
+            words = {"kind": "BM25", "index": "node_name_and_summary"}
+            return [[{**fields, "recipe": recipe}] for recipe in (
+                {"retrievers": [words, {"kind": "BFS", "seed_uuids": [text], "depth": 2}]},
+                {"retrievers": [words], "reranker": {"kind": "NODE_DISTANCE", "center": text}})]
+        case "UpsertTree":
+            del fields["root_uuid"]  # whatever is not there yet is created
+        case "CompletePossessionProof":
+            fields |= {"nonce": bytes(32), "proof": bytes(32)}
+        case "ExportPack":
+            del fields["pack_cid"]
+            fields |= {"manifest_metadata": core_of(), "content_categories": [1]}
+            return [[fields], [{**fields, "evidence_ids": []}]]
+        case "PrepareMountUpdate":
+            fields["current_pack_cid"] = fields["target_pack_cid"][:-1] + b"x"
+        case "ConfirmMountUpdate":
+            fields["current_pack_cid"] = fields["target_pack_cid"][:-1] + b"x"
+            fields |= {"preview_digest": bytes(32), "confirmation_token": bytes(32)}
+        case "ForkPack":
+            fields["all"] = True
+        case "InspectPack" | "InstallPack" as kind:
+            operation = {kind.removesuffix("Pack").lower(): {"recipient_group_id": group}}
+            return [[{"header": {"operation_id": "1", **operation}},
+                     {"operation_id": "1", "bytes": Pack(core_of()).write(), "eof": True}]]
+    return [[fields]]
 
 
 def fields_of(message, group, id):
@@ -166,7 +204,9 @@ def fields_of(message, group, id):
             value = id
         elif field.type == Field.TYPE_BYTES and re.search("content_(id|ref)", field.name):
             value = id * 2
-        elif field.name in ("header", "manifest_metadata"):
+        elif field.type == Field.TYPE_BYTES and "pack_cid" in field.name:
+            value = b"\x01\x55\x1e\x20" + id * 2
+        elif field.name == "header":
             value = fields_of(field.message_type, group, id)
         if value is not None:
             fields[field.name] = [value] if field.label == Field.LABEL_REPEATED else value
@@ -175,39 +215,41 @@ def fields_of(message, group, id):
 
 def outcome(agent, method, group, id):
     """What the agent is told, without the names and numbers that differ anyway."""
-    def told(fields):
-        call = getattr(agent, method.name)
+    def told(messages):
+        call = agent._method(method.containing_service, method)
+        agent.arguments = {"group_id": group}  # where the methods about packs look for it
         try:
-            reply = call(fields) if method.client_streaming else call(**fields)
+            reply = call(*messages) if method.client_streaming else call(**messages[0])
             if method.server_streaming:
                 stream, reply = reply, next(reply, None)
                 stream.cancel()
-            return re.sub(r'"[^"]*"|[-\d.]+(e[-+]\d+)?', "_", str(reply))
+            answer = str(reply)
         except grpc.RpcError as error:
             needed = re.search(r"\(requires (.*)\)", error.details())
             if needed and agent.commands.get(method.name) != needed[1]:
                 agent.commands[method.name] = needed[1]
-                return told(fields)
-            return f"{error.code().name}: {error.details()}".replace(group, "GROUP")
-    return [told(fields) for fields in requests(method, group, id)]
+                return told(messages)
+            answer = f"{error.code().name}: {error.details()}".replace(group, "GROUP")
+        return re.sub(r'"(\\.|[^"\\])*"|[-\d.]+(e[-+]\d+)?', "_", answer)
+    return [told(messages) for messages in requests(method, group, id)]
 
 
 @check
 def no_method_tells_or_changes_what_another_tenant_has():
-    with tenants("alpha", "beta") as (node, alpha, beta):
+    with tenants(ALPHA, BETA) as (node, alpha, beta):
         alpha.commands = dict(COMMANDS)  # and those that refusals name
-        mine = {"group_id": "beta", "session_id": "monday"}
+        mine = {"group_id": BETA, "session_id": "monday"}
         beta.AddEpisode(**mine, content=b"secret")
-        goal = beta.UpsertGoal(group_id="beta", goal_id="monday", title="monday").goal_uuid
-        tree = beta.UpsertTree(group_id="beta", root_name="monday", children=[{"name": "monday"}])
+        goal = beta.UpsertGoal(group_id=BETA, goal_id="monday", title="monday").goal_uuid
+        tree = beta.UpsertTree(group_id=BETA, root_name="monday", children=[{"name": "monday"}])
         fact = [uuid.uuid4() for _ in range(3)]
         beta.ExecuteCypher(
-            query="CREATE (:Entity {uuid: $ids[0], group_id: 'beta', name: 'monday'})"
-                  "-[:KNOWS {uuid: $ids[1], group_id: 'beta'}]->"
-                  "(:Entity {uuid: $ids[2], group_id: 'beta', name: 'monday'})",
-            params=struct(group_id="beta", ids=[str(id) for id in fact]))
-        subscription = beta.Subscribe(group_id="beta", context_text="monday")
-        dream = {"group_id": "beta", "job_uuid": beta.TriggerDream(group_id="beta", op=1).job_uuid}
+            query="CREATE (:Entity {uuid: $ids[0], group_id: $group_id, name: 'monday'})"
+                  "-[:KNOWS {uuid: $ids[1], group_id: $group_id}]->"
+                  "(:Entity {uuid: $ids[2], group_id: $group_id, name: 'monday'})",
+            params=struct(group_id=BETA, ids=[str(id) for id in fact]))
+        subscription = beta.Subscribe(group_id=BETA, context_text="monday")
+        dream = {"group_id": BETA, "job_uuid": beta.TriggerDream(group_id=BETA, op=1).job_uuid}
         eventually(lambda: beta.GetDreamStatus(**dream).state == records_pb2.DREAM_STATE_DONE)
         ids = [beta.CreateSession(**mine).session_uuid, goal, tree.uuid, tree.children[0].uuid,
                *(id.bytes for id in fact[:2]), next(subscription).sub_uuid,
@@ -220,10 +262,13 @@ def no_method_tells_or_changes_what_another_tenant_has():
             return str(graph), turns, subscription.is_active()
 
         before = rows()
-        services = [service for schema in client.SCHEMAS
-                    for service in schema.DESCRIPTOR.services_by_name.values()]
-        for method in (method for service in services for method in service.methods):
-            for group, nobodys in (("beta", "nobody"), ("alpha", "alpha")):
+        for method in methods():
+            answers = outcome(alpha, method, ALPHA, os.urandom(16))
+            assert not all(answer.startswith("INVALID_ARGUMENT") for answer in answers), (
+                f"{method.full_name} was not tried: tell `requests` what it wants: {answers}")
+            if all("structural check failed" in answer for answer in answers):
+                continue  # no tenant may call it at all
+            for group, nobodys in ((BETA, "nobody"), (ALPHA, ALPHA)):
                 for id in ids:
                     # What alpha has itself may change between two calls.
                     eventually(lambda: outcome(alpha, method, group, id) ==

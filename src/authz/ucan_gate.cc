@@ -136,9 +136,11 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
   std::vector<ProofPointer> verified = TRY(follow_chain(invocation));
   PinnedPacks packs = pinned_packs(invocation, {verified.begin(), verified.end()});
   TRY(check_reach(*required, invocation.subject, packs));
+  VisibilityFilter filter =
+      visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write());
+  filter.group_name = TRY(signed_group_name({verified.begin(), verified.end()}));
 
-  call.attach(
-      visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write()));
+  call.attach(std::move(filter));
   call.attach(VerifiedInvocation{invocation.command, std::move(packs)});
   call.attach(edge::Lease{[verified = std::move(verified), revocations = revocations_,
                            &clock = clock_]() -> edge::Result<> {

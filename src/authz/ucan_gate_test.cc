@@ -220,6 +220,26 @@ TEST_F(UcanGateTest, NoRightReachesFurtherThanItsSubject) {
   }
 }
 
+// The number of a group is a hash, so others may have the same one.
+TEST_F(UcanGateTest, ASignedNameIsTheOnlyOneThatCounts) {
+  const auto named = [&](uint8_t from, uint8_t to, std::string_view name) {
+    return put(build_delegation(key_of(from), did_of(to), KelbrantDid::of_group("alpha"),
+                                Command::of("/memory"), {}, {}, {}, name));
+  };
+  const auto covers_alpha = [&](const Asking& asking) -> std::string {
+    PlainCall call(method("QueryService/Search"), asking.sign());
+    if (const auto admitted = gate->admit(call); !admitted) return admitted.error().text;
+    return call.attachment<VisibilityFilter>()->covers_group("alpha") ? "yes" : "no";
+  };
+  const Bytes alpha = named(kCustodian, kOperator, "alpha");
+  const Bytes beta = named(kOperator, kAgent, "beta");
+  const Bytes on = put(Grant{.from = kOperator, .to = kAgent}.sign());
+  EXPECT_EQ(covers_alpha({.by = kAgent, .proofs = {alpha, on}}), "yes");
+  EXPECT_EQ(covers_alpha({.by = kAgent, .proofs = {named(kCustodian, kAgent, "beta")}}), "no");
+  EXPECT_EQ(covers_alpha({.by = kAgent, .proofs = {alpha, beta}}),
+            "structural check failed: proofs name different groups");
+}
+
 TEST_F(UcanGateTest, AChainLeadsFromTheCustodianToTheCaller) {
   const auto group = [](std::string_view name) { return KelbrantDid::of_group(name); };
   const Bytes root = put(Grant{.from = kCustodian, .to = kOperator}.sign());
@@ -401,12 +421,13 @@ TEST_F(UcanGateTest, TellsServicesWhatTheCallerMay) {
   };
   const auto [reads, reading] =
       rights(Asking{.by = kAgent, .proofs = {grant}}.sign(), "QueryService/Search");
-  EXPECT_THAT(reads.acl_tags(), testing::ElementsAre(storage::AclTag::group_for("alpha")));
+  EXPECT_THAT(*reads.read_scope().listed_tags(),
+              testing::ElementsAre(storage::AclTag::group_for("alpha")));
   EXPECT_EQ(reading.command.text(), "/memory/search");
   const auto [writes, writing] =
       rights(Asking{.by = kAgent, .command = "/memory/goal/write", .proofs = {grant}}.sign(),
              "MemoryService/UpsertGoal");
-  EXPECT_THAT(writes.acl_tags(), testing::IsEmpty());
+  EXPECT_THAT(*writes.read_scope().listed_tags(), testing::IsEmpty());
   EXPECT_TRUE(writes.covers_group("alpha"));
 }
 

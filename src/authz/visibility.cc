@@ -1,11 +1,21 @@
 #include "authz/visibility.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "graph/group_name.h"
 
 namespace kelbrant::authz {
 namespace {
 
+using graph::AclScope;
 using storage::AclTag;
+
+// A document's turns are kept under a name that no group can have, but which has a hash like any
+// other.
+bool is_called(const VisibilityFilter& filter, std::string_view group_id) {
+  return filter.group_name.empty() ? graph::is_group_name(group_id) : filter.group_name == group_id;
+}
 
 void append_tags(std::vector<AclTag>& tags, AclTag::Kind kind, const std::vector<uint64_t>& ids) {
   for (const uint64_t id : ids) tags.push_back({kind, id});
@@ -13,30 +23,37 @@ void append_tags(std::vector<AclTag>& tags, AclTag::Kind kind, const std::vector
 
 }  // namespace
 
-std::vector<AclTag> VisibilityFilter::acl_tags() const {
-  std::vector<AclTag> tags = acl_tags_without_pack_scopes();
-  append_tags(tags, AclTag::Kind::kPackScope, pack_scopes);
-  return tags;
-}
-
-std::vector<AclTag> VisibilityFilter::acl_tags_without_pack_scopes() const {
+AclScope VisibilityFilter::read_scope() const {
   std::vector<AclTag> tags;
   append_tags(tags, AclTag::Kind::kGroup, groups);
   append_tags(tags, AclTag::Kind::kContent, contents);
-  return tags;
+  append_tags(tags, AclTag::Kind::kPackScope, pack_scopes);
+  return AclScope(std::move(tags)).of_groups_only(group_name);
 }
 
-std::vector<AclTag> VisibilityFilter::write_tags() const {
+AclScope VisibilityFilter::read_scope_without_packs() const {
   std::vector<AclTag> tags;
   append_tags(tags, AclTag::Kind::kGroup, groups);
-  tags.insert(tags.end(), write_scopes.begin(), write_scopes.end());
-  return tags;
+  append_tags(tags, AclTag::Kind::kContent, contents);
+  return AclScope(std::move(tags)).of_groups_only(group_name);
+}
+
+AclScope VisibilityFilter::write_scope() const {
+  std::vector<AclTag> tags = write_scopes;
+  append_tags(tags, AclTag::Kind::kGroup, groups);
+  return AclScope(std::move(tags)).of_groups_only(group_name);
 }
 
 bool VisibilityFilter::covers_group(std::string_view group_id) const {
   const AclTag group = AclTag::group_for(group_id);
-  return std::ranges::find(groups, group.id) != groups.end() ||
-         std::ranges::find(write_scopes, group) != write_scopes.end();
+  return may_read_group(group_id) ||
+         (std::ranges::find(write_scopes, group) != write_scopes.end() &&
+          is_called(*this, group_id));
+}
+
+bool VisibilityFilter::may_read_group(std::string_view group_id) const {
+  return std::ranges::find(groups, AclTag::group_for(group_id).id) != groups.end() &&
+         is_called(*this, group_id);
 }
 
 VisibilityFilter visibility_from_invocation(std::optional<AclTag> subject, bool is_write) {

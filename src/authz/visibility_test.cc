@@ -13,19 +13,19 @@ using Kind = AclTag::Kind;
 
 TEST(Visibility, TagsComeByKind) {
   const VisibilityFilter filter{.groups = {1, 2}, .contents = {3}, .pack_scopes = {4}};
-  EXPECT_THAT(filter.acl_tags(),
+  EXPECT_THAT(*filter.read_scope().listed_tags(),
               ElementsAre(AclTag{Kind::kGroup, 1}, AclTag{Kind::kGroup, 2},
                           AclTag{Kind::kContent, 3}, AclTag{Kind::kPackScope, 4}));
-  EXPECT_EQ(filter.acl_tags_without_pack_scopes().size(), 3);
+  EXPECT_EQ(filter.read_scope_without_packs().listed_tags()->size(), 3);
 }
 
 TEST(Visibility, ARightToWriteIsNoneToRead) {
   const AclTag group = AclTag::group_for("g1");
   const VisibilityFilter reader = visibility_from_invocation(group, false);
-  EXPECT_THAT(reader.acl_tags(), ElementsAre(group));
+  EXPECT_THAT(*reader.read_scope().listed_tags(), ElementsAre(group));
   const VisibilityFilter writer = visibility_from_invocation(group, true);
-  EXPECT_THAT(writer.acl_tags(), IsEmpty());
-  EXPECT_THAT(writer.write_tags(), ElementsAre(group));
+  EXPECT_THAT(*writer.read_scope().listed_tags(), IsEmpty());
+  EXPECT_THAT(*writer.write_scope().listed_tags(), ElementsAre(group));
   for (const VisibilityFilter& filter : {reader, writer}) {
     EXPECT_TRUE(filter.covers_group("g1"));
     EXPECT_FALSE(filter.covers_group("g2"));
@@ -33,8 +33,18 @@ TEST(Visibility, ARightToWriteIsNoneToRead) {
   }
 
   const AclTag content{Kind::kContent, 7};
-  EXPECT_THAT(visibility_from_invocation(content, true).acl_tags(), ElementsAre(content));
-  EXPECT_THAT(visibility_from_invocation({}, false).acl_tags(), IsEmpty());
+  EXPECT_THAT(*visibility_from_invocation(content, true).read_scope().listed_tags(),
+              ElementsAre(content));
+  EXPECT_THAT(*visibility_from_invocation({}, false).read_scope().listed_tags(), IsEmpty());
+}
+
+// Its turns are read by possession alone, whoever has a group whose number is the hash of its name.
+TEST(Visibility, NoRightOverAGroupCoversADocument) {
+  const std::string document = "did:kelbrant:content:7";
+  for (const bool is_write : {false, true}) {
+    EXPECT_FALSE(
+        visibility_from_invocation(AclTag::group_for(document), is_write).covers_group(document));
+  }
 }
 
 TEST(Visibility, ADocumentsNumberIsTheBeginningOfItsContentId) {

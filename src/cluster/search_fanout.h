@@ -58,7 +58,7 @@ class SearchFanout {
 
   // The shards, the fields, the terms, and who asks.
   using Question = std::tuple<std::vector<uint32_t>, std::vector<uint8_t>, std::vector<std::string>,
-                              std::optional<std::vector<storage::AclTag>>>;
+                              graph::AclScope>;
   struct Answer {
     Instant asked_at;
     Statistics statistics;

@@ -1,6 +1,5 @@
 #include "exec/context.h"
 
-#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -8,25 +7,6 @@
 #include "storage/keys.h"
 
 namespace kelbrant::exec {
-
-using storage::AclTag;
-
-AclScope AclScope::tags(std::vector<AclTag> tags) {
-  std::ranges::sort(tags);
-  return AclScope(std::move(tags));
-}
-
-bool AclScope::admits(ByteView acl_tag) const {
-  const auto tag = AclTag::from_bytes(acl_tag);
-  return admits(tag ? std::optional(*tag) : std::nullopt);
-}
-
-bool AclScope::admits(const std::optional<AclTag>& tag) const {
-  if (std::holds_alternative<graph::AclFilter::Unrestricted>(filter_.scope)) return true;
-  if (!tag) return false;
-  if (const auto* allowed = listed_tags()) return std::ranges::binary_search(*allowed, *tag);
-  return tag->kind != AclTag::Kind::kPackScope;
-}
 
 ExecContext::ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,
                          graph::SchemaRegistry schema, AclScope scope, const Params& params)
@@ -58,7 +38,7 @@ Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteV
   if (!row) return nullptr;
   auto record = wire::decode<pb::NodeRecord>(*row);
   if (!record) return fail(graph::GraphError(record.error()));
-  if (!scope.admits(record->acl_tag)) return nullptr;
+  if (!scope.admits(*record)) return nullptr;
   return std::make_shared<const Node>(uuid, *std::move(record));
 }
 
@@ -66,7 +46,7 @@ Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
   TRY(check_wanted());
   if (const auto* staged = overlay.edge(uuid)) return staged->record;
   std::optional<pb::EdgeRecord> record = TRY(graph::get_edge(txn, store, shard, uuid));
-  if (!record || !scope.admits(record->acl_tag)) return nullptr;
+  if (!record || !scope.admits(*record)) return nullptr;
   return std::make_shared<const Edge>(uuid, *std::move(record));
 }
 

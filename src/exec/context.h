@@ -8,7 +8,6 @@
 #include <optional>
 #include <stop_token>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "exec/error.h"
@@ -26,37 +25,7 @@
 
 namespace kelbrant::exec {
 
-// Which stored records a caller may see, by their access tags.
-class AclScope {
- public:
-  // Everything, records with an improper tag included.
-  static AclScope all() { return AclScope(graph::AclFilter::Unrestricted{}); }
-  // Everything but the records of installed packs.
-  static AclScope groups_and_contents() { return AclScope(graph::AclFilter::NonPack{}); }
-  // Only records with one of these tags.
-  static AclScope tags(std::vector<storage::AclTag> tags);
-  // What a request without a list of its own sees is `groups_and_contents`.
-  static AclScope of_caller(const std::optional<std::vector<storage::AclTag>>& tags) {
-    return tags ? AclScope::tags(*tags) : groups_and_contents();
-  }
-
-  bool admits(ByteView acl_tag) const;
-  // Nothing stands for an improper tag.
-  bool admits(const std::optional<storage::AclTag>& tag) const;
-
-  // The same for the indexes.
-  const graph::AclFilter& filter() const { return filter_; }
-
-  // Null unless it is a list of tags; they are sorted.
-  const std::vector<storage::AclTag>* listed_tags() const {
-    return std::get_if<graph::AclFilter::Tags>(&filter_.scope);
-  }
-
- private:
-  explicit AclScope(decltype(graph::AclFilter::scope) scope) : filter_{std::move(scope)} {}
-
-  graph::AclFilter filter_;
-};
+using graph::AclScope;
 
 // Fails once nobody waits for the answer any more.
 inline Result<> check_wanted(const std::stop_token& caller) {

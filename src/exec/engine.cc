@@ -111,8 +111,8 @@ EngineResult<ExecContext> Engine::context_to_read(const Params& params,
 
 Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
                                          const ScriptOptions& options) {
-  ExecContext context = TRY(ExecContext::create(
-      store(), shard(), std::move(txn), AclScope::of_caller(options.scope), params, &schemas_));
+  ExecContext context =
+      TRY(ExecContext::create(store(), shard(), std::move(txn), options.scope, params, &schemas_));
   context.text_index = text_index_.get();
   context.vector_indexes = vector_indexes_.get();
   context.stop = options.stop;

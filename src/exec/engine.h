@@ -35,6 +35,7 @@
 #include "exec/search/inference.h"
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
+#include "graph/acl.h"
 #include "graph/apply/effects_applier.h"
 #include "graph/schema.h"
 #include "storage/store.h"
@@ -102,17 +103,14 @@ class ReadConsistency {
 struct ScriptOptions {
   Request request = {};                                     // of a script that writes
   ReadConsistency consistency = ReadConsistency::leader();  // of a script that only reads
-  // The only records that the script may see or change. Without a list it sees all but those of
-  // installed packs.
-  std::optional<std::vector<storage::AclTag>> scope = {};
+  graph::AclScope scope = {};  // the only records that the script may see or change
   // Ends the script, which then changes nothing, unless its changes are being committed already.
   std::stop_token stop = {};
 };
 
 struct SearchOptions {
   ReadConsistency consistency = ReadConsistency::leader();
-  // The only records that the search may find, as for a script.
-  std::optional<std::vector<storage::AclTag>> scope = {};
+  graph::AclScope scope = {};  // the only records that the search may find
   // The latest moment that the caller may see, in epoch microseconds.
   std::optional<int64_t> latest_us = {};
   search::SearchInference* inference = nullptr;

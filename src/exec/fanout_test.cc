@@ -26,7 +26,7 @@ class Fanout : public GraphTest {
     const auto plan = plan_of(script);
     std::vector<PartialTable> shards;
     for (const std::string_view group : {"g1", "g2", "g3"}) {
-      ExecContext shard = context(AclScope::tags({AclTag::group_for(group)}));
+      ExecContext shard = context(AclScope({AclTag::group_for(group)}));
       auto answer = execute_partial(*plan, shard);
       if (!answer) return answer.error().message();
       shards.push_back(*std::move(answer));

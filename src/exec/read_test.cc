@@ -275,9 +275,9 @@ TEST_F(Reads, CallersSeeTheRecordsOfTheirTags) {
   const std::string_view scan = "MATCH (n:Entity) RETURN n";
   const std::string_view hops = "MATCH (n:Entity)-[r]->(m) RETURN r";
   EXPECT_EQ(run(scan, context(AclScope::all())), "n\n(Ada)\n(Bob)\n(Cyd)\n(Hidden)\n(Odd)");
-  EXPECT_EQ(run(scan, context(AclScope::tags({pack}))), "n\n(Hidden)");
-  EXPECT_EQ(run(scan, context(AclScope::tags({}))), "n");
-  const auto g1 = [&] { return context(AclScope::tags({pack, AclTag::group_for("g1")})); };
+  EXPECT_EQ(run(scan, context(AclScope({pack}))), "n\n(Hidden)");
+  EXPECT_EQ(run(scan, context(AclScope(graph::AclFilter::Tags()))), "n");
+  const auto g1 = [&] { return context(AclScope({pack, AclTag::group_for("g1")})); };
   EXPECT_EQ(run(scan, g1()), "n\n(Ada)\n(Bob)\n(Hidden)");
   EXPECT_EQ(run("MATCH (n) RETURN n", g1()), "n\n(Ada)\n(Bob)\n(Talk)\n(Hidden)");
   // Neither the relationship to a hidden node, nor a hidden one.

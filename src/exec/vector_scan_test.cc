@@ -60,7 +60,7 @@ TEST_F(VectorScanTest, GivesTheRowsOfThePlainPlan) {
     params = {{"q", Value(Value::List{Value(1.0), Value(0.0), Value(0.0)})},
               {"min", Value(0.2)},
               {"k", Value(limit)}};
-    for (const AclScope& scope : {AclScope::all(), AclScope::tags({AclTag::group_for("g1")})}) {
+    for (const AclScope& scope : {AclScope::all(), AclScope({AclTag::group_for("g1")})}) {
       const std::string rows = run(kQuery, VectorScans::kOff, scope);
       EXPECT_EQ(std::ranges::count(rows, '\n') < limit, limit == 2000);
       EXPECT_EQ(run(kQuery, VectorScans::kExact, scope), rows);
@@ -90,7 +90,7 @@ TEST_F(VectorScanTest, FindsFactsWhoseEndsCanBeSeen) {
       "WHERE s > 0.1 RETURN r ORDER BY s DESC LIMIT 5";
   for (const VectorScans scans : {VectorScans::kOff, VectorScans::kExact, VectorScans::kIndexed}) {
     EXPECT_EQ(run(query, scans), "r\n[KNOWS]\n[PAYS]");
-    EXPECT_EQ(run(query, scans, AclScope::tags({AclTag::group_for("g1")})), "r\n[KNOWS]");
+    EXPECT_EQ(run(query, scans, AclScope({AclTag::group_for("g1")})), "r\n[KNOWS]");
   }
 }
 

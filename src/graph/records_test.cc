@@ -68,16 +68,35 @@ TEST(ReadMode, APolicyBoundsValidTimeButNotTransactionTime) {
 }
 
 TEST(Acl, AListAdmitsExactlyItsTags) {
-  const std::vector<AclTag> allowed = {{AclTag::Kind::kPackScope, 2}, {AclTag::Kind::kGroup, 1}};
+  const AclScope allowed({{AclTag::Kind::kPackScope, 2}, {AclTag::Kind::kGroup, 1}});
   const std::pair<const char*, bool> cases[] = {
       {"00 0000000000000001", true},  {"02 0000000000000002", true},
       {"01 0000000000000001", false}, {"03 0000000000000001", false},
       {"00 00000000000001", false},   {"00 0000000000000001 00", false},
   };
   for (const auto& [stored, admitted] : cases) {
-    EXPECT_EQ(acl_admits_tag(allowed, hex_bytes(stored)), admitted) << stored;
-    EXPECT_TRUE(acl_admits_tag(std::nullopt, hex_bytes(stored))) << stored;
-    EXPECT_FALSE(acl_admits_tag(std::span<const AclTag>(), hex_bytes(stored))) << stored;
+    const pb::NodeRecord record{.acl_tag = hex_bytes(stored)};
+    EXPECT_EQ(allowed.admits(record), admitted) << stored;
+    EXPECT_EQ(allowed.admits(RecordAccess::of(record)), admitted) << stored;
+    EXPECT_TRUE(AclScope::all().admits(record)) << stored;
+    EXPECT_FALSE(AclScope(std::vector<AclTag>()).admits(record)) << stored;
+  }
+}
+
+TEST(Acl, ANameKeepsOutGroupsWithTheSameTag) {
+  const auto record = [](std::string group_id, AclTag::Kind kind) {
+    return pb::NodeRecord{.group_id = std::move(group_id), .acl_tag = AclTag{kind, 1}.to_bytes()};
+  };
+  const pb::NodeRecord own = record("alpha", AclTag::Kind::kGroup);
+  const pb::NodeRecord other = record("beta", AclTag::Kind::kGroup);
+  const pb::NodeRecord document = record("", AclTag::Kind::kContent);
+  const std::vector<AclTag> tags = {{AclTag::Kind::kGroup, 1}, {AclTag::Kind::kContent, 1}};
+  const AclScope any(tags);
+  const AclScope alpha = AclScope(tags).of_groups_only("alpha");
+  for (const auto& [node, is_others] : {std::pair(own, false), {other, true}, {document, false}}) {
+    EXPECT_TRUE(any.admits(node));
+    EXPECT_EQ(alpha.admits(node), !is_others);
+    EXPECT_EQ(alpha.admits(RecordAccess::of(node)), !is_others);
   }
 }
 

@@ -39,6 +39,11 @@ edge::Result<> require_group(std::string_view method, std::string_view group_id)
       fmt::format("{}: group_id is required (it routes to the owner shard)", method)));
 }
 
+graph::AclScope read_scope(const edge::Call& call) {
+  const auto* filter = call.attachment<authz::VisibilityFilter>();
+  return filter ? filter->read_scope() : graph::AclScope::all();
+}
+
 bool covers_group(const edge::Call& call, std::string_view group_id) {
   const auto* filter = call.attachment<authz::VisibilityFilter>();
   return !filter || filter->covers_group(group_id);
@@ -77,9 +82,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
                                                         exec::Engine& engine, std::string_view what,
                                                         std::string_view group_id,
                                                         std::string_view label) {
-  const auto* filter = call.attachment<authz::VisibilityFilter>();
-  std::optional<std::vector<graph::AclTag>> allowed;
-  if (filter) allowed = filter->acl_tags();
+  const graph::AclScope scope = read_scope(call);
 
   rivize::Txn txn = TRY(begin_read(engine));
   const graph::Store& store = engine.store();
@@ -91,7 +94,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
     for (const graph::Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *id))) {
       auto node = TRY(graph::get_node(txn, store, shard, uuid));
       if (!node || node->group_id != group_id) continue;
-      if (graph::acl_admits_tag(allowed, node->acl_tag)) nodes.push_back(std::move(*node));
+      if (scope.admits(*node)) nodes.push_back(std::move(*node));
     }
     return nodes;
   };

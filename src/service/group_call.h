@@ -35,6 +35,9 @@ using cluster::Coordinator;
 edge::Result<> require(bool condition, std::string_view text);
 edge::Result<> require_group(std::string_view method, std::string_view group_id);
 
+// What the caller may read.
+graph::AclScope read_scope(const edge::Call& call);
+
 // For every method that names a group: the engine that serves it, or why this caller or this node
 // may not. `method` is its name, as in "UpsertGoal". Fields are checked before.
 edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,

@@ -8,14 +8,18 @@ namespace kelbrant::authz {
 namespace {
 
 constexpr std::string_view kTag = "ucan/dlg@1.0.0-rc.1";
+constexpr std::string_view kGroupName = "group";  // in `meta`
 
 }  // namespace
 
 Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audience,
                        const std::optional<KelbrantDid>& subject, const Command& command,
-                       const Policy& policy, const Nonce& nonce,
-                       std::optional<uint64_t> expires_s) {
+                       const Policy& policy, const Nonce& nonce, std::optional<uint64_t> expires_s,
+                       std::string_view group_name) {
   INVARIANT(!expires_s || *expires_s <= kMaxSeconds, "valid unix timestamp");
+  const Cbor::Map meta = group_name.empty()
+                             ? Cbor::Map()
+                             : Cbor::Map({{std::string(kGroupName), std::string(group_name)}});
   return Envelope::seal(issuer, kTag,
                         Cbor::Map({{"iss", KelbrantDid::of_key(issuer.public_key()).to_text()},
                                    {"aud", audience.to_text()},
@@ -24,7 +28,7 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
                                    {"pol", policy_to_cbor(policy)},
                                    {"exp", expires_s ? Cbor(Cbor::Integer{*expires_s}) : Cbor()},
                                    {"nbf", Cbor()},
-                                   {"meta", Cbor::Map()},
+                                   {"meta", meta},
                                    {"nonce", Cbor::ByteString{Bytes(as_view(nonce))}}}));
 }
 
@@ -43,12 +47,14 @@ Result<EncodedDelegation, MalformedToken> EncodedDelegation::decode(ByteView byt
   if (!policy) return fail(MalformedToken(policy.error().message()));
   const auto expires_s = TRY(fields.seconds("exp"));
   const auto not_before_s = TRY(fields.seconds("nbf"));
-  TRY(fields.optional<Cbor::Map>("meta"));
+  const auto* meta = TRY(fields.optional<Cbor::Map>("meta"));
+  const Cbor* name = meta ? meta->find(kGroupName) : nullptr;
+  const std::string* group_name = name ? name->get_if<std::string>() : nullptr;
   TRY(fields.require<Cbor::ByteString>("nonce"));
   const KelbrantDid issuer = envelope.issuer;
-  return EncodedDelegation{
-      {issuer, audience, subject, std::move(*command), std::move(*policy), expires_s, not_before_s},
-      std::move(envelope)};
+  return EncodedDelegation{{issuer, audience, subject, std::move(*command), std::move(*policy),
+                            expires_s, not_before_s, group_name ? *group_name : ""},
+                           std::move(envelope)};
 }
 
 Cid delegation_cid(ByteView bytes) {

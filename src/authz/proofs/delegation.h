@@ -6,6 +6,8 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string>
+#include <string_view>
 
 #include "authz/keys/did.h"
 #include "authz/keys/ed25519.h"
@@ -27,13 +29,17 @@ struct Delegation {
   Policy policy;
   std::optional<uint64_t> expires_s;  // since the UNIX epoch, as the next
   std::optional<uint64_t> not_before_s;
+  std::string group_name = {};  // of the subject; empty: any group with this number
 };
 
-// The signed bytes. The issuer is the holder of the key; an expiry is at most `kMaxSeconds`.
+// The signed bytes. The issuer is the holder of the key; an expiry is at most `kMaxSeconds`. The
+// number of a group is a hash, and another name with the same one can be found: only `group_name`
+// tells them apart.
 Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audience,
                        const std::optional<KelbrantDid>& subject, const Command& command,
                        const Policy& policy, const Nonce& nonce,
-                       std::optional<uint64_t> expires_s = std::nullopt);
+                       std::optional<uint64_t> expires_s = std::nullopt,
+                       std::string_view group_name = {});
 
 // A delegation is known by the hash of its bytes, so it must not have a second form: anything but
 // what `build_delegation` makes is malformed, except for further fields.

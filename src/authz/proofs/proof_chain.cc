@@ -23,9 +23,11 @@ Statement equals_pack(std::string_view selector, const Cid& pack) {
   return Statement::equal(selector, Cbor::ByteString{pack.to_bytes()});
 }
 
-edge::Result<> refuse(std::string_view text) {
-  return fail(edge::permission_denied(fmt::format("structural check failed: {}", text)));
+edge::Status refusal(std::string_view text) {
+  return edge::permission_denied(fmt::format("structural check failed: {}", text));
 }
+
+edge::Result<> refuse(std::string_view text) { return fail(refusal(text)); }
 
 edge::Status not_rooted() {
   return edge::permission_denied("proof chain is not rooted in the cluster custodian key");
@@ -124,6 +126,17 @@ edge::Result<> check_times(const Delegation& delegation, uint64_t now_ms) {
   if (!not_before_s || now_ms + kClockSkewMs >= ms(*not_before_s)) return {};
   return fail(edge::failed_precondition(
       fmt::format("link not yet valid: now_ms={} < nbf_ms={}", now_ms, ms(*not_before_s))));
+}
+
+edge::Result<std::string> signed_group_name(const Proofs& proofs) {
+  std::string name;
+  for (const auto& proof : proofs) {
+    const std::string& signed_name = proof->delegation.group_name;
+    if (signed_name.empty()) continue;
+    if (!name.empty() && name != signed_name) return fail(refusal("proofs name different groups"));
+    name = signed_name;
+  }
+  return name;
 }
 
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs) {

@@ -52,6 +52,9 @@ class ChainWalk {
 edge::Result<> check_times(const Delegation& delegation, uint64_t now_ms);
 edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms);
 
+// The name of the subject's group, if somebody in the chain has signed it. Fails if two differ.
+edge::Result<std::string> signed_group_name(const Proofs& proofs);
+
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs);
 
 // The conditions that pin a delegation to packs. One of several is enough.

@@ -140,8 +140,9 @@ DelegateResult<DelegationDocument> mint(const Options& options) {
   if (const auto duration = options.get("--expires")) {
     expires_s = TRY(expiry_after(TRY(parse_duration_secs(*duration))));
   }
-  document.delegations = {DelegationEntry::of(
-      authz::build_delegation(*custodian, audience, subject, command, policy, nonce, expires_s))};
+  document.delegations = {
+      DelegationEntry::of(authz::build_delegation(*custodian, audience, subject, command, policy,
+                                                  nonce, expires_s, document.group.value_or("")))};
   return document;
 }
 

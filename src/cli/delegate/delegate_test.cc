@@ -78,6 +78,7 @@ TEST_F(DelegateTest, TheCustodianGrants) {
   EXPECT_EQ(grant.issuer, did_of(kCustodian));
   EXPECT_EQ(grant.audience, did_of(kOperator));
   EXPECT_EQ(grant.subject, authz::KelbrantDid::of_group("alpha"));
+  EXPECT_EQ(grant.group_name, "alpha");
   EXPECT_EQ(grant.command.text(), "/memory");
   const int64_t left = *grant.expires_s - Clock::system().now_ms() / 1000;
   EXPECT_TRUE(left > 3000 && left <= 3600) << left;

@@ -21,14 +21,14 @@ constexpr size_t kMostQueued = 10'000;
 struct TriggerEvaluator::Live {
   Live(TriggerSubscription subscription, Deliver deliver, IsServed is_served, int64_t now_us)
       : wish(std::move(subscription)),
-        group(AclTag::group_for(wish.group_id)),
+        group(storage::group_digest(wish.group_id)),
         deliver(std::move(deliver)),
         is_served(std::move(is_served)),
         refilled_at_us(now_us) {}
 
-  bool may_hear_of(const std::optional<AclTag>& tag) const {
-    if (tag && tag->kind == AclTag::Kind::kGroup && *tag != group) return false;
-    return !wish.filter || (tag && std::ranges::find(*wish.filter, *tag) != wish.filter->end());
+  bool may_hear_of(const graph::RecordAccess& access) const {
+    const bool is_of_group = access.tag && access.tag->kind == AclTag::Kind::kGroup;
+    return (!is_of_group || access.group == group) && wish.scope.admits(access);
   }
 
   bool take_token(int64_t now_us) {
@@ -43,7 +43,7 @@ struct TriggerEvaluator::Live {
   }
 
   const TriggerSubscription wish;
-  const AclTag group;
+  const storage::GroupDigest group;
   const Deliver deliver;
   const IsServed is_served;
   const float threshold = wish.threshold > 0 ? wish.threshold : 0.8F;
@@ -180,7 +180,7 @@ size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
     for (const TriggerCandidate& candidate : candidates) {
       if (is_gone || !is_certain) break;
       if (wish.embedding.empty() || candidate.embedding.size() != wish.embedding.size()) continue;
-      if (!subscriber->may_hear_of(candidate.tag)) continue;
+      if (!subscriber->may_hear_of(candidate.access)) continue;
       const float similarity = context.similarity_to(candidate.embedding.data());
       if (!(similarity >= subscriber->threshold)) continue;  // NaN too
       if (!candidate.immediate && !subscriber->take_token(now_us)) continue;
@@ -217,10 +217,9 @@ graph::Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::
     const auto row =
         TRY(txn.find(store[graph::Cf::kGNode], keys::node_key(shard, candidate.element)));
     if (row) {
-      const auto node = TRY(wire::decode<pb::NodeTagProjection>(*row));
-      const auto tag = AclTag::from_bytes(node.acl_tag);
+      candidate.access = graph::RecordAccess::of(TRY(wire::decode<pb::NodeAccessProjection>(*row)));
+      const auto& tag = candidate.access.tag;
       if (tag && tag->kind == AclTag::Kind::kPackScope) return storage::Walk::kContinue;
-      if (tag) candidate.tag = *tag;
     }
     candidates.push_back(std::move(candidate));
     return candidates.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;

@@ -26,6 +26,7 @@
 #include "base/threads/thread.h"
 #include "enrich/stages/triggers.h"
 #include "exec/engine.h"
+#include "graph/acl.h"
 #include "graph/types.h"
 #include "raft/leadership.h"
 #include "wire/pb/memory.h"
@@ -39,8 +40,7 @@ struct TriggerSubscription {
   float threshold = 0;           // the least similarity; 0.8 unless it is positive
   float rate_limit = 0;          // notifications a second; 1 unless it is positive
 
-  // What the subscriber may see; nothing if that is everything.
-  std::optional<std::vector<graph::AclTag>> filter = {};
+  graph::AclScope scope = graph::AclScope::all();  // what the subscriber may see
   // The binary CIDs of the delegations that allow it.
   std::vector<Bytes> proofs = {};
 };

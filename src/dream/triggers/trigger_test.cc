@@ -18,7 +18,7 @@ const TriggerEvaluator::IsRevoked kNobody = [](ByteView) { return std::optional(
 
 TriggerCandidate about(uint64_t element, std::vector<float> embedding,
                        std::string_view group = "g1", bool immediate = false) {
-  return {.tag = AclTag::group_for(group),
+  return {.access = {AclTag::group_for(group), storage::group_digest(group)},
           .embedding = std::move(embedding),
           .element = numbered_uuid(element),
           .immediate = immediate};
@@ -69,16 +69,16 @@ TEST_F(Triggers, WhatIsCloseEnoughIsHeard) {
 TEST_F(Triggers, ASubscriberHearsOnlyOfItsGroupAndWhatItMaySee) {
   const AclTag document{AclTag::Kind::kContent, 7};
   TriggerCandidate untagged = about(3, {1});
-  untagged.tag.reset();
+  untagged.access = {};
   TriggerCandidate documented = about(4, {1});
-  documented.tag = document;
+  documented.access = {document, {}};
   const std::vector<TriggerCandidate> all = {about(1, {1}), about(2, {1}, "g2"), untagged,
                                              documented};
   subscribe({.embedding = {1}, .rate_limit = 9});
   EXPECT_THAT(told_of(all), ElementsAre(element(1), element(3), element(4)));
-  subscribe({.embedding = {1}, .rate_limit = 9, .filter = {{AclTag::group_for("g1")}}});
+  subscribe({.embedding = {1}, .rate_limit = 9, .scope = graph::AclScope::of_group("g1")});
   EXPECT_THAT(told_of(all), ElementsAre(element(1)));
-  subscribe({.embedding = {1}, .rate_limit = 9, .filter = {{AclTag::group_for("g2")}}});
+  subscribe({.embedding = {1}, .rate_limit = 9, .scope = graph::AclScope::of_group("g2")});
   EXPECT_THAT(told_of(all), IsEmpty());
 }
 

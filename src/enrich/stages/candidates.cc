@@ -88,13 +88,10 @@ std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView f
 
 SearchScopes::SearchScopes(const pb::EnrichCheckpoint& checkpoint)
     : groups(resolution_scopes(checkpoint.group_id, checkpoint.filter_snapshot)) {
-  tags.push_back(
-      *AclTag::from_bytes(graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id)));
+  graph::AclFilter::Tags tags = {
+      *AclTag::from_bytes(graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id))};
   for (size_t i = 1; i < groups.size(); ++i) tags.push_back(AclTag::group_for(groups[i]));
-}
-
-bool SearchScopes::admit(std::string_view group_id, ByteView tag) const {
-  return std::ranges::find(groups, group_id) != groups.end() && graph::acl_admits_tag(tags, tag);
+  scope = graph::AclScope(std::move(tags));
 }
 
 graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
@@ -144,7 +141,7 @@ Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<c
     return answer && *answer;
   };
   const auto hits = engine_.vector_indexes().search_filtered_by(
-      vector_kind, {.vector = vector, .k = limits.count}, {scopes_.tags}, admits);
+      vector_kind, {.vector = vector, .k = limits.count}, scopes_.scope.filter(), admits);
   TRY(std::move(outcome));
   if (!hits) return fail(EnrichError::candidate_lookup(hits.error().message()));
   for (const index::VectorHit& hit : *hits) {
@@ -163,7 +160,7 @@ Result<std::vector<Uuid16>> Candidates::matching(uint8_t field, std::string_view
   };
   const auto hits = index::search(engine_.text_index(), {.field = field,
                                                          .query = *query,
-                                                         .filter = {scopes_.tags},
+                                                         .filter = scopes_.scope.filter(),
                                                          .limit = count,
                                                          .admission = admits});
   if (!hits) return fail(EnrichError::candidate_lookup(hits.error().message()));
@@ -331,7 +328,7 @@ Result<std::vector<Uuid16>> Candidates::lookup_similar_episodes(std::string_view
   std::vector<std::string> terms;
   for (const auto& [term, word] : words) terms.push_back(term);
   const auto statistics = index::filtered_corpus_contribution(
-      engine_.text_index(), fields::kEpisodeContent, terms, {scopes_.tags});
+      engine_.text_index(), fields::kEpisodeContent, terms, scopes_.scope.filter());
   if (!statistics) return fail(EnrichError::candidate_lookup(statistics.error().message()));
 
   std::vector<std::pair<uint64_t, std::string_view>> rarest;  // by the number of their episodes

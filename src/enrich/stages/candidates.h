@@ -31,12 +31,11 @@ struct SearchScopes {
 
   template <typename Record>
   bool admit(const Record& record) const {
-    return admit(record.group_id, record.acl_tag);
+    return std::ranges::find(groups, record.group_id) != groups.end() && scope.admits(record);
   }
-  bool admit(std::string_view group_id, ByteView tag) const;
 
   std::vector<std::string> groups;
-  graph::AclFilter::Tags tags;
+  graph::AclScope scope;
 };
 
 // The entity that a uuid stands for today: merged ones stand for the winner. Nothing if it is gone.

@@ -82,8 +82,8 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   ASSERT_THAT(candidates, SizeIs(3));
   EXPECT_TRUE(candidates[0].immediate && candidates[1].immediate && !candidates[2].immediate);
   EXPECT_THAT(candidates[0].embedding, SizeIs(64));
-  EXPECT_EQ(candidates[0].tag, graph::AclTag::group_for("g"));
-  EXPECT_EQ(candidates[2].tag, graph::AclTag::group_for("g"));
+  EXPECT_EQ(candidates[0].access.tag, graph::AclTag::group_for("g"));
+  EXPECT_EQ(candidates[2].access.tag, graph::AclTag::group_for("g"));
 }
 
 TEST(Stages, EndWhatCannotOutliveAFact) {

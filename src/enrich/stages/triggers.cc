@@ -7,15 +7,6 @@
 #include "storage/uuid.h"
 
 namespace kelbrant::enrich {
-namespace {
-
-std::optional<graph::AclTag> tag_of(ByteView stored) {
-  const auto tag = graph::AclTag::from_bytes(stored);
-  return tag ? std::optional(*tag) : std::nullopt;
-}
-
-}  // namespace
-
 Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::Store& store,
                                                                  uint32_t shard,
                                                                  const pb::EffectsBatch& batch) {
@@ -26,7 +17,7 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       const auto uuid = graph::Uuid16::from_bytes(vector->uuid);
       if (!uuid) continue;
       const auto node = TRY(graph::get_node(txn, store, shard, *uuid));
-      candidates.push_back({.tag = node ? tag_of(node->acl_tag) : std::nullopt,
+      candidates.push_back({.access = node ? graph::RecordAccess::of(*node) : graph::RecordAccess{},
                             .embedding = vector->values,
                             .element = *uuid});
     }
@@ -42,7 +33,7 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       const auto edge = TRY(graph::get_edge(txn, store, shard, *uuid));
       auto embedding = TRY(stored_vector(txn, store, shard, kFactVectors, *uuid));
       if (!edge || embedding.empty()) continue;
-      candidates.push_back({.tag = tag_of(edge->acl_tag),
+      candidates.push_back({.access = graph::RecordAccess::of(*edge),
                             .embedding = std::move(embedding),
                             .element = *uuid,
                             .immediate = true});

@@ -4,10 +4,10 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "enrich/error.h"
+#include "graph/acl.h"
 #include "graph/types.h"
 #include "inference/model/backend.h"
 #include "wire/pb/effects.h"
@@ -15,7 +15,7 @@
 namespace kelbrant::enrich {
 
 struct TriggerCandidate {
-  std::optional<graph::AclTag> tag;  // of the element
+  graph::RecordAccess access;  // of the element
   inference::Embedding embedding;
   graph::Uuid16 element;
   bool immediate = false;  // does not wait for the next round: a disputed fact

@@ -16,6 +16,8 @@
 #include "exec/ops/operators.h"
 #include "index/text/scorer.h"
 #include "storage/keys.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -86,6 +88,11 @@ class FulltextSearchOp final : public Operator {
   }
 
  private:
+  graph::Result<bool> is_in_scope(const AclScope& scope, ByteView row) const {
+    if (finds_edges_) return scope.admits(TRY(wire::decode<pb::EdgeAccessProjection>(row)));
+    return scope.admits(TRY(wire::decode<pb::NodeAccessProjection>(row)));
+  }
+
   Result<std::vector<index::TextHit>> search(ExecContext& context, Row& row) const {
     if (args_.size() != 3) {
       return fail(ExecError::type(fmt::format(
@@ -104,19 +111,20 @@ class FulltextSearchOp final : public Operator {
     if (!query) return fail(ExecError::fulltext_query(query.error().message()));
 
     if (!context.text_index) return fail(ExecError::unsupported("no full-text index"));
-    // The index may know elements that are newer than the statement's view of the shard.
-    const auto exists = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
+    // The index may know elements that are newer than the statement's view of the shard, and does
+    // not tell groups apart whose names have the same tag.
+    const auto is_visible = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
       if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
       const Cf family = finds_edges_ ? Cf::kGEdge : Cf::kGNode;
-      return TRY(context.txn.find(context.store[family],
-                                  keys::uuid_key(context.shard, hit.element)))
-          .has_value();
+      const auto row =
+          TRY(context.txn.find(context.store[family], keys::uuid_key(context.shard, hit.element)));
+      return row && TRY(is_in_scope(context.scope, *row));
     };
     auto hits = index::search(*context.text_index, {.field = *field,
                                                     .query = *query,
                                                     .filter = context.scope.filter(),
                                                     .limit = limit,
-                                                    .admission = exists,
+                                                    .admission = is_visible,
                                                     .stop = context.stop});
     TRY(context.check_wanted());
     if (!hits) return fail(ExecError::scorer(hits.error().message()));

@@ -42,7 +42,7 @@ Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
         if (cache_) cache_->put(uuid, fields, moment_);
         return fields;
       }));
-  return node && view.scope.admits(node->tag) ? node : nullptr;
+  return node && view.scope.admits(node->access) ? node : nullptr;
 }
 
 Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
@@ -55,7 +55,7 @@ Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
         if (cache_) cache_->put(uuid, fields, moment_);
         return fields;
       }));
-  return edge && view.scope.admits(edge->tag) ? edge : nullptr;
+  return edge && view.scope.admits(edge->access) ? edge : nullptr;
 }
 
 Result<const Links*> SearchContext::links(const Uuid16& node) {
@@ -65,7 +65,7 @@ Result<const Links*> SearchContext::links(const Uuid16& node) {
         std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;
         if (!all) all = TRY(read_links(node));
         const auto is_hidden = [&](const Link& link) {
-          return !view.scope.admits(link.fields.tag);
+          return !view.scope.admits(link.fields.access);
         };
         if (std::ranges::none_of(*all, is_hidden)) return all;
         Links visible = *all;

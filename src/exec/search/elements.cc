@@ -17,11 +17,6 @@ namespace keys = storage::keys;
 
 constexpr Cf kFollowed[] = {Cf::kGNode, Cf::kGEdge, Cf::kGOut, Cf::kGIn};
 
-std::optional<AclTag> tag_of(ByteView stored) {
-  const auto tag = AclTag::from_bytes(stored);
-  return tag ? std::optional(*tag) : std::nullopt;
-}
-
 pb::SourceClass source_class_of(const graph::Attributes& attributes) {
   const pb::PValue* stored = attributes.get("origin_source_class");
   const int64_t* number = stored ? stored->kind.int_value() : nullptr;
@@ -31,7 +26,7 @@ pb::SourceClass source_class_of(const graph::Attributes& attributes) {
 }  // namespace
 
 NodeFields::NodeFields(const pb::NodeRecord& record)
-    : tag(tag_of(record.acl_tag)),
+    : access(graph::RecordAccess::of(record)),
       created_at_us(record.created_at_us),
       source_class(source_class_of(record.attributes)),
       is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) != record.labels.end()),
@@ -47,7 +42,7 @@ NodeFields::NodeFields(const pb::NodeRecord& record)
 }
 
 EdgeFields::EdgeFields(const pb::EdgeRecord& record)
-    : tag(tag_of(record.acl_tag)),
+    : access(graph::RecordAccess::of(record)),
       t_created_us(record.t_created_us),
       t_expired_us(record.t_expired_us),
       t_valid_us(record.t_valid_us),

@@ -18,19 +18,19 @@
 #include <vector>
 
 #include "base/threads/mutex.h"
+#include "graph/acl.h"
 #include "graph/apply/feed.h"
 #include "storage/ids.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::exec::search {
 
-using storage::AclTag;
 using storage::Uuid16;
 
 struct NodeFields {
   explicit NodeFields(const pb::NodeRecord& record);
 
-  std::optional<AclTag> tag;
+  graph::RecordAccess access;
   int64_t created_at_us = 0;
   std::optional<int64_t> valid_at_us;  // when an episode happened
   pb::SourceClass source_class{};
@@ -42,7 +42,7 @@ struct NodeFields {
 struct EdgeFields {
   explicit EdgeFields(const pb::EdgeRecord& record);
 
-  std::optional<AclTag> tag;
+  graph::RecordAccess access;
   int64_t t_created_us = 0;
   std::optional<int64_t> t_expired_us;
   std::optional<int64_t> t_valid_us;

@@ -96,9 +96,8 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
     const NodeFields* node = TRY(context.node(hit.element));
-    if (node && !is_answer(*node)) return false;
-    if (node && node->is_episode) return admits_episode(context, *node);
-    return field != fields::kEpisodeContent;
+    if (!node || !is_answer(*node)) return false;
+    return node->is_episode ? admits_episode(context, *node) : field != fields::kEpisodeContent;
   });
   const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
     return admission(hit);
@@ -170,7 +169,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
 
   Leg leg{fmt::format("cosine:{}", vector_kind), {}};
   Admission admission([&](const Uuid16& element) -> Result<bool> {
-    return !finds_edges || TRY(admits_edge(context, element));
+    return finds_edges ? TRY(admits_edge(context, element)) : TRY(context.node(element)) != nullptr;
   });
   const auto hits = context.view.vector_indexes->search_filtered_by(
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
@@ -308,7 +307,7 @@ Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
   for (const Candidate& candidate : leg.candidates) {
     const bool is_node = candidate.kind == ResultKind::kNode;
     const NodeFields* node = is_node ? TRY(context.node(candidate.uuid)) : nullptr;
-    if (!node || is_answer(*node)) kept.push_back(candidate);
+    if (!is_node || (node && is_answer(*node))) kept.push_back(candidate);
   }
   leg.candidates = std::move(kept);
   // A recipe may have any number of legs. Each candidate also becomes a part of a result.

@@ -34,7 +34,7 @@ class GraphTest : public graph::ShardTest {
   void put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const Uuid16& dst,
            pb::EdgeRecord edge = {});
 
-  ExecContext context(AclScope scope = AclScope::groups_and_contents()) const;
+  ExecContext context(AclScope scope = {}) const;
 
   // The answer of the last statement, or the error.
   std::string run(std::string_view script) const { return run(script, context()); }

@@ -32,8 +32,8 @@ ExecError changed_outside() {
 
 // --- What may be changed ---
 
-Result<> WriteRun::may_change(ByteView acl_tag) const {
-  if (context_.scope.listed_tags() && !context_.scope.admits(acl_tag)) {
+Result<> WriteRun::may_change(ByteView acl_tag, std::string_view group_id) const {
+  if (context_.scope.listed_tags() && !context_.scope.admits(acl_tag, group_id)) {
     return fail(ExecError::outside_scope());
   }
   const auto tag = AclTag::from_bytes(acl_tag);
@@ -46,7 +46,7 @@ Result<> WriteRun::may_change(ByteView acl_tag) const {
 template <typename Other>
 Result<> WriteRun::may_share_uuid(const std::optional<Other>& other) const {
   if (!other) return {};
-  return may_change(other->acl_tag);
+  return may_change(other->acl_tag, other->group_id);
 }
 
 // Both changes would be whole records, and the one committed later would take the other back.
@@ -63,7 +63,7 @@ Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
   if (const auto* staged = context_.overlay.node(node)) return staged->record;
   auto record = TRY(graph::get_node(context_.txn, context_.store, context_.shard, node));
   if (!record) return nullptr;
-  TRY(may_change(record->acl_tag));
+  TRY(may_change(record->acl_tag, record->group_id));
   return std::make_shared<const Node>(node, *std::move(record));
 }
 
@@ -73,7 +73,7 @@ Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
   if (const auto* staged = context_.overlay.edge(edge)) return staged->record;
   auto record = TRY(graph::get_edge(context_.txn, context_.store, context_.shard, edge));
   if (!record) return nullptr;
-  TRY(may_change(record->acl_tag));
+  TRY(may_change(record->acl_tag, record->group_id));
   return std::make_shared<const Edge>(edge, *std::move(record));
 }
 
@@ -86,7 +86,7 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
   }
   if (!graph::is_group_name(after.group_id)) return fail(ExecError::outside_scope());
   Bytes tag = AclTag::group_for(after.group_id).to_bytes();
-  TRY(may_change(tag));
+  TRY(may_change(tag, after.group_id));
   return tag;
 }
 
@@ -202,10 +202,9 @@ Result<uint32_t> WriteRun::etype_id(std::string_view name) {
 
 Result<> WriteRun::count_new_name(uint32_t id) {
   constexpr uint64_t kMost = 1000;
-  if (id > graph::kMaxCallerSchemaId)
-    return fail(graph::GraphError::invalid_batch(graph::kNoMoreNames));
+  if (id > graph::kMaxCallerSchemaId) return fail(ExecError::too_many_names(graph::kNoMoreNames));
   if (++new_names_ <= kMost) return {};
-  return fail(graph::GraphError::invalid_batch(fmt::format(
+  return fail(ExecError::too_many_names(fmt::format(
       "a script may add {} labels and relationship types: put what differs into properties",
       kMost)));
 }

@@ -100,7 +100,7 @@ class WriteRun {
  private:
   using Assignments = graph::SchemaRegistry::Assignments;
 
-  Result<> may_change(ByteView acl_tag) const;
+  Result<> may_change(ByteView acl_tag, std::string_view group_id) const;
   template <typename Other>
   Result<> may_share_uuid(const std::optional<Other>& other) const;
   Result<> must_be_untouched_outside(const Uuid16& element) const;

@@ -62,7 +62,7 @@ class ExportTest : public graph::ShardTest {
 
   ExportResult<PackContent> run(const PackSelection& selection) {
     return in_txn([&](auto& txn, const auto& store, uint32_t shard) {
-      return export_logical_scope(txn, store, shard, AclTag::group_for("g"), selection);
+      return export_logical_scope(txn, store, shard, graph::AclScope::of_group("g"), selection);
     });
   }
 

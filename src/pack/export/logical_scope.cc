@@ -85,12 +85,12 @@ class TopicMatcher {
 class ScopeExport {
  public:
   ScopeExport(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-              const graph::AclTag& scope, const PackSelection& selection,
+              const graph::AclScope& scope, const PackSelection& selection,
               graph::SchemaRegistry schema)
       : txn_(txn),
         store_(store),
         shard_(shard),
-        scope_(scope.to_bytes()),
+        scope_(scope),
         selection_(selection),
         schema_(std::move(schema)),
         topic_(selection.topic) {}
@@ -135,7 +135,7 @@ class ScopeExport {
   // --- The scan ---
 
   // Shows the group's rows to the visitor. Those of others count, and are not looked into.
-  template <typename Tag, typename Visitor>
+  template <typename Access, typename Visitor>
   ExportResult<> scan(Cf family, Visitor visit) {
     const uint64_t max_bytes = std::min(8 * selection_.max_output_bytes, kMaxScanBytes);
     return storage::scan_prefix(
@@ -148,15 +148,15 @@ class ScopeExport {
           if (scanned_bytes_ > max_bytes) {
             return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
           }
-          const Tag row = TRY(wire::decode<Tag>(value));
+          const Access row = TRY(wire::decode<Access>(value));
           if (!graph::AclTag::from_bytes(row.acl_tag)) return invalid_stored("acl_tag");
-          if (row.acl_tag != scope_) return {};
+          if (!scope_.admits(row)) return {};
           return visit(key, value);
         });
   }
 
   ExportResult<> scan_nodes() {
-    return scan<pb::NodeTagProjection>(
+    return scan<pb::NodeAccessProjection>(
         Cf::kGNode, [&](ByteView key, ByteView value) -> ExportResult<> {
           const auto record = TRY(wire::decode<pb::NodeRecord>(value));
           if (graph::keys::uuid_from_key(key)->view() != record.uuid)
@@ -198,7 +198,7 @@ class ScopeExport {
   }
 
   ExportResult<> scan_edges() {
-    return scan<pb::EdgeTagProjection>(
+    return scan<pb::EdgeAccessProjection>(
         Cf::kGEdge, [&](ByteView key, ByteView value) -> ExportResult<> {
           const auto record = TRY(wire::decode<pb::EdgeRecord>(value));
           if (graph::keys::uuid_from_key(key)->view() != record.edge_uuid) {
@@ -460,7 +460,7 @@ class ScopeExport {
   rivize::Txn& txn_;
   const graph::Store& store_;
   const uint32_t shard_;
-  const Bytes scope_;
+  const graph::AclScope scope_;
   const PackSelection& selection_;
   const graph::SchemaRegistry schema_;
   TopicMatcher topic_;
@@ -481,7 +481,7 @@ class ScopeExport {
 }  // namespace
 
 ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, const graph::AclTag& scope,
+                                               uint32_t shard, const graph::AclScope& scope,
                                                const PackSelection& selection) {
   graph::SchemaRegistry schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
   return ScopeExport(txn, store, shard, scope, selection, std::move(schema)).run();

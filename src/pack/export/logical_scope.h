@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "graph/acl.h"
 #include "graph/types.h"
 #include "pack/export/export_error.h"
 #include "pack/export/selection.h"
@@ -16,7 +17,7 @@ namespace kelbrant::pack {
 // Reads the shard in this one transaction. It passes over all of the shard's nodes and edges, so a
 // shard with more than a million of them exports nothing.
 ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, const graph::AclTag& scope,
+                                               uint32_t shard, const graph::AclScope& scope,
                                                const PackSelection& selection);
 
 // The same content under the same manifest makes the same pack, down to its bytes. Of the manifest

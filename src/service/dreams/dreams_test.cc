@@ -168,10 +168,11 @@ class Triggers : public testing::Test {
     return must(graph::count_subscriptions(node.engine().store(), node.engine().shard()));
   }
   void find(uint64_t element, const std::string& group) {
-    const std::vector<enrich::TriggerCandidate> found = {{.tag = AclTag::group_for(group),
-                                                          .embedding = {5, 1},
-                                                          .element = numbered_uuid(element),
-                                                          .immediate = true}};
+    const std::vector<enrich::TriggerCandidate> found = {
+        {.access = {AclTag::group_for(group), storage::group_digest(group)},
+         .embedding = {5, 1},
+         .element = numbered_uuid(element),
+         .immediate = true}};
     evaluator->deliver(found, [](ByteView) { return std::optional(false); }, 0);
   }
 

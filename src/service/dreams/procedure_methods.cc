@@ -52,9 +52,9 @@ pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
   return procedure;
 }
 
-graph::Result<pb::FindProceduresResponse> procedure_scan(
-    rivize::Txn& txn, exec::Engine& engine, const pb::FindProceduresRequest& request,
-    const std::optional<std::vector<graph::AclTag>>& allowed) {
+graph::Result<pb::FindProceduresResponse> procedure_scan(rivize::Txn& txn, exec::Engine& engine,
+                                                         const pb::FindProceduresRequest& request,
+                                                         const graph::AclScope& scope) {
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
   pb::FindProceduresResponse reply;
@@ -65,7 +65,7 @@ graph::Result<pb::FindProceduresResponse> procedure_scan(
     if (request.limit > 0 && reply.procedures.size() == request.limit) break;
     const auto node = TRY(graph::get_node(txn, store, shard, uuid));
     if (!node || node->group_id != request.group_id) continue;
-    if (!graph::acl_admits_tag(allowed, node->acl_tag)) continue;
+    if (!scope.admits(*node)) continue;
     pb::ProcedureInfo procedure = node_to_procedure_info(*node);
     if (!lowercase(procedure.title).contains(query)) continue;
     reply.procedures.push_back(std::move(procedure));
@@ -81,13 +81,10 @@ class Procedures {
   // Whoever may not see the group finds nothing in it.
   edge::Result<pb::FindProceduresResponse> find(const edge::Call& call,
                                                 const pb::FindProceduresRequest& request) const {
-    std::optional<std::vector<graph::AclTag>> allowed;
-    if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
-      allowed = filter->acl_tags();
-    }
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
-    return in_context("find-procedures read", procedure_scan(txn, *engine, request, allowed));
+    return in_context("find-procedures read",
+                      procedure_scan(txn, *engine, request, read_scope(call)));
   }
 
   edge::Result<pb::ProcedureInfo> report_outcome(

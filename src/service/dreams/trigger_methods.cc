@@ -91,8 +91,10 @@ class Triggers {
                        .rate_limit = request.rate_limit,
                        .context_hash = Bytes(hash.begin(), hash.end())};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
-      subscription.filter = filter->acl_tags();
-      for (const auto& tag : *subscription.filter) row.filter_snapshot += tag.to_bytes();
+      subscription.scope = filter->read_scope();
+      for (const auto& tag : *subscription.scope.listed_tags()) {
+        row.filter_snapshot += tag.to_bytes();
+      }
     }
     // Without a gate nobody has checked what a caller says of itself.
     if (call.attachment<authz::VerifiedInvocation>()) {

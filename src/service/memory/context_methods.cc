@@ -28,7 +28,6 @@
 namespace kelbrant::service {
 namespace {
 
-using graph::AclTag;
 using graph::Uuid16;
 
 constexpr size_t kBriefSentences = 3;
@@ -52,7 +51,7 @@ edge::Result<std::string> brief_of(exec::Engine& engine, const std::string& grou
     texts.push_back(utf8_lossy(item.message->content));
   }
   auto brief = exec::search::extractive_brief(
-      engine.text_index(), {std::vector{AclTag::group_for(group_id)}}, texts,
+      engine.text_index(), graph::AclScope::of_group(group_id).filter(), texts,
       focus.empty() ? latest_text(items) : focus, kBriefSentences);
   if (!brief) return fail(edge::internal("extractive brief: " + brief.error().message()));
   return std::move(*brief);
@@ -62,7 +61,7 @@ edge::Result<std::string> brief_of(exec::Engine& engine, const std::string& grou
 graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
                                                             const graph::Store& store,
                                                             uint32_t shard,
-                                                            const exec::AclScope& scope,
+                                                            const graph::AclScope& scope,
                                                             size_t limit) {
   auto accesses = TRY(graph::scan_last_access(store, shard));
   const auto is_later = [](const auto& a, const auto& b) {
@@ -74,14 +73,14 @@ graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
     std::ranges::pop_heap(accesses, is_later);
     const auto [uuid, at_ms] = accesses.back();
     accesses.pop_back();
-    const auto show = [&](const Bytes& acl_tag, pb::ResultKind kind) {
-      if (!scope.admits(acl_tag)) return;
+    const auto show = [&](const auto& record, pb::ResultKind kind) {
+      if (!scope.admits(record)) return;
       elements.push_back({uuid.to_bytes(), kind, at_ms, pb::RecentSource::kStats});
     };
     if (const auto node = TRY(graph::get_node(txn, store, shard, uuid))) {
-      show(node->acl_tag, pb::ResultKind::kNode);
+      show(*node, pb::ResultKind::kNode);
     } else if (const auto edge = TRY(graph::get_edge(txn, store, shard, uuid))) {
-      show(edge->acl_tag, pb::ResultKind::kEdge);
+      show(*edge, pb::ResultKind::kEdge);
     }
   }
   return elements;
@@ -141,14 +140,14 @@ class Contexts {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
 
-    const AclTag group = AclTag::group_for(request.group_id);
-    const auto* filter = call.attachment<authz::VisibilityFilter>();
-    const exec::AclScope scope = filter ? exec::AclScope::tags(filter->acl_tags())
-                                 : request.group_id.empty() ? exec::AclScope::all()
-                                                            : exec::AclScope::tags({group});
+    const graph::AclScope scope =
+        call.attachment<authz::VisibilityFilter>() || request.group_id.empty()
+            ? read_scope(call)
+            : graph::AclScope::of_group(request.group_id);
     pb::WhereLeftOffResponse reply{TRY(
         in_context(kDoing, recently_used(txn, engine->store(), engine->shard(), scope, limit)))};
-    if (reply.elements.empty() && !request.session_id.empty() && scope.admits(group.to_bytes())) {
+    if (reply.elements.empty() && !request.session_id.empty() &&
+        covers_group(call, request.group_id)) {
       const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
       reply.elements = TRY(
           in_context(kDoing, latest_turns(txn, engine->store(), engine->shard(), session, limit)));
@@ -160,7 +159,7 @@ class Contexts {
   // What the mounted packs say about the focus.
   edge::Result<ExternalContext> references(edge::Call& call, const std::string& group_id,
                                            const std::string& focus) const {
-    const std::vector<AclTag> scope = {AclTag::group_for(group_id)};
+    const auto scope = graph::AclScope::of_group(group_id);
     const auto* caller = call.attachment<authz::VisibilityFilter>();
     const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), scope));
     if (mounts.packs.empty() || trim_white_space(focus).empty()) return ExternalContext();

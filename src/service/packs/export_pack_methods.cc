@@ -97,7 +97,7 @@ class PackExporter {
     const auto engine = TRY(coordinator_->route(group, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
     return TRY(pack::export_logical_scope(txn, engine->store(), engine->shard(),
-                                          storage::AclTag::group_for(group), selection));
+                                          graph::AclScope::of_group(group), selection));
   }
 
   edge::Result<pb::PackManifestCore> read_manifest(pb::ExportPackRequest& request) const {

@@ -4,28 +4,27 @@
 
 namespace kelbrant::service {
 
-edge::Result<MountedPacks::Mounts> MountedPacks::resolve(
-    const authz::VisibilityFilter* caller, std::span<const std::string> group_ids,
-    const std::vector<storage::AclTag>& scope) const {
-  using storage::AclTag;
+edge::Result<MountedPacks::Mounts> MountedPacks::resolve(const authz::VisibilityFilter* caller,
+                                                         std::span<const std::string> group_ids,
+                                                         const graph::AclScope& scope) const {
   if (group_ids.empty()) return Mounts();
   if (!freshness_->ensure_fresh()) {
     return fail(edge::unavailable("Radizezur catalog freshness unavailable"));
   }
   std::vector<std::string> readable(group_ids.begin(), group_ids.end());
   if (caller) {
-    std::erase_if(readable, [&](const std::string& group_id) {
-      return std::ranges::count(caller->groups, AclTag::group_for(group_id).id) == 0;
-    });
+    std::erase_if(readable,
+                  [&](const std::string& group_id) { return !caller->may_read_group(group_id); });
   }
   Mounts mounts{.packs = TRY(mounts_->of_groups(readable))};
   if (mounts.packs.empty()) return mounts;
-  mounts.scope = scope;
+  std::vector<storage::AclTag> tags;
   std::set<uint32_t> shards;
   for (const auto& [scope_id, mount] : mounts.packs) {
-    mounts.scope.push_back({AclTag::Kind::kPackScope, scope_id});
+    tags.push_back({storage::AclTag::Kind::kPackScope, scope_id});
     shards.insert(mount.pack->content_shard);
   }
+  mounts.scope = graph::AclScope(scope).with(std::move(tags));
   mounts.shards.assign(shards.begin(), shards.end());
   return mounts;
 }

@@ -30,7 +30,7 @@ class MountedPacks {
     pack::MountedScopes packs;
     std::vector<uint32_t> shards;  // where their records lie
     // All that the search may find: the records of the groups and those of the packs.
-    std::vector<storage::AclTag> scope;
+    graph::AclScope scope;
   };
 
   MountedPacks(std::shared_ptr<const pack::ReadyMounts> mounts,
@@ -42,7 +42,7 @@ class MountedPacks {
   // mounts.
   edge::Result<Mounts> resolve(const authz::VisibilityFilter* caller,
                                std::span<const std::string> group_ids,
-                               const std::vector<storage::AclTag>& scope) const;
+                               const graph::AclScope& scope) const;
 
  private:
   const std::shared_ptr<const pack::ReadyMounts> mounts_;

@@ -50,6 +50,7 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
         case exec::ExecError::Kind::kOutsideScope:
           return edge::permission_denied(error.message());
         case exec::ExecError::Kind::kOutOfMemory:
+        case exec::ExecError::Kind::kTooManyNames:
           return edge::resource_exhausted(error.message());
         case exec::ExecError::Kind::kChangedMeanwhile:
           return edge::aborted(error.message());
@@ -91,10 +92,10 @@ Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edg
   if (covers_group(call, group_id)) {
     return graph::identity::uuid_of_parts(kTag, {group_id, client_id}).to_bytes();
   }
-  Bytes rights;
-  for (const storage::AclTag& tag : call.attachment<authz::VisibilityFilter>()->write_tags()) {
-    rights += tag.to_bytes();
-  }
+  const auto& filter = *call.attachment<authz::VisibilityFilter>();
+  Bytes rights = filter.group_name;
+  const graph::AclScope scope = filter.write_scope();
+  for (const storage::AclTag& tag : *scope.listed_tags()) rights += tag.to_bytes();
   return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights}).to_bytes();
 }
 
@@ -196,7 +197,7 @@ class Cypher {
         .consistency = consistency(request),
         .stop = call.stop_token()};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
-      options.scope = writes ? filter->write_tags() : filter->acl_tags_without_pack_scopes();
+      options.scope = writes ? filter->write_scope() : filter->read_scope_without_packs();
     }
 
     auto outcome = is_global ? cluster::cypher_fanout(shards, **plan, params, options)

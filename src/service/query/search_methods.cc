@@ -44,7 +44,6 @@ namespace {
 
 using graph::AclTag;
 using graph::Uuid16;
-using Scope = std::optional<std::vector<AclTag>>;
 using Results = std::vector<dream::ScoredElement>;
 
 constexpr float kLearningRate = 0.08F;
@@ -75,10 +74,11 @@ AclTag tag_named(std::string_view group_id) {
 }
 
 // What the search may find: the groups that it names, or else all of the caller's.
-edge::Result<Scope> scope_of(const edge::Call& call, const std::vector<std::string>& group_ids) {
+edge::Result<graph::AclScope> scope_of(const edge::Call& call,
+                                       const std::vector<std::string>& group_ids) {
   const auto* filter = call.attachment<authz::VisibilityFilter>();
   if (group_ids.empty()) {
-    return filter ? Scope(filter->acl_tags_without_pack_scopes()) : std::nullopt;
+    return filter ? filter->read_scope_without_packs() : graph::AclScope();
   }
   std::vector<AclTag> tags;
   for (const std::string& group_id : group_ids) {
@@ -87,7 +87,7 @@ edge::Result<Scope> scope_of(const edge::Call& call, const std::vector<std::stri
                                     std::ranges::count(filter->contents, tag.id) > 0;
     if (!is_covered_content) TRY(check_group(call, "Search", group_id));
   }
-  return tags;
+  return graph::AclScope(std::move(tags)).of_groups_only(filter ? filter->group_name : "");
 }
 
 std::optional<int64_t> latest_us(const edge::Call& call) {
@@ -199,10 +199,10 @@ class Searches {
  private:
   edge::Result<pb::SearchResponse> run(edge::Call& call, pb::SearchRequest& request) const {
     TRY(check_query(request));
-    const Scope scope = TRY(scope_of(call, request.group_ids));
-    if (packs_ && scope) {
+    const graph::AclScope scope = TRY(scope_of(call, request.group_ids));
+    if (packs_ && scope.listed_tags()) {
       const auto* caller = call.attachment<authz::VisibilityFilter>();
-      const auto mounts = TRY(packs_->resolve(caller, request.group_ids, *scope));
+      const auto mounts = TRY(packs_->resolve(caller, request.group_ids, scope));
       if (!mounts.packs.empty()) return search_packs(call, request, mounts);
     }
     const std::string group_id = request.group_ids.empty() ? "" : request.group_ids.front();

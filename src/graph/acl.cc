@@ -1,0 +1,48 @@
+#include "graph/acl.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace kelbrant::graph {
+
+using storage::AclTag;
+
+AclScope::AclScope(AclFilter::Tags tags) : filter_{std::move(tags)} {
+  std::ranges::sort(std::get<AclFilter::Tags>(filter_.scope));
+}
+
+AclScope AclScope::of_groups_only(std::string_view group_id) && {
+  group_id_ = group_id;
+  group_digest_ = storage::group_digest(group_id);
+  return std::move(*this);
+}
+
+AclScope AclScope::with(AclFilter::Tags more) && {
+  if (auto* tags = std::get_if<AclFilter::Tags>(&filter_.scope)) {
+    tags->insert(tags->end(), more.begin(), more.end());
+    std::ranges::sort(*tags);
+  }
+  return std::move(*this);
+}
+
+bool AclScope::admits(ByteView acl_tag, std::string_view group_id) const {
+  const auto tag = AclTag::from_bytes(acl_tag);
+  if (!tag) return admits_tag(std::nullopt);
+  return admits_tag(*tag) &&
+         (group_id_.empty() || tag->kind != AclTag::Kind::kGroup || group_id == group_id_);
+}
+
+bool AclScope::admits(const RecordAccess& access) const {
+  return admits_tag(access.tag) &&
+         (group_id_.empty() || !access.tag || access.tag->kind != AclTag::Kind::kGroup ||
+          access.group == group_digest_);
+}
+
+bool AclScope::admits_tag(const std::optional<AclTag>& tag) const {
+  if (std::holds_alternative<AclFilter::Unrestricted>(filter_.scope)) return true;
+  if (!tag) return false;
+  if (const auto* allowed = listed_tags()) return std::ranges::binary_search(*allowed, *tag);
+  return tag->kind != AclTag::Kind::kPackScope;
+}
+
+}  // namespace kelbrant::graph

@@ -131,7 +131,7 @@ std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::s
                                 .src = episode.to_bytes(),
                                 .dst = content.node.to_bytes(),
                                 .group_id = group_id,
-                                .acl_tag = content.tag.to_bytes(),
+                                .acl_tag = AclTag::group_for(group_id).to_bytes(),
                                 .t_created_us = ingest_us,
                                 .attributes = std::move(attributes),
                                 .dst_shard = content.shard,

@@ -51,13 +51,13 @@ Bytes record_acl_tag(ByteView snapshot, std::string_view group_id);
 // A stored document, from the shard that links to it.
 struct ContentTarget {
   Uuid16 node;
-  AclTag tag;  // of those who may see the link
   uint32_t shard = 0;
   uint64_t routing_epoch = 0;
 };
 
 // Says that an episode was derived from a document: the episode's node, and the edge from it to the
-// document. `derived_from` is the id of that edge type.
+// document. Both belong to the group, as others who have the document must not learn that it does,
+// too. `derived_from` is the id of that edge type.
 std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::string& group_id,
                                              const ContentTarget& content, uint32_t derived_from,
                                              int64_t ingest_us);

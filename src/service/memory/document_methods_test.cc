@@ -134,11 +134,11 @@ TEST_F(DocumentMethods, TurnsAreLinkedToWhereTheyComeFrom) {
                graph::get_edge(txn, node.engine().store(), node.engine().shard(), links.at(0).edge))
         ->acl_tag;
   };
-  // The group sees the links to its own documents, others those to what they may read.
+  // Nobody else sees whose turns refer to a document.
   const auto own = must(upload(node.channel(), "alpha", "a secret"));
   EXPECT_EQ(told("alpha", own), graph::AclTag::group_for("alpha").to_bytes());
   const auto shared = must(upload(node.channel(), "alpha", unguessable(1)));
-  EXPECT_EQ(told("beta", shared), '\1' + shared.content_id.substr(0, 8));
+  EXPECT_EQ(told("beta", shared), graph::AclTag::group_for("beta").to_bytes());
 }
 
 TEST_F(DocumentMethods, TheClassSaysWhichBytesAreEqual) {

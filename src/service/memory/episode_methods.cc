@@ -53,16 +53,17 @@ class EpisodeRound {
   graph::Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
                                                           ByteView content_id,
                                                           std::string_view group_id) {
-    const auto group = graph::AclTag::group_for(group_id);
-    const Bytes group_tag = group.to_bytes();
+    using graph::AclTag;
+    const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
     // Under the second id, before ids of private documents covered their group.
     for (const Uuid16& own :
          {authz::private_content_node_uuid(content_id, group_id), document.node}) {
       if (TRY(has_node(own, {group_id, group_tag}))) {
-        return graph::ContentTarget{own, group, shard_, document.routing_epoch};
+        return graph::ContentTarget{own, shard_, document.routing_epoch};
       }
     }
-    if (TRY(has_node(document.node, {"", document.tag.to_bytes()}))) {
+    const AclTag tag{AclTag::Kind::kContent, authz::content_acl_id(content_id)};
+    if (TRY(has_node(document.node, {"", tag.to_bytes()}))) {
       document.shard = shard_;
     } else if (document.shard == shard_) {
       return std::nullopt;
@@ -146,11 +147,9 @@ class Episodes {
     std::optional<graph::ContentTarget> document;
     if (const size_t size = request.content_ref.size(); size == authz::kContentIdSize) {
       const auto [shard, routing_epoch] = coordinator_->place_of_content(request.content_ref);
-      document = {
-          .node = authz::content_node_uuid(request.content_ref),
-          .tag = {graph::AclTag::Kind::kContent, authz::content_acl_id(request.content_ref)},
-          .shard = shard,
-          .routing_epoch = routing_epoch};
+      document = {.node = authz::content_node_uuid(request.content_ref),
+                  .shard = shard,
+                  .routing_epoch = routing_epoch};
     } else if (size > 0) {
       return fail(edge::invalid_argument(
           fmt::format("AddEpisode: content_ref must be a 32-byte content-id, got {} bytes", size)));

@@ -1,10 +1,10 @@
 // authz_bench DIR: what the access gate costs a caller.
 //
-// First the gate alone, in units of one bare signature check, which it cannot do without. Then
-// whole calls over loopback gRPC: 64 callers read the turns of a session, each time with a new
-// invocation, which was signed beforehand. The sides take turns, and each figure is the median of
-// its rounds. They are processor time, of the callers too, so that other load on the machine counts
-// little.
+// First the gate alone, in units of one bare signature check, which it cannot do without, and when
+// it refuses a call that is made to cost it much. Then whole calls over loopback gRPC: 64 callers
+// read the turns of a session, each time with a new invocation, which was signed beforehand. The
+// sides take turns, and each figure is the median of its rounds. They are processor time, of the
+// callers too, so that other load on the machine counts little.
 //
 // Last, the canonical form of documents, whose cost must not grow faster than they do.
 
@@ -106,6 +106,33 @@ void measure_gate(std::string_view name, const Chain& chain, const Guard& guard)
              admit / 1000, check / 1000, admit / check);
 }
 
+// Of a caller who names as many delegations as can be, each as large as can be, which lead nowhere.
+void measure_refusal() {
+  const authz::Cbor::List many(8'000, authz::Cbor("7 bytes"));
+  Grant grant{.from = kCustodian,
+              .to = 2,
+              .policy = {{authz::Statement::Kind::kNotEqual,
+                          *authz::Selector::parse(".a?"),
+                          authz::Cbor(many),
+                          {}}}};
+  std::vector<Bytes> proofs;
+  for (uint8_t i = 0; i < authz::Invocation::kMaxProofs; ++i) {
+    grant.nonce[0] = i;
+    proofs.push_back(grant.sign());
+  }
+  const Guard guard(proofs);
+  const Bytes invocation = authz::Asking{.by = 3, .proofs = proofs}.sign();
+  const auto [refuse, check] = duel(
+      5,
+      [&] {
+        authz::PlainCall call(pb::QueryService::kSearch.path, invocation);
+        return guard.gate->admit(call).has_value();
+      },
+      [&] { return authz::delegation_cid(proofs[0]); });
+  fmt::print("{:<12} {:>7.1f} µs   hashing one of its delegations {:>7.1f} µs\n", "refused",
+             refuse / 1000, check / 1000);
+}
+
 // One node, and what it takes to call it.
 class Side {
  public:
@@ -186,6 +213,7 @@ void run(const std::string& dir) {
   measure_gate("gate-1", one, guard_one);
   measure_gate("gate-4", four, guard_four);
   measure_gate("gate-full", one, full);
+  measure_refusal();
 
   const auto behind = [](const Guard& guard) { return service::Collaborators().add(guard.gate); };
   Side open("open", dir + "/open", {}, nullptr);

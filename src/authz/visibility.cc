@@ -12,9 +12,10 @@ using graph::AclScope;
 using storage::AclTag;
 
 // A document's turns are kept under a name that no group can have, but which has a hash like any
-// other.
+// other, and which anybody can sign who passes a grant on.
 bool is_called(const VisibilityFilter& filter, std::string_view group_id) {
-  return filter.group_name.empty() ? graph::is_group_name(group_id) : filter.group_name == group_id;
+  return graph::is_group_name(group_id) &&
+         (filter.group_name.empty() || filter.group_name == group_id);
 }
 
 void append_tags(std::vector<AclTag>& tags, AclTag::Kind kind, const std::vector<uint64_t>& ids) {

@@ -42,8 +42,10 @@ TEST(Visibility, ARightToWriteIsNoneToRead) {
 TEST(Visibility, NoRightOverAGroupCoversADocument) {
   const std::string document = "did:kelbrant:content:7";
   for (const bool is_write : {false, true}) {
-    EXPECT_FALSE(
-        visibility_from_invocation(AclTag::group_for(document), is_write).covers_group(document));
+    VisibilityFilter filter = visibility_from_invocation(AclTag::group_for(document), is_write);
+    EXPECT_FALSE(filter.covers_group(document));
+    filter.group_name = document;
+    EXPECT_FALSE(filter.covers_group(document));
   }
 }
 

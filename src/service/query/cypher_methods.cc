@@ -93,10 +93,11 @@ Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edg
     return graph::identity::uuid_of_parts(kTag, {group_id, client_id}).to_bytes();
   }
   const auto& filter = *call.attachment<authz::VisibilityFilter>();
-  Bytes rights = filter.group_name;
+  Bytes rights;
   const graph::AclScope scope = filter.write_scope();
   for (const storage::AclTag& tag : *scope.listed_tags()) rights += tag.to_bytes();
-  return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights}).to_bytes();
+  return graph::identity::uuid_of_parts(kTag, {group_id, client_id, rights, filter.group_name})
+      .to_bytes();
 }
 
 pb::PRow row_to_proto(const exec::Row& row) {

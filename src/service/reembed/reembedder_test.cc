@@ -65,10 +65,12 @@ class Reembedding : public testing::Test {
     });
   }
 
-  std::unique_ptr<Reembedder> start(const cluster::ClusterTestNode& node) const {
+  std::unique_ptr<Reembedder> start(
+      const cluster::ClusterTestNode& node,
+      std::chrono::nanoseconds period = std::chrono::milliseconds(5)) const {
     return std::make_unique<Reembedder>(ReembedSources{node.coordinator, node.host, config_, roles_,
                                                        inference::build_live_role_backend(roles_)},
-                                        std::chrono::milliseconds(5));
+                                        period);
   }
 
   bool is_marked() const { return must(config_->read()).reembed_in_progress; }
@@ -144,23 +146,43 @@ TEST_F(Reembedding, GoesOnForAsLongAsVectorsHaveTheWrongLength) {
   EXPECT_TRUE(is_marked());
 }
 
-TEST_F(Reembedding, PassesOverATextThatTheModelRefuses) {
+TEST_F(Reembedding, PassesOverTextsThatTheModelRefuses) {
   const inference::ModelServer models({"--dimensions", "8"});
   models.set_script({{{"contains", "too long"}, {"status", 400}}});
   const TestCluster cluster(1, 1);
   const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
-  commit(*engine, {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1)),
-                   pb::Effect::put_node(node(uuid(2), "too long")), vector(0, uuid(2)),
-                   pb::Effect::put_node(node(uuid(3), "Eve")), vector(0, uuid(3))});
+  // They come first, as after a restart that found the others done.
+  constexpr uint8_t kRefused = 100;
+  for (uint8_t number = 1; number <= kRefused; ++number) {
+    commit(*engine,
+           {pb::Effect::put_node(node(uuid(number), "too long")), vector(0, uuid(number))});
+  }
+  const Uuid16 taken = uuid(kRefused + 1);
+  commit(*engine, {pb::Effect::put_node(node(taken, "Eve")), vector(0, taken)});
   use_model(models, 1);
   const auto reembedder = start(cluster[0]);
-  EXPECT_TRUE(eventually([&] { return length(*engine, 0, uuid(3)) == 8; }));
-  EXPECT_EQ(length(*engine, 0, uuid(1)), 8);
-  EXPECT_EQ(length(*engine, 0, uuid(2)), 4);
+  EXPECT_TRUE(eventually([&] { return length(*engine, 0, taken) == 8; }));
+  EXPECT_EQ(length(*engine, 0, uuid(1)), 4);
   EXPECT_TRUE(is_marked());
   models.set_script(inference::Json::array());
   EXPECT_TRUE(eventually([&] { return !is_marked(); }));
-  EXPECT_EQ(length(*engine, 0, uuid(2)), 8);
+  EXPECT_EQ(length(*engine, 0, uuid(1)), 8);
+}
+
+TEST_F(Reembedding, AsksAModelThatTakesNothingForLittle) {
+  const inference::ModelServer models({"--dimensions", "8"});
+  models.set_script({{{"status", 400}}});
+  const TestCluster cluster(1, 1);
+  const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
+  for (uint8_t number = 1; number <= 100; ++number) {
+    commit(*engine, {pb::Effect::put_node(node(uuid(number), "Ada")), vector(0, uuid(number))});
+  }
+  use_model(models, 1);
+  auto reembedder = start(cluster[0], std::chrono::hours(1));
+  EXPECT_TRUE(eventually([&] { return models.requests().size() >= 2; }));
+  reembedder.reset();
+  EXPECT_EQ(models.requests().size(), 2);
+  EXPECT_TRUE(is_marked());
 }
 
 // Each text that was paid for is stored before the next are sent, so a restart loses at most the

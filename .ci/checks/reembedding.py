@@ -35,11 +35,15 @@ def vectors_follow_a_new_embedder_also_through_a_crash():
             node.client.ExecuteCypher(query=f"UNWIND $rows AS row {script}",
                                       params=struct(rows=people))
 
-        try:
-            node.client.SetEmbedder(embedder={**embedder, "dim": 8})
-            assert False, "it did not ask whether the vectors may be made anew"
-        except grpc.RpcError as refusal:
-            expect(refusal.code(), grpc.StatusCode.FAILED_PRECONDITION)
+        for _ in range(2):
+            try:
+                node.client.SetEmbedder(embedder={**embedder, "dim": 8})
+                assert False, "it did not ask whether the vectors may be made anew"
+            except grpc.RpcError as refusal:
+                expect(refusal.code(), grpc.StatusCode.FAILED_PRECONDITION)
+            # The embedder goes with its provider, and the vectors stay.
+            node.client.RemoveProvider(provider_id="p")
+            node.client.UpsertProvider(provider=provider, api_key="key")
         node.client.SetEmbedder(embedder={**embedder, "dim": 8}, reembed_ack=True)
 
         # A node looks for such work as soon as it starts.

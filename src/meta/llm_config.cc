@@ -107,7 +107,10 @@ Result<VersionConflict> apply_remove_provider(Txn& txn, const Store& store,
     std::erase_if(config.assignments,
                   [&](const pb::RoleAssignment& role) { return role.provider_id == id; });
     config.sealed_keys.erase(std::string_view(id));
-    if (config.embedder && config.embedder->provider_id == id) config.embedder.reset();
+    if (config.embedder && config.embedder->provider_id == id) {
+      config.embedder.reset();
+      config.last_dim = command.last_dim;
+    }
   });
 }
 
@@ -176,6 +179,7 @@ Result<VersionConflict> apply_set_embedder(Txn& txn, const Store& store,
                                            const pb::SetEmbedder& command) {
   return change<pb::LlmConfig>(txn, store, command.base_version, [&](pb::LlmConfig& config) {
     config.embedder = command.embedder.value_or(pb::EmbedderConfig());
+    config.last_dim = command.last_dim;
     if (command.reembed && !config.reembed_in_progress) ++config.reembed_epoch;
     config.reembed_in_progress = command.reembed;
   });

@@ -64,10 +64,11 @@ TEST_F(LlmConfigTest, AProviderLeavesWithAllThatRefersToIt) {
   upsert(KeyAction::kSet);
   state_.apply(&Cmd::set_set_embedder, {.embedder = pb::EmbedderConfig{.provider_id = "p"}});
   state_.apply(&Cmd::set_assign_role, {.role = "r", .provider_id = "p"});
-  state_.apply(&Cmd::set_remove_provider, {.provider_id = "p"});
-  EXPECT_EQ(config(), pb::LlmConfig{.version = 4});
+  state_.apply(&Cmd::set_remove_provider, {.provider_id = "p", .last_dim = 8});
+  const pb::LlmConfig left{.version = 4, .last_dim = 8};
+  EXPECT_EQ(config(), left);
   state_.restart();
-  EXPECT_EQ(config(), pb::LlmConfig{.version = 4});
+  EXPECT_EQ(config(), left);
 }
 
 TEST_F(LlmConfigTest, RolesArePoolsOfProviders) {

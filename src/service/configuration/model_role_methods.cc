@@ -105,7 +105,7 @@ class ModelRoles {
     const uint64_t version = TRY(config_->change(
         request.base_version,
         [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
-          const uint32_t before = config.embedder ? config.embedder->dim : 0;
+          const uint32_t before = stored_dim(config);
           const uint32_t after = request.embedder->dim;
           const bool changes = before != 0 && after != 0 && before != after;
           if (changes && !request.reembed_ack) {
@@ -117,7 +117,8 @@ class ModelRoles {
           // A migration goes on, also when the same embedder is set again.
           return pb::MetaCommand::set_embedder({.embedder = request.embedder,
                                                 .reembed = changes || config.reembed_in_progress,
-                                                .base_version = base_version});
+                                                .base_version = base_version,
+                                                .last_dim = after == 0 ? before : 0});
         }));
     return pb::LlmConfigAck{.version = version};
   }

@@ -75,6 +75,15 @@ TEST(Embedder, ChangesItsDimensionOnlyKnowingly) {
             "FAILED_PRECONDITION: embedder dimension changes from 4 to 8; existing vectors must be "
             "re-embedded — resend with reembed_ack=true to schedule the migration");
   EXPECT_EQ(node.read().embedder->dim, 4);
+
+  // The stored vectors are as long as before, whoever made them.
+  EXPECT_EQ(set(0), "accepted");
+  EXPECT_THAT(set(8), HasSubstr("changes from 4 to 8"));
+  EXPECT_EQ(refusal(node.call(LlmConfigService::kRemoveProvider,
+                              pb::RemoveProviderRequest{.provider_id = "p"})),
+            "accepted");
+  EXPECT_FALSE(node.read().embedder);
+  EXPECT_THAT(set(8), HasSubstr("changes from 4 to 8"));
   EXPECT_EQ(set(8, true), "accepted");
   // Sending it once more does not call the migration off.
   EXPECT_EQ(set(8), "accepted");

@@ -139,9 +139,15 @@ class Providers {
     return record(pb::MetaCommand::upsert_provider(std::move(command)));
   }
 
-  edge::Result<pb::LlmConfigAck> remove(pb::RemoveProviderRequest request) const {
-    return record(pb::MetaCommand::remove_provider(
-        {.provider_id = std::move(request.provider_id), .base_version = request.base_version}));
+  edge::Result<pb::LlmConfigAck> remove(const pb::RemoveProviderRequest& request) const {
+    const uint64_t version = TRY(config_->change(
+        request.base_version,
+        [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
+          return pb::MetaCommand::remove_provider({.provider_id = request.provider_id,
+                                                   .base_version = base_version,
+                                                   .last_dim = stored_dim(config)});
+        }));
+    return pb::LlmConfigAck{.version = version};
   }
 
   edge::Result<pb::LlmConfigAck> set_model_allowed(pb::SetModelAllowedRequest request) const {

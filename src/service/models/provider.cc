@@ -72,6 +72,10 @@ const pb::CatalogModel* find_model(const pb::Provider& provider, std::string_vie
   return find_by_id(provider.catalog, id);
 }
 
+uint32_t stored_dim(const pb::LlmConfig& config) {
+  return config.embedder && config.embedder->dim != 0 ? config.embedder->dim : config.last_dim;
+}
+
 std::optional<std::string> effective_base_url(const pb::Provider& provider) {
   const std::string_view own = trim_white_space(provider.base_url);
   if (!own.empty()) return std::string(own);

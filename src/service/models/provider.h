@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,6 +16,10 @@ namespace kelbrant::service {
 // The first with this id, or null.
 const pb::Provider* find_provider(const pb::LlmConfig& config, std::string_view id);
 const pb::CatalogModel* find_model(const pb::Provider& provider, std::string_view id);
+
+// How long the stored vectors are: as those of the embedder, or of the last one that told it. 0 if
+// none did.
+uint32_t stored_dim(const pb::LlmConfig& config);
 
 // Where to call it; nothing if its kind needs a URL and it has none.
 std::optional<std::string> effective_base_url(const pb::Provider& provider);

@@ -96,7 +96,8 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
   const [isFetched, setFetched] = useState(current?.autoDownload ?? true);
   const [isAccepted, setAccepted] = useState(false);
   const [seenVersion, setSeenVersion] = useState<bigint | undefined>(() => latestVersion(config));
-  const changesLength = !!current?.dim && !!Number(dim) && Number(dim) !== current.dim;
+  const storedDim = current?.dim || data.lastDim;
+  const changesLength = !!storedDim && !!Number(dim) && Number(dim) !== storedDim;
 
   const saving = useChange(
     config,
@@ -189,7 +190,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
       {changesLength && (
         <>
           <Notice tone="warn">
-            The stored vectors have a length of {current.dim}. All must be made anew, which takes
+            The stored vectors have a length of {storedDim}. All must be made anew, which takes
             time and, at a provider, money.
           </Notice>
           <Checkbox label="Make them anew" checked={isAccepted} onChange={setAccepted} />

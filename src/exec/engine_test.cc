@@ -432,6 +432,23 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
   EXPECT_THAT(committed.error().message(), StartsWith("raft proposal lost leadership"));
 }
 
+TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
+  constexpr int kWrites = 200;
+  std::atomic<int> heartbeats = 0;  // a question is one, too
+  TestGroup group;
+  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.make_leader(0);
+  const auto engine = engine_on(group[0]);
+  answers(*engine, "CREATE (n {uuid: $a})");
+  ASSERT_TRUE(eventually([&] { return group[0].node().shared_status().has_newest_state(); }));
+  group.network().set_filter([&](raft::core::Message& message) {
+    heartbeats += message.type == raft::core::MessageType::kHeartbeat;
+    return true;
+  });
+  for (int i = 0; i < kWrites; ++i) answers(*engine, "MERGE (n {uuid: $a})");
+  EXPECT_LT(heartbeats, kWrites);
+}
+
 TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
   const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
   TestGroup group;

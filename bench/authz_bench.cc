@@ -215,7 +215,7 @@ void run(const std::string& dir) {
   measure_gate("gate-full", one, full);
   measure_refusal();
 
-  const auto behind = [](const Guard& guard) { return service::Collaborators().add(guard.gate); };
+  const auto behind = [](const Guard& guard) { return service::Collaborators{.gate = guard.gate}; };
   Side open("open", dir + "/open", {}, nullptr);
   Side gated_1("gated-1", dir + "/1", behind(guard_one), &one);
   Side gated_4("gated-4", dir + "/4", behind(guard_four), &four);

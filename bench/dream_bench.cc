@@ -174,7 +174,7 @@ void record(const std::string& dir) {
   };
   const auto learning = std::make_shared<dream::SearchLearning>();
   const auto stats = std::make_shared<dream::StatsBuffer>();
-  const auto learns = open("learns", service::Collaborators().add(learning).add(stats));
+  const auto learns = open("learns", {.stats = stats, .learning = learning});
   const auto forgets = open("forgets", {});
   INVARIANT(search(*learns) == 20 && search(*forgets) == 20, "every node is found");
   const Duel time = duel(200, [&] { return search(*learns); }, [&] { return search(*forgets); });

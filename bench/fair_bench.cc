@@ -369,10 +369,7 @@ void pack(const std::string& dir) {
       {wire::Channel(node.address()), ::getpid()},
       {.size = 15'000,
        .prepare = [&](const Place&, uint64_t size) { cid = node.install(file_of(size, 100)).cid; },
-       .run =
-           [&](const Place&, uint64_t) {
-             must(node.handles().require<const pack::PackRemover>()->remove(cid));
-           },
+       .run = [&](const Place&, uint64_t) { must(node.handles().pack_remover->remove(cid)); },
        .deletes = true});
 }
 

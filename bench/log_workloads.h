@@ -27,7 +27,7 @@ class LoggingNode {
   explicit LoggingNode(const std::string& dir)
       : store_(must(storage::LogStore::open(dir + "/debug-log"))),
         log_(std::make_shared<logs::DebugLog>(0, store_)),
-        node_(dir, service::Collaborators().add(log_).add<DebugSink>(log_)) {}
+        node_(dir, {.debug_sink = log_, .debug_log = log_}) {}
 
   // Of the size that a call leaves behind.
   void fill(uint64_t events) {

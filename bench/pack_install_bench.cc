@@ -114,8 +114,8 @@ void fill(exec::Engine& engine, uint64_t records) {
 // The quickest of some exports, from the request to the last byte.
 double export_seconds(const std::string& dir, uint64_t records) {
   const auto staging = std::make_shared<const StagingStore>(dir + "/packs");
-  const service::TestNode node(
-      dir, service::Collaborators().add(std::make_shared<const service::PackService>(staging)));
+  const service::TestNode node(dir,
+                               {.packs = std::make_shared<const service::PackService>(staging)});
   fill(node.engine(), records);
   pb::ExportPackRequest request{.source_group_id = "home",
                                 .content_categories = {pb::PackContentCategory::kEntityTopic,

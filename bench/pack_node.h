@@ -14,6 +14,7 @@
 #include "pack/format/testing/packs.h"
 #include "pack/install/installer.h"
 #include "samples.h"
+#include "service/packs/pack_service.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
@@ -61,8 +62,8 @@ class BenchNode {
     uint64_t checking_bytes = 0;  // how far memory grew while the file was verified
   };
   Cost install(ByteView file, const std::string& recipient = "home") {
-    const auto staging = node_.handles.require<const pack::StagingStore>();
-    pack::StagingSink sink = must(staging->receive({.recipient_group = recipient}));
+    pack::StagingSink sink =
+        must(node_.handles.packs->staging().receive({.recipient_group = recipient}));
     must(sink.write(file));
     pack::StagedArtifact artifact = std::move(sink).finish();
     Cost cost;
@@ -70,8 +71,7 @@ class BenchNode {
     const auto start = std::chrono::steady_clock::now();
     cost.checking_bytes = peak_growth(
         [&] { pack = must(pack::verify_staged(artifact, false, {.allow_unsigned = true}, 0)); });
-    cost.cid = must(node_.handles.require<pack::PackInstaller>()->install(std::move(pack),
-                                                                          std::move(artifact), ""))
+    cost.cid = must(node_.handles.pack_installer->install(std::move(pack), std::move(artifact), ""))
                    .pack_cid;
     cost.seconds = seconds_since(start);
     return cost;

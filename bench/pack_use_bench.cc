@@ -51,13 +51,12 @@ Bytes install(BenchNode& node, uint64_t records, const std::string& name) {
 }
 
 void mount(const BenchNode& node, const std::string& group_id, const Bytes& cid) {
-  must(node.handles().require<const pack::PackMountManager>()->mount(
-      {.group_id = group_id, .pack_cid = cid}, "did:key:z"));
+  must(node.handles().pack_mounts->mount({.group_id = group_id, .pack_cid = cid}, "did:key:z"));
 }
 
 // Gives the group 1,000 entities of its own.
 void fill(const BenchNode& node, const std::string& group_id) {
-  const auto engine = node.handles().require<cluster::Coordinator>()->owner_shard_engines().front();
+  const auto engine = node.handles().coordinator->owner_shard_engines().front();
   pb::EffectsBatch batch{.shard_id = engine->shard()};
   for (uint64_t i = 0; i < 1'000; ++i) {
     batch.effects.push_back(
@@ -111,8 +110,7 @@ void search_0(const std::string& dir) {
 
   // The same node behind a port that knows no packs.
   edge::Routes routes;
-  service::add_methods(service::Collaborators().add(node.handles().require<cluster::Coordinator>()),
-                       routes);
+  service::add_methods({.coordinator = node.handles().coordinator}, routes);
   const edge::TestPort port({}, std::move(routes));
   const double without = search_rate(port.address(), "w7", 64);
   fmt::print(
@@ -142,7 +140,7 @@ double fork_seconds(BenchNode& node, uint64_t records, const std::string& group_
   pb::ForkPackRequest request{.pack_cid = cid, .group_id = group_id, .operation_id = "op"};
   request.selection.set_all(true);
   const auto start = steady_clock::now();
-  must(node.handles().require<const pack::PackForker>()->fork(request, false));
+  must(node.handles().pack_forker->fork(request, false));
   return seconds_since(start);
 }
 
@@ -160,7 +158,7 @@ double commit_seconds(exec::Engine& engine, int commits) {
 // large one, and meet the same disk as it.
 void fork_packs(const std::string& dir) {
   BenchNode node(dir);
-  const auto engine = node.handles().require<cluster::Coordinator>()->owner_shard_engines().front();
+  const auto engine = node.handles().coordinator->owner_shard_engines().front();
   double few = 0, commits = 0;
   const auto measure_small = [&](int round) {
     for (int i = 0; i < 5; ++i) {

@@ -53,7 +53,7 @@ std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
 node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::ConsoleServer> console) {
   const bool in_cluster = config.cluster.names_a_cluster();
   node::Node node(std::move(config));
-  if (console) node.handles.add(std::move(console));
+  node.console = std::move(console);
   TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
   const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
   while (true) ::pause();

@@ -15,7 +15,7 @@ StartResult<> open_bare_node(Node& node) {
         fmt::format("failed to open store at {}: {}", config.data_dir, engine.error().message())));
   }
   node.shards = {*engine};
-  node.handles.add(std::make_shared<cluster::Coordinator>(*engine));
+  node.handles.coordinator = std::make_shared<cluster::Coordinator>(*engine);
   node.tls = TRY(config.cluster.node_tls(config.data_dir));
   if (config.cluster.custodian_pubkey) {
     log_line(

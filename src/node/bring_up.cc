@@ -1,24 +1,15 @@
 #include "node/bring_up.h"
 
-#include <algorithm>
-#include <ranges>
-
 #include "base/build_info/build_info.h"
 #include "base/log.h"
 #include "edge/reflection.h"
+#include "node/parts.h"
 #include "node/port_threads.h"
-#include "raft/net/shard_host.h"
+#include "raft/net/node_tls.h"
 #include "storage/budget.h"
 
 namespace kelbrant::node {
-
-#define STEP_FILE(name) StepFile name();
-#include "node/step_files.inc"
-#undef STEP_FILE
-
 namespace {
-
-bool is_in_cluster(const Node& node) { return node.handles.find<raft::ShardHost>() != nullptr; }
 
 void print_tls_status(const raft::NodeTls* tls, const std::string& data_dir) {
   if (tls == nullptr) {
@@ -38,16 +29,55 @@ void print_tls_status(const raft::NodeTls* tls, const std::string& data_dir) {
   }
 }
 
-StartResult<> run_steps(Node& node) {
-  std::vector<StepFile> files = {
-#define STEP_FILE(name) name(),
-#include "node/step_files.inc"
-#undef STEP_FILE
-  };
-  std::ranges::stable_sort(files, {}, &StepFile::step);
-  for (const StepFile& file : files) {
-    if (is_in_cluster(node) || file.runs == Runs::kEverywhere) TRY(file.run(node));
+// Each part may use those above it.
+StartResult<> start_parts(Node& node) {
+  const bool in_cluster = node.handles.host != nullptr;
+
+  // Who belongs to the cluster, and which node does what.
+  if (in_cluster) {
+    start_control_loops(node);
+    seed_cluster(node);
+    watch_stopped_replicas(node);
+    install_internal_keyring(node);
+    keep_node_record(node);
+    TRY(watch_peers(node));
+  } else {
+    become_cluster_of_one(node);
   }
+
+  // What methods and workers share.
+  serve_metrics(node);
+  offer_prompts(node);
+  TRY(offer_settings(node));
+  watch_retrieval_tuning(node);
+  if (in_cluster) {
+    open_debug_log(node);
+    open_memory_op_log(node);
+  }
+  offer_models(node);
+  watch_model_settings(node);
+  TRY(offer_document_sealer(node));
+  offer_packs(node);
+
+  // Work in the background, most of it for each shard.
+  start_janitors(node);
+  if (!in_cluster) return {};
+  warm_up_embedder(node);
+  draw_first_cluster_key(node);
+  start_pack_reconciler(node);
+  start_search_learning(node);
+  start_dream_consolidation(node);
+  start_dreams(node);
+  TRY(start_enrichment(node));
+  start_triggers(node);
+  start_outbox_drainers(node);
+  start_load_balancing(node);
+  follow_model_configuration(node);
+  start_reembedding(node);
+
+  // The last before the port opens.
+  TRY(close_gate(node));
+  settle(node);
   return {};
 }
 
@@ -62,15 +92,13 @@ StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   log_line("kelbrant {}", build_info::line());
   edge::Listener listener = TRY(edge::Listener::bind(node.config.listen));
   node.config.listen = listener.address();
-  TRY(run_steps(node));
+  TRY(start_parts(node));
+  const bool has_custodian = node.handles.host && node.config.cluster.custodian_pubkey;
+  INVARIANT(!has_custodian || node.handles.gate, "without its gate the node is open to everybody");
 
-  const auto gate = node.handles.find<const edge::Gate>();
-  if (is_in_cluster(node) && node.config.cluster.custodian_pubkey && !gate) {
-    return fail(StartError("--custodian-pubkey is given, but no step has offered a gate"));
-  }
-  edge::ServerOptions options{.gate = gate,
+  edge::ServerOptions options{.gate = node.handles.gate,
                               .host_names = node.config.cluster.host_names(),
-                              .metrics = node.handles.find<edge::RpcMetrics>(),
+                              .metrics = node.handles.rpc_metrics,
                               .io_threads = storage::CpuBudget::global().cores(),
                               .threads = plan_port_threads(storage::MemoryBudget::global(),
                                                            storage::BudgetSources::of_process())};

@@ -22,7 +22,6 @@
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
 #include "raft/net/shard_host.h"
-#include "service/stays_alone.h"
 
 namespace kelbrant::node {
 namespace {
@@ -145,7 +144,7 @@ Outcome<> open(Node& node) {
   TRY(check_identity(cluster));
   TRY(in_context("custodian", cluster.custodian_anchor()));
   if (auto key = TRY(in_context("custodian", cluster.custodian_signing_key()))) {
-    node.handles.add(std::make_shared<const authz::Ed25519SigningKey>(std::move(*key)));
+    node.handles.custodian_key = std::make_shared<const authz::Ed25519SigningKey>(std::move(*key));
   }
   if (cluster.peers.size() > 1) TRY(in_context("tls", cluster.check_peers_allowed()));
   node.tls = TRY(in_context("tls", cluster.node_tls(dir)));
@@ -187,13 +186,16 @@ Outcome<> open(Node& node) {
 
   host->raft_transport_service()->add_to(node.routes);
   if (const auto allowed = cluster.check_peers_allowed(); !allowed) {
-    node.handles.add(std::make_shared<const service::StaysAlone>(allowed.error().message()));
+    node.handles.why_alone = allowed.error().message();
   }
-  node.handles.add(host)
-      .add(routing)
-      .add<meta::MetaHandle>(std::make_shared<meta::RaftMetaHandle>(host->get(meta::kMetaShard)))
-      .add(std::make_shared<meta::MetaGroup>(std::make_shared<meta::RaftMetaProposer>(*host), meta))
-      .add(std::make_shared<cluster::Coordinator>(routing, host, node.shards));
+  node.handles.host = host;
+  node.handles.routing = routing;
+  node.handles.meta =
+      std::make_shared<meta::MetaGroup>(std::make_shared<meta::RaftMetaProposer>(*host), meta);
+  node.handles.coordinator = std::make_shared<cluster::Coordinator>(routing, host, node.shards);
+  node.handles.group_proposer =
+      std::make_shared<cluster::RaftGroupProposer>(host, node.handles.coordinator);
+  node.meta_handle = std::make_shared<meta::RaftMetaHandle>(host->get(meta::kMetaShard));
   progress_line(
       "kelbrant serve (raft): listening on {} (node Some({}), {} peer(s), {} owner shard(s), meta "
       "over [{}]); raft + data plane on one port",

@@ -44,7 +44,7 @@ TEST(ClusterNode, KeepsItsShardsHoweverItsFirstStartsEnd) {
     EXPECT_EQ(node.shards.size(), 3);
     EXPECT_FALSE(FileSystem::real().stat(dir.path() + "/data-4"));
 
-    const auto meta = node.handles.require<meta::MetaGroup>()->store;
+    const auto meta = node.handles.meta->store;
     std::map<uint32_t, int> slots;
     while (slots.empty()) {
       rivize::Txn txn = meta->begin();

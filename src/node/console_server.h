@@ -23,8 +23,7 @@ class ConsoleServer {
                                                                  std::string_view node_address);
 
   // What GET /metrics gives from now on, in the Prometheus text format. It is called for each
-  // request, on several threads. Steps of the node's start find this server in its handles, unless
-  // the node runs without.
+  // request, on several threads.
   void serve_metrics(std::function<std::string()> page);
 
  private:

@@ -1,7 +1,7 @@
 // Asks other nodes in the name of a caller. They check the caller's rights themselves, so each
 // needs the invocation, and the delegations behind it as if the caller had come to that node:
 //
-//   const CallerCredentials caller(call, node.find<const authz::DelegationStore>());
+//   const CallerCredentials caller(call, node.delegations);
 //   auto reply = caller.ask(peer, {.timeout = 5s}, [&](const wire::CallOptions& options) {
 //     return peer.call(pb::LogService::kGetLogs, request, options);
 //   });

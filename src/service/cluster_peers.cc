@@ -7,9 +7,7 @@
 namespace kelbrant::service {
 
 std::shared_ptr<const ClusterPeers> ClusterPeers::of(const Collaborators& node) {
-  const auto host = node.find<raft::ShardHost>();
-  const auto routing = node.find<meta::RoutingCache>();
-  return host && routing ? std::make_shared<const ClusterPeers>(host, routing) : nullptr;
+  return node.host ? std::make_shared<const ClusterPeers>(node.host, node.routing) : nullptr;
 }
 
 std::vector<pb::NodeInfo> ClusterPeers::others() const {

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
   const Guard guard;
   const TempDir dir;
-  const TestNode node(dir.path(), Collaborators().add(guard.delegations).add(guard.gate));
+  const TestNode node(dir.path(), {.delegations = guard.delegations, .gate = guard.gate});
   const Bytes grant = Grant{.from = kCustodian, .to = kAgent}.sign();
   const auto as = [&](std::string command) {
     return caller(Asking{.by = kAgent, .command = std::move(command), .proofs = {grant}}.sign());
@@ -59,7 +59,7 @@ TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
 TEST(GatedNode, GetsFromItsPeersWhatTheyMiss) {
   const Guard here, there;
   const TempDir dir;
-  const TestNode peer(dir.path(), Collaborators().add(there.delegations).add(there.gate));
+  const TestNode peer(dir.path(), {.delegations = there.delegations, .gate = there.gate});
   const Bytes root = Grant{.from = kCustodian, .to = kOperator}.sign();
   const Bytes leaf = Grant{.from = kOperator, .to = kAgent}.sign();
   const Bytes invocation =

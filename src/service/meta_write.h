@@ -1,7 +1,7 @@
 // How the methods for operators, such as those of `AdminService`, change what the whole cluster has
 // agreed on. A group of them takes the node's `meta::MetaGroup`, which may be missing:
 //
-//   const auto meta = node.find<meta::MetaGroup>();
+//   const auto meta = node.meta;
 //   TRY(record_meta_write(meta.get(), "revocation", pb::MetaCommand::revoke({...})));
 
 #pragma once

@@ -69,7 +69,7 @@ class ClusterPolicy {
 }  // namespace
 
 void admin_methods(const Collaborators& node, edge::Routes& routes) {
-  const ClusterPolicy policy(node.find<meta::MetaGroup>());
+  const ClusterPolicy policy(node.meta);
   routes.add(AdminService::kRevoke, [policy](const edge::Call&, auto request) {
     return policy.revoke(std::move(request));
   });

@@ -12,12 +12,6 @@ using pb::NodeStatus;
 
 class AdminTest : public testing::Test {
  protected:
-  static Collaborators with(meta::TestMetaGroup& group) {
-    Collaborators node;
-    node.add(group.handle());
-    return node;
-  }
-
   void add_node(uint64_t id, NodeStatus status) {
     group.state.apply(pb::MetaCommand::register_node(
         {.node = pb::NodeInfo{.node_id = id, .addr = "a", .status = status, .build = "b"}}));
@@ -31,7 +25,7 @@ class AdminTest : public testing::Test {
 
   TempDir dir;
   meta::TestMetaGroup group;
-  TestNode node{dir.path(), with(group)};
+  TestNode node{dir.path(), {.meta = group.handle()}};
 };
 
 TEST_F(AdminTest, RecordsRevocationsAndPolicies) {

@@ -36,7 +36,7 @@ pb::GetDelegationsResponse get(const DelegationStore& store, pb::GetDelegationsR
 }  // namespace
 
 void delegation_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto store = node.find<const DelegationStore>();
+  const auto store = node.delegations;
   if (!store) return;  // a node without a gate has no use for them
   routes.add(pb::DelegationService::kPut, [store](edge::Call&, pb::PutDelegationsRequest request) {
     return put(*store, std::move(request));

@@ -35,11 +35,11 @@ class InspectionMethods : public testing::Test {
   const std::shared_ptr<enrich::MemoryOpRegistry> operations =
       std::make_shared<enrich::MemoryOpRegistry>();
   // It knows of a shard that only node 7 has.
-  const TestNode node{dir.path(), Collaborators()
-                                      .add(operations)
-                                      .add(std::make_shared<meta::RoutingCache>(pb::RoutingTable{
-                                          .shards = {{.shard_id = 9, .leader_hint = 7}},
-                                          .nodes = {{.node_id = 7, .addr = "http://h:7"}}}))};
+  const TestNode node{dir.path(),
+                      {.routing = std::make_shared<meta::RoutingCache>(
+                           pb::RoutingTable{.shards = {{.shard_id = 9, .leader_hint = 7}},
+                                            .nodes = {{.node_id = 7, .addr = "http://h:7"}}}),
+                       .memory_ops = operations}};
 };
 
 TEST_F(InspectionMethods, CountWhatIsStored) {

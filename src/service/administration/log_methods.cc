@@ -28,9 +28,7 @@ constexpr std::chrono::seconds kPeerTimeout(5);
 class Logs {
  public:
   explicit Logs(const Collaborators& node)
-      : log_(node.require<logs::DebugLog>()),
-        delegations_(node.find<const authz::DelegationStore>()),
-        peers_(ClusterPeers::of(node)) {}
+      : log_(node.debug_log), delegations_(node.delegations), peers_(ClusterPeers::of(node)) {}
 
   edge::Result<pb::GetLogsResponse> list(edge::Call& call,
                                          const pb::GetLogsRequest& request) const {
@@ -197,7 +195,7 @@ class Logs {
 }  // namespace
 
 void log_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<logs::DebugLog>()) return;
+  if (!node.debug_log) return;
   const auto logs = std::make_shared<const Logs>(node);
   routes.add(LogService::kGetLogs, std::bind_front(&Logs::list, logs));
   routes.add(LogService::kGetLogEvent, std::bind_front(&Logs::event, logs));

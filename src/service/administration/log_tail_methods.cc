@@ -70,10 +70,10 @@ class Relay {
 }  // namespace
 
 void log_tail_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto log = node.find<logs::DebugLog>();
+  const auto log = node.debug_log;
   if (!log) return;
   const auto peers = ClusterPeers::of(node);
-  const auto delegations = node.find<const authz::DelegationStore>();
+  const auto delegations = node.delegations;
 
   const auto tail = [=](edge::Call& call, pb::StreamLogsRequest request,
                         const Frames& frames) -> edge::Result<> {

@@ -15,7 +15,6 @@
 #include "service/group_call.h"
 #include "service/meta_write.h"
 #include "service/methods.h"
-#include "service/stays_alone.h"
 #include "wire/pb/admin.h"
 
 namespace kelbrant::service {
@@ -30,13 +29,12 @@ bool is_same_place(const std::string& a, const std::string& b) {
 
 class Membership {
  public:
-  explicit Membership(const Collaborators& node)
-      : meta_(node.find<meta::MetaGroup>()), stays_alone_(node.find<const StaysAlone>()) {}
+  explicit Membership(const Collaborators& node) : meta_(node.meta), why_alone_(node.why_alone) {}
 
   edge::Result<pb::JoinClusterResponse> join(pb::JoinClusterRequest request) const {
     TRY(require(!request.addr.empty(), "addr is required"));
     TRY(require_meta_group("admit the joining node"));
-    if (stays_alone_) return fail(edge::failed_precondition(stays_alone_->reason));
+    if (why_alone_) return fail(edge::failed_precondition(*why_alone_));
     pb::NodeInfo node{.node_id = request.node_id,
                       .addr = std::move(request.addr),
                       .status = pb::NodeStatus::kUp,
@@ -115,7 +113,7 @@ class Membership {
   }
 
   const std::shared_ptr<const meta::MetaGroup> meta_;
-  const std::shared_ptr<const StaysAlone> stays_alone_;
+  const std::optional<std::string> why_alone_;
 };
 
 }  // namespace

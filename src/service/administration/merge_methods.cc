@@ -293,7 +293,7 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
 
 void merge_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(pb::AdminService::kMergeEntities,
-             [coordinator = node.require<Coordinator>()](const edge::Call&, const auto& request) {
+             [coordinator = node.coordinator](const edge::Call&, const auto& request) {
                return merge_entities(*coordinator, request);
              });
 }

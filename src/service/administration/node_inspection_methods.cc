@@ -67,13 +67,13 @@ std::vector<Row> of_shard(const Request& request, std::vector<Row> rows) {
 class NodeInspection {
  public:
   explicit NodeInspection(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        routing_(node.find_or(std::make_shared<meta::RoutingCache>(pb::RoutingTable()))),
-        host_(node.find<raft::ShardHost>()),
-        meta_(node.find<meta::MetaGroup>()),
-        metrics_(node.find_or(std::make_shared<edge::RpcMetrics>())),
-        operations_(node.find_or(std::make_shared<enrich::MemoryOpRegistry>())),
-        traces_(node.find<storage::MemOpStore>()) {}
+      : coordinator_(node.coordinator),
+        routing_(node.routing),
+        host_(node.host),
+        meta_(node.meta),
+        metrics_(node.rpc_metrics),
+        operations_(node.memory_ops),
+        traces_(node.memory_op_store) {}
 
   edge::Result<pb::ClusterStatus> cluster_status(const edge::Call&,
                                                  const pb::GetClusterStatusRequest&) const {

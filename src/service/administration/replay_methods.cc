@@ -23,11 +23,7 @@ using graph::Uuid16;
 class Replays {
  public:
   explicit Replays(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        prompts_(node.find<inference::PromptRegistry>()) {
-    // Made only if it is missing, since it reads the folder of templates and tells of its faults.
-    if (!prompts_) prompts_ = std::make_shared<inference::PromptRegistry>();
-  }
+      : coordinator_(node.coordinator), prompts_(node.prompts) {}
 
   edge::Result<pb::ReplayEnrichmentResponse> replay(
       const pb::ReplayEnrichmentRequest& request) const {
@@ -88,7 +84,7 @@ class Replays {
   };
 
   const std::shared_ptr<Coordinator> coordinator_;
-  std::shared_ptr<inference::PromptRegistry> prompts_;
+  const std::shared_ptr<const inference::PromptRegistry> prompts_;
 };
 
 }  // namespace

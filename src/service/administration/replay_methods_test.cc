@@ -10,7 +10,7 @@ namespace {
 
 using enum pb::EnrichState;
 
-class ReplayMethods : public NodeTest {
+class ReplayMethods : public testing::Test {
  protected:
   // A turn whose enrichment has come this far, under the prompts of that time.
   std::string add(pb::EnrichState state, enrich::StageVersions versions) {
@@ -36,7 +36,11 @@ class ReplayMethods : public NodeTest {
                      Caller::reader("administration"));
   }
 
-  const enrich::StageVersions current = enrich::current_stage_versions(inference::PromptRegistry());
+  TempDir dir;
+  const std::shared_ptr<inference::PromptRegistry> prompts =
+      std::make_shared<inference::PromptRegistry>();
+  TestNode node{dir.path(), {.prompts = prompts}};
+  const enrich::StageVersions current = enrich::current_stage_versions(*prompts);
 };
 
 TEST_F(ReplayMethods, EnrichesAgainWhatRanUnderAnotherPrompt) {

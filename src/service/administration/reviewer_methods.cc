@@ -30,11 +30,11 @@ using pb::AdminService;
 class Reviewers {
  public:
   explicit Reviewers(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        reviewers_(node.find_or(std::make_shared<ReviewerRegistry>())),
-        roles_(node.find_or(std::make_shared<SharedRoleRegistry>())),
+      : coordinator_(node.coordinator),
+        reviewers_(node.reviewers),
+        roles_(node.roles),
         models_(inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(roles_),
-                                                    node.find_or(noop_sink()))) {}
+                                                    node.debug_sink)) {}
 
   edge::Result<pb::RegisterReviewerResponse> add(const edge::Call&,
                                                  pb::RegisterReviewerRequest request) {

@@ -15,7 +15,7 @@ TEST(ReviewerMethods, AReviewerReadsASessionAndSaysWhatItThinks) {
   const TempDir dir;
   const inference::ModelServer models;
   const auto roles = std::make_shared<SharedRoleRegistry>();
-  const TestNode node(dir.path(), Collaborators().add(roles));
+  const TestNode node(dir.path(), {.roles = roles});
   const pb::RunReviewerRequest request{.reviewer_id = "tone", .group_id = "g", .session_id = "s"};
   const auto run = [&] {
     return node.call(AdminService::kRunReviewer, request, Caller::reader("administration"));

@@ -103,10 +103,10 @@ void add_postings(graph::PostingListRow row, pb::PostingListEntry& list) {
 class StoreInspection {
  public:
   explicit StoreInspection(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        routing_(node.find<meta::RoutingCache>()),
-        leadership_(node.find<raft::ShardHost>()),
-        operations_(node.find_or(std::make_shared<enrich::MemoryOpRegistry>())) {
+      : coordinator_(node.coordinator),
+        routing_(node.routing),
+        leadership_(node.host),
+        operations_(node.memory_ops) {
     for (const auto& engine : engines()) figures_[engine->shard()];
   }
 
@@ -228,8 +228,7 @@ class StoreInspection {
 
   // The group's shard.
   uint32_t owner_of(std::string_view group_id) const {
-    return routing_ ? routing_->current()->owner_shard(meta::slot_of(group_id))
-                    : engines().front()->shard();
+    return routing_->current()->owner_shard(meta::slot_of(group_id));
   }
 
   // That of the group's shard. A node without it shows how its first shard fares.
@@ -284,15 +283,11 @@ class StoreInspection {
   }
 
   edge::Status not_hosted(uint32_t shard) const {
-    uint64_t leader = 0;
-    std::string address;
-    if (routing_) {
-      const auto routing = routing_->current();
-      const pb::RoutingTable& table = routing->table();
-      const auto placed = std::ranges::find(table.shards, shard, &pb::ShardInfo::shard_id);
-      if (placed != table.shards.end()) leader = placed->leader_hint;
-      address = routing->node_address(leader);
-    }
+    const auto routing = routing_->current();
+    const pb::RoutingTable& table = routing->table();
+    const auto placed = std::ranges::find(table.shards, shard, &pb::ShardInfo::shard_id);
+    const uint64_t leader = placed == table.shards.end() ? 0 : placed->leader_hint;
+    const std::string_view address = routing->node_address(leader);
     edge::Status status = cluster::not_leader_status(leader, address);
     status.code = edge::StatusCode::kFailedPrecondition;
     status.text = fmt::format("shard {} is not hosted by this node; leader is node {} at {}", shard,
@@ -301,9 +296,8 @@ class StoreInspection {
   }
 
   const std::shared_ptr<Coordinator> coordinator_;
-  // Both null without a cluster.
   const std::shared_ptr<const meta::RoutingCache> routing_;
-  const std::shared_ptr<const raft::GroupLeadership> leadership_;
+  const std::shared_ptr<const raft::GroupLeadership> leadership_;  // null without a cluster
   const std::shared_ptr<const enrich::MemoryOpRegistry> operations_;
 
   SharedAnswer<std::vector<pb::GroupSummary>> groups_;

@@ -62,9 +62,7 @@ void add_counts(const Counts& counts, Response& reply) {
 class Wipes {
  public:
   explicit Wipes(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        routing_(node.find<meta::RoutingCache>()),
-        proposer_(node.find<cluster::GroupProposer>()) {}
+      : coordinator_(node.coordinator), routing_(node.routing), proposer_(node.group_proposer) {}
 
   edge::Result<pb::WipeNamespaceResponse> wipe_namespace(
       edge::Call& call, const pb::WipeNamespaceRequest& request) const {
@@ -111,7 +109,7 @@ class Wipes {
   template <typename Response>
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
     if (!proposer_) return run_here(wipe, reply);
-    const std::vector<uint32_t> shards = TRY(targets(wipe.group_id));
+    const std::vector<uint32_t> shards = targets(wipe.group_id);
     for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
     for (const uint32_t shard : shards) {
       const Before before = TRY(look_here(shard, wipe));
@@ -169,11 +167,7 @@ class Wipes {
 
   // A group's own shard comes first. Scripts that named another group, or none, may have stored
   // some of it on any other.
-  edge::Result<std::vector<uint32_t>> targets(std::string_view group_id) const {
-    if (!routing_) {
-      return fail(edge::failed_precondition(
-          "no routing table on this node; cannot resolve shard leaders for the wipe"));
-    }
+  std::vector<uint32_t> targets(std::string_view group_id) const {
     const auto routing = routing_->current();
     std::vector<uint32_t> shards;
     if (!group_id.empty()) shards.push_back(routing->owner_shard(meta::slot_of(group_id)));

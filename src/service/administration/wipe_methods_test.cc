@@ -116,8 +116,7 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
                        .shards = {{.shard_id = 3, .kind = Kind::kOwner},
                                   {.shard_id = 4, .kind = Kind::kContent},
                                   {.shard_id = 1, .kind = Kind::kOwner}}});
-  const TestNode node(dir.path(),
-                      Collaborators().add(routing).add<cluster::GroupProposer>(leaders));
+  const TestNode node(dir.path(), {.routing = routing, .group_proposer = leaders});
   const auto reply = must(node.call(AdminService::kWipeNamespace, {.confirm = true}));
   EXPECT_EQ(reply.shards_wiped, 2u);
   EXPECT_THAT(reply.deleted_counts, IsEmpty());  // this node hosts neither

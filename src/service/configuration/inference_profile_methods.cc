@@ -98,7 +98,7 @@ edge::Result<pb::RegisterProfileResponse> register_profile(inference::SharedRole
 }  // namespace
 
 void inference_profile_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto registry = node.find_or(std::make_shared<inference::SharedRoleRegistry>());
+  const auto registry = node.roles;
   routes.add(pb::AdminService::kRegisterProfile, [registry](edge::Call&, auto request) {
     return register_profile(*registry, std::move(request));
   });

@@ -13,7 +13,7 @@ namespace kelbrant::service {
 void llm_usage_methods(const Collaborators& node, edge::Routes& routes) {
   constexpr auto kMethod = pb::LlmConfigService::kGetLlmUsage;
   const auto peers = ClusterPeers::of(node);
-  const auto delegations = node.find<const authz::DelegationStore>();
+  const auto delegations = node.delegations;
 
   routes.add(kMethod, [=](edge::Call& call, const pb::GetLlmUsageRequest& request) {
     pb::GetLlmUsageResponse own = usage_response(inference::LlmUsageRegistry::global());

@@ -77,7 +77,7 @@ TEST(LlmUsage, AsksTheWholeCluster) {
       pb::RoutingTable{.nodes = {{.node_id = 1, .addr = "127.0.0.1:1"},
                                  {.node_id = 2, .addr = other.address()},
                                  {.node_id = 3, .addr = "127.0.0.1:1"}}});
-  const TestNode node(dir.path(), Collaborators().add(host).add(routing));
+  const TestNode node(dir.path(), {.routing = routing, .host = host});
 
   LlmUsageRegistry::global().record(
       {.key = {"all", "m", "", LlmCallKind::kChat}, .cost_model = {}});

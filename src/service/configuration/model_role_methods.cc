@@ -180,12 +180,12 @@ class ModelRoles {
 
   // What is configured comes into use a moment later.
   bool is_in_use(const pb::LlmConfig& config) const {
-    return !embedder_ || !in_use_ || in_use_->version() >= config.version;
+    return !embedder_ || in_use_->version() >= config.version;
   }
 
   State reranker_state(const pb::LlmConfig& config) const {
     if (!is_in_use(config)) return State::kLoading;
-    if (!embedder_ || !in_use_) return State::kReady;
+    if (!embedder_) return State::kReady;
     const inference::RoleRegistry registry = in_use_->snapshot();
     if (registry.assignments().contains(inference::PipelineRole::kReranker)) return State::kReady;
     const auto& failed = registry.unprojected();
@@ -230,9 +230,8 @@ class ModelRoles {
 }  // namespace
 
 void model_role_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto roles = std::make_shared<const ModelRoles>(
-      node.find_or(std::make_shared<const ModelConfig>(nullptr)), node.find<const LivenessCell>(),
-      node.find<inference::SharedRoleRegistry>(), node.find<inference::ModelWeights>());
+  const auto roles = std::make_shared<const ModelRoles>(node.model_config, node.embedder_liveness,
+                                                        node.roles, node.model_weights);
   routes.add(LlmConfigService::kGetLlmConfig,
              [roles](edge::Call&, const auto&) { return roles->get_config(); });
   routes.add(LlmConfigService::kAssignRole,

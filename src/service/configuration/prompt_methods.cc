@@ -71,11 +71,11 @@ uint32_t token_count(const std::optional<uint64_t>& count) {
 class Prompts {
  public:
   explicit Prompts(const Collaborators& node)
-      : registry_(node.require<PromptRegistry>()),
-        cluster_(node.require<ClusterPrompts>()),
-        models_(node.find<const ModelConfig>()),
-        roles_(node.find<inference::SharedRoleRegistry>()),
-        debug_log_(node.find_or(noop_sink())) {}
+      : registry_(node.prompts),
+        cluster_(node.cluster_prompts),
+        models_(node.model_config),
+        roles_(node.roles),
+        debug_log_(node.debug_sink) {}
 
   edge::Result<pb::ListPromptsResponse> list(const edge::Call&, const pb::ListPromptsRequest&) {
     // Whoever edits a source names this version, so it must not be newer than the sources.
@@ -196,7 +196,6 @@ class Prompts {
   }
 
   FoundModel model_of_role(const PipelineRole& asker, std::string_view role) const {
-    if (!roles_) return fail(std::string(kNoModels));
     const inference::RoleRegistry roles = roles_->snapshot();
     auto backend = inference::build_role_backend(roles, asker);
     if (!backend) {
@@ -209,7 +208,7 @@ class Prompts {
 
   // The model need not be in the provider's catalog.
   FoundModel model_of_provider(std::string_view provider_id, std::string_view model_id) const {
-    if (!models_ || !models_->sealer()) return fail(std::string(kNoModels));
+    if (!models_->sealer()) return fail(std::string(kNoModels));
     const auto config = models_->read();
     if (!config) return fail(fmt::format("failed to read LLM config: {}", config.error().text));
     const std::string quoted_id = quoted_text(provider_id);
@@ -244,15 +243,15 @@ class Prompts {
 
   const std::shared_ptr<PromptRegistry> registry_;
   const std::shared_ptr<ClusterPrompts> cluster_;
-  const std::shared_ptr<const ModelConfig> models_;                   // may be null
-  const std::shared_ptr<const inference::SharedRoleRegistry> roles_;  // may be null
+  const std::shared_ptr<const ModelConfig> models_;
+  const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
   const std::shared_ptr<DebugSink> debug_log_;
 };
 
 }  // namespace
 
 void prompt_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<ClusterPrompts>()) return;
+  if (!node.cluster_prompts) return;
   const auto prompts = std::make_shared<Prompts>(node);
   routes.add(pb::PromptService::kListPrompts, std::bind_front(&Prompts::list, prompts));
   routes.add(pb::PromptService::kGetPrompt, std::bind_front(&Prompts::get, prompts));

@@ -40,11 +40,11 @@ class Prompts : public testing::Test {
   const std::shared_ptr<inference::SharedRoleRegistry> roles =
       std::make_shared<inference::SharedRoleRegistry>();
   const TempDir dir;
-  const TestNode node{dir.path(), Collaborators()
-                                      .add(registry)
-                                      .add(std::make_shared<ClusterPrompts>(registry, meta))
-                                      .add(roles)
-                                      .add(std::make_shared<const ModelConfig>(meta))};
+  const TestNode node{dir.path(),
+                      {.prompts = registry,
+                       .cluster_prompts = std::make_shared<ClusterPrompts>(registry, meta),
+                       .model_config = std::make_shared<const ModelConfig>(meta),
+                       .roles = roles}};
 };
 
 TEST_F(Prompts, AreEditedForTheWholeCluster) {

@@ -313,8 +313,7 @@ class Providers {
 }  // namespace
 
 void provider_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto providers = std::make_shared<const Providers>(
-      node.find_or(std::make_shared<const ModelConfig>(nullptr)), node.find<SubscriptionCustody>());
+  const auto providers = std::make_shared<const Providers>(node.model_config, node.subscriptions);
   routes.add(LlmConfigService::kUpsertProvider, [providers](edge::Call&, auto request) {
     return providers->upsert(std::move(request));
   });

@@ -103,7 +103,7 @@ class Settings {
 }  // namespace
 
 void settings_methods(const Collaborators& node, edge::Routes& routes) {
-  const Settings settings(node.find_or(std::make_shared<Resolver>()), node.find<meta::MetaGroup>());
+  const Settings settings(node.settings, node.meta);
   routes.add(pb::SettingsService::kGetSettings,
              [settings](const edge::Call&, const auto&) -> edge::Result<pb::SettingsCatalog> {
                return settings.catalog();

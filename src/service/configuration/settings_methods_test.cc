@@ -13,21 +13,15 @@ using wire::StatusCode;
 
 class SettingsTest : public testing::Test {
  protected:
-  static Collaborators without_cluster() {
-    Collaborators node;
-    node.add(std::make_shared<settings::Resolver>());
-    return node;
-  }
   static Collaborators in_cluster(meta::TestMetaGroup& group) {
-    Collaborators node;
-    node.add(group.handle());
-    node.add(std::make_shared<settings::Resolver>(
-        [&group](std::string_view key) -> std::optional<std::string> {
-          const auto stored = group.state.read(meta::read_settings);
-          const std::string* value = stored ? stored->values.get(std::string(key)) : nullptr;
-          return value ? std::optional(*value) : std::nullopt;
-        }));
-    return node;
+    return {.settings = std::make_shared<settings::Resolver>(
+                [&group](std::string_view key) -> std::optional<std::string> {
+                  const auto stored = group.state.read(meta::read_settings);
+                  const std::string* value =
+                      stored ? stored->values.get(std::string(key)) : nullptr;
+                  return value ? std::optional(*value) : std::nullopt;
+                }),
+            .meta = group.handle()};
   }
 
   static pb::Setting shown(const TestNode& node, std::string_view key) {
@@ -40,7 +34,7 @@ class SettingsTest : public testing::Test {
 };
 
 TEST_F(SettingsTest, AreListedByCategoryAndKey) {
-  const TestNode node(dir.path(), without_cluster());
+  const TestNode node(dir.path());
   const auto catalog = must(node.call(SettingsService::kGetSettings, {}));
   ASSERT_EQ(catalog.settings.size(), settings::all_settings().size());
   EXPECT_EQ(catalog.settings.front().key, "cluster.auto_balance");
@@ -67,7 +61,7 @@ TEST_F(SettingsTest, ChangeOnOneNodeOrInTheWholeCluster) {
     Collaborators node;
     std::string scope, source;
     uint64_t epoch;
-  } cases[] = {{without_cluster(), "node_local_runtime", "node_override", 0},
+  } cases[] = {{{}, "node_local_runtime", "node_override", 0},
                {in_cluster(group), "cluster_wide", "cluster_override", 1}};
   for (const auto& [collaborators, scope, source, epoch] : cases) {
     const TempDir data;

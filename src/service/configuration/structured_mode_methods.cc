@@ -133,7 +133,7 @@ edge::Result<pb::DetectStructuredModeResponse> detect(
 }  // namespace
 
 void structured_mode_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto config = node.find_or(std::make_shared<const ModelConfig>(nullptr));
+  const auto config = node.model_config;
   routes.add(
       pb::LlmConfigService::kDetectStructuredMode,
       [config](edge::Call& call, const auto& request) { return detect(*config, call, request); });

@@ -21,9 +21,8 @@ using graph::Uuid16;
 class Dreams {
  public:
   explicit Dreams(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        policies_(std::make_shared<const dream::DreamPolicies>(
-            node.find<meta::MetaGroup>(), node.find_or(std::make_shared<settings::Resolver>()))) {}
+      : coordinator_(node.coordinator),
+        policies_(std::make_shared<const dream::DreamPolicies>(node.meta, node.settings)) {}
 
   // Does not wait for the job.
   edge::Result<pb::TriggerDreamResponse> trigger(const edge::Call& call,

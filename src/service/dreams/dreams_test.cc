@@ -180,8 +180,7 @@ class Triggers : public testing::Test {
   const std::shared_ptr<dream::TriggerEvaluator> evaluator =
       std::make_shared<dream::TriggerEvaluator>();
   const std::shared_ptr<Lengths> model = std::make_shared<Lengths>();
-  TestNode node{dir.path(),
-                Collaborators().add(evaluator).add<exec::search::SearchInference>(model)};
+  TestNode node{dir.path(), {.inference = model, .triggers = evaluator}};
 };
 
 TEST_F(Triggers, TellASubscriberOfItsGroupUntilItUnsubscribes) {
@@ -231,8 +230,8 @@ TEST(GatedTriggers, EndWhenTheRightBehindThemIsTakenBack) {
   must(guard.delegations->put({{stored(grant)}}));
   const auto evaluator = std::make_shared<dream::TriggerEvaluator>();
   const TempDir dir;
-  const TestNode node(dir.path(),
-                      Collaborators().add(guard.delegations).add(guard.gate).add(evaluator));
+  const TestNode node(
+      dir.path(), {.triggers = evaluator, .delegations = guard.delegations, .gate = guard.gate});
   const Caller agent = caller(authz::Asking{.by = kAgent, .proofs = {grant}}.sign());
   auto stream =
       node.channel().read(Memory::kSubscribe, {.group_id = "alpha"}, {.metadata = {agent.header}});

@@ -119,7 +119,7 @@ class Procedures {
 }  // namespace
 
 void procedure_methods(const Collaborators& node, edge::Routes& routes) {
-  const Procedures procedures(node.require<Coordinator>());
+  const Procedures procedures(node.coordinator);
   routes.add(pb::MemoryService::kFindProcedures, std::bind_front(&Procedures::find, procedures));
   routes.add(pb::MemoryService::kReportProcedureOutcome,
              std::bind_front(&Procedures::report_outcome, procedures));

@@ -63,10 +63,10 @@ struct Listener {
 class Triggers {
  public:
   explicit Triggers(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        evaluator_(node.find_or(std::make_shared<TriggerEvaluator>())),
-        inference_(node.find<exec::search::SearchInference>()),
-        roles_(node.find<inference::SharedRoleRegistry>()) {}
+      : coordinator_(node.coordinator),
+        evaluator_(node.triggers),
+        inference_(node.inference),
+        roles_(node.roles) {}
 
   edge::Result<> subscribe(const edge::Call& call, pb::SubscribeRequest request,
                            edge::Writer<pb::TriggerNotification> stream) const {
@@ -157,7 +157,7 @@ class Triggers {
 
  private:
   edge::Result<std::vector<float>> embedding_of(const std::string& text) const {
-    const uint64_t embedder = roles_ ? roles_->revision() : 0;
+    const uint64_t embedder = roles_->revision();
     if (const auto known = embeddings_->cached(text, embedder)) return *known;
     if (!inference_ || !inference_->can_embed()) {
       std::vector<float> placeholder = placeholder_embedding(text);
@@ -188,8 +188,7 @@ class Triggers {
   const std::shared_ptr<TriggerEvaluator> evaluator_;
   const std::shared_ptr<dream::TriggerEmbedCache> embeddings_ =
       std::make_shared<dream::TriggerEmbedCache>();
-  // These may be null.
-  const std::shared_ptr<exec::search::SearchInference> inference_;
+  const std::shared_ptr<exec::search::SearchInference> inference_;  // may be null
   const std::shared_ptr<inference::SharedRoleRegistry> roles_;
 };
 

@@ -30,7 +30,7 @@ pb::ConflictInfo conflict_info(pb::NodeRecord node) {
 void conflict_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(
       pb::MemoryService::kListConflicts,
-      [coordinator = node.require<Coordinator>()](
+      [coordinator = node.coordinator](
           const edge::Call& call,
           const pb::ListConflictsRequest& request) -> edge::Result<pb::ListConflictsResponse> {
         const auto engine = TRY(coordinator->route(request.group_id, Access::kRead));

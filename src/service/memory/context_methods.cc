@@ -103,7 +103,7 @@ graph::Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn,
 class Contexts {
  public:
   explicit Contexts(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()), packs_(node.find<const MountedPacks>()) {}
+      : coordinator_(node.coordinator), packs_(node.mounted_packs) {}
 
   edge::Result<pb::MemoryContextResponse> get(edge::Call& call,
                                               const pb::MemoryContextRequest& request) const {

@@ -69,9 +69,7 @@ struct Document {
 class Documents {
  public:
   Documents(const Collaborators& node, std::shared_ptr<const authz::KDocSealer> sealer)
-      : coordinator_(node.require<Coordinator>()),
-        sealer_(std::move(sealer)),
-        debug_log_(node.find_or(noop_sink())) {}
+      : coordinator_(node.coordinator), sealer_(std::move(sealer)), debug_log_(node.debug_sink) {}
 
   edge::Result<pb::AddDocumentResponse> add(const edge::Call& call,
                                             edge::Reader<pb::AddDocumentChunk>& chunks) {
@@ -198,7 +196,7 @@ class Documents {
 }  // namespace
 
 void document_methods(const Collaborators& node, edge::Routes& routes) {
-  auto sealer = node.find<const authz::KDocSealer>();
+  auto sealer = node.document_sealer;
   if (!sealer) return;  // a node that cannot keep the documents' keys
   const auto documents = std::make_shared<Documents>(node, std::move(sealer));
   routes.add(pb::MemoryService::kAddDocument, std::bind_front(&Documents::add, documents));

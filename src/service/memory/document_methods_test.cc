@@ -53,7 +53,7 @@ class DocumentMethods : public testing::Test {
 
   const ScopedEnv limit{"KELBRANT_RAFT_MAX_MSG_MB", "1"};
   const TempDir dir;
-  const TestNode node{dir.path(), Collaborators().add(test_sealer())};
+  const TestNode node{dir.path(), {.document_sealer = test_sealer()}};
 };
 
 TEST_F(DocumentMethods, WhatNobodyCanGuessIsStoredOnceForAll) {
@@ -192,15 +192,14 @@ TEST(Documents, WaitForAKeyToSealWith) {
     std::optional<authz::KDoc> unseal(ByteView) const override { return std::nullopt; }
   };
   const TempDir dir;
-  const TestNode node(
-      dir.path(), Collaborators().add<const authz::KDocSealer>(std::make_shared<const NoKey>()));
+  const TestNode node(dir.path(), {.document_sealer = std::make_shared<const NoKey>()});
   EXPECT_EQ(error_text(upload(node.channel(), "alpha", "x")),
             "UNAVAILABLE: node key custody not ready: no sealing key has been minted yet");
 }
 
 // Serves a directory until it is killed.
 CHILD_MAIN(serve_documents) {
-  const TestNode node(args[0], Collaborators().add(test_sealer()));
+  const TestNode node(args[0], {.document_sealer = test_sealer()});
   report_line(node.address());
   std::this_thread::sleep_for(std::chrono::hours(1));
 }

@@ -114,7 +114,7 @@ using EpisodeQueue = exec::CommitQueue<EpisodeRound>;
 class Episodes {
  public:
   explicit Episodes(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()), debug_log_(node.find_or(noop_sink())) {}
+      : coordinator_(node.coordinator), debug_log_(node.debug_sink) {}
 
   edge::Result<pb::AddEpisodeResponse> add(const edge::Call& call, pb::AddEpisodeRequest request) {
     CallReport report(*debug_log_, DebugStage::kAddEpisode);

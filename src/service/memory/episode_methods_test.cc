@@ -152,7 +152,7 @@ class RecordingSink final : public DebugSink {
 TEST(DebugEvents, TellWhatACallDid) {
   const TempDir dir;
   const auto sink = std::make_shared<RecordingSink>();
-  const TestNode node(dir.path(), Collaborators().add<DebugSink>(sink));
+  const TestNode node(dir.path(), {.debug_sink = sink});
 
   const std::string content(1000, 'x');
   const auto reply = must(node.call(pb::MemoryService::kAddEpisode,

@@ -121,7 +121,7 @@ class Goals {
 }  // namespace
 
 void goal_methods(const Collaborators& node, edge::Routes& routes) {
-  const Goals goals(node.require<Coordinator>());
+  const Goals goals(node.coordinator);
   routes.add(pb::MemoryService::kUpsertGoal, std::bind_front(&Goals::upsert, goals));
   routes.add(pb::MemoryService::kUpdateGoalStatus, std::bind_front(&Goals::update_status, goals));
   routes.add(pb::MemoryService::kListGoals, std::bind_front(&Goals::list, goals));

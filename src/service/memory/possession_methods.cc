@@ -60,11 +60,11 @@ graph::Result<std::optional<pb::Challenge>> find_challenge(rivize::Txn& txn,
 class Possession {
  public:
   explicit Possession(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        custodian_(node.find<const authz::Ed25519SigningKey>()),
-        sealer_(node.find<const authz::KDocSealer>()),
-        settings_(node.find_or(std::make_shared<settings::Resolver>())),
-        audit_(node.find_or<authz::AuditSink>(std::make_shared<authz::StderrAudit>())) {}
+      : coordinator_(node.coordinator),
+        custodian_(node.custodian_key),
+        sealer_(node.document_sealer),
+        settings_(node.settings),
+        audit_(node.audit) {}
 
   edge::Result<pb::PossessionChallenge> begin(const edge::Call& call,
                                               const pb::PossessionChallengeRequest& request) {

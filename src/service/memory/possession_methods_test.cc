@@ -85,13 +85,12 @@ class PossessionMethods : public testing::Test {
   const std::shared_ptr<settings::Resolver> settings = std::make_shared<settings::Resolver>();
   const TestNode node{
       dir.path(),
-      Collaborators()
-          .add(guard.delegations)
-          .add(guard.gate)
-          .add(test_sealer())
-          .add(settings)
-          .add<authz::AuditSink>(audit)
-          .add(std::make_shared<const authz::Ed25519SigningKey>(authz::key_of(kCustodian)))};
+      {.document_sealer = test_sealer(),
+       .settings = settings,
+       .audit = audit,
+       .delegations = guard.delegations,
+       .custodian_key = std::make_shared<const authz::Ed25519SigningKey>(authz::key_of(kCustodian)),
+       .gate = guard.gate}};
   const Bytes uploader = Grant{.from = kCustodian, .to = kAgent}.sign();
   const Bytes document = unguessable(1);
   const Bytes id = authz::derive(MediaClass::kBinary, document).content_id;
@@ -197,9 +196,9 @@ TEST(Possession, NeedsACustodianAndAGate) {
               "FAILED_PRECONDITION: possession proofs are unavailable: no custodian signing key is "
               "configured (pass --custodian-key)");
   }
-  const TestNode node(
-      dir.path(), Collaborators().add(
-                      std::make_shared<const authz::Ed25519SigningKey>(authz::key_of(kCustodian))));
+  const TestNode node(dir.path(),
+                      {.custodian_key = std::make_shared<const authz::Ed25519SigningKey>(
+                           authz::key_of(kCustodian))});
   EXPECT_EQ(error_text(node.call(Memory::kBeginPossessionProof, request)),
             "UNAUTHENTICATED: possession RPC must pass the UCAN verification layer");
   EXPECT_EQ(error_text(node.call(Memory::kBeginPossessionProof, request, Caller::reader("alpha"))),

@@ -129,7 +129,7 @@ class Sessions {
 }  // namespace
 
 void session_methods(const Collaborators& node, edge::Routes& routes) {
-  const Sessions sessions(node.require<Coordinator>());
+  const Sessions sessions(node.coordinator);
   routes.add(pb::MemoryService::kGetSessionBuffer,
              std::bind_front(&Sessions::get_buffer, sessions));
   routes.add(pb::MemoryService::kCreateSession, std::bind_front(&Sessions::create, sessions));

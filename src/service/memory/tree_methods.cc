@@ -248,7 +248,7 @@ class Trees {
 }  // namespace
 
 void tree_methods(const Collaborators& node, edge::Routes& routes) {
-  const Trees trees(node.require<Coordinator>());
+  const Trees trees(node.coordinator);
   routes.add(pb::MemoryService::kUpsertTree, std::bind_front(&Trees::upsert, trees));
   routes.add(pb::MemoryService::kAddChild, std::bind_front(&Trees::add_child, trees));
   routes.add(pb::MemoryService::kGetTree, std::bind_front(&Trees::get, trees));

@@ -40,7 +40,7 @@ edge::Status unfit(const pack::PackFault& fault) {
 class PackExporter {
  public:
   explicit PackExporter(const Collaborators& node)
-      : service_(node.require<const PackService>()), coordinator_(node.require<Coordinator>()) {}
+      : service_(node.packs), coordinator_(node.coordinator) {}
 
   edge::Result<> export_pack(const edge::Call& call, pb::ExportPackRequest request,
                              const edge::Writer<pb::PackChunk>& chunks) const {
@@ -167,7 +167,7 @@ class PackExporter {
 }  // namespace
 
 void export_pack_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
+  if (!node.packs) return;
   const auto exporter = std::make_shared<const PackExporter>(node);
   routes.add(pb::PackService::kExportPack,
              [exporter](edge::Call& call, pb::ExportPackRequest request,

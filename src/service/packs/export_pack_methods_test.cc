@@ -66,7 +66,7 @@ class ExportPackTest : public testing::Test {
   TempDir dir;
   const std::shared_ptr<const pack::StagingStore> staging =
       std::make_shared<const pack::StagingStore>(dir / "packs");
-  TestNode node{dir.path(), Collaborators().add(std::make_shared<const PackService>(staging))};
+  TestNode node{dir.path(), {.packs = std::make_shared<const PackService>(staging)}};
 };
 
 TEST_F(ExportPackTest, GivesTheSameFileFromAnyOffset) {

@@ -67,7 +67,7 @@ class MountedPacksTest : public testing::Test {
   const std::shared_ptr<const MountedPacks> packs = std::make_shared<MountedPacks>(
       std::make_shared<const pack::ReadyMounts>(group.state.store.shared()), freshness);
   TempDir dir;
-  const TestNode node{dir.path(), Collaborators().add(packs).add(stats)};
+  const TestNode node{dir.path(), {.stats = stats, .mounted_packs = packs}};
 };
 
 TEST_F(MountedPacksTest, AnswerTheGroupsThatHaveMountedThem) {
@@ -130,7 +130,7 @@ TEST_F(MountedPacksTest, HideNoDocumentOfAnotherShard) {
     must(cluster.engine(0, shard)->commit(exec::CommitMode::kShared, batch));
   }
   edge::Routes routes;
-  add_methods(Collaborators().add(cluster[0].coordinator).add(packs), routes);
+  add_methods({.coordinator = cluster[0].coordinator, .mounted_packs = packs}, routes);
   const edge::TestPort port({}, std::move(routes));
   const wire::Channel channel(port.address());
   const auto found =

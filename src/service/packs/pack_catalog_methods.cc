@@ -36,9 +36,7 @@ edge::Result<std::string> group_of(const edge::Call& call) {
 class PackCatalog {
  public:
   explicit PackCatalog(const Collaborators& node)
-      : service_(node.require<const PackService>()),
-        meta_(node.find<meta::MetaGroup>()),
-        mounts_(node.find<const pack::ReadyMounts>()) {}
+      : service_(node.packs), meta_(node.meta), mounts_(node.ready_mounts) {}
 
   edge::Result<pb::InstalledPack> get(const edge::Call& call, const pb::GetPackRequest& request) {
     if (request.pack_cid.empty()) return pack::refuse(Code::kMalformed);
@@ -103,7 +101,7 @@ class PackCatalog {
 }  // namespace
 
 void pack_catalog_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
+  if (!node.packs) return;
   const auto catalog = std::make_shared<PackCatalog>(node);
   routes.add(pb::PackService::kGetPack, [catalog](edge::Call& call, const auto& request) {
     return catalog->get(call, request);

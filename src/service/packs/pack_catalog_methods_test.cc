@@ -29,14 +29,7 @@ struct Fresh final : PackCatalogFreshness {
 
 class PackCatalogTest : public testing::Test {
  protected:
-  PackCatalogTest() {
-    must(guard.delegations->put({{stored(open), stored(pinned)}}));
-    collaborators.add(guard.delegations)
-        .add(guard.gate)
-        .add(group.handle())
-        .add(std::make_shared<const pack::ReadyMounts>(group.state.store.shared()))
-        .add(std::make_shared<const PackService>(nullptr, freshness));
-  }
+  PackCatalogTest() { must(guard.delegations->put({{stored(open), stored(pinned)}})); }
 
   // Of an agent, for its group.
   Caller as(const Bytes& grant, Cbor::Map arguments) const {
@@ -57,7 +50,12 @@ class PackCatalogTest : public testing::Test {
                              .policy = {authz::pack_cid_eq(cid_of('x'))},
                              .nonce = {1}}
                            .sign();
-  Collaborators collaborators;
+  Collaborators collaborators{
+      .packs = std::make_shared<const PackService>(nullptr, freshness),
+      .meta = group.handle(),
+      .delegations = guard.delegations,
+      .ready_mounts = std::make_shared<const pack::ReadyMounts>(group.state.store.shared()),
+      .gate = guard.gate};
   TempDir dir;
 };
 
@@ -121,7 +119,7 @@ TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
     pack::put_in_catalog(pack::PackCatalog(group.handle()),
                          {.pack_cid = pack_cid(c), .pack_scope_id = static_cast<uint64_t>(c)});
   }
-  collaborators.add(std::make_shared<const pack::PackMountManager>(group.handle()));
+  collaborators.pack_mounts = std::make_shared<const pack::PackMountManager>(group.handle());
   const TestNode node(dir.path(), collaborators);
   const auto mount = [&](const Bytes& grant, char c) {
     const Bytes signed_call =

@@ -17,9 +17,7 @@ using Code = pack::PackFault::Code;
 class PackDownloads {
  public:
   explicit PackDownloads(const Collaborators& node)
-      : service_(node.require<const PackService>()),
-        installer_(node.find<pack::PackInstaller>()),
-        fetcher_(node.find_or(std::make_shared<const pack::HttpsFetcher>())) {}
+      : service_(node.packs), installer_(node.pack_installer), fetcher_(node.pack_fetcher) {}
 
   edge::Result<pb::InstalledPack> install(edge::Call& call,
                                           const pb::InstallPackFromUrlRequest& request) const {
@@ -58,7 +56,7 @@ class PackDownloads {
 }  // namespace
 
 void pack_download_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
+  if (!node.packs) return;
   const auto downloads = std::make_shared<const PackDownloads>(node);
   routes.add(pb::PackService::kInstallPackFromUrl,
              [downloads](edge::Call& call, const pb::InstallPackFromUrlRequest& request) {

@@ -43,11 +43,11 @@ class PackDownloadTest : public testing::Test {
     config.trust.default_policy->allow_unsigned = true;
     const auto shard =
         std::make_shared<const cluster::Coordinator>(must(exec::Engine::open(dir_ / "shard")));
-    return Collaborators()
-        .add(std::make_shared<const pack::HttpsFetcher>(internet_, internet_))
-        .add(std::make_shared<const PackService>(staging_, nullptr, config))
-        .add(std::make_shared<pack::PackInstaller>(shard, pack::PackCatalog(group_.handle()),
-                                                   staging_, pack::PackInstaller::Options{}));
+    return {
+        .packs = std::make_shared<const PackService>(staging_, nullptr, config),
+        .pack_fetcher = std::make_shared<const pack::HttpsFetcher>(internet_, internet_),
+        .pack_installer = std::make_shared<pack::PackInstaller>(
+            shard, pack::PackCatalog(group_.handle()), staging_, pack::PackInstaller::Options{})};
   }
 
   const TempDir dir_;

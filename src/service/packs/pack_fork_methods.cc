@@ -9,10 +9,10 @@
 namespace kelbrant::service {
 
 void pack_fork_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto service = node.find<const PackService>();
+  const auto service = node.packs;
   if (!service) return;
   routes.add(pb::PackService::kForkPack,
-             [service, forker = node.find<const pack::PackForker>()](
+             [service, forker = node.pack_forker](
                  edge::Call& call,
                  const pb::ForkPackRequest& request) -> edge::Result<pb::ForkPackResponse> {
                const auto* filter = call.attachment<authz::VisibilityFilter>();

@@ -74,8 +74,8 @@ edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const edge::Call
 }  // namespace
 
 void pack_mount_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
-  const auto mounts = node.find<const pack::PackMountManager>();
+  if (!node.packs) return;
+  const auto mounts = node.pack_mounts;
   routes.add(pb::PackService::kMountPack, std::bind_front(mount, mounts));
   routes.add(pb::PackService::kUnmountPack, std::bind_front(unmount, mounts));
   routes.add(pb::PackService::kListMounts, std::bind_front(list, mounts));

@@ -33,13 +33,13 @@ edge::Result<pb::RemovePackResponse> remove(const PackService& packs,
 }  // namespace
 
 void pack_removal_methods(const Collaborators& node, edge::Routes& routes) {
-  const auto packs = node.find<const PackService>();
+  const auto packs = node.packs;
   if (!packs) return;
-  routes.add(pb::PackService::kRemovePack,
-             [packs, remover = node.find<const pack::PackRemover>()](
-                 edge::Call& call, const pb::RemovePackRequest& request) {
-               return remove(*packs, remover.get(), call, request);
-             });
+  routes.add(
+      pb::PackService::kRemovePack,
+      [packs, remover = node.pack_remover](edge::Call& call, const pb::RemovePackRequest& request) {
+        return remove(*packs, remover.get(), call, request);
+      });
 }
 
 }  // namespace kelbrant::service

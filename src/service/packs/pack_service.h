@@ -2,10 +2,10 @@
 // this one, which takes the frame from the node, and what else it needs:
 //
 //   void pack_removal_methods(const Collaborators& node, edge::Routes& routes) {
-//     const auto packs = node.find<const PackService>();
+//     const auto packs = node.packs;
 //     if (!packs) return;
 //     routes.add(pb::PackService::kRemovePack,
-//                [packs, remover = node.find<const pack::PackRemover>()](...) ...
+//                [packs, remover = node.pack_remover](...) ...
 //   }
 //
 // Failures are `pack::PackFault`s, which `TRY` turns into statuses. What a node lacks answers

@@ -18,7 +18,7 @@ using Code = pack::PackFault::Code;
 class Handlers {
  public:
   explicit Handlers(const Collaborators& node)
-      : service_(node.require<const PackService>()), updates_(node.find<PackUpdates>()) {}
+      : service_(node.packs), updates_(node.pack_updates) {}
 
   edge::Result<pb::PackUpdatePreview> prepare(edge::Call& call,
                                               const pb::PrepareMountUpdateRequest& request) const {
@@ -69,7 +69,7 @@ class Handlers {
 }  // namespace
 
 void pack_update_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
+  if (!node.packs) return;
   const Handlers handlers(node);
   routes.add(pb::PackService::kPrepareMountUpdate, std::bind_front(&Handlers::prepare, handlers));
   routes.add(pb::PackService::kConfirmMountUpdate, std::bind_front(&Handlers::confirm, handlers));

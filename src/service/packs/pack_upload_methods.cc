@@ -29,7 +29,7 @@ struct Upload {
 class PackUploads {
  public:
   explicit PackUploads(const Collaborators& node)
-      : service_(node.require<const PackService>()), installer_(node.find<pack::PackInstaller>()) {}
+      : service_(node.packs), installer_(node.pack_installer) {}
 
   edge::Result<pb::PackInspection> inspect(const edge::Call& call, Chunks& chunks) const {
     const Upload upload = TRY(receive(call, chunks, Operation::kInspect));
@@ -97,7 +97,7 @@ class PackUploads {
 }  // namespace
 
 void pack_upload_methods(const Collaborators& node, edge::Routes& routes) {
-  if (!node.find<const PackService>()) return;
+  if (!node.packs) return;
   const auto uploads = std::make_shared<const PackUploads>(node);
   // Only so many packs are received at once. A client that stops half-way must not keep its turn.
   constexpr edge::MethodOptions kSteady{.may_pause = false};

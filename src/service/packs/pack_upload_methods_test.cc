@@ -51,7 +51,7 @@ class PackUploadTest : public testing::Test {
   const TempDir dir_;
   const std::shared_ptr<const PackService> service_ = std::make_shared<const PackService>(
       std::make_shared<const pack::StagingStore>(dir_ / "packs"), nullptr, taking_unsigned_packs());
-  const TestNode node_{dir_ / "node", Collaborators().add(service_)};
+  const TestNode node_{dir_ / "node", {.packs = service_}};
   const pack::TestPack pack_;
 };
 

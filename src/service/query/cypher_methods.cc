@@ -150,9 +150,7 @@ void describe(DebugRecord& record, const pb::CypherRequest& request) {
 class Cypher {
  public:
   explicit Cypher(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        stats_(node.find<dream::StatsBuffer>()),
-        debug_log_(node.find_or(noop_sink())) {}
+      : coordinator_(node.coordinator), stats_(node.stats), debug_log_(node.debug_sink) {}
 
   edge::Result<pb::CypherResponse> execute(edge::Call& call, pb::CypherRequest request) const {
     CallReport report(*debug_log_, DebugStage::kExecuteCypher);

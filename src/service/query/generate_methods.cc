@@ -18,9 +18,7 @@ using exec::search::SearchInferError;
 
 class Completions {
  public:
-  explicit Completions(const Collaborators& node)
-      : model_(node.find<SearchInference>()),
-        registry_(node.find_or(std::make_shared<inference::SharedRoleRegistry>())) {}
+  explicit Completions(const Collaborators& node) : model_(node.inference), registry_(node.roles) {}
 
   edge::Result<pb::GenerateResponse> generate(const edge::Call&,
                                               const pb::GenerateRequest& request) {

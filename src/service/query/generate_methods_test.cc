@@ -18,7 +18,7 @@ TEST(Generate, AsksTheNodesOwnModel) {
   const inference::ModelServer models;
   const auto registry = std::make_shared<inference::SharedRoleRegistry>();
   const std::shared_ptr<SearchInference> model = std::make_shared<RoleSearchInference>(registry);
-  const TestNode node(dir.path(), Collaborators().add(model).add(registry));
+  const TestNode node(dir.path(), {.inference = model, .roles = registry});
   const auto generate = [&] {
     return node.call(pb::QueryService::kGenerate, {.system = "", .user = "Who?"});
   };

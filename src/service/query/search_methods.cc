@@ -157,12 +157,12 @@ auto at_time_of_question(const pb::SearchRequest& request, Search search) {
 class Searches {
  public:
   explicit Searches(const Collaborators& node)
-      : coordinator_(node.require<Coordinator>()),
-        inference_(node.find<exec::search::SearchInference>()),
-        stats_(node.find<dream::StatsBuffer>()),
-        learning_(node.find<dream::SearchLearning>()),
-        packs_(node.find<const MountedPacks>()),
-        debug_log_(node.find_or(noop_sink())) {}
+      : coordinator_(node.coordinator),
+        inference_(node.inference),
+        stats_(node.stats),
+        learning_(node.learning),
+        packs_(node.mounted_packs),
+        debug_log_(node.debug_sink) {}
 
   edge::Result<pb::SearchResponse> search(edge::Call& call, pb::SearchRequest request) const {
     CallReport report(*debug_log_, DebugStage::kSearch);

@@ -49,7 +49,7 @@ class Search : public testing::Test {
   TempDir dir;
   const std::shared_ptr<dream::SearchLearning> learning = std::make_shared<dream::SearchLearning>();
   const std::shared_ptr<dream::StatsBuffer> stats = std::make_shared<dream::StatsBuffer>();
-  TestNode node{dir.path(), Collaborators().add(learning).add(stats)};
+  TestNode node{dir.path(), {.stats = stats, .learning = learning}};
 };
 
 TEST_F(Search, FindsOnlyInTheGroupsThatAreNamed) {

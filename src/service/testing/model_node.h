@@ -22,13 +22,12 @@ class ModelNode {
   ModelNode() {
     meta.state.apply(pb::MetaCommand::rotate_node_key({.key_id = 1, .key = Bytes(32, 'k')}));
     hydrator_.emplace(config, subscriptions, nullptr, registry, liveness);
-    node_.emplace(dir_.path(), Collaborators()
-                                   .add(config)
-                                   .add(subscriptions)
-                                   .add(registry)
-                                   .add(std::shared_ptr<const LivenessCell>(liveness))
-                                   .add<exec::search::SearchInference>(
-                                       std::make_shared<RoleSearchInference>(registry)));
+    node_.emplace(dir_.path(),
+                  Collaborators{.inference = std::make_shared<RoleSearchInference>(registry),
+                                .model_config = config,
+                                .roles = registry,
+                                .subscriptions = subscriptions,
+                                .embedder_liveness = liveness});
   }
 
   template <typename Method, typename Request>

@@ -2,6 +2,8 @@
 
 #include "authz/visibility.h"
 #include "cluster/coordinator.h"
+#include "meta/initial_placement.h"
+#include "meta/routing.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::service {
@@ -25,12 +27,17 @@ class TrustingGate final : public edge::Gate {
 
 std::unique_ptr<edge::TestPort> serve(const std::shared_ptr<exec::Engine>& engine,
                                       Collaborators collaborators) {
-  collaborators.add(std::make_shared<cluster::Coordinator>(engine));
+  collaborators.coordinator = std::make_shared<cluster::Coordinator>(engine);
+  if (!collaborators.routing) {
+    const uint32_t shard = engine->shard();
+    collaborators.routing = std::make_shared<meta::RoutingCache>(
+        meta::seed_multishard_routing_table({pb::NodeInfo()}, std::span(&shard, 1)));
+  }
+  if (!collaborators.gate) collaborators.gate = std::make_shared<TrustingGate>();
   edge::Routes routes;
   add_methods(collaborators, routes);
-  const std::shared_ptr<const edge::Gate> trusting = std::make_shared<TrustingGate>();
-  return std::make_unique<edge::TestPort>(
-      edge::ServerOptions{.gate = collaborators.find_or(trusting)}, std::move(routes));
+  return std::make_unique<edge::TestPort>(edge::ServerOptions{.gate = collaborators.gate},
+                                          std::move(routes));
 }
 
 }  // namespace

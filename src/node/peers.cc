@@ -1,27 +1,43 @@
-// Learns from the cluster what this node's flags do not say: who its peers are by now, where they
-// are reached, and which shards it lacks.
-
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
 
+#include "base/build_info/build_info.h"
 #include "base/log.h"
 #include "base/threads/periodic_thread.h"
+#include "meta/initial_placement.h"
+#include "meta/meta_group.h"
+#include "meta/meta_keyring.h"
 #include "meta/routing.h"
-#include "node/bring_up.h"
+#include "meta/rows.h"
+#include "node/parts.h"
 #include "raft/net/shard_host.h"
 
 namespace kelbrant::node {
 namespace {
 
+using namespace std::chrono_literals;
+
+// This node's row; nothing while it has none.
+std::optional<pb::NodeInfo> read_row(const storage::Store& meta, uint64_t id) {
+  rivize::Txn txn = meta.begin();
+  const auto nodes = meta::read_nodes(txn, meta);
+  if (!nodes) return std::nullopt;
+  const auto row = std::ranges::find(*nodes, id, &pb::NodeInfo::node_id);
+  return row == nodes->end() ? std::nullopt : std::optional(*row);
+}
+
+// Learns from the cluster what this node's flags do not say: who its peers are by now, where they
+// are reached, and which shards it lacks.
 class ClusterWatcher {
  public:
   explicit ClusterWatcher(const Node& node)
-      : host_(node.handles.require<raft::ShardHost>()),
-        routing_(node.handles.require<meta::RoutingCache>()),
-        encrypts_(node.tls != nullptr) {
+      : host_(node.handles.host), routing_(node.handles.routing), encrypts_(node.tls != nullptr) {
     for (const Peer& peer : node.config.cluster.peers) given_.emplace(peer.id, peer.address);
   }
 
@@ -76,11 +92,46 @@ class ClusterWatcher {
   std::set<uint32_t> reported_;
 };
 
-StartResult<> watch_peer_directory(Node& node) {
+}  // namespace
+
+void become_cluster_of_one(Node& node) {
+  const uint32_t shard = node.shards.front()->shard();
+  const pb::NodeInfo self{.addr = node.config.listen,
+                          .status = pb::NodeStatus::kUp,
+                          .build = std::string(build_info::line())};
+  node.handles.routing = std::make_shared<meta::RoutingCache>(
+      meta::seed_multishard_routing_table({self}, std::span(&shard, 1)));
+}
+
+void install_internal_keyring(Node& node) {
+  node.handles.host->install_internal_rpc_keyring(
+      std::make_shared<meta::MetaKeyring>(node.handles.meta->store));
+}
+
+void keep_node_record(Node& node) {
+  const ClusterConfig& cluster = node.config.cluster;
+  const Peer self = *std::ranges::find(cluster.peers, *cluster.node_id, &Peer::id);
+  node.keep<PeriodicThread>(
+      "kelbrant-node-record",
+      [self, meta = node.handles.meta]() -> std::optional<std::chrono::nanoseconds> {
+        const auto stored = read_row(*meta->store, self.id);
+        if (!stored) return 5s;
+        pb::NodeInfo current = *stored;
+        current.addr = self.address;
+        current.build = build_info::line();
+        if (current == *stored) return std::nullopt;
+        // Its standing may have changed since: it could have been told to leave.
+        (void)meta->proposer->propose(
+            pb::MetaCommand::register_node({.node = current, .keep_standing = true}));
+        return 5s;
+      });
+}
+
+StartResult<> watch_peers(Node& node) {
   ClusterWatcher watcher(node);
   watcher.look();  // before the port opens, or else those who have left would pass once more
   const ClusterConfig& cluster = node.config.cluster;
-  const auto host = node.handles.require<raft::ShardHost>();
+  const auto& host = node.handles.host;
   if (host->peers()->has_other_than(host->node_id())) {
     TRY(cluster.check_peers_allowed());
     if (cluster.has_gated_plaintext()) {
@@ -89,15 +140,9 @@ StartResult<> watch_peer_directory(Node& node) {
   }
   node.keep<PeriodicThread>("kelbrant-peer-directory", [watcher = std::move(watcher)]() mutable {
     watcher.look();
-    return std::chrono::milliseconds(200);
+    return 200ms;
   });
   return {};
-}
-
-}  // namespace
-
-StepFile peer_directory_step() {
-  return {Step::kNodeRecord, Runs::kInClusters, watch_peer_directory};
 }
 
 }  // namespace kelbrant::node

@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <fmt/core.h>
+
+#include "base/files/room.h"
+#include "base/log.h"
+#include "base/threads/periodic_thread.h"
+#include "cluster/load_reporter.h"
+#include "meta/control/autobalancer.h"
+#include "meta/control/leader_balancer.h"
+#include "meta/control/leadership.h"
+#include "meta/control/membership.h"
+#include "meta/control/placer.h"
+#include "meta/initial_placement.h"
+#include "meta/meta_group.h"
+#include "meta/routing.h"
+#include "meta/rows.h"
+#include "node/parts.h"
+#include "raft/net/shard_host.h"
+
+namespace kelbrant::node {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uintmax_t kEnoughRoom = 64 << 20;
+
+bool has_room(const std::string& dir) {
+  std::error_code failure;
+  const std::filesystem::space_info space = std::filesystem::space(dir, failure);
+  return !failure && space.available >= kEnoughRoom;
+}
+
+bool is_only_voter(const raft::ShardHost& host) {
+  return std::ranges::all_of(host.hosted_groups(), [&](raft::GroupId group) {
+    const auto members = host.get(group)->conf_state();
+    return members && !members->joint() && members->voters == std::vector{host.node_id()};
+  });
+}
+
+// Whether the node leads everything, and the first state of the cluster is stored.
+bool has_settled(const raft::ShardHost& host, const storage::Store& meta) {
+  if (!std::ranges::all_of(host.hosted_groups(),
+                           [&](auto group) { return host.is_leader(group); })) {
+    return false;
+  }
+  rivize::Txn txn = meta.begin();
+  const auto routing = meta::build_routing_table(txn, meta);
+  const auto keyring = meta::read_keyring(txn, meta);
+  return routing && *routing && keyring && *keyring;
+}
+
+}  // namespace
+
+void start_control_loops(Node& node) {
+  const auto& host = node.handles.host;
+  const auto& meta = node.handles.meta;
+  for (const auto& shard : node.shards) node.keep<meta::LeaderHint>(host, meta, shard->shard());
+  node.keep<meta::LeaderBalancing>(node.meta_handle, meta->store);
+  node.keep<meta::LeadershipRealizer>(host, meta->store);
+  for (const raft::GroupId group : host->hosted_groups()) {
+    node.keep<meta::MembershipReconciler>(host, meta->store, group);
+  }
+  node.keep<meta::Placer>(node.meta_handle, meta->store);
+}
+
+void seed_cluster(Node& node) {
+  // Of a new cluster, this is what the flags say of it.
+  const auto first = node.handles.routing->current();
+  const auto again_until_done = [&](auto seed) {
+    return [seed, first, group = node.meta_handle,
+            store = node.handles.meta->store]() -> std::optional<std::chrono::nanoseconds> {
+      if (seed(*group, *store, first->table())) return std::nullopt;
+      return 200ms;
+    };
+  };
+  node.keep<PeriodicThread>("kelbrant-dod-meta-placement", again_until_done(meta::seed_placement),
+                            "spawn dod meta placement thread");
+  node.keep<PeriodicThread>("kelbrant-dod-desired-leadership",
+                            again_until_done(meta::seed_desired_leaders),
+                            "spawn dod desired-leadership seed thread");
+}
+
+// A replica that could not write has stopped, and only a start may open its stores again: what it
+// has in memory might forget a vote. The engines on them do not let go, so the whole process ends
+// once the disk has room, and whoever runs it starts it again. After any other failure that would
+// not help, and the node goes on with its other shards.
+void watch_stopped_replicas(Node& node) {
+  const auto host = node.handles.host;
+  const auto has_stopped = [host](raft::GroupId group) {
+    return host->get(group)->shared_status().has_stopped();
+  };
+  node.keep<PeriodicThread>("kelbrant-replicas", [host, has_stopped, dir = node.config.data_dir,
+                                                  waits = false]() mutable {
+    constexpr auto kInterval = 2s;
+    if (!std::ranges::any_of(host->hosted_groups(), has_stopped)) return kInterval;
+    if (!has_lacked_room()) return kInterval;
+    if (!std::exchange(waits, true)) {
+      log_line("kelbrant: the disk is full; this process ends when {} has {} MiB of room", dir,
+               kEnoughRoom >> 20);
+    } else if (has_room(dir)) {
+      log_line("kelbrant: the disk has room again; start this node again");
+      std::_Exit(EXIT_FAILURE);
+    }
+    return kInterval;
+  });
+}
+
+void start_load_balancing(Node& node) {
+  const auto& meta = node.handles.meta;
+  for (const auto& engine : node.shards) {
+    node.keep<PeriodicThread>(
+        fmt::format("kelbrant-load-report-s{}", engine->shard()),
+        [reporter = cluster::LoadReporter(engine, node.handles.coordinator, meta->proposer),
+         settings = node.handles.settings] mutable {
+          reporter.report_once();
+          return std::chrono::milliseconds(settings->get_u64("server.load.report_interval_ms"));
+        },
+        "spawn load reporter thread");
+  }
+  if (!node.config.cluster.no_auto_balance) {
+    node.keep<meta::Autobalancer>(node.meta_handle, meta->store);
+  }
+}
+
+void settle(Node& node) {
+  const auto& host = *node.handles.host;
+  const auto& meta = *node.handles.meta->store;
+  const auto deadline = std::chrono::steady_clock::now() + 5s;
+  while (is_only_voter(host) && !has_settled(host, meta) &&
+         std::chrono::steady_clock::now() < deadline) {
+    std::this_thread::sleep_for(5ms);
+  }
+}
+
+}  // namespace kelbrant::node

@@ -1,0 +1,56 @@
+// The parts of a node, by the files that hold them. bring_up.cc starts them, and says in which
+// order. None but `settle` waits for other nodes, or for a leader.
+
+#pragma once
+
+#include "node/bring_up.h"
+
+namespace kelbrant::node {
+
+// cluster_control.cc: which node does what. All of it is for clusters.
+void start_control_loops(Node& node);     // bring leaders and replicas to where they should be
+void seed_cluster(Node& node);            // writes the first state, once there is a leader
+void watch_stopped_replicas(Node& node);  // ends the process once a full disk has room again
+void start_load_balancing(Node& node);    // unless switched off, moves what overloads a shard
+void settle(Node& node);                  // waits until a cluster of one can serve
+
+// peers.cc
+void become_cluster_of_one(Node& node);  // in the eyes of operators, for a node without a cluster
+void install_internal_keyring(Node& node);
+void keep_node_record(Node& node);      // tells the cluster where this node is, and what it runs
+StartResult<> watch_peers(Node& node);  // learns the same of the others
+
+// settings_and_logs.cc
+StartResult<> offer_settings(Node& node);
+void watch_retrieval_tuning(Node& node);  // the settings of searches
+void offer_prompts(Node& node);           // with the edits that the cluster has agreed on
+void serve_metrics(Node& node);           // on the console's port
+void open_debug_log(Node& node);          // what the node did, once people switch it on
+void open_memory_op_log(Node& node);      // the history of the work on the memory
+
+// models.cc
+void offer_models(Node& node);
+void watch_model_settings(Node& node);
+void follow_model_configuration(Node& node);  // the cluster's
+void warm_up_embedder(Node& node);            // before the first client needs it
+void start_reembedding(Node& node);           // when the cluster gets another embedder
+
+// access.cc
+StartResult<> offer_document_sealer(Node& node);  // keeps the keys that prove who holds a document
+void draw_first_cluster_key(Node& node);          // later ones come from operators
+StartResult<> close_gate(Node& node);             // to those without a right from the custodian
+
+// packs.cc
+void offer_packs(Node& node);
+void start_pack_reconciler(Node& node);  // finishes installs and removals that were cut short
+
+// memory.cc: the work on what each shard stores.
+void start_janitors(Node& node);             // forget old requests
+void start_search_learning(Node& node);      // what searches teach this node
+void start_dream_consolidation(Node& node);  // brings what the leader has learned to all replicas
+void start_dreams(Node& node);
+StartResult<> start_enrichment(Node& node);  // turns what is stored into knowledge
+void start_triggers(Node& node);             // tell subscribers what is close to their subjects
+void start_outbox_drainers(Node& node);      // deliver the copies of edges to other shards
+
+}  // namespace kelbrant::node

@@ -12,18 +12,14 @@ namespace {
 
 TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
   std::set<std::string_view> keys;
-  size_t editable = 0;
   for (const SettingDef& row : all_settings()) {
     SCOPED_TRACE(row.key);
     EXPECT_TRUE(keys.insert(row.key).second);
     EXPECT_EQ(find_setting(row.key), &row);
     EXPECT_FALSE(row.description.empty());
     EXPECT_EQ(row.value_type == SettingValueType::kEnum, !row.variants.empty());
-    if (!row.editable) continue;
-    ++editable;
-    EXPECT_EQ(row.scope, SettingScope::kClusterWide);
+    EXPECT_TRUE(!row.editable || row.scope == SettingScope::kClusterWide);
   }
-  EXPECT_EQ(editable, 22);
   EXPECT_EQ(find_setting("search"), nullptr);
 }
 

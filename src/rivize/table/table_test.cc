@@ -302,7 +302,7 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
       {"value beyond the log", with_data(spilled(1000, ~uint64_t{0} - 3))},
       {"value of another size", with_data(spilled(kHuge, 0))},
       {"old value beyond the log", with_data(spilled(kHuge, 0), 0)},
-      {"unknown flag", with_data(row, kFlags | 0x10),
+      {"unknown flag", with_data(row, Footer::kKnownFlags + 1),
        "invalid database: sst: written by a later version"},
   };
   for (const auto& c : cases) {

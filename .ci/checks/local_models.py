@@ -32,9 +32,8 @@ def expected(model, result):
 
 def components(node, query, **recipe):
     """Of each result, by its name."""
-    retriever = {"kind": "COSINE"}
-    found = node.client.Search(group_ids=["g"], query=query,
-                               recipe={"retrievers": [retriever], "explain": True, **recipe})
+    recipe = {"retrievers": [{"kind": "COSINE"}], "explain": True, **recipe}
+    found = node.client.Search(group_ids=["g"], query=query, recipe=recipe)
     names = node.client.ExecuteCypher(query="MATCH (n:Entity) RETURN n.uuid, n.name")
     names = {row.values[0].string_value: row.values[1].string_value for row in names.rows}
     return {names[result.uuid]: {part.source: part.score for part in result.components}
@@ -156,6 +155,11 @@ def an_interrupted_download_is_made_up_for():
         node.client.SetEmbedder(embedder=embedder)
         eventually(lambda: any("model.safetensors" in path for path in paths_asked(models)))
         expect((state(), snapshots()), ("STATE_DOWNLOADING", []))
+        # Meanwhile a search goes by the words alone.
+        node.client.ExecuteCypher(query="CREATE (:Entity {uuid: $uuid, group_id: 'g', name: 'apple'})",
+                                  params=struct(uuid=str(uuid.uuid4())))
+        words = {"kind": "BM25", "index": "node_name_and_summary"}
+        expect(list(components(node, "apple", retrievers=[words, {"kind": "COSINE"}])), ["apple"])
         node.kill()
 
         wrong = {"X-Linked-ETag": '"%s"' % ("0" * 64)}

@@ -30,8 +30,8 @@ void offer_models(Node& node) {
   if (handles.meta) {
     handles.subscriptions = std::make_shared<service::SubscriptionCustody>(handles.model_config);
   }
-  handles.inference =
-      std::make_shared<service::RoleSearchInference>(handles.roles, handles.debug_sink);
+  handles.inference = std::make_shared<service::RoleSearchInference>(
+      handles.roles, handles.debug_sink, handles.model_config);
 }
 
 void watch_model_settings(Node& node) {

@@ -13,16 +13,22 @@
 #include "base/threads/mutex.h"
 #include "exec/search/inference.h"
 #include "inference/role_backend.h"
+#include "service/models/model_config.h"
 
 namespace kelbrant::service {
 
 class RoleSearchInference : public exec::search::SearchInference {
  public:
-  explicit RoleSearchInference(std::shared_ptr<const inference::SharedRoleRegistry> registry,
-                               std::shared_ptr<DebugSink> debug_log = noop_sink())
-      : backends_(std::move(registry)), debug_log_(std::move(debug_log)) {}
+  explicit RoleSearchInference(
+      std::shared_ptr<const inference::SharedRoleRegistry> registry,
+      std::shared_ptr<DebugSink> debug_log = noop_sink(),
+      std::shared_ptr<const ModelConfig> config = std::make_shared<const ModelConfig>(nullptr))
+      : backends_(std::move(registry)),
+        debug_log_(std::move(debug_log)),
+        config_(std::move(config)) {}
 
   bool can_rerank() const override;
+  // Also with an embedder that is chosen but not in use here, as its weights are still on their way.
   bool can_embed() const override;
   bool can_generate() const override;
 
@@ -38,13 +44,14 @@ class RoleSearchInference : public exec::search::SearchInference {
 
  private:
   struct Outage {
-    inference::SharedBackend embedder;
+    inference::SharedBackend embedder;  // null while the chosen one is not in use
     exec::search::SearchInferError error;
     std::chrono::steady_clock::time_point ask_again_at;
   };
 
   mutable inference::RoleBackends backends_;
   const std::shared_ptr<DebugSink> debug_log_;
+  const std::shared_ptr<const ModelConfig> config_;
   Mutex mutex_;
   std::optional<Outage> outage_ GUARDED_BY(mutex_);  // since the embedder last answered
 };

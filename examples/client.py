@@ -46,7 +46,7 @@ class Client:
             """A method that takes a stream is given the fields of each request as a dictionary, and
             one that answers with a stream returns the replies as they come."""
             given = (request(**each) for each in requests) if streams else request(**fields)
-            return send(given, metadata=self.headers(method.name), wait_for_ready=True)
+            return send(given, metadata=self.headers(method.name))
 
         return call
 

@@ -75,6 +75,8 @@ function(kelbrant_schema)
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}
     COMMENT "Compiling the schema of ${room}"
     VERBATIM)
+  # What is generated for a library alone waits until all that it links is built.
+  add_custom_target(${library}_schema DEPENDS ${outputs})
   target_sources(${library} PRIVATE ${outputs})
   target_include_directories(${library} PUBLIC ${generated})
 endfunction()

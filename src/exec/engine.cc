@@ -138,8 +138,9 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
                                         const ScriptOptions& options) {
   ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
     WriteGate::ScriptHold hold(gate_);
+    const uint64_t term = TRY(catch_up_to_write());
     const WriteTarget target{.applier = *shard_.applier,
-                             .term = TRY(catch_up_to_write()),
+                             .term = term,
                              .router = collaborators_.router.get(),
                              .request = options.request,
                              .gate = hold};

@@ -126,11 +126,11 @@ class Plan {
 
   static Result<InvalidationItem> item_of(Candidates& graph, const FactEdge& fact, std::string text,
                                           const FactCandidates& candidates) {
-    InvalidationItem item{{.name = fact.name,
-                           .fact = std::move(text),
-                           .source_entity = TRY(graph.name_of(fact.source)),
-                           .target_entity = TRY(graph.name_of(fact.target))},
-                          {}};
+    InvalidationItem item;
+    item.new_fact.name = fact.name;
+    item.new_fact.fact = std::move(text);
+    item.new_fact.source_entity = TRY(graph.name_of(fact.source));
+    item.new_fact.target_entity = TRY(graph.name_of(fact.target));
     for (const FactCandidate& candidate : candidates) {
       item.candidates.push_back({.uuid = storage::uuid_text(candidate.uuid),
                                  .name = candidate.record.name,

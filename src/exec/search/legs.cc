@@ -214,7 +214,8 @@ Result<Leg> bfs_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   std::ranges::sort(leg.candidates, ranks_before);
   if (retriever.emit_incident_edges) {
-    return Leg{"bfs:edges", TRY(emit_incident_edges(context, leg.candidates, request.limit))};
+    leg.candidates = TRY(emit_incident_edges(context, leg.candidates, request.limit));
+    leg.label = "bfs:edges";
   }
   return leg;
 }

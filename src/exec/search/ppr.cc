@@ -205,7 +205,8 @@ Result<Leg> ppr_leg(SearchContext& context, const pb::Retriever& retriever,
     leg.candidates.push_back({ResultKind::kNode, node, static_cast<float>(score)});
   }
   if (retriever.emit_incident_edges) {
-    return Leg{"ppr:edges", TRY(emit_incident_edges(context, leg.candidates, request.limit))};
+    leg.candidates = TRY(emit_incident_edges(context, leg.candidates, request.limit));
+    leg.label = "ppr:edges";
   }
   return leg;
 }

@@ -190,8 +190,8 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
       {changesLength && (
         <>
           <Notice tone="warn">
-            The stored vectors have a length of {storedDim}. All must be made anew, which takes
-            time and, at a provider, money.
+            The stored vectors have a length of {storedDim}. All must be made anew, which takes time
+            and, at a provider, money.
           </Notice>
           <Checkbox label="Make them anew" checked={isAccepted} onChange={setAccepted} />
         </>

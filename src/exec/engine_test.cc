@@ -406,6 +406,10 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoIsNoAnswerFromBefore) {
   group.make_leader(0);
   const auto old = engine_on(group[0]);
   answers(*old, "CREATE (n {uuid: $a, a: 1})");
+  const auto last_log = [&](raft::NodeId id) {
+    return group[id].node().shared_status().last_log();
+  };
+  ASSERT_TRUE(eventually([&] { return last_log(1) == last_log(0); }));
   group.network().isolate(0);
   ASSERT_TRUE(eventually([&] { return group[1].node().shared_status().has_newest_state(); }));
   answers(*engine_on(group[1]), "MATCH (n {uuid: $a}) SET n.a = 2");

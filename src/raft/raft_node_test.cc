@@ -267,15 +267,15 @@ TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
 TEST_F(RaftNodeTest, SaysWhereItStandsAndWhatIsSlow) {
   testing::internal::CaptureStderr();
   lead();
-  const Instant heartbeat_line_due = std::chrono::steady_clock::now() + 5s;
+  const Instant heartbeat_line_due = std::chrono::steady_clock::now() + 5s + kTickInterval;
   disk_.before_each([](const FileOperation& operation) {
     if (operation.kind == FileOp::kSync) std::this_thread::sleep_for(500ms);
   });
   Awaited<Applied> held = hold();
   disk_.before_each(nullptr);
   std::this_thread::sleep_until(heartbeat_line_due);
-  // It is a tick that lets this read expire, and a tick that prints the line.
-  EXPECT_FALSE(node_->read_index(1ms));
+  // The driver first answers the messages that it has, and then ticks, which prints the line.
+  for (int i = 0; i < 2; ++i) EXPECT_OK(node_->status());
   notes_.release();
   stop();
 

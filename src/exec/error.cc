@@ -94,9 +94,10 @@ ExecError ExecError::changed_meanwhile() {
 }
 
 ExecError ExecError::request_id_in_use() {
-  return {Kind::kRequestIdInUse,
-          "this request_id belongs to another script, which was carried out within the last day: "
-          "choose a new one"};
+  return {
+      Kind::kRequestIdInUse,
+      "this request_id belongs to another script or to other parameters, which were carried out "
+      "within the last day: choose a new one"};
 }
 
 ExecError ExecError::query_too_large(uint64_t most_bytes) {

@@ -100,6 +100,16 @@ Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edg
       .to_bytes();
 }
 
+// Of what a repetition must ask again.
+Bytes digest_of(const pb::CypherRequest& request) {
+  Blake3 digest;
+  digest.update(request.query);
+  if (!request.request_id.empty() && request.params && !request.params->fields.empty()) {
+    digest.update(as_view(blake3(wire::encode(*request.params))));
+  }
+  return Bytes(as_view(digest.finalize()));
+}
+
 pb::PRow row_to_proto(const exec::Row& row) {
   pb::PRow cells;
   cells.values.reserve(row.size());
@@ -169,6 +179,7 @@ class Cypher {
 
  private:
   edge::Result<pb::CypherResponse> run(edge::Call& call, pb::CypherRequest request) const {
+    const Bytes digest = digest_of(request);
     const exec::Params params =
         struct_to_params(std::move(request.params).value_or(pb::google::Struct()));
     const storage::Value* group_param = params.get("group_id");
@@ -191,7 +202,7 @@ class Cypher {
     exec::ScriptOptions options{
         .request = {.id = engine_request_id(request.request_id, group_id, call),
                     .group_id = std::string(group_id),
-                    .digest = Bytes(as_view(blake3(request.query))),
+                    .digest = digest,
                     .encode = kept_answer},
         .consistency = consistency(request),
         .stop = call.stop_token()};

@@ -57,15 +57,16 @@ TEST_F(CypherMethods, ARequestIdBelongsToItsGroup) {
     const std::string uuid = "00000000-0000-0000-0000-0000000000" + name;
     const pb::google::Struct params{{{"group_id", pb::google::Value::string_value(group)},
                                      {"uuid", pb::google::Value::string_value(uuid)}}};
-    must(execute({.query = "CREATE (n:Entity {uuid: $uuid, group_id: $group_id})",
-                  .params = params,
-                  .request_id = "1"}));
+    return execute({.query = "CREATE (n:Entity {uuid: $uuid, group_id: $group_id})",
+                    .params = params,
+                    .request_id = "1"});
   };
   const auto groups = [&] { return must(node.cypher("MATCH (n) RETURN n.group_id")); };
-  create("g1", "01");
-  create("g2", "02");
+  must(create("g1", "01"));
+  must(create("g2", "02"));
   EXPECT_THAT(groups(), ElementsAre("String(\"g1\")", "String(\"g2\")"));
-  create("g1", "03");
+  must(create("g1", "01"));
+  EXPECT_EQ(error_text(create("g1", "03")).substr(0, 20), "FAILED_PRECONDITION:");
   EXPECT_EQ(groups().size(), 2);
 }
 

@@ -2,6 +2,7 @@ import time
 from datetime import datetime, timezone
 
 from client import connect, keywords, struct
+from kelbrant.v1.records_pb2 import ENRICH_STATE_ENRICHED
 
 node = connect()
 
@@ -30,12 +31,9 @@ def life(as_of_us):
                            .rows[0].values[0].string_value for result in found.results))
 
 
-def today():
-    return life(time.time_ns() // 1000)
-
-
 # The node reads the turns in the background.
-while "Lisbon" not in today() or "Berlin" in today():
+while any(turn.state < ENRICH_STATE_ENRICHED
+          for turn in node.ListEnrichmentCheckpoints(group_id="ada").checkpoints):
     time.sleep(0.1)
-print("Today:", today())
+print("Today:", life(time.time_ns() // 1000))
 print("In June 2022:", life(moment("2022-06-01")))

@@ -104,7 +104,7 @@ def installs_and_removals_go_on_with_the_next_leader():
             asked = id
             try:
                 return agents[id].InstallPack(*upload(data, "install", "home")), None
-            except (grpc.RpcError, ValueError) as error:  # the latter on a closed channel
+            except grpc.RpcError as error:
                 if not cluster.nodes[id].is_running():
                     return None, None
                 assert error.code() in (grpc.StatusCode.UNAVAILABLE,
@@ -131,7 +131,7 @@ def installs_and_removals_go_on_with_the_next_leader():
         def row(id):
             try:
                 return owners[id].GetPack(pack_cid=cid, operation_id="get")
-            except (grpc.RpcError, ValueError):
+            except grpc.RpcError:
                 return pack_pb2.InstalledPack()
 
         def install_anywhere():
@@ -160,7 +160,7 @@ def installs_and_removals_go_on_with_the_next_leader():
             asked = id
             try:
                 return owners[id].RemovePack(pack_cid=cid, operation_id="remove").state == TOMBSTONED
-            except (grpc.RpcError, ValueError):
+            except grpc.RpcError:
                 return False
 
         with ThreadPoolExecutor() as pool:

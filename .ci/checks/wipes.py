@@ -145,9 +145,8 @@ def what_a_kill_cuts_off_is_finished_by_the_next_leader():
             with ThreadPoolExecutor() as pool:
                 answer = pool.submit(call, method, repeatable=True, **fields)
                 eventually(has_begun)
-                leader.process.kill()
+                leader.kill()
                 answer.result()
-            leader.kill()
             leader.start()
 
         def entities(group):

@@ -134,11 +134,12 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
     return fail(not_authorized(invocation.command, required->command.text()));
   }
   std::vector<ProofPointer> verified = TRY(follow_chain(invocation));
-  PinnedPacks packs = pinned_packs(invocation, {verified.begin(), verified.end()});
+  const Proofs proofs(verified.begin(), verified.end());
+  PinnedPacks packs = pinned_packs(invocation, proofs);
   TRY(check_reach(*required, invocation.subject, packs));
   VisibilityFilter filter =
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write());
-  filter.group_name = TRY(signed_group_name({verified.begin(), verified.end()}));
+  filter.group_name = TRY(signed_group_name(proofs));
 
   call.attach(std::move(filter));
   call.attach(VerifiedInvocation{invocation.command, std::move(packs)});

@@ -163,7 +163,10 @@ class LiveRoleBackend : public InferenceBackend {
                                    const std::string& profile_id = {}) const {
     const std::optional<PipelineRole>& role = asked ? asked : role_;
     if (!role) return fail(InferError::backend("the request names no pipeline role"));
-    return backends_.find(*role, profile_id);
+    auto backend = backends_.find(*role, profile_id);
+    // Without a model, no text is to blame.
+    if (!backend) backend.error().set_fault(InferError::Fault::kOfProvider);
+    return backend;
   }
 
   mutable RoleBackends backends_;

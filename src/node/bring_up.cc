@@ -62,6 +62,7 @@ StartResult<> start_parts(Node& node) {
   // Work in the background, most of it for each shard.
   start_janitors(node);
   if (!in_cluster) return {};
+  follow_model_configuration(node);
   warm_up_embedder(node);
   draw_first_cluster_key(node);
   start_pack_reconciler(node);
@@ -72,7 +73,6 @@ StartResult<> start_parts(Node& node) {
   start_triggers(node);
   start_outbox_drainers(node);
   start_load_balancing(node);
-  follow_model_configuration(node);
   start_reembedding(node);
 
   // The last before the port opens.

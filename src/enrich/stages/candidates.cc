@@ -248,11 +248,14 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
   std::vector<FactCandidate> between;
   std::vector<FactCandidate> of_relation;
   // What was told last of a relation stands for all that was told of it: they end together.
-  const auto add = [](std::vector<FactCandidate>& found, FactCandidate fact) {
-    const auto same = std::ranges::find_if(found, [&](const FactCandidate& other) {
-      return other.record.src == fact.record.src && other.record.dst == fact.record.dst &&
-             other.record.name == fact.record.name;
+  const auto find_same = [](std::vector<FactCandidate>& found, const pb::EdgeRecord& record) {
+    return std::ranges::find_if(found, [&](const FactCandidate& other) {
+      return other.record.src == record.src && other.record.dst == record.dst &&
+             other.record.name == record.name;
     });
+  };
+  const auto add = [&](std::vector<FactCandidate>& found, FactCandidate fact) {
+    const auto same = find_same(found, fact.record);
     if (same == found.end()) {
       found.push_back(std::move(fact));
     } else if (stated_at_us(same->record) < stated_at_us(fact.record)) {
@@ -306,15 +309,12 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
   std::ranges::move(of_relation, std::back_inserter(candidates));
   if (candidates.size() < limits.count) {
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
-      if (std::ranges::find(candidates, uuid, &FactCandidate::uuid) != candidates.end()) {
-        return false;
-      }
       const auto record = TRY(live_fact(uuid));
-      return record && is_candidate(*record);
+      return record && is_candidate(*record) && find_same(candidates, *record) == candidates.end();
     };
     for (const Uuid16& uuid : TRY(nearest(kFactVectors, vector, limits, admit))) {
       auto record = TRY(live_fact(uuid));
-      if (record) candidates.push_back({uuid, *std::move(record)});
+      if (record) add(candidates, {uuid, *std::move(record)});
     }
   }
   if (candidates.size() > limits.count) candidates.resize(limits.count);

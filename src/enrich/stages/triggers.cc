@@ -7,6 +7,7 @@
 #include "storage/uuid.h"
 
 namespace kelbrant::enrich {
+
 Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::Store& store,
                                                                  uint32_t shard,
                                                                  const pb::EffectsBatch& batch) {

@@ -169,7 +169,9 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
 
   Leg leg{fmt::format("cosine:{}", vector_kind), {}};
   Admission admission([&](const Uuid16& element) -> Result<bool> {
-    return finds_edges ? TRY(admits_edge(context, element)) : TRY(context.node(element)) != nullptr;
+    if (finds_edges) return admits_edge(context, element);
+    const NodeFields* node = TRY(context.node(element));
+    return node && is_answer(*node);
   });
   const auto hits = context.view.vector_indexes->search_filtered_by(
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);

@@ -13,7 +13,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -21,7 +20,6 @@
 
 #include "base/bytes.h"
 #include "base/random.h"
-#include "base/result.h"
 #include "base/threads/mutex.h"
 #include "graph/acl.h"
 #include "index/vector/acl_bitmaps.h"

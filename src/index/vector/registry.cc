@@ -315,12 +315,9 @@ void HnswRegistry::renew_in_background() {
       log_line("hnsw rebuild: shard {} vkind {} failed ({}); the old index serves on", shard_, kind,
                rebuilt.error().message());
     }
-    {
-      // By now it may be worn again.
-      const MutexLock lock(maintain_mutex_);
-      is_renewal_due_[kind] = rebuilt && is_worn(*index(kind));
-    }
-    renewals_changed_.notify_all();
+    // By now it may be worn again.
+    const MutexLock lock(maintain_mutex_);
+    is_renewal_due_[kind] = rebuilt && is_worn(*index(kind));
   }
 }
 

@@ -171,7 +171,7 @@ class RemoteBackend : public InferenceBackend {
     Completion answer = TRY(with_retries<Completion>(
         restraint_, options, [&] { return provider_->complete(question, options.stop); }));
     charge(call, answer.input_tokens.value_or(0), answer.output_tokens.value_or(0));
-    call.reply_cost_usd = answer.cost_usd;
+    if (answer.cost_usd) call.reply_cost_usd = call.reply_cost_usd.value_or(0) + *answer.cost_usd;
     return answer;
   }
 

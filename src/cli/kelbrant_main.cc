@@ -59,8 +59,8 @@ ExitStatus dispatch(Words words) {
 }  // namespace
 }  // namespace kelbrant::cli
 
-// Read by the allocator. What is freed goes back to the system even if its thread never allocates
-// again.
+// Read by jemalloc: a background thread returns freed memory to the system, even if the thread that
+// freed it never allocates again.
 extern "C" {
 const char* malloc_conf = "background_thread:true,max_background_threads:1";
 }

@@ -25,7 +25,7 @@ constexpr size_t kMaxWidth = 160;
 constexpr size_t kDefaultWidth = 100;
 constexpr size_t kParagraphWidth = 96;
 
-// What a table needs for its last column to be laid out in columns, and the least that it gets.
+// The room that the last column needs for a table to be laid out in columns, and its least width.
 constexpr size_t kRoomForLastColumn = 30;
 constexpr size_t kMinLastColumn = 16;
 
@@ -91,7 +91,7 @@ class Terminal {
   }
 
  private:
-  // Marks without a partner stay as they are.
+  // Unpaired marks stay as they are.
   std::string with_styles(std::string_view text) const {
     std::string out;
     while (!text.empty()) {

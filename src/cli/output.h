@@ -13,7 +13,7 @@ enum ExitStatus { kSuccess = 0, kFailure = 1, kUsageError = 2 };
 // Writes the text to standard output as it is. Output that cannot be written is a failure.
 ExitStatus print(std::string_view text);
 
-// Gives the file this content, whatever it held. Nothing if that worked, and else the reason.
+// Replaces the content of the file. Returns the reason if that fails.
 std::optional<std::string> write_file(const std::string& path, std::string_view text);
 
 // Says on standard error what was wrong with the arguments, and below it how the command is used.

@@ -20,7 +20,7 @@
 namespace kelbrant::cli {
 namespace {
 
-// What the whole process needs from the system to serve many callers for a long time.
+// Allows as many connections as the system permits, and survives writes to broken ones.
 void prepare_process() {
   rlimit descriptors{};
   if (getrlimit(RLIMIT_NOFILE, &descriptors) == 0) {
@@ -35,13 +35,13 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
   return status;
 }
 
-// Null if the address cannot be had. The node does without it.
+// Null if it cannot listen at the address. The node then runs without a console.
 std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
                                                    std::string_view node_address) {
   progress_line("kelbrant serve: admin UI on http://{}", address);
   auto console = node::ConsoleServer::start(address, node::console_assets(), node_address);
   if (console) {
-    const auto metrics = std::make_shared<node::NodeMetrics>();  // until there is more to tell
+    const auto metrics = std::make_shared<node::NodeMetrics>();  // until the node has its own
     (*console)->serve_metrics([metrics] { return metrics->page(); });
     return *console;
   }

@@ -26,7 +26,7 @@ std::unexpected<ConfigError> invalid(fmt::format_string<Args...> format, Args&&.
   return fail(ConfigError(fmt::format(format, std::forward<Args>(args)...)));
 }
 
-// As they stand in the arguments, before it is known whether they fit together.
+// The TLS flags as given, before they are checked against each other.
 struct TlsFlags {
   std::optional<std::string> mode;
   bool accept_first = false;
@@ -83,7 +83,7 @@ struct Flag {
   ConfigResult<> (*take)(Draft& draft, std::string_view value);
 };
 
-// `kField` finds in a draft what the flag sets.
+// `kField` returns the field of the draft that the flag sets.
 template <auto kField>
 ConfigResult<> text(Draft& draft, std::string_view value) {
   kField(draft) = std::string(value);
@@ -151,14 +151,14 @@ bool take_switch(Draft& draft, std::string_view flag) {
   return true;
 }
 
-// Switches turn off what is on by default.
+// Notes the setting that a flag gives. Switches give "false": they turn off what is on by default.
 void note_flag(settings::Resolver::Flags& flags, std::string_view flag, std::string_view value) {
   for (const settings::SettingDef& setting : settings::all_settings()) {
     if (setting.serve_flag == flag) flags[setting.key] = value;
   }
 }
 
-// Only what no flag has given.
+// Fills in only what no flag has given.
 ConfigResult<> add_environment(ClusterConfig& cluster) {
   using settings::startup_text;
   if (const std::string id = startup_text("cluster.node_id"); !cluster.node_id && !id.empty()) {
@@ -174,7 +174,7 @@ ConfigResult<> add_environment(ClusterConfig& cluster) {
   return {};
 }
 
-// A node of a cluster that does not know which one it is must not start as a cluster of its own.
+// A node with peers but no id must not start, or it would form a cluster of its own.
 ConfigResult<> check_identity(ClusterConfig& cluster) {
   if (cluster.peers.empty()) return {};
   std::vector<uint64_t> ids;

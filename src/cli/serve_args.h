@@ -21,7 +21,7 @@ struct ServeArgs {
   std::string listen;
   std::optional<std::string> ui_listen;
   bool minimal = false;
-  settings::Resolver::Flags flags;  // what they have set, for people who ask
+  settings::Resolver::Flags flags;  // the settings that flags have given
 };
 
 }  // namespace kelbrant::cli

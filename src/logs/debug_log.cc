@@ -14,7 +14,7 @@ constexpr size_t kQueuedEvents = 4096;
 constexpr size_t kSummaryBytes = 2048;
 constexpr size_t kPayloadBytes = 256 << 10;
 
-// The published numbers leave 0 for what is not set.
+// In the published enumerations, 0 means unset.
 template <typename Published>
 Published published(auto value) {
   return Published(std::to_underlying(value) + 1);

@@ -1,5 +1,5 @@
-// The node's debug log: what its calls and its pipeline did, as far as somebody wants to know. It
-// is the sink that they report to. Events go to whoever follows them live, and to the node's store.
+// The node's debug log: the sink to which its calls and its pipeline report events. They go to live
+// followers and to the node's store.
 //
 // Reporting never waits for the disk. While capture is off, only errors are kept.
 
@@ -29,7 +29,7 @@ class DebugLog final : public DebugSink {
   void emit(DebugRecord record) override;
   bool enabled() const override { return store_ && enabled_.load(std::memory_order_relaxed); }
 
-  // What people can change while the node runs. The bounds hold from the next trim on.
+  // Applies settings that can change while the node runs. The bounds hold from the next trim on.
   void configure(bool enabled, const LogBounds& bounds);
 
   uint64_t node_id() const { return node_id_; }
@@ -49,13 +49,13 @@ class DebugLog final : public DebugSink {
   std::atomic<uint64_t> max_events_ = 100'000;
   std::atomic<uint64_t> max_age_secs_ = 86'400;
 
-  // Of two events, the one with the higher number is never the older.
+  // Held while an event gets its number and its time, so that both grow together.
   Mutex numbering_;
 
   std::optional<LogWriter<Queued>> writer_;  // stops first
 };
 
-// At most so many bytes of the text, and then a mark if anything is missing.
+// The text, cut to `limit` bytes and then marked if it is longer.
 std::string cap(std::string text, size_t limit);
 
 }  // namespace kelbrant::logs

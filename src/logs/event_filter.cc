@@ -21,7 +21,7 @@ bool is_ascii(std::string_view text) {
   return std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; });
 }
 
-// An empty list asks for nothing.
+// An empty field of the filter matches everything.
 template <typename T>
 bool allows(const std::vector<T>& wanted, const T& value) {
   return wanted.empty() || std::ranges::find(wanted, value) != wanted.end();
@@ -55,7 +55,7 @@ bool EventFilter::has_text(const pb::DebugEvent& event) const {
     if (part != &event.title) text += ' ';
     text += *part;
   }
-  // Only these two become letters of ASCII in lower case: the sign of Kelvin, and I with a dot.
+  // Only two non-ASCII characters have ASCII in their lower case: the Kelvin sign and dotted I.
   const bool needs_unicode = !text_is_ascii_ || text.find("\u212a") != std::string::npos ||
                              text.find("\u0130") != std::string::npos;
   if (needs_unicode) return to_lower_unicode(text).find(text_) != std::string::npos;

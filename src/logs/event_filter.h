@@ -1,4 +1,4 @@
-// Which debug events somebody wants to see. It is made once and asked for each of perhaps 100,000.
+// Matches debug events against a client's filter. Made once for a search of perhaps 100,000 events.
 
 #pragma once
 

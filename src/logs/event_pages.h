@@ -1,5 +1,5 @@
-// Debug events in pages, newest first. A page of the cluster is merged from one of each node, and
-// all that is needed to go on from there travels in its cursor.
+// Debug events in pages, newest first. A cluster's page is merged from one page of each node, and
+// its cursor holds all that the next page needs.
 
 #pragma once
 
@@ -18,7 +18,7 @@
 
 namespace kelbrant::logs {
 
-// Where an event stands among those of all nodes.
+// The order of the events of all nodes.
 struct EventOrder {
   static EventOrder of(const pb::DebugEvent& event) {
     return {event.ts_us, event.node_id, event.seq};
@@ -32,14 +32,14 @@ struct EventOrder {
 };
 
 struct LogCursor {
-  // Takes what it can: bytes that are no cursor begin at the newest event.
+  // Never fails: bytes that are no cursor begin at the newest event.
   static LogCursor parse(ByteView bytes);
   Bytes encode() const;
 
   // The last event that was listed. A node that joins the listing later begins behind it.
   std::optional<EventOrder> last;
 
-  // Of each node, what comes next has a lower number than this; 0 if there is nothing left.
+  // By node: its next events have lower numbers than this; 0 if there are none left.
   std::map<uint64_t, uint64_t> positions;
 };
 
@@ -49,8 +49,8 @@ struct NodePage {
   uint64_t next = 0;  // its position in the cursor
 };
 
-// The newest events of this node that match and have a lower number than `before`. It stops at the
-// last of them, however many others it has to pass.
+// The newest events of this node that match and have a lower number than `before`. It scans until
+// the page is full or the log ends.
 rivize::Result<NodePage> read_page(const storage::LogStore& store, uint64_t node_id,
                                    const EventFilter& filter, std::optional<uint64_t> before,
                                    size_t limit);

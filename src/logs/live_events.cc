@@ -17,14 +17,14 @@ void LiveEvents::follow(Follower follower, std::stop_token until) {
     entries->push_back(entry);
     list_->entries = std::move(entries);
   }
-  // This may end the follower at once.
+  // Runs the callback at once if the token has already been stopped.
   entry->on_end.emplace(std::move(until), [list = std::weak_ptr(list_), ended = entry.get()] {
     if (const auto followers = list.lock()) followers->remove(ended);
   });
 }
 
 void LiveEvents::List::remove(const Entry* entry) {
-  // Outlives the lock: with the last pointer, an entry and all that it holds goes.
+  // Released only after the lock, as this may destroy the entry and all that its follower holds.
   std::shared_ptr<const Entries> before;
   const MutexLock lock(mutex);
   auto others = std::make_shared<Entries>(*entries);

@@ -1,4 +1,4 @@
-// Debug events as they happen, for those who follow them. Following costs no thread.
+// Publishes debug events to live followers, without a thread for each.
 
 #pragma once
 
@@ -19,14 +19,13 @@ class LiveEvents {
   // Runs on whatever thread reports the event, so it must not wait.
   using Follower = std::function<void(const pb::DebugEvent& event)>;
 
-  // Gives each event from now on, until the token is stopped.
+  // Calls the follower with each event from now on, until the token is stopped.
   void follow(Follower follower, std::stop_token until);
 
   void publish(const pb::DebugEvent& event) const;
 
  private:
-  // The end of one follower does not wait for events that others are just given, and the other way
-  // round. So a list that has been handed out never changes.
+  // Copy-on-write: events are delivered without the lock, so a published list never changes.
   struct Entry;
   using Entries = std::vector<std::shared_ptr<const Entry>>;
   struct List {

@@ -1,5 +1,5 @@
-// Brings what a node's log accepts to its store, on a thread of its own. Whoever reports something
-// never waits for the disk: what finds no room in the queue is dropped, and counted.
+// Writes the items of a node's log to their store, on a thread of its own. Callers never wait for
+// the disk: if the queue is full, the item is dropped and counted.
 
 #pragma once
 
@@ -20,7 +20,7 @@
 
 namespace kelbrant::logs {
 
-// What a store keeps: the newest records, as long as they are young enough. 0 is no limit.
+// The retention of a store: how many records it keeps, and for how long. 0 is no limit.
 struct LogBounds {
   uint64_t max_records = 0;
   uint64_t max_age_secs = 0;
@@ -31,7 +31,7 @@ class LogWriter {
  public:
   struct Options {
     std::string thread;
-    std::string_view on_failure;  // to start it
+    std::string_view on_failure;  // message if the thread cannot start
     size_t capacity = 0;          // in items
     std::function<LogBounds()> bounds;
   };
@@ -54,14 +54,14 @@ class LogWriter {
     thread_.join();
   }
 
-  // `bytes` is about what the item takes.
+  // `bytes` is the approximate size of the item.
   void offer(Item item, size_t bytes) EXCLUDES(mutex_) {
     {
       const MutexLock lock(mutex_);
       if (queue_.size() < options_.capacity && queued_bytes_ + bytes <= kMaxBytes) {
         queued_bytes_ += bytes;
         queue_.push_back(std::move(item));
-        if (queue_.size() > 1) return;  // the writer knows
+        if (queue_.size() > 1) return;  // the writer has been notified
       } else {
         log_->dropped_add(1);
         return;
@@ -74,7 +74,7 @@ class LogWriter {
   static constexpr size_t kMaxBytes = 32 << 20;
   static constexpr size_t kAppendsBetweenTrims = 256;
 
-  // Empty once there will be no more.
+  // Waits for items. Empty once the writer is to stop.
   std::vector<Item> take() EXCLUDES(mutex_) {
     const MutexLock lock(mutex_);
     while (queue_.empty() && !stopping_) wake_.wait(mutex_);

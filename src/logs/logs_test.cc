@@ -63,7 +63,7 @@ TEST_F(DebugLogTest, CutsTextsAtACharacterAndKeepsThePayload) {
   EXPECT_THAT(payload.input_full, IsEmpty());
 }
 
-// The reporter goes on at once, and who follows live sees what the store misses.
+// `emit` returns at once, and live followers also see the events that the store drops.
 TEST_F(DebugLogTest, DropsWhatASlowDiskLeavesNoRoomFor) {
   log->configure(true, {});
   size_t live = 0;

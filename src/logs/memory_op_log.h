@@ -1,5 +1,5 @@
 // The history of each operation on this node's memory, such as the enrichment of an episode: every
-// transition that the registry of operations tells of. There is no switch.
+// transition that the registry of operations reports. It is always on.
 
 #pragma once
 

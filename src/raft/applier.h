@@ -1,7 +1,7 @@
 // The state machine of a group. The group owns it and calls it from one thread at a time.
 //
-// It keeps a marker, the last entry it holds the effects of, and changes the two in one atomic
-// write. That write need not be synced: what a power cut takes is applied again from the log.
+// It stores a marker, the last entry that it has applied, in one atomic write with that entry's
+// effects. The write need not be synced: what a power cut loses is applied again from the log.
 //
 // A failure of `apply`, `on_applied_batch` or a restore is final. The member applies nothing more
 // and leads no more until it is started again.
@@ -38,8 +38,8 @@ class RaftApplier {
   // Moves the marker forward over entries that are no commands.
   virtual Outcome<> advance_marker(LogId to) = 0;
 
-  // Opens a view of the whole state, marker included, and returns what writes it into a new file.
-  // That runs on another thread, while further commands are applied; the state machine outlives it.
+  // Opens a view of the whole state, marker included, and returns a function that writes it to a
+  // file. It runs on another thread while more commands are applied. The state machine outlives it.
   using WriteImage = std::move_only_function<Outcome<>(const std::string& path)>;
   virtual Outcome<WriteImage> open_snapshot() = 0;
 
@@ -51,7 +51,7 @@ class RaftApplier {
 // A state machine so small that its images are made and read in memory.
 class SmallApplier : public RaftApplier {
  public:
-  // That of the staging store.
+  // The file system of the staging store.
   explicit SmallApplier(FileSystem& files = FileSystem::real()) : files_(files) {}
 
   virtual Outcome<Bytes> snapshot() = 0;

@@ -1,4 +1,4 @@
-// The bytes of what a group stores and sends: the values of `raft/core` in the schema
+// Encodes what a group stores and sends: the values of `raft/core`, in the schema
 // proto/kelbrant/raftlog. Decoding refuses what no member could have written, such as an unknown
 // type or a membership entry whose change cannot be read.
 

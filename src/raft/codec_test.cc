@@ -15,7 +15,7 @@ namespace {
 using core::ChangeKind;
 using core::EntryType;
 
-// The bytes lie in raft stores and travel between nodes of different versions. They never change.
+// These bytes are stored, and sent between nodes of different versions, so they never change.
 template <typename T>
 void expect_frozen(const T& value, std::string_view hex) {
   const Bytes golden = hex_bytes(hex);

@@ -24,7 +24,7 @@ core::Config driver_config(NodeId node) {
   config.election_max_ticks =
       std::max(ticks_of("raft.election.max_ms"), config.election_min_ticks + 1);
   config.lease_ticks = config.election_min_ticks;
-  // Under the smallest ceiling, a full append would be a few bytes more than a peer takes.
+  // Otherwise, with the smallest `raft.max_message_mb`, peers would refuse a full append.
   config.max_append_bytes =
       std::min(config.max_append_bytes, max_raft_message_bytes() - kMessageOverhead);
   return config;

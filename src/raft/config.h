@@ -1,4 +1,4 @@
-// What a group runs with, as the node was told at its start ("settings/catalog.h").
+// The configuration of a Raft group, from the node's startup settings ("settings/catalog.h").
 
 #pragma once
 
@@ -12,7 +12,7 @@ namespace kelbrant::raft {
 
 inline constexpr std::chrono::milliseconds kTickInterval{10};
 
-// What a message between nodes takes at most beside the `Entry::size` of its entries.
+// The most that a message between nodes takes beyond the `Entry::size` of its entries.
 inline constexpr uint64_t kMessageOverhead = 128;
 
 // The heartbeat and the two election timeouts are each raised until they are longer than the one

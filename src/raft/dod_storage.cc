@@ -27,7 +27,7 @@ enum class Record : uint8_t {
 storage::Key rr_log_key(GroupId group, Index index) { return storage::Key::of(group, index); }
 storage::Key rr_meta_key(GroupId group, Record kind) { return storage::Key::of(group, kind); }
 
-// Nothing for a key that is no entry's.
+// Empty if the key is not that of an entry.
 std::optional<Index> index_in(ByteView rr_log_key) {
   if (rr_log_key.size() != sizeof(GroupId) + sizeof(Index)) return std::nullopt;
   return load_be<Index>(rr_log_key.data() + sizeof(GroupId));
@@ -83,7 +83,7 @@ class DodStorage::Write {
 
   Result<> commit() { return or_other(txn_.commit()); }
 
-  // Lost entries come back from the leader. A lost vote, configuration or snapshot does not.
+  // For votes, configurations and snapshots, which the leader cannot restore as it does entries.
   Result<> commit_and_sync() {
     TRY(commit());
     return or_other(store_.sync_now());
@@ -121,7 +121,7 @@ auto DodStorage::load() -> Result<> {
   if (!last) return refusal("malformed log key");
   TRY(load_terms(*last));
   const LogRow first_row = TRY(stored_row(cache_.first_index()));
-  // The rows of older logs say nothing.
+  // Rows of older logs have no `log_size`.
   log_start_ = first_row.log_size - std::min(first_row.log_size, first_row.entry.size());
   log_end_ = std::max(TRY(stored_row(*last)).log_size, log_start_);
   return {};
@@ -226,7 +226,7 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
   if (open_changes != open_changes_) TRY(write.put(Record::kOpenChanges, open_changes));
   TRY(write.put(Record::kHardState, state));
   const bool promises = state.term != hard_state_.term || state.vote != hard_state_.vote;
-  // Replaced entries that came back below the applied marker would count as committed.
+  // If a crash restored replaced entries, those below the applied marker would count as committed.
   const bool replaces = !entries.empty() && entries.front().index <= cache_.last_index();
   TRY(promises || replaces ? write.commit_and_sync() : write.commit());
 

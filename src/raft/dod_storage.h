@@ -40,10 +40,10 @@ class DodStorage final : public core::Storage {
   const ConfState& conf_state() const { return conf_; }
   const std::optional<core::Snapshot>& stored_snapshot() const { return snapshot_; }
 
-  // What the entries behind the snapshot count for.
+  // The total size of the entries after the snapshot.
   uint64_t log_bytes() const { return log_end_ - log_start_; }
 
-  // No membership entry of the log before this index is still to be put in force.
+  // The first membership entry that may not have been applied yet; if none, the largest number.
   Index first_open_change() const;
 
   // Notes that another member needs a new snapshot, as `snapshot` does when it has none to give.
@@ -63,11 +63,11 @@ class DodStorage final : public core::Storage {
   // Puts a received snapshot in place of the whole log and the configuration.
   Result<> apply_snapshot(const core::Snapshot& snapshot);
 
-  // Empties the log and lets it go on behind an entry beyond its end, for which there is no image.
+  // Empties the log and continues it after an entry beyond its end, for which there is no image.
   Result<> start_anew(LogId behind);
 
-  // Dropped entries are gone for all readers at once, but their rows are deleted here, some at a
-  // time, so that no write takes long. Does nothing when there are none.
+  // Deletes rows of compacted entries, which readers no longer see. Each call deletes only some of
+  // them, so that no write takes long.
   Result<> sweep();
 
  private:

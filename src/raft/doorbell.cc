@@ -9,8 +9,8 @@
 namespace kelbrant::raft {
 namespace {
 
-// With fewer, the last sleeper is too many wakings away; with many more, the first waker is too
-// slow.
+// How many threads one thread wakes. With fewer, the last sleeper is woken after too many steps;
+// with many more, the first waker takes too long.
 constexpr size_t kFanOut = 8;
 
 thread_local Doorbell::List* chained_sleepers = nullptr;
@@ -54,7 +54,7 @@ bool Doorbell::wait_for(std::chrono::nanoseconds timeout) {
   return rung_;
 }
 
-// The first of each share is left the rest of it.
+// Splits the sleepers into shares, and wakes the first of each, which then wakes the others.
 void Doorbell::wake_all(List sleepers) {
   const size_t share = (sleepers.size() + kFanOut - 1) / kFanOut;
   for (size_t i = 0; i < sleepers.size(); i += share) {

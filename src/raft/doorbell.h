@@ -18,7 +18,7 @@ class Doorbell {
  public:
   using List = std::vector<std::shared_ptr<Doorbell>>;
 
-  // While it lives, the sleepers that this thread rings for are gathered; its end wakes them.
+  // While it lives, this thread's rings for sleepers are gathered; its destructor wakes them.
   class Chain {
    public:
     Chain();
@@ -30,7 +30,7 @@ class Doorbell {
     List sleepers_;
   };
 
-  // Once. What was written before it is visible after the wait.
+  // Called once. Writes made before it are visible after the wait.
   static void ring(std::shared_ptr<Doorbell> bell);
 
   void wait() EXCLUDES(mutex_);
@@ -45,7 +45,7 @@ class Doorbell {
 
   Mutex mutex_;
   CondVar changed_;
-  // Only a thread that waits without a timeout is sure to be there to pass the ring on.
+  // Only set by `wait`: a thread with a timeout may be gone before it can wake others in turn.
   bool has_sleeper_ GUARDED_BY(mutex_) = false;
   bool rung_ GUARDED_BY(mutex_) = false;
   List to_pass_on_ GUARDED_BY(mutex_);

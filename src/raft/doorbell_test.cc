@@ -10,8 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A sleeper that is forgotten hangs the test. Those who cannot pass a ring on stand among the
-// others.
+// A sleeper that is not woken hangs the test. Some have a timeout, and so cannot wake others.
 TEST(Doorbell, AChainReachesEverySleeperWhoeverElseHasLeft) {
   for (int count = 0; count <= 24; ++count) {
     Doorbell::List bells;
@@ -24,7 +23,7 @@ TEST(Doorbell, AChainReachesEverySleeperWhoeverElseHasLeft) {
         waiters.emplace_back("waiter", [bell] { bell->wait(); });
       }
     }
-    // Most are asleep by then; one that is not takes the other way, which is as good.
+    // Most are asleep by then; one that is not is rung directly, which is as good.
     std::this_thread::sleep_for(2ms);
     {
       const Doorbell::Chain chain;

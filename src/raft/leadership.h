@@ -1,6 +1,6 @@
-// What the rest of a node asks of the Raft groups that it hosts: who leads, how far each has come,
-// and a way to bring a write to another leader. The answers never wait, and are true of the moment
-// at which they are given.
+// How the rest of a node uses its Raft groups: it asks who leads and how far each has applied, and
+// forwards writes to other leaders. `GroupLeadership` never blocks, and its answers may soon be
+// outdated.
 
 #pragma once
 
@@ -46,8 +46,8 @@ class GroupLeadership {
   virtual std::optional<GroupStatus> group_status(GroupId group) const = 0;
 };
 
-// How the text of a forwarded write's failure begins if the batch was committed, but every replica
-// has rejected it. Behind this stands why.
+// The prefix of a forwarded write's error if the batch was committed, but every replica has
+// rejected it. The reason follows.
 inline constexpr std::string_view kCommittedRejection = "committed effects rejected: ";
 
 class WriteForwarder {

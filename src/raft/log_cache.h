@@ -1,5 +1,5 @@
-// What a group's log keeps in memory, so that a member that keeps up never reads its disk: the
-// bounds, the term of every entry, and the newest entries themselves.
+// The part of a group's log that is kept in memory: the bounds, the term of every entry, and the
+// newest entries. So a member that keeps up never reads its log from disk.
 
 #pragma once
 
@@ -14,10 +14,10 @@ namespace kelbrant::raft {
 
 class LogCache {
  public:
-  // So much of the newest entries is kept, and always those of the last append.
+  // The limit for the newest entries. Those of the last append are always kept.
   static constexpr uint64_t kTailBytes = 4 << 20;
 
-  // An empty log behind this entry.
+  // An empty log that begins after this entry.
   explicit LogCache(LogId compacted = {}) : terms_{compacted}, last_(compacted.index) {}
 
   Index first_index() const { return terms_.front().index + 1; }
@@ -32,10 +32,10 @@ class LogCache {
   // Lengthens the log by entries of one term that stay on disk.
   void extend_to(LogId last);
 
-  // The entries, of which there are some, replace all from their first index on.
+  // Replaces all entries from the first new one's index on. `entries` is not empty.
   void append(std::span<const Entry> entries);
 
-  // Forgets all up to this index of the log.
+  // Drops the entries up to this index.
   void compact(Index index);
 
  private:

@@ -1,6 +1,6 @@
-// Keeps the logs of a node's groups from growing for ever. Every 5 s it looks at each, and compacts
-// those that have outgrown their images: so the cost of images keeps in proportion to what is
-// written, however large the state has become. Members do this apart from each other.
+// Log compaction for a node's groups. Every 5 s it compacts the logs that have outgrown their
+// images, so that the cost of images stays in proportion to what is written, however large the
+// state is. Each member compacts its own log.
 
 #pragma once
 
@@ -17,7 +17,7 @@ namespace kelbrant::raft {
 
 class LogCompaction {
  public:
-  // One group at a time. Called on the thread of the compaction.
+  // Called on the compaction thread, which then compacts one group at a time.
   using ListGroups = std::function<std::vector<std::shared_ptr<RaftNode>>()>;
 
   explicit LogCompaction(ListGroups groups);

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 // Waking a thread on an idle core takes a third as long as syncing a fast disk, and a write wakes
-// every member's driver. So a driver whose last wait was shorter than this stays awake as long.
+// every member's driver. So after a shorter wait than this, the driver polls for as long.
 constexpr auto kShortWait = 250us;
 
 int usable_cores() {
@@ -23,8 +23,8 @@ int usable_cores() {
   return sched_getaffinity(0, sizeof cores, &cores) == 0 ? CPU_COUNT(&cores) : 1;
 }
 
-// However many groups are busy, most cores are left to real work. It yields, since the apply thread
-// that the driver has just woken may be waiting for this very core.
+// Only some threads may poll at once, so that most cores are left to real work. They yield, since
+// the apply thread that the driver has just woken may be waiting for this very core.
 void poll(const std::atomic<bool>& flag, Instant until) {
   static const int most_pollers = (usable_cores() - 1) / 2;
   static std::atomic<int> pollers = 0;
@@ -36,7 +36,7 @@ void poll(const std::atomic<bool>& flag, Instant until) {
 
 }  // namespace
 
-// Dropping a message runs its reply's callback, so none is dropped under the lock.
+// No message is dropped under the lock: its reply's callback may post again, which would deadlock.
 struct Inbox::Queue {
   Mutex mutex;
   CondVar filled;
@@ -46,7 +46,7 @@ struct Inbox::Queue {
 };
 
 Result<> Inbox::send(DriverMsg message) const {
-  // Once the message is queued, its callback may drop the handle that this inbox is part of.
+  // Keeps the queue alive: once the message is taken, its callback may destroy this inbox.
   std::shared_ptr<Queue> to_wake;
   {
     MutexLock lock(queue_->mutex);

@@ -38,8 +38,8 @@ struct Propose {
   Bytes command;
   Reply<Applied> reply;
 };
-// Commands that build on each other and on the state at a term. All are proposed at once, in their
-// order; none in another term, and none behind one that is refused.
+// Commands that depend on each other and on the state in `term`. They are proposed together, in
+// order, and only in that term; after one is refused, so are all that follow.
 struct ProposeRun {
   Term term = 0;
   std::vector<Propose> commands;
@@ -83,7 +83,7 @@ struct ImageWritten {
   Outcome<SnapshotDescriptor> image;
 };
 struct ApplyFailed {};
-// Another member has been sent an image of this one, or all that can be read of it.
+// This member has sent an image to another one. `content` is what could be read of it.
 struct ImageServed {
   std::string id;
   ImageDigest content;
@@ -106,7 +106,7 @@ class Inbox {
   // Once the driver has stopped, the message is dropped and its reply says so too.
   Result<> send(DriverMsg message) const;
 
-  // For those to whom the reply says all, or who do not care.
+  // For callers that learn of a failure from the reply, or ignore it.
   void post(DriverMsg message) const { (void)send(std::move(message)); }
 
   void step(core::Message message) const {

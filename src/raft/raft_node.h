@@ -62,8 +62,8 @@ class RaftNode {
   bool is_meta_group() const { return is_meta_group_; }
   const Inbox& inbox() const { return inbox_; }
 
-  // These never wait. After the group has stopped they keep their last values, but it leads no
-  // more.
+  // These never wait. After the group has stopped they keep their last values, but `is_leader_sync`
+  // is false.
   const SharedStatus& shared_status() const { return *status_; }
   Index applied_sync() const { return status_->applied(); }
   Index committed_sync() const { return status_->committed(); }
@@ -75,8 +75,8 @@ class RaftNode {
   Result<Applied> propose_meta(const pb::MetaCommand& command) const;
   void propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const;
 
-  // Answered once this member has applied all that was committed before the call. A read as the
-  // leader fails with `kNotLeader` as soon as the member is none.
+  // A linearizable read: answered once this member has applied all that was committed before the
+  // call. For `Reader::kLeader` it fails with `kNotLeader` as soon as the member does not lead.
   Result<Index> read_index(std::chrono::nanoseconds timeout,
                            Reader reader = Reader::kAnyMember) const;
 

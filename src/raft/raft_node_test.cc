@@ -23,7 +23,7 @@ using core::ChangeKind;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// What stands for the state machine's disk: it outlives the member.
+// The simulated disk of the state machine, which outlives the member.
 struct Notebook {
   LogId marker;
   std::string text;   // all commands, in order
@@ -87,7 +87,7 @@ class NotebookApplier final : public SmallApplier {
   Notebook& notes_;
 };
 
-// Node 1 as far as reads go: it names index 1 for each.
+// Plays node 1 as the leader for reads: it answers each with index 1.
 class ReadsAtOne final : public MessageSink {
  public:
   explicit ReadsAtOne(Inbox reader) : reader_(std::move(reader)) {}
@@ -113,7 +113,7 @@ class RaftNodeTest : public testing::Test {
  protected:
   ~RaftNodeTest() override { notes_.release(); }
 
-  // No timeout ever passes.
+  // No election timeout ever passes.
   Result<> start(std::vector<NodeId> peers = {0}) {
     stop();
     notes_.calls.clear();
@@ -586,8 +586,8 @@ TEST_F(RaftNodeTest, AnImageIsNotCollectedBeforeItIsRecorded) {
   EXPECT_TRUE(has_image());
 }
 
-// Writers that sleep share their batches with ones that give up or never look. One that is
-// forgotten hangs the test.
+// Writers that sleep share their batches with ones that give up or never look. One that gets no
+// answer hangs the test.
 TEST_F(RaftNodeTest, AStopAmidWritersOfEveryKindAnswersEachWithTheTruth) {
   for (int life = 0; life < 10; ++life) {
     lead();
@@ -621,7 +621,7 @@ TEST_F(RaftNodeTest, TheLastHandleMayGoWithACallback) {
     auto last_handle = [node = std::move(node_)](auto) {};
     on_apply_thread ? inbox.post(msg::Propose{"a", std::move(last_handle)})
                     : inbox.post(msg::GetStatus{std::move(last_handle)});
-    // The group lets go of this last. Counting on a copy orders all that it did before what
+    // The group releases the store last. Counting on a copy orders all that it did before what
     // follows.
     ASSERT_TRUE(eventually([&] { return std::shared_ptr(snapshots_).use_count() == 2; }));
   }

@@ -32,7 +32,7 @@ class RaftStore {
   rivize::ColumnFamily& log() const { return log_; }
   rivize::ColumnFamily& meta() const { return meta_; }
 
-  // In `Interval` mode, makes all commits so far durable now. For what other members cannot repair.
+  // In `Interval` mode, makes all commits so far durable now. Used for what only this node has.
   rivize::Result<> sync_now();
 
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }

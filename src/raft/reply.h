@@ -1,5 +1,5 @@
-// The way back from a group's threads to whoever asked. Every request is answered exactly once: a
-// reply that is dropped unsent answers "raft driver stopped".
+// Carries an answer from a group's threads back to the caller. Every request is answered exactly
+// once: a reply that is dropped unsent answers "raft driver stopped".
 
 #pragma once
 
@@ -22,7 +22,7 @@ class Reply {
   Reply() = default;
 
   // The callback runs on one of the group's threads, or on the caller's if the group has stopped.
-  // It may make further requests, or hold the last handle of the group, but must not wait.
+  // It may make further requests, or hold the last handle of the group, but must not block.
   template <std::invocable<Result<T>> Callback>
   Reply(Callback callback) : callback_(std::move(callback)) {}
 

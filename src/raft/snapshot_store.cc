@@ -91,7 +91,7 @@ Lease::~Lease() {
 std::string Lease::path() const { return store_->path_of(name_); }
 
 SnapshotStore::Draft::~Draft() {
-  // What cannot be removed now goes before the next image.
+  // If this fails, `remove_unfinished` tries again before the next image.
   if (temporary_.store_) (void)temporary_.store_->files_.remove(path());
 }
 
@@ -154,7 +154,7 @@ StagingResult<ImageDigest> SnapshotStore::staged_digest(std::string_view id) {
   const Lease lease = TRY(begin_read(id));
   const auto file = TRY(files_.open(lease.path(), OpenMode::kRead));
   const ImageDigest content = TRY(digest_of(*file));
-  // The caller will rely on this file, whose writer may have been killed right after the rename.
+  // Makes the file's name durable, as its writer may have been killed right after the rename.
   TRY(files_.sync_dir(dir_));
   return content;
 }
@@ -180,7 +180,7 @@ StagingResult<uint64_t> SnapshotStore::gc(GroupId group, std::span<const std::st
   return removed;
 }
 
-// What a killed process leaves behind takes the room that the next image may need.
+// Removes the unfinished images of killed processes, whose disk space the next one may need.
 IoResult<> SnapshotStore::remove_unfinished() {
   for (const std::string& name : TRY(files_.list(dir_))) {
     if (!name.ends_with(kTemporarySuffix)) continue;
@@ -203,7 +203,7 @@ IoResult<SnapshotStore::Draft> SnapshotStore::begin_write(std::string_view id) {
 }
 
 bool SnapshotStore::remove_unless_leased(const std::string& name) {
-  // Under the lock, so that whoever gets a lease and then finds the file can count on it.
+  // The lock prevents a race with `begin_read`: a file that is found after it is leased stays.
   MutexLock lock(mutex_);
   return !leases_.contains(name) && files_.remove(path_of(name));
 }

@@ -2,8 +2,8 @@
 // holds only an image's descriptor; whoever receives one fetches the file.
 //
 // Once a log is compacted, its image is the only durable copy of that part of the history. So every
-// image is written under a temporary name, and is whole and durable once it has its own. Ids come
-// from the network and become paths: only what `id_for` writes counts as one.
+// image is written and synced under a temporary name, then renamed. Ids come from the network and
+// become paths, so only the exact form of `id_for` is accepted.
 //
 // All groups of a node and its transport share one store, from any thread.
 
@@ -49,7 +49,7 @@ class SnapshotStoreError {
 template <typename T = void>
 using StagingResult = kelbrant::Result<T, SnapshotStoreError>;
 
-// What tells one image from any other.
+// Identifies the content of an image.
 struct ImageDigest {
   uint64_t byte_len = 0;
   Blake3Digest digest = {};
@@ -122,7 +122,7 @@ class SnapshotStore : public std::enable_shared_from_this<SnapshotStore> {
   friend class FetchWriter;
   friend class Lease;
 
-  // An image under its temporary name. Its file goes with it unless it was staged.
+  // An image under its temporary name. The destructor removes the file unless it was staged.
   class Draft {
    public:
     Draft(Lease temporary, std::string_view id) : temporary_(std::move(temporary)), id_(id) {}
@@ -161,7 +161,7 @@ class FetchWriter {
 
   IoResult<> append(ByteView chunk);
 
-  // Says what has arrived, and compares it with nothing.
+  // Returns the digest of what has arrived, which the caller must verify.
   IoResult<ImageDigest> finish();
 
  private:

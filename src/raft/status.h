@@ -1,4 +1,4 @@
-// Where one member of a group stands.
+// The status of one member of a Raft group.
 
 #pragma once
 
@@ -25,10 +25,10 @@ struct Status {
   core::Role role = core::Role::kFollower;
   // A leader that has applied an entry of its own term, and so every write that was ever answered.
   bool leads_with_all_applied = false;
-  // Until then nobody else leads, and its state is the newest that there is.
+  // The end of the leader lease: until then no other member leads, or has newer state.
   std::chrono::steady_clock::time_point newest_until = std::chrono::steady_clock::time_point::min();
-  // It has applied a configuration that lists it, and goes on applying. One that never has, was
-  // removed, or cannot go on lacks writes that it will not get.
+  // The member has applied a configuration that lists it, and still applies entries. One that was
+  // never added, was removed, or has failed lacks writes that it will not get.
   bool is_member = false;
 
   // Only in an answer to `RaftNode::status`.
@@ -37,8 +37,8 @@ struct Status {
   std::vector<core::MemberProgress> progress = {};  // of the other members, on a leader
 };
 
-// The same for readers that must not wait. Two fields may come from different moments, but whoever
-// has been answered a write sees `committed` and `applied` at or beyond it.
+// An atomic copy for readers that must not wait. Two fields may come from different moments, but
+// once a write is answered, `committed` and `applied` have reached it.
 class SharedStatus {
  public:
   std::optional<NodeId> leader_id() const {
@@ -51,13 +51,13 @@ class SharedStatus {
   bool is_leader() const { return is_leader_; }
   bool leads_with_all_applied() const { return leads_with_all_applied_; }
   bool is_member() const { return is_member_; }
-  // It can write or apply no more, until the next start.
+  // The member can write or apply no more until it is restarted.
   bool has_stopped() const { return has_stopped_; }
-  // Whether a read that begins now may go by this member's state alone. The driver may be held up,
-  // by its disk or with the whole process, so the caller looks at the clock.
+  // Whether the leader lease lets a read that begins now use this member's state alone. Checked
+  // here against the clock, as a stalled driver could not end the lease in time.
   bool has_newest_state() const { return std::chrono::steady_clock::now() < newest_until_.load(); }
 
-  // By the driver.
+  // Called by the driver.
   void publish(const Status& status) {
     constexpr auto kOrder = std::memory_order_release;
     if (status.leader_id) leader_id_.store(*status.leader_id, kOrder);
@@ -71,7 +71,7 @@ class SharedStatus {
     newest_until_.store(status.newest_until, kOrder);
     is_member_.store(status.is_member, kOrder);
   }
-  // One that has stopped leads no more, falls behind, and must not send anybody to itself.
+  // A stopped member falls behind, so it no longer names itself as the leader.
   void stopped() {
     if (is_leader_) has_leader_ = false;
     is_leader_ = leads_with_all_applied_ = is_member_ = false;
@@ -79,7 +79,7 @@ class SharedStatus {
     newest_until_ = std::chrono::steady_clock::time_point::min();
   }
 
-  // Also by the apply thread, which answers proposers before the driver knows of it.
+  // Also called by the apply thread, which answers proposers before the driver hears of the batch.
   void raise_applied(Index index) {
     Index known = applied_;
     while (known < index && !applied_.compare_exchange_weak(known, index)) {

@@ -1,4 +1,4 @@
-// The words that all parts of a group share.
+// The basic types that all parts of a Raft group share.
 
 #pragma once
 
@@ -21,7 +21,7 @@ using GroupId = uint32_t;
 // One membership change: add a learner, add or promote a voter, or remove a node.
 using DodConfChange = core::Change;
 
-// Who may catch up with what is committed: any member, or one only for as long as it leads.
+// Who may serve a linearizable read: any member, or one only for as long as it leads.
 enum class Reader : bool { kAnyMember, kLeader };
 
 struct LogId {
@@ -38,7 +38,7 @@ struct Applied {
   Term term = 0;
 };
 
-// Ties an entry or a read to whoever waits for it: the node that asked, and its number there.
+// Identifies the request behind an entry or a read: the node that asked, and its number there.
 inline core::Context make_context(NodeId node, uint64_t seq) {
   core::Context context;
   store_be(context.data(), node);

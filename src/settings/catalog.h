@@ -1,12 +1,11 @@
-// The one declaration of every setting: its key, type, default and text, and how it is given.
-// Whoever needs its value names it by its key, and a key that is not declared here does not
-// compile:
+// The one declaration of every setting: its key, type, default and text, and how it is given. Code
+// reads a value by its key, and a key that is not declared here does not compile:
 //
 //   startup_number("raft.heartbeat_ms")              what this node was started with (startup.h)
 //   resolver.get_u64("retrieval.clue.max_clues")     what holds now (resolver.h)
 //   constant("graph.dedup_ttl_us")                   what is built in
 //
-// The rows of a section stand together, as in a configuration file.
+// The rows of a section are adjacent, as in a configuration file.
 
 #pragma once
 
@@ -870,7 +869,7 @@ inline constexpr SettingDef kSettings[] = {
 // A declared setting, made from its key: `Setting("raft.heartbeat_ms")`.
 class Setting {
  public:
-  // An unknown key ends at the end of the catalog, and so does not compile.
+  // An unknown key would dereference the end of the catalog, which does not compile.
   consteval Setting(const char* key)
       : row_(&*std::ranges::find(catalog::kSettings, std::string_view(key), &SettingDef::key)) {}
 
@@ -881,7 +880,7 @@ class Setting {
   const SettingDef* row_;
 };
 
-// The number of a setting that nothing changes.
+// The value of a compile-time setting.
 consteval int64_t constant(const char* key) {
   int64_t number = 0;
   for (const char digit : Setting(key)->default_value) number = number * 10 + (digit - '0');

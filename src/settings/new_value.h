@@ -1,4 +1,4 @@
-// Checks the value that somebody wants a setting to have.
+// Validates the new value of a setting.
 
 #pragma once
 

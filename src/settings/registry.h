@@ -1,6 +1,5 @@
-// What is known of a setting, and the list of all of them: what a node is told at its start, what
-// can be changed while the cluster runs, and constants that people ask for. catalog.h declares
-// them.
+// The definition of a setting, and the list of all settings: those given to a node at its start,
+// those that can change while the cluster runs, and constants. catalog.h declares them.
 
 #pragma once
 
@@ -51,13 +50,13 @@ enum class SettingCategory : uint8_t {
 };
 
 struct SettingDef {
-  std::string_view key;  // its parts but the last name nested sections
+  std::string_view key;  // dotted; all parts but the last are nested sections
   SettingCategory category;
   SettingValueType value_type;
   SettingScope scope;
   std::string_view default_value = {};
   const char* env_var = nullptr;     // gives a node another value at its start
-  std::string_view serve_flag = {};  // so does this flag of `serve`, and goes before the variable
+  std::string_view serve_flag = {};  // so does this flag of `serve`, which overrides the variable
   std::string_view description = {};
   bool editable = false;           // while the cluster runs
   bool secret = false;             // never shown
@@ -69,10 +68,10 @@ struct SettingDef {
   bool is_startup() const { return env_var != nullptr || !serve_flag.empty(); }
 };
 
-// What stands for the value of a secret that is set.
+// Shown in place of the value of a secret that is set.
 inline constexpr std::string_view kHiddenValue = "(set)";
 
-// Those of a section stand together.
+// The settings of a section are adjacent.
 std::span<const SettingDef> all_settings();
 
 // Null if no row has exactly this key.

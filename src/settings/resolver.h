@@ -29,14 +29,14 @@ class Resolver {
   explicit Resolver(ClusterOverrides cluster = {}, Flags flags = {})
       : cluster_(std::move(cluster)), flags_(std::move(flags)) {}
 
-  // An override that the setting does not take counts as none.
+  // Invalid overrides are ignored.
   std::string get_text(Setting setting) const { return resolve(*setting).value; }
   uint64_t get_u64(Setting setting) const { return parse_decimal(get_text(setting)).value(); }
   double get_f64(Setting setting) const { return parse_float(get_text(setting)).value(); }
   bool get_bool(Setting setting) const { return get_text(setting) == "true"; }
 
-  // Also tells the layer: "node_override", "cluster_override", "flag", "env" or "default". Of a
-  // secret it only tells whether it is set.
+  // The value and the layer that it comes from: "node_override", "cluster_override", "flag", "env"
+  // or "default". Of a secret it only tells whether it is set.
   struct Display {
     std::string value;
     std::string_view source;

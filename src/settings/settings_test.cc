@@ -23,7 +23,7 @@ TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
   EXPECT_EQ(find_setting("search"), nullptr);
 }
 
-// Whoever reads a setting names its key, so that a key which nobody names would change nothing.
+// Code reads a setting by its key, so a key that appears nowhere in it would have no effect.
 TEST(Registry, OffersOnlyWhatIsRead) {
   std::string sources;
   for (const auto& file :
@@ -78,7 +78,7 @@ TEST(Startup, TakesWhatTheVariableSaysOrTheDefault) {
   }
 }
 
-// An override that the setting does not take counts as none.
+// Invalid overrides are ignored.
 TEST(Resolver, PrefersTheNodeToTheClusterToTheFlagToTheVariable) {
   constexpr const char* kKey = "llm.request_timeout_secs";
   std::optional<std::string> stored = "x";

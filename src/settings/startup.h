@@ -1,5 +1,5 @@
-// What a node has been told at its start, by variables or by the configuration file, which sets
-// those. Each reader names the setting (catalog.h), so that its type and default are written once.
+// A node's startup settings: environment variables, some of them set by the configuration file.
+// Each reader names the setting (catalog.h), so that its type and default are written once.
 //
 // A variable that is unset or blank leaves the default; so does 0 where the least value is greater.
 
@@ -16,13 +16,13 @@
 namespace kelbrant::settings {
 
 // For `serve`, before anything reads them: the error names a variable whose value its setting does
-// not take. Only those of Kelbrant are checked: others belong to whoever runs the container.
+// not take. Only KELBRANT_ variables are checked: others may be meant for other programs.
 Result<void, InvalidValue> check_variables();
 
-// What the variable says, if it does not leave the default. It may be no proper value.
+// The text of the variable, or empty if it leaves the default. It may be invalid.
 std::optional<std::string> variable_text(const SettingDef& row);
 
-// The same, but nothing if the setting does not take it.
+// The same, but empty if the value is invalid.
 std::optional<std::string> startup_override(const SettingDef& row);
 
 std::string startup_text(Setting setting);

@@ -26,7 +26,7 @@ using std::chrono::milliseconds;
 template <typename T>
 using Outcome = Result<T, std::string>;
 
-// Where the variable names certificates, only those are trusted, as in calls to models.
+// If SSL_CERT_FILE is set, only its certificates are trusted, as in calls to models.
 Outcome<wire::ClientTls> client_tls() {
   const std::string path = env_text("SSL_CERT_FILE").value_or("");
   if (path.empty()) return wire::ClientTls();
@@ -35,7 +35,7 @@ Outcome<wire::ClientTls> client_tls() {
   return fail(fmt::format("cannot read SSL_CERT_FILE {}: {}", path, roots.error().message()));
 }
 
-// Nothing for what is no address.
+// Empty if the address is invalid.
 std::optional<wire::Channel> channel_to(std::string_view address,
                                         const std::optional<wire::ClientTls>& tls) {
   std::string text(address);
@@ -46,7 +46,7 @@ std::optional<wire::Channel> channel_to(std::string_view address,
   return wire::Channel(node->target(), {.connect_timeout = std::chrono::seconds(5), .tls = tls});
 }
 
-// A node that is just coming up is waited for.
+// Retries, as the node may still be starting.
 Outcome<wire::Channel> connect(const std::string& address) {
   std::optional<wire::ClientTls> tls;
   if (address.starts_with("https://")) tls = TRY(client_tls());

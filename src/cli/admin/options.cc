@@ -57,7 +57,7 @@ Parsed<WipeArgs> parse_wipe_args(Words words) {
   if (given->contains("--all")) {
     if (args.group) return fail(std::string("pass either --all or --group <id>, not both"));
   } else if (args.group.value_or("").empty()) {
-    // An unset variable of a shell must not stand for every group.
+    // An empty id, as from an unset shell variable, must not wipe every group.
     return fail(std::string("one of --all or --group <id> is required"));
   }
   return args;

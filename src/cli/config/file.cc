@@ -53,7 +53,7 @@ struct Variable {
   std::string value;
 };
 
-// What the file means for the environment as it is now.
+// What applying the file would change in the present environment.
 struct ConfigPlan {
   std::vector<Variable> to_apply;
   size_t already_set = 0;

@@ -1,6 +1,6 @@
 // The configuration file of `serve`: a "key: value" subset of YAML, as `config export` writes it.
-// What it sets goes into the environment, below the variables that are already there, and everyone
-// reads it from there. So this must run before any thread starts.
+// Its values go into the environment, where settings are read, but never replace a variable that is
+// already set. So this must run before any thread starts.
 
 #pragma once
 

@@ -119,7 +119,7 @@ DelegateResult<authz::Command> command_of(const Options& options, const authz::C
                   quoted_text(trim_white_space(*text)), held.text()));
 }
 
-// No link of a chain outlives those before it.
+// A delegation expires no later than those before it in the chain.
 DelegateResult<uint64_t> expiry_of(const std::string& duration, const Chain& chain) {
   uint64_t expires_s = TRY(expiry_after(TRY(parse_duration_secs(duration))));
   const uint64_t now_s = TRY(expiry_after(0));

@@ -1,4 +1,4 @@
-// Grants that a holder passes on, narrower or shorter, without the custodian.
+// Sub-delegation: a holder passes on a grant, narrower or shorter, without the custodian.
 
 #pragma once
 

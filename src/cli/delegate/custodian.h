@@ -7,7 +7,7 @@
 
 namespace kelbrant::cli {
 
-// What is wrong with the options themselves.
+// Fails if the options themselves are wrong.
 DelegateResult<Options> parse_mint_options(Words words);
 
 DelegateResult<DelegationDocument> mint(const Options& options);

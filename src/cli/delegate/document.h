@@ -51,8 +51,8 @@ DelegateResult<authz::Command> parse_command(std::string_view text);
 
 DelegateResult<authz::Nonce> random_nonce();
 
-// Why a key could not be read from the file of an option. The texts call it by its name; where it
-// matters which file it was, by the longer one.
+// The error text for the key file that an option names. It calls the key `name`, or `long_name`
+// where it matters which file it was.
 std::string message(const authz::KeyFileError& error, std::string_view option,
                     const std::string& path, std::string_view name, std::string_view long_name);
 

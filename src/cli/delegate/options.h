@@ -20,7 +20,7 @@ namespace kelbrant::cli {
 
 class Options {
  public:
-  // `refuse` may word why an option that is not among the known ones is wrong here.
+  // `refuse` may explain why an option that is not among `known` is wrong here.
   static DelegateResult<Options> parse(
       Words words, std::span<const std::string_view> known,
       const std::function<std::optional<std::string>(std::string_view)>& refuse = {}) {

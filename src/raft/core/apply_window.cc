@@ -5,7 +5,7 @@
 namespace kelbrant::raft::core {
 namespace {
 
-// A commit can run ahead of this member's own disk.
+// A quorum can commit entries that this member has not yet written to its own disk.
 Index last_to_apply(const Log& log) { return std::min(log.committed(), log.persisted()); }
 
 }  // namespace

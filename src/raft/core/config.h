@@ -14,26 +14,26 @@ struct Config {
   NodeId id = 0;
 
   uint64_t heartbeat_ticks = 20;
-  // Each election timeout is drawn from [min, max). A leader's own timeouts are the shortest.
+  // Each election timeout is drawn from [min, max). A leader's own timeouts last `min`.
   uint64_t election_min_ticks = 100;
   uint64_t election_max_ticks = 200;
-  uint64_t seed = 0;  // of those draws; give every member another
+  uint64_t seed = 0;  // of those draws; give each member a different one
 
-  // For so long after a heartbeat, its receivers help nobody else to lead, and the leader may
-  // answer reads alone (`ReadLease`). At most the shortest election timeout, and the same for all
-  // members.
+  // The length of the leader lease. For this long after a heartbeat, its receivers vote for no
+  // other candidate (except in a transfer), and the leader may answer reads alone (`ReadLease`). At
+  // most `election_min_ticks`, and the same for all members.
   uint64_t lease_ticks = 100;
 
-  // Committed entries are handed out from behind this index, or from the log's first entry if that
-  // is later. It counts as committed, and is at most the last index.
+  // The last index that the state machine has applied: committed entries are handed out from the
+  // next one on, or from the log's first entry if that is later. At most the log's last index.
   Index applied = 0;
 
   // An entry that is larger than a limit travels, or is handed out, alone.
   uint64_t max_append_bytes = 1 << 20;
   uint64_t max_unapplied_bytes = 64 << 20;
 
-  // A member gets no further entries while this much is unanswered. It stores all that reaches it
-  // in one write, and heartbeats wait behind that.
+  // Backpressure: a follower gets no further entries while this much is unacknowledged. It stores
+  // all that has arrived in one write, and its heartbeat replies wait for that.
   uint64_t max_inflight_appends = 256;
   uint64_t max_inflight_bytes = 8 << 20;
 

@@ -276,7 +276,7 @@ TEST(Election, OfferedEntriesReplaceOnlyAnOlderLog) {
   }
 }
 
-// Whether it elects nobody, itself neither.
+// Whether the member votes for nobody and does not campaign.
 bool refuses(Solo& member) {
   const bool votes =
       !member.answer({.type = kPreVote, .from = 2, .term = 9, .index = 9, .log_term = 8}).empty();

@@ -37,7 +37,7 @@ Result<Message> accept_append(Log& log, Message append) {
   if (log.is_forgotten(append.index)) return acknowledgement(log, log.committed());
   if (!log.matches(append.index, append.log_term)) return rejection(log, append, kAppendReply);
 
-  // What the log already has stays, and all behind it: this may be an old message.
+  // Entries that the log already has are kept, with all behind them: this may be an old message.
   auto fresh = std::ranges::find_if(
       append.entries, [&](const Entry& entry) { return !log.matches(entry.index, entry.term); });
   if (fresh != append.entries.end() && fresh->index <= log.committed()) return contradiction();
@@ -64,7 +64,7 @@ Result<Message> accept_snapshot(Log& log, const Message& message) {
   if (meta.term < *log.term(log.committed())) return contradiction();
 
   if (log.matches(meta.index, meta.term)) {
-    // Entries behind it may have been acknowledged, and must not go with the log.
+    // The log is kept: its entries behind the snapshot may already have been acknowledged.
     log.commit_to(meta.index);
   } else {
     auto snapshot = std::make_shared<Snapshot>(*message.snapshot);

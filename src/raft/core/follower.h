@@ -1,5 +1,5 @@
-// How a log takes what the leader of its term sends. Each function yields the reply, still without
-// its sender, receiver and term, or fails and leaves the log as it was.
+// How a follower handles its leader's messages. Each function updates the log and returns the
+// reply, still without its sender, receiver and term, or fails and leaves the log unchanged.
 
 #pragma once
 

@@ -144,8 +144,8 @@ void Leader::transfer(NodeId target) {
   hand_over_if_caught_up(*peer);
 }
 
-// Repeated with every answer of the target: it may have missed the last one, or had a membership
-// change to apply first.
+// `kTimeoutNow` is repeated after every answer of the target, which may have missed the last one or
+// had a membership change to apply first.
 void Leader::hand_over_if_caught_up(const Peer& peer) {
   if (transfer_ && transfer_->target == peer.id && peer.progress.match() == log_.last_index()) {
     has_handed_over_ = true;
@@ -204,7 +204,7 @@ bool Leader::flush_due(Index applied) const {
          });
 }
 
-// One append a member, so that serving one who is far behind never holds up a pass for long.
+// Sends at most one append per member, so that one that is far behind never delays a pass for long.
 StorageResult<> Leader::flush(Index applied) {
   if (leave_joint_due(applied)) append_change({}, std::nullopt);
   for (Peer& peer : peers_) {

@@ -1,8 +1,8 @@
 // One term of leadership: replication, the commit index, reads, membership proposals and the
 // transfer. It exists exactly while its member leads, so nothing of one term leaks into the next.
 //
-// Requests and answers only change its state; `flush` then sends what has become due. That is what
-// lets any number of proposals share an append, and any number of reads a heartbeat.
+// Requests and replies only change its state; `flush` then sends what has become due. So proposals
+// are batched into one append, and reads into one heartbeat.
 
 #pragma once
 
@@ -24,7 +24,7 @@ namespace kelbrant::raft::core {
 
 class Leader {
  public:
-  // Appends the entry that opens the term. The references are its member's.
+  // Appends the entry that opens the term. The referenced objects outlive the leader.
   Leader(const Config& config, const ConfState& conf, Term term, Log& log, Outbox& outbox);
 
   void tick();
@@ -39,14 +39,14 @@ class Leader {
   void transfer(NodeId target);
   void unreachable(NodeId id);
 
-  // As `RawNode` has them.
+  // See `RawNode`.
   uint64_t heartbeat_round() const { return round_; }
   uint64_t answered_round() const;
 
   // An answer of this term to an append, a snapshot or a heartbeat.
   Result<> handle_reply(const Message& reply);
   void conf_changed();
-  // Commits and answers what a quorum now covers.
+  // Commits the entries and answers the reads that a quorum has confirmed.
   void advance();
 
   bool flush_due(Index applied) const;
@@ -97,7 +97,7 @@ class Leader {
   std::vector<Peer> peers_;
   std::deque<Read> reads_;
   std::optional<Transfer> transfer_;
-  bool has_handed_over_ = false;  // its target may still stand for election, however late
+  bool has_handed_over_ = false;  // once set, the target may start its election at any time
   uint64_t now_ = 0;              // ticks since the election
   uint64_t round_ = 0;
   uint64_t heartbeat_at_;

@@ -28,12 +28,12 @@ class Log {
   Index committed() const { return committed_; }
   Index persisted() const { return persisted_; }
 
-  // Nothing beyond the end, and before the snapshot that the log was opened or restored with.
+  // Empty beyond the last index, and before the snapshot that the log was opened or restored with.
   std::optional<Term> term(Index index) const;
   bool matches(Index index, Term term) const { return this->term(index) == term; }
   bool is_forgotten(Index index) const { return index < runs_.front().first; }
 
-  // The last index that could agree with another log, which has `term` at `index`.
+  // The last index at which this log could match another one that has `term` at `index`.
   Index last_possible_match(Index index, Term term) const;
 
   // Whether a membership change lies behind `index`, committed and not yet applied.
@@ -51,7 +51,7 @@ class Log {
 
   const std::shared_ptr<const Snapshot>& unwritten_snapshot() const { return snapshot_; }
   bool has_unwritten() const { return snapshot_ || !tail_.empty(); }
-  // Between these two the tail is the writer's, and the log is neither changed nor fetched from.
+  // Hands over the unwritten tail. Until `end_write`, the log is neither changed nor read.
   std::vector<Entry> begin_write();
   void end_write();
 

@@ -13,7 +13,7 @@ using enum MessageType;
 
 namespace {
 
-// Far more elections than any group holds. A forged term beyond all others would be the last.
+// The most that a message may advance the term, or one forged message could use up all terms.
 constexpr Term kMaxLeap = Term{1} << 32;
 
 bool is_vote_request(const Message& message) {
@@ -24,7 +24,7 @@ bool is_vote_reply(const Message& message) {
   return message.type == kPreVoteReply || message.type == kVoteReply;
 }
 
-// Whether its term is one that nobody need have reached.
+// Whether the message's term is only proposed, so that perhaps nobody has entered it yet.
 bool is_hypothetical(const Message& message) {
   return message.type == kPreVote || (message.type == kPreVoteReply && !message.reject);
 }
@@ -33,7 +33,7 @@ MessageType reply_to_vote_request(const Message& request) {
   return request.type == kPreVote ? kPreVoteReply : kVoteReply;
 }
 
-// Of two logs, the one with the greater end is the newer.
+// Raft's order of logs: the one with the greater end is more up to date.
 std::pair<Term, Index> end_of(const Log& log) { return {log.last_term(), log.last_index()}; }
 std::pair<Term, Index> end_of(const Message& request) { return {request.log_term, request.index}; }
 
@@ -52,8 +52,8 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
   // The stored commit index may lag, but a change that was applied was committed.
   if (conf_.index <= log_.last_index()) log_.commit_to(conf_.index);
   become(Role::kFollower);
-  // It may have answered a leader just before it was restarted, unless it has always been alone.
-  // One that became so may not have been heard by the leader that has left.
+  // This member may have granted a lease just before a restart, so it waits one out, unless it has
+  // always been the only voter. If others were removed, one of them may still rely on its lease.
   const bool was_alone = conf_.index <= 1 && conf_.voters == std::vector{id()} &&
                          !log_.has_committed_change_after(conf_.index);
   if (term_ > 0 && !was_alone) loyal_ticks_ = config_.lease_ticks;
@@ -153,8 +153,8 @@ Result<> Member::follow(Message message) {
   return {};
 }
 
-// A member whose term has run ahead is heard by nobody who has a leader. This answer makes that
-// leader step down, and the next election includes the member again.
+// Members with a live leader ignore one whose term has run ahead. This rejection makes that leader
+// step down, and the next election includes the member again.
 void Member::answer_outdated(const Message& message) {
   if (is_vote_request(message)) {
     send_with_commit(message.from, term_, {.type = reply_to_vote_request(message), .reject = true});
@@ -163,8 +163,8 @@ void Member::answer_outdated(const Message& message) {
   }
 }
 
-// The only member who could win an election may not know that the change which lets it is
-// committed, and there is no leader to tell it. So votes carry the commit index too.
+// Votes carry the commit index, too: the only member that could win may not know that the
+// membership change which lets it campaign is committed, and there is no leader to tell it.
 void Member::learn_commit(const Message& message) {
   if (leading_ || !log_.matches(message.commit, message.commit_term)) return;
   log_.commit_to(message.commit);
@@ -175,7 +175,7 @@ bool Member::has_live_leader() const {
   return leader_id_ && quiet_ticks_ < config_.election_min_ticks;
 }
 
-// Whether the configuration lists this member or the candidate is not asked: it may be out of date.
+// The configuration may be out of date, so neither the candidate nor this member need be a voter.
 bool Member::would_vote_for(const Message& request) const {
   bool free = request.term > term_ || (vote_ ? vote_ == request.from : !leader_id_);
   bool up_to_date = end_of(request) >= end_of(log_);
@@ -194,16 +194,17 @@ void Member::answer_vote_request(const Message& request) {
   send_with_commit(request.from, granted ? request.term : term_, std::move(reply));
 }
 
-// A resigned member with the newest log would neither lead nor let anybody lead who needs its vote.
-// So it passes on what the candidate lacks; but no first entry that is not known to be committed,
-// which would let a newcomer campaign by its own list of peers.
+// Avoids a deadlock: a resigned member with the newest log never campaigns, and refuses its vote to
+// all others. So it sends the candidate the missing entries with the refusal; but none before entry
+// 1 is known to be committed, or a newcomer could campaign by its initial list of peers.
 void Member::offer_entries(const Message& request, Message& refusal) const {
   if (end_of(request) >= end_of(log_) || log_.committed() == 0) return;
   Index previous = log_.last_possible_match(request.index, request.log_term);
   Index last = log_.last_index();
   uint64_t max_bytes = config_.max_append_bytes;
   if (!log_.matches(previous, request.log_term)) {
-    // The logs part somewhere behind its commit index, and only a later term makes its log newer.
+    // The logs diverge after the candidate's commit index. It takes only entries that end in a
+    // later term than its log, so all up to there go into one message.
     previous = request.commit;
     last = std::min(last, log_.last_possible_match(last, request.log_term) + 1);
     max_bytes = std::numeric_limits<uint64_t>::max();
@@ -216,8 +217,8 @@ void Member::offer_entries(const Message& request, Message& refusal) const {
   }
 }
 
-// A newer log holds whatever was, or still can be, committed with this member's copy: elections
-// rest on the same fact. So it may take that log's place, whoever sends it.
+// Safe although no leader sends them: a more up-to-date log holds every entry that was, or still
+// can be, committed with this member's copy. Elections rely on the same fact.
 Result<> Member::take_offered_entries(Message refusal) {
   std::pair offered(refusal.entries.back().term, refusal.entries.back().index);
   if (role_ != Role::kPreCandidate || offered <= end_of(log_)) return {};
@@ -228,8 +229,8 @@ Result<> Member::take_offered_entries(Message refusal) {
   return {};
 }
 
-// Quorums of neighbouring configurations overlap, those further apart need not. So a candidate's
-// must be the newest that it knows to be committed.
+// A candidate must use the newest configuration that it knows to be committed: only the quorums of
+// successive configurations are sure to overlap.
 bool Member::may_campaign() const {
   return !resigned_ && conf_.is_voter(id()) && conf_.index <= log_.committed() &&
          !log_.has_committed_change_after(conf_.index) && !log_.unwritten_snapshot();
@@ -249,7 +250,7 @@ void Member::start_pre_vote() {
   count_vote(id());
 }
 
-// Its own vote is counted like any other: when it is durable.
+// The candidate's own vote is counted in `finish_write`, once it is durable.
 void Member::start_election(bool transfer) {
   enter_term(term_ + 1);
   vote_ = id();
@@ -277,7 +278,7 @@ void Member::count_vote(NodeId voter) {
   ask_again();
 }
 
-// A majority of members with empty logs may be newcomers to a group that has long had data.
+// With an empty log all voters must agree, as a majority may be newcomers to a group with data.
 bool Member::has_won() const {
   auto voted = [&](NodeId voter) -> uint64_t { return std::ranges::count(votes_, voter); };
   if (log_.last_index() == 0) return std::ranges::all_of(conf_.voters, voted);
@@ -297,8 +298,8 @@ void Member::ask(const Context& read) {
   }
 }
 
-// Of a leader that has lost its place, or a message that was lost, no answer comes. Which of
-// several answers comes first does not matter, as all were asked for after the read had begun.
+// Repeats the requests for read indexes, as the leader may have been deposed or a message lost. The
+// first answer will do, since every request was sent after the read had begun.
 void Member::ask_again() {
   asked_ticks_ = 0;
   for (const Context& read : reads_) ask(read);
@@ -318,8 +319,8 @@ Result<> Member::apply_change(Index index, const ConfChange& change) {
   return {};
 }
 
-// A snapshot's configuration counts only from here on. Any earlier, the caller could store it as
-// the result of an `apply_change`, beside a log that it does not belong to.
+// A snapshot's configuration takes effect only once the snapshot is durable. Otherwise the caller
+// could store it as the result of an `apply_change`, together with the old log.
 void Member::finish_write() {
   if (const auto& snapshot = log_.unwritten_snapshot()) conf_ = snapshot->meta.conf;
   log_.end_write();

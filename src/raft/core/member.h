@@ -1,5 +1,5 @@
-// A member's term, vote, role and configuration: the elections, and which message goes to its log
-// as a follower or to its `Leader`. `RawNode` has the promises of the calls it passes on.
+// A member's term, vote, role and configuration. It runs the elections, and passes other messages
+// to its log as a follower or to its `Leader`. `RawNode` documents the calls that it forwards.
 
 #pragma once
 
@@ -31,11 +31,11 @@ class Member {
   Result<> step(Message message);
   void campaign();
   void read_index(const Context& context);
-  // False if no index is awaited for it.
+  // False if this read was not waiting for an index.
   bool forget_read(const Context& context) { return reads_.erase(context) > 0; }
   void resign();
   Result<> apply_change(Index index, const ConfChange& change);
-  // The hard state and all of the log are durable as they stand.
+  // Reports that the present hard state and the whole log are durable.
   void finish_write();
 
   NodeId id() const { return config_.id; }
@@ -86,12 +86,12 @@ class Member {
   std::vector<NodeId> votes_;  // for this member, in its present pre-vote or election
   uint64_t quiet_ticks_ = 0;   // since it heard from the leader, voted or changed its role
   uint64_t timeout_ticks_ = 0;
-  // For so long nobody becomes leader with its vote. A later term does not end that: the leader
-  // that it has answered may not know of one.
+  // The rest of the lease that this member has granted its leader. Until it ends, the member votes
+  // for no other candidate, even in a later term: the leader may not know of that term yet.
   uint64_t loyal_ticks_ = 0;
 
-  std::set<Context> reads_;   // of this member, as long as they have no index
-  uint64_t asked_ticks_ = 0;  // since it last asked for all of them
+  std::set<Context> reads_;   // this member's reads that wait for an index
+  uint64_t asked_ticks_ = 0;  // since it last requested all of `reads_`
   bool resigned_ = false;
 };
 

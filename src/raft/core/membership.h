@@ -1,4 +1,4 @@
-// Arithmetic on configurations: what a quorum has reached, and what a change makes of them.
+// Arithmetic on configurations: quorums and membership changes.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 namespace kelbrant::raft::core {
 
 // The largest value that a majority of the voters has reached, and in a joint configuration a
-// majority of the outgoing ones too. Log indexes, heartbeat rounds, times and votes all count so.
+// majority of the outgoing ones too. Used for log indexes, heartbeat rounds, times and votes.
 uint64_t quorum_value(const ConfState& conf, FunctionRef<uint64_t(NodeId)> value_of);
 
 // Voters and learners, ascending.

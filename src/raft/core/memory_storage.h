@@ -15,7 +15,7 @@ namespace kelbrant::raft::core {
 
 class MemoryStorage : public Storage {
  public:
-  // That of a new member, which was started with these peers.
+  // The storage of a new member that is started with these peers.
   explicit MemoryStorage(std::vector<NodeId> voters) { state_.conf.voters = std::move(voters); }
 
   StorageResult<InitialState> initial_state() override { return state_; }

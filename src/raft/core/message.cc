@@ -3,7 +3,7 @@
 namespace kelbrant::raft::core {
 namespace {
 
-// No group gets this far by counting, and nothing that is added to a smaller number overflows.
+// The bound of terms and indexes. No group reaches it, and sums of smaller numbers do not overflow.
 constexpr uint64_t kMaxNumber = uint64_t{1} << 63;
 
 auto malformed(const char* why) { return fail(RaftError(RaftError::Kind::kInvalidMessage, why)); }
@@ -42,7 +42,7 @@ Result<> check_well_formed(const Message& message) {
     return malformed("unknown type");
   }
   if (message.from == message.to) return malformed("sent by its receiver");
-  // A member that has seen no term yet has nothing to say but no to a pre-vote.
+  // Term 0 occurs only when a member that has seen no term yet rejects a pre-vote.
   if (message.term >= kMaxNumber ||
       (message.term == 0 && message.type != MessageType::kPreVoteReply)) {
     return malformed("impossible term");

@@ -1,5 +1,5 @@
-// What members say to each other. Messages may be lost, repeated and reordered. A transport carries
-// every field as it is, and need not know which type uses which.
+// The messages between the members of a group. They may be lost, repeated and reordered. A
+// transport carries every field as it is, and need not know which type uses which.
 
 #pragma once
 
@@ -16,11 +16,11 @@ namespace kelbrant::raft::core {
 // The numbers travel between nodes. Beside each type: the fields it uses.
 enum class MessageType : uint8_t {
   kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
-  kPreVoteReply = 2,     // as kVoteReply; from a resigned member also as kAppend
+  kPreVoteReply = 2,     // as kVoteReply; from a resigned member also entries, as kAppend
   kVote = 3,             // as kPreVote; transfer
   kVoteReply = 4,        // reject; commit, commit_term
   kAppend = 5,           // index, log_term: the entry before `entries`; commit
-  kAppendReply = 6,      // index, log_term: held up to here; or reject, index, hint, log_term
+  kAppendReply = 6,      // index, log_term: the last match; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot
   kHeartbeat = 8,        // index, log_term: what the receiver has acknowledged; commit; round
   kHeartbeatReply = 9,   // round; reject, index, hint, log_term if that entry is gone
@@ -39,7 +39,7 @@ struct Message {
   Term log_term = 0;
   Index commit = 0;
   Term commit_term = 0;
-  // With a rejected `index`: the last entry that may still agree. `log_term` is then its term.
+  // On rejection: the last index at which the logs may still match. `log_term` is then its term.
   Index hint = 0;
   uint64_t round = 0;  // numbers a leader's heartbeats
   bool reject = false;

@@ -1,4 +1,4 @@
-// What a member has to say, collected until the next `Ready`.
+// A member's outgoing messages and answered reads, collected until the next `Ready`.
 
 #pragma once
 
@@ -10,10 +10,10 @@
 namespace kelbrant::raft::core {
 
 struct Outbox {
-  // A leader's messages. They promise nothing about its disk but its term and vote, and it became
-  // leader only when those were durable.
+  // A leader's messages, which need not wait for the write: they rely only on its term and vote,
+  // and those were durable before it became leader.
   std::vector<Message> early;
-  // All others, which wait for the write.
+  // All other messages, which are sent only once the write is durable.
   std::vector<Message> late;
   std::vector<ReadState> read_states;
 

@@ -39,7 +39,7 @@ void Progress::acknowledged(Index index) {
   if (match_ + 1 < next_) return;
   if (mode_ != Mode::kStreaming) {
     enter(Mode::kStreaming, match_ + 1);
-    sent_commit_ = 0;  // what went out with a probe may not have arrived
+    sent_commit_ = 0;  // the commit index in a probe may not have arrived
   }
   next_ = match_ + 1;
 }
@@ -57,7 +57,7 @@ void Progress::lost(Index index, Index possible_match) {
   rejected(index, possible_match);
 }
 
-// If appends were lost, the member rejects the next one, even an empty one, and says where it is.
+// If appends were lost, the member rejects the next one, even if empty, and hints where to resume.
 void Progress::answered_heartbeat(Index last) {
   if (mode_ == Mode::kProbing || match_ < last) prompted_ = true;
 }
@@ -70,7 +70,7 @@ void Progress::unreachable() {
   }
 }
 
-// The probe behind the snapshot finds out whether only the answer was lost.
+// Gives up waiting for the answer to a snapshot. The next probe shows whether only that was lost.
 void Progress::tick(uint64_t now) {
   if (mode_ == Mode::kSnapshotting && now >= give_up_at_) pause();
 }

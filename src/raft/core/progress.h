@@ -1,7 +1,7 @@
 // What a leader knows of another member's log, and what it may send there next.
 //
-//   probing       where the logs part is unknown: one append, then wait for an answer
-//   streaming     appends follow each other unanswered, up to a limit
+//   probing       the last matching entry is unknown: one append, then wait for an answer
+//   streaming     appends are pipelined without waiting for answers, up to a limit
 //   snapshotting  a snapshot is on its way: no entries
 
 #pragma once
@@ -36,7 +36,7 @@ class Progress {
   void pause();
 
   void acknowledged(Index index);
-  // The append behind `index` did not fit; the logs agree at most up to `possible_match`.
+  // The append after `index` was rejected; the logs match at most up to `possible_match`.
   void rejected(Index index, Index possible_match);
   // The member no longer has the entry at `index`, which it had acknowledged.
   void lost(Index index, Index possible_match);
@@ -57,9 +57,9 @@ class Progress {
   Mode mode_ = Mode::kProbing;
   Index match_ = 0;
   Index next_;
-  bool prompted_ = true;  // an append is due even if it has nothing new to say
+  bool prompted_ = true;  // an append is due even without anything new
   Index sent_commit_ = 0;
-  std::deque<Append> inflight_;  // streaming: those that are unanswered
+  std::deque<Append> inflight_;  // streaming: the unanswered appends
   uint64_t inflight_bytes_ = 0;
   uint64_t max_appends_;
   uint64_t max_bytes_;

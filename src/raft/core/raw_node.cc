@@ -20,7 +20,7 @@ struct RawNode::State {
         window(applied, config.max_unapplied_bytes),
         reported_hard(stored.hard_state) {}
 
-  // The member, for a call that could change what is being written.
+  // The member, for a call that is not allowed while a write is in progress.
   Member& idle_member() {
     INVARIANT(!writing, "a ready state is advanced before the node takes anything new");
     return member;

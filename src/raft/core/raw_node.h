@@ -42,7 +42,7 @@ class RawNode {
 
   void tick();
 
-  // Takes a message from the network. After an error the node is as sound as before.
+  // Takes a message from the network. The node remains usable after an error.
   Result<> step(Message message);
 
   // Lets the election timeout pass now. Even a lone voter leads only after the next pass, when its
@@ -54,8 +54,8 @@ class RawNode {
   Result<Index> propose(Bytes command, const Context& context);
   Result<Index> propose_change(std::vector<Change> changes, const Context& context);
 
-  // Asks for a `ReadState`, and asks every new leader again until it comes or is no longer wanted.
-  // A context is never used for two reads, not even after a restart.
+  // Requests a `ReadState` from the leader, repeatedly until it comes or `forget_read` is called.
+  // Every read needs a new context, even after a restart, or it could get an older read's answer.
   void read_index(const Context& context);
   void forget_read(const Context& context);
 
@@ -75,10 +75,10 @@ class RawNode {
   Result<Ready> ready();
   Result<LightReady> advance_append();
 
-  // Puts the change of a committed entry in force, once all before it is applied. The caller makes
-  // the result durable before it applies anything behind the entry, and before the next `ready`.
-  // A change at or below the configuration's index changes nothing; one that fails, fails on every
-  // member alike and is skipped.
+  // Applies the membership change of a committed entry, once all entries before it are applied. The
+  // caller makes the result durable before it applies anything behind the entry, and before the
+  // next `ready`. A change at or below the configuration's index changes nothing; one that fails,
+  // fails on every member alike and is skipped.
   Result<ConfState> apply_change(Index index, const ConfChange& change);
 
   // Everything up to this index, which was handed out as an entry or a snapshot, is applied.
@@ -97,8 +97,8 @@ class RawNode {
   Index pending_change_index() const;
   const ConfState& conf_state() const;
   // Heartbeats are numbered from 1 in each term: the newest that this leader has sent, and the
-  // newest that a quorum has answered, beyond all if there is nobody to answer. 0 on the others,
-  // and the second also once this leader has told another to take over (`ReadLease`).
+  // newest that a quorum has answered. Both are 0 on other members. The second is the largest
+  // number for a lone voter, and 0 once this leader has told another to take over.
   uint64_t heartbeat_round() const;
   uint64_t answered_round() const;
   // Of the other members. Empty unless this one leads.

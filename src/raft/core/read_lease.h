@@ -1,9 +1,9 @@
-// How long a leader may answer reads from its own state, without asking the others first. Whoever
-// has answered a heartbeat lets nobody else lead until the shortest election timeout has passed. So
-// for that long after the heartbeat was sent there is no newer state, unless the leader itself
-// hands over.
+// The leader's read lease: how long it may answer reads from its own state, without a heartbeat
+// round first. Members that have answered a heartbeat elect nobody else for `Config::lease_ticks`.
+// So for that long after the heartbeat was sent there is no newer leader, unless this one hands
+// over.
 //
-// The time may come from any clock. Whoever reads looks at it himself: the driver may be held up.
+// Times come from any steady clock. Readers check it against `end`, as the driver may be delayed.
 
 #pragma once
 
@@ -18,16 +18,16 @@ class ReadLease {
  public:
   using Time = int64_t;
 
-  // `tick` is the shortest time between two ticks of any member. The first one after a heartbeat
-  // may come at once.
+  // `tick` is the shortest time between two ticks of any member. The first tick after a heartbeat
+  // may come at once, so the lease is one tick shorter.
   ReadLease(uint64_t lease_ticks, Time tick)
       : length_(lease_ticks > 0 ? static_cast<Time>(lease_ticks - 1) * tick : 0) {}
 
-  // To be called after each `ready` and `advance_append`, with a time from before.
+  // To be called after each `ready` and `advance_append`, with a time taken before that call.
   void sent_heartbeats(const RawNode& node, Time before);
 
-  // The first moment at which it no longer holds. It ends early, so what this returns is published
-  // before any message of the same pass is sent.
+  // The moment at which the lease expires. A handover ends it early, so the caller publishes the
+  // result before it sends any message of the same pass.
   Time end(const RawNode& node);
 
  private:
@@ -39,7 +39,7 @@ class ReadLease {
   Time length_;
   Term term_ = 0;
   uint64_t newest_round_ = 0;         // of this term
-  std::deque<Heartbeat> heartbeats_;  // those that may still be of use
+  std::deque<Heartbeat> heartbeats_;  // whose answers may still extend the lease
 };
 
 }  // namespace kelbrant::raft::core

@@ -29,8 +29,8 @@ struct SoftState {
 // What a leader knows of another member.
 struct MemberProgress {
   NodeId id = 0;
-  Index match = 0;         // it has the log durably up to here; 0 until it has told this leader
-  bool answering = false;  // it has told, and was heard within an election timeout
+  Index match = 0;         // its log is durable up to here; 0 until it has told this leader
+  bool answering = false;  // it has told `match`, and was heard within an election timeout
 
   bool operator==(const MemberProgress&) const = default;
 };
@@ -43,7 +43,7 @@ struct ReadState {
 
 // One pass of work. The caller may take and move whatever it likes out of it.
 struct Ready {
-  // At any time.
+  // To be handled at any time.
   std::optional<SoftState> soft_state;  // if it changed
   std::vector<ReadState> read_states;
   std::vector<Entry> committed_entries;  // to apply, in order; all are durable here already
@@ -57,11 +57,11 @@ struct Ready {
   // False if at most the commit index moved. Nothing needs to be written then.
   bool must_sync = false;
 
-  // Only once the write is durable.
+  // To be sent only once the write is durable.
   std::vector<Message> late_messages;
 };
 
-// What follows from a finished write. None of it needs another.
+// The work that follows from a durable write. It needs no further write.
 struct LightReady {
   std::optional<Index> commit;  // if it moved
   std::vector<Entry> committed_entries;

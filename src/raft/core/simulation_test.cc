@@ -7,7 +7,7 @@
 namespace kelbrant::raft::core {
 namespace {
 
-// As many lives as fit into a few seconds, however this was compiled.
+// Runs as many simulations as fit into a few seconds, however this was compiled.
 void expect_sound(const Scenario& scenario) {
   constexpr uint64_t kLeastRuns = 50;
   constexpr uint64_t kMostRuns = 2000;
@@ -32,7 +32,7 @@ TEST(Simulation, FiveMembers) { expect_sound({.members = 5, .founders = 5}); }
 TEST(Simulation, OneMemberGrowsToThree) { expect_sound({.members = 3, .founders = 1}); }
 TEST(Simulation, ThreeMembersGrowToFive) { expect_sound({.members = 5, .founders = 3}); }
 
-// Each sabotage shows in about one life of a hundred.
+// Each sabotage is noticed in about one simulation in a hundred.
 void expect_noticed(Sabotage sabotage, std::string_view as) {
   Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage};
   Tally tally;

@@ -1,7 +1,7 @@
-// What a group agrees on and what a member keeps: entries, configurations, hard states, snapshots.
+// What Raft replicates and persists: log entries, configurations, hard states, snapshots.
 //
-// These are plain values and have no byte format here. In particular an entry carries a membership
-// change as a typed member; whoever stores or sends the entry encodes it, and decodes it again.
+// They have no byte format here: storage and transport encode them, including the typed membership
+// change of an entry.
 
 #pragma once
 
@@ -32,7 +32,7 @@ struct ConfState {
   // majority is needed too, and those of them who stay on as learners.
   std::vector<NodeId> voters_outgoing = {};
   std::vector<NodeId> learners_next = {};
-  // The entry that made it; 0 for the list of peers that a member was first started with.
+  // The entry that created this configuration; 0 for a new member's initial list of peers.
   Index index = 0;
 
   bool joint() const { return !voters_outgoing.empty(); }
@@ -57,12 +57,12 @@ struct Change {
   bool operator==(const Change&) const = default;
 };
 
-// What a membership entry says. One change takes effect directly, several enter a joint
-// configuration, and none leaves it.
+// The content of a membership entry. One change takes effect directly, several enter a joint
+// configuration, and an empty list leaves it.
 struct ConfChange {
   std::vector<Change> changes = {};
-  // Instead, in entry 1: the configuration of the group's first leader, which replaces whatever
-  // each member was started with.
+  // Used instead of `changes` in entry 1: the first leader's configuration, which replaces every
+  // member's initial list of peers.
   std::optional<ConfState> founding = {};
 
   bool operator==(const ConfChange&) const = default;

@@ -1,9 +1,9 @@
-// The way of committed entries from the driver to the apply thread. Nothing here waits: what the
-// thread is not ready for stays in a backlog, whose size the library limits.
+// Passes committed entries from the driver to the apply thread. It never blocks: what the thread is
+// not ready for stays in a backlog, whose size the library limits.
 //
-// Nothing is dispatched behind a membership change until the driver has put it in force and stored
-// the configuration. The marker would otherwise pass a change that a crash could then skip for
-// good.
+// Entries after a membership change wait until the driver has applied it and stored the
+// configuration. Otherwise the state machine's marker could pass the change, and a crash would skip
+// it for good.
 
 #pragma once
 
@@ -21,7 +21,7 @@ namespace kelbrant::raft {
 
 class ApplyPipeline {
  public:
-  // A membership change that has been dispatched, and whoever waits for it here.
+  // A membership change that has been dispatched, and the reply to its proposer if it is here.
   struct DueChange {
     Entry entry;
     Reply<ConfState> reply;
@@ -43,17 +43,17 @@ class ApplyPipeline {
   // A received snapshot takes the place of all that has not been dispatched.
   void restore(Index index, Lease image);
 
-  // From now on everything is dropped.
+  // The apply thread has failed: from now on all entries are dropped.
   void disconnect();
   bool disconnected() const { return disconnected_; }
 
   Index dispatched() const { return dispatched_; }
   size_t backlog() const { return backlog_.size(); }
 
-  // Of the last snapshot received; the state machine is of no use to readers until it is applied.
+  // The index of the last snapshot received. Reads wait until it is applied.
   Index restoring_to() const { return restoring_to_; }
 
-  // While it does, the configuration in force is not yet that of `dispatched()`.
+  // If so, the configuration in force is older than that at `dispatched()`.
   bool awaits_change() const { return change_.has_value(); }
 
  private:

@@ -107,7 +107,7 @@ void ApplyThread::answer(cmd::Apply& batch, Index marker_before) {
     if (i >= results_.size()) {
       reply.send(fail(*failure_));
     } else if (entry.index <= marker_before) {
-      // Only after a majority has lost the end of its logs. The command has had no effect here.
+      // Only after a majority has lost the end of its logs. The command was skipped here.
       reply.send(fail(Failure{fmt::format("entry {} is at or below the applied marker {}",
                                           entry.index, marker_before)}));
     } else {
@@ -120,20 +120,20 @@ void ApplyThread::execute(cmd::Snapshot& snapshot) {
   if (failure_) return;
   Outcome<RaftApplier::WriteImage> image = open_image(snapshot.last);
   if (!image) return driver_.post(msg::ImageWritten{fail(std::move(image).error())});
-  // An image takes long to write, and the proposers would have to wait for it.
+  // A thread of its own writes the image, or proposers would have to wait for it.
   image_writer_ =
       Thread(fmt::format("dod-image-{}-{}", member_.group, member_.node),
              [this, last = snapshot.last, write = std::move(*image)]() mutable {
                const auto staged = snapshots_.create(
                    member_.group, last, [&](const std::string& path) { return write(path); });
-               // The view is closed before anybody hears of the image.
+               // Closes the view of the state machine before the image is reported.
                write = nullptr;
                driver_.post(msg::ImageWritten{in_context("stage snapshot", staged)});
              });
 }
 
 Outcome<RaftApplier::WriteImage> ApplyThread::open_image(LogId last) {
-  // Or else the next start would take the state for older than the image, and restore it.
+  // Otherwise the next start would take the state for older than the image, and restore the image.
   if (marker_ < last.index) {
     TRY(in_context("stage snapshot", applier_->advance_marker(last)));
     marker_ = last.index;

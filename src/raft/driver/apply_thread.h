@@ -49,7 +49,7 @@ class ApplyThread {
   ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, Index marker,
               SnapshotStore& snapshots, SharedStatus& status, Inbox driver);
 
-  // Works through what is queued first.
+  // Executes the queued commands first.
   ~ApplyThread();
 
   Outcome<> start();

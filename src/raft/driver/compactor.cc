@@ -21,8 +21,9 @@ void Compactor::begin(Index index, const ConfState& conf) {
   thread_.send(cmd::Snapshot{running_->last});
 }
 
-// A second image of the same entry need not have the same bytes. It would replace the first before
-// its own descriptor is stored, and a crash in between would leave neither usable.
+// Whether there already is an image at this entry. A second one might differ in its bytes, and
+// would replace the first before its descriptor is stored: a crash in between would leave neither
+// usable.
 bool Compactor::is_recorded(LogId last) {
   const std::optional<core::Snapshot>& stored = storage_.stored_snapshot();
   if (!stored || stored->meta.index != last.index || image_is_bad_) return false;
@@ -74,7 +75,7 @@ void Compactor::check(const msg::ImageServed& served) {
 void Compactor::collect_images() {
   const core::SnapshotMeta& stored = storage_.stored_snapshot()->meta;
   std::vector keep = {SnapshotStore::id_for(member_.group, {stored.index, stored.term})};
-  // It may be staged already, with its confirmation still in the mailbox.
+  // The running image may be staged already, with its confirmation still in the mailbox.
   if (running_) keep.push_back(SnapshotStore::id_for(member_.group, running_->last));
   if (const auto collected = snapshots_.gc(member_.group, keep); !collected) {
     member_.log(": snapshot staging gc failed ({}); stale images retained, not fatal",

@@ -1,6 +1,6 @@
 // Takes a member's own snapshots: has the apply thread open a view between two batches and stage an
-// image of it, then records that and drops the log under it. The group goes on meanwhile. Requests
-// that come while an image is being written share the next one.
+// image of it, then records the snapshot and compacts the log. The group goes on meanwhile.
+// Requests that come while an image is being written share the next one.
 
 #pragma once
 
@@ -32,7 +32,7 @@ class Compactor {
   void begin(Index index, const ConfState& conf);
   void finish(msg::ImageWritten written);
 
-  // No image will be written any more.
+  // Fails all requests, as the apply thread has failed and will write no image.
   void abandon();
 
   // Has an image that turned out to be lost or damaged replaced, even if no entry is newer.

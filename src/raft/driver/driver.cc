@@ -19,7 +19,7 @@ using std::chrono::steady_clock;
 
 namespace {
 
-// By a clock that runs up to one part in a hundred slower than that of the member that ticks.
+// The shortest tick of another member, by a local clock that runs up to 1% slower.
 constexpr steady_clock::duration kShortestTick = steady_clock::duration(kTickInterval) * 99 / 100;
 
 }  // namespace
@@ -118,7 +118,7 @@ Result<> RaftDriver::tick(Instant now) {
   return {};
 }
 
-// Draws the consequences of a round. By now the log holds all that the library has committed.
+// Follows up on each round. By now the log holds all that the library has committed.
 void RaftDriver::settle() {
   dispatch({});
   notice_lost_leadership();
@@ -139,18 +139,18 @@ void RaftDriver::settle() {
 }
 
 void RaftDriver::dispatch(std::vector<Entry> committed) {
-  // First, so that whoever is answered finds its entry committed.
+  // The status comes first, so that it shows an entry as committed before its proposer is answered.
   status_->publish(status());
   pipeline_.enqueue_committed(std::move(committed));
   pipeline_.try_dispatch();
 }
 
-// An import empties the state machine first, so even a read of what was applied before must wait.
+// Restoring an image empties the state machine first, so until it is applied all reads wait.
 void RaftDriver::resolve_reads() {
   if (node_.applied() >= pipeline_.restoring_to()) reads_.resolve(node_.applied());
 }
 
-// Goes by the term, as the leadership may have been lost and won again since the last look.
+// Compares terms, as the leadership may have been lost and won again since the last call.
 void RaftDriver::notice_lost_leadership() {
   const auto leads =
       node_.role() == core::Role::kLeader ? std::optional(node_.term()) : std::nullopt;
@@ -164,7 +164,7 @@ void RaftDriver::notice_lost_leadership() {
 void RaftDriver::handle(msg::Step& step) {
   core::Message& message = *step.message;
   if (!core::check_well_formed(message)) return;
-  // The library installs no other snapshot, and only answers it.
+  // Only a snapshot beyond the commit index is installed, and needs its image first.
   if (message.type == core::MessageType::kSnapshot && message.term >= node_.term() &&
       message.snapshot->meta.index > node_.committed()) {
     receiver_.begin(std::move(message));
@@ -177,7 +177,7 @@ Result<> RaftDriver::handle(msg::ImageFetched& fetched) {
   std::optional<SnapshotReceiver::Staged> staged = receiver_.finish(std::move(fetched));
   if (!staged) return {};
   (void)node_.step(std::move(staged->message));
-  // At once, while the lease is at hand.
+  // The pass that installs the snapshot needs the lease on its image.
   if (node_.has_ready()) TRY(ready_pass(std::move(staged->image)));
   return {};
 }
@@ -238,9 +238,9 @@ void RaftDriver::handle(msg::ProposeRun& run) {
   }
 }
 
-// Keeps the reply if it succeeds.
+// Takes the request's reply only if it succeeds.
 Result<> RaftDriver::propose(msg::Propose& request) {
-  // No follower could take it, and nothing behind it would ever commit.
+  // Followers could not receive a larger command, and nothing after it would ever commit.
   if (led_term_ && !fits_a_message(request.command) && !is_alone()) {
     return fail(DodError::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));

@@ -1,8 +1,8 @@
-// The thread at the heart of a group. It alone touches the library's node and the log: it feeds the
-// node what comes through the mailbox and a tick every 10 ms, and does the work that results. All
-// that has gathered while it waited for the disk shares the next write. A leader may put that write
-// off for a moment (`WritePacer`). It waits for nothing else: the state machine and the fetching of
-// images have threads of their own.
+// A group's driver thread. It alone uses the library's node and the log: it feeds the node what
+// comes through the mailbox and a tick every 10 ms, and does the work that results. All that
+// arrives during a write is batched into the next one. A leader may put that write off for a moment
+// (`WritePacer`). It waits for nothing else: the state machine and the fetching of images have
+// threads of their own.
 
 #pragma once
 
@@ -32,7 +32,7 @@ class RaftDriver {
   static Result<std::unique_ptr<RaftDriver>> create(GroupParts parts,
                                                     std::shared_ptr<SharedStatus> status);
 
-  // Until it is told to stop, or cannot write. Whoever still waits is answered by the destructor.
+  // Runs until it is told to stop, or cannot write. The destructor answers the open requests.
   void run();
 
  private:
@@ -106,7 +106,7 @@ class RaftDriver {
   SnapshotReceiver receiver_;
   WritePacer pacer_;
 
-  // Starts anywhere, so that no entry or answer from before a restart passes for a new request's.
+  // Starts at random, so that no entry or answer from before a restart matches a new request.
   uint64_t next_seq_;
   std::optional<Term> led_term_;  // in which the pending proposals were made
   Instant last_heartbeat_line_ = std::chrono::steady_clock::now();

@@ -38,8 +38,8 @@ void PendingReads::fail_if(Ends ends, DodError::Kind why, Gone gone) {
   fail_in(by_index_, [](Index) {});
 }
 
-// Also those that have their index. This member may soon be ahead of what the next leader shows,
-// and nobody may see the newer state first and then the older.
+// Also fails reads that have their index. This member may soon have applied more than the next
+// leader, and a client must not see the newer state first and then the older.
 void PendingReads::step_down(Gone gone) {
   const auto needs_leader = [](const msg::ReadIndex& read) {
     return read.reader == Reader::kLeader;

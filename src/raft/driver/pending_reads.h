@@ -18,8 +18,8 @@ class PendingReads {
 
   void resolve(Index applied);
 
-  // These fail the leader's reads, those that are late, and all. `gone` is told of each whose index
-  // nobody need look for any longer.
+  // `step_down` fails the leader's reads, `expire` those past their deadline, and `stop` all. They
+  // call `gone` for each read that no longer needs an index.
   using Gone = FunctionRef<void(const core::Context&)>;
   void step_down(Gone gone);
   void expire(Instant now, Gone gone);

@@ -1,5 +1,5 @@
-// One pass over the work that the library has gathered. The order is what keeps its promises:
-// nothing that speaks for this member's disk leaves before the write is durable.
+// One pass over the work in the library's `Ready`. The order matters: messages that acknowledge
+// what is on this member's disk leave only once the write is durable.
 
 #include <utility>
 
@@ -88,7 +88,7 @@ void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
   }
 }
 
-// A member that was alone may have taken a command that fits no message.
+// An entry from when this member was alone may be too large to send: it takes a snapshot instead.
 bool RaftDriver::needs_an_image(const core::Message& message) const {
   if (message.type != core::MessageType::kAppend || message.entries.empty()) return false;
   const Entry& first = message.entries.front();

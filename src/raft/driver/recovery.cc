@@ -38,7 +38,7 @@ Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot
                     parts.applier->restore_from_file(lease->path()));
 }
 
-// The marker of a state machine that the log can be applied to.
+// Restores the stored image if the log begins after the state machine's marker. Returns the marker.
 Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
   const Index compacted = TRY(storage.first_index()) - 1;
   LogId marker = TRY(parts.applier->durable_marker());
@@ -65,18 +65,18 @@ Result<Recovered> recover(const GroupParts& parts, DodStorage& storage) {
   }
   const LogId marker = TRY(reach_the_log(parts, storage));
 
-  // Nobody can give the only voter its lost entries back, and new ones must not get their indexes.
+  // The only voter cannot get lost entries from others, and new ones must not reuse their indexes.
   if (marker.index > TRY(storage.last_index()) && is_only_voter(parts.node, storage.conf_state())) {
     TRY(storage.start_anew(marker));
   }
 
-  // A log that lost its end may have lost a truncation too, and hold entries that were never
-  // committed where the marker has passed. One of the marker's own term is not among those.
+  // A log that lost its end may also have lost a truncation, and hold uncommitted entries below the
+  // marker. That is ruled out if the entry has the marker's term.
   Index applied = std::min(marker.index, TRY(storage.last_index()));
   if (TRY(storage.term(applied)) != marker.term) {
     applied = std::min(applied, storage.hard_state().commit);
   }
-  // And while such a log is refilled, the marker is ahead of changes that are not in force yet.
+  // While such a log is refilled, the marker is also ahead of membership changes not yet applied.
   applied = std::min(applied, storage.first_open_change() - 1);
 
   if (marker.index > 0) TRY(parts.applier->on_applied_batch());

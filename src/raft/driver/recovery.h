@@ -1,5 +1,5 @@
-// What a member does before it starts: it brings its log and its state machine into step. They lie
-// in two databases that are synced apart, so after a crash either may be ahead of the other.
+// Crash recovery: brings a member's log and state machine into step before it starts. They are in
+// two databases that are synced separately, so after a crash either may be ahead of the other.
 
 #pragma once
 
@@ -11,8 +11,8 @@
 namespace kelbrant::raft {
 
 struct Recovered {
-  Index applied = 0;  // entries are handed out from behind this one
-  Index marker = 0;   // and passed over up to this one
+  Index applied = 0;  // committed entries are handed out after this one
+  Index marker = 0;   // and skipped up to this one, as already applied
 };
 
 Result<Recovered> recover(const GroupParts& parts, DodStorage& storage);

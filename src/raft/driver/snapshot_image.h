@@ -1,4 +1,4 @@
-// The tie between a Raft snapshot and the image that its data describes.
+// Converts between a Raft snapshot and the image descriptor in its data.
 
 #pragma once
 
@@ -19,7 +19,7 @@ core::Snapshot snapshot_of(const ServedImage& served, ConfState conf);
 enum class SnapshotOrigin { kReceived, kStored };
 
 // Fails unless the descriptor names the group's image at the snapshot's index and term. The origin
-// only chooses the texts.
+// only chooses the error texts.
 Outcome<ServedImage> image_of(const core::Snapshot& snapshot, GroupId group, SnapshotOrigin origin);
 
 }  // namespace kelbrant::raft

@@ -12,7 +12,7 @@ void SnapshotReceiver::begin(core::Message message) {
       image_of(*message.snapshot, member_.group, SnapshotOrigin::kReceived);
   if (!served) return member_.log(": {}", served.error().message());
 
-  // When this member leads one day, the node that serves the image now may be gone.
+  // Names this member as the one that serves the image: once it leads, the present one may be gone.
   message.snapshot = std::make_shared<const core::Snapshot>(
       snapshot_of({served->image, member_.node}, message.snapshot->meta.conf));
   held_ = std::move(message);

@@ -1,5 +1,5 @@
-// Holds a snapshot message back until its image is staged and verified. Taking a snapshot costs a
-// member its log, so the library must not see one that could not be restored. The work is done on a
+// Holds a snapshot message back until its image is staged and verified. A snapshot replaces the
+// member's log, so the library must not see one that cannot be restored. The work is done on a
 // thread of its own, for one snapshot at a time; the leader repeats whatever is dropped.
 
 #pragma once

@@ -1,4 +1,4 @@
-// Tells a leader when to put off its next write. The driver hears nothing while it writes, and
+// Tells a leader when to put off its next write. The driver reads no messages while it writes, and
 // nearby followers answer a little after the leader's own write has ended. A busy leader that went
 // straight on would find every acknowledgement a whole write late. So it waits for the one that
 // commits its last write, but no longer than that write took. Where the followers are further away

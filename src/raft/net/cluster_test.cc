@@ -31,7 +31,7 @@ class ClusterTest : public testing::Test {
   }
   void kill(NodeId node) { nodes_[node].reset(); }
 
-  // By way of any node, and again if the group changes its leader meanwhile.
+  // Writes through any node, and retries if the group changes its leader meanwhile.
   void write(NodeId node, GroupId group, const std::string& text) {
     ASSERT_TRUE(eventually([&] { return nodes_[node]->write(group, text).has_value(); }));
   }
@@ -71,7 +71,7 @@ class ClusterTest : public testing::Test {
     return commands;
   }
 
-  // Removes them, or changes a byte of each.
+  // Removes the images, or changes a byte of each.
   void damage_images(NodeId node, GroupId group, bool remove) {
     int damaged = 0;
     for (const auto& file :
@@ -143,7 +143,7 @@ INSTANTIATE_TEST_SUITE_P(, ClusterTlsTest, testing::Values("off", "auto", "manua
 
 TEST_F(ClusterTest, ASilentAddressHoldsUpNobody) {
   options_.tls = "auto";
-  // Its system accepts its connections, but nobody reads them.
+  // A peer that never answers: its system accepts connections, but nobody reads them.
   const edge::Listener silent = must(edge::Listener::bind("127.0.0.1:0"));
   for (const NodeId node : {1, 2, 3}) {
     start(node);
@@ -173,12 +173,12 @@ TEST_F(ClusterTest, LogsAreCompactedAndAReturningNodeFetchesTheImage) {
       EXPECT_TRUE(eventually([&] { return node->has_compacted(3); }, 1min));
     }
   }
-  // Whoever leads finds out as it sends its image, and makes another, though nothing is newer.
+  // The leader finds out as it sends its image, and makes another, though no entry is newer.
   bool is_lost = false;
   for (const auto& [id, node] : nodes_) {
     if (id != absent) damage_images(id, 3, std::exchange(is_lost, true));
   }
-  // Killed at some point of the fetch, and again.
+  // Kills the fetching node at some point of the fetch, twice.
   for (const auto life : {50ms, 300ms}) {
     start(absent);
     std::this_thread::sleep_for(life);

@@ -21,8 +21,8 @@ namespace kelbrant::raft {
 // disk.
 using Preflight = std::function<Outcome<>(const pb::EffectsBatch& batch)>;
 
-// How the leader of a data group commits a batch that may not overtake the writes under way, and
-// waits for it. Nothing for one that may be proposed as it is.
+// Lets the leader of a data group commit a batch in order after the writes in progress, and waits
+// for it. Empty for a batch that may be proposed directly.
 using CommitInTurn = std::function<std::optional<Result<Applied>>(const pb::EffectsBatch& batch)>;
 
 struct HostedGroup {

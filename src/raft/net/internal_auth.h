@@ -64,7 +64,7 @@ class InternalRpcAuthenticator {
   // A nonce and the id of the key it was used with.
   using Use = std::array<char, 20>;
   struct HashUse {
-    // Nonces of others count only once their tag has been verified, so they need no further mixing.
+    // Only nonces with a verified tag are kept. Those are random, and need no further mixing.
     size_t operator()(const Use& use) const { return load_le<size_t>(use.data()); }
   };
 

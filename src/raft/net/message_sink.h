@@ -14,7 +14,7 @@ namespace kelbrant::raft {
 
 class GrpcMessageSink final : public MessageSink {
  public:
-  // The inbox is that of the group's own driver, which learns there whom it cannot reach.
+  // The inbox is that of the group's own driver, and gets `msg::Unreachable` when a call fails.
   GrpcMessageSink(NodeId self, GroupId group, Inbox inbox,
                   std::shared_ptr<const PeerDirectory> peers,
                   std::shared_ptr<PeerChannels> channels)

@@ -81,7 +81,7 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
   for (const std::string& path : {ca_cert, node_cert, node_key}) {
     const IoResult<FileInfo> found = files.stat(path);
     if (found) continue;
-    // Peers know the node by what it has. That is not made anew because the disk fails.
+    // Peers have pinned the node's CA, so a failing disk is no reason to mint a new one.
     if (!found.error().is_not_found()) {
       return fail(TlsError::io("read", path, found.error().message()));
     }
@@ -91,8 +91,8 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     const auto minted =
         edge::mint_identity(fmt::format("kelbrant auto CA ({})", node_name), node_name, sans);
     if (!minted) return fail(TlsError::mint(minted.error()));
-    // The keys go first, and the node's comes last: without it, the next start mints everything
-    // anew, and so never pairs what a crash has left with what was there before.
+    // The old keys are removed first, and the node's new key is written last: without it, the next
+    // start mints everything anew, and so never mixes old and new files after a crash.
     (void)files.remove(node_key);
     (void)files.remove(ca_key);
     if (const auto synced = files.sync_dir(dir); !synced) {

@@ -71,7 +71,7 @@ struct NodeTls {
   // callers are asked for one, by which nodes know each other; clients need none.
   edge::TlsConfig server_config() const;
 
-  // For calls to a peer that is trusted by these roots, which are PEM and at least one.
+  // For calls to a peer. The roots are PEM text with at least one certificate.
   wire::ClientTls client_config(std::string trusted_roots) const;
 
   // Of the CA's certificate; nothing if there is none that can be read.

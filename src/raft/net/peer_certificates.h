@@ -1,4 +1,4 @@
-// Who a caller with a certificate is: a node of the cluster, or anyone else.
+// Decides by its certificate whether a caller is a node of the cluster.
 
 #pragma once
 
@@ -15,8 +15,8 @@
 
 namespace kelbrant::raft {
 
-// The own certificates of callers that were found to be peers. They count for one version of what
-// that was judged by, so that only a peer's first call after a change takes the work.
+// A cache of the certificates of callers that were verified as peers. It is cleared when `version`,
+// that of the data they were checked against, changes.
 class KnownCallers {
  public:
   bool contains(const edge::Peer& caller, uint64_t version) {
@@ -36,8 +36,8 @@ class KnownCallers {
   uint64_t version_ GUARDED_BY(mutex_) = 0;
 };
 
-// The peers where an operator's CA issues all certificates, perhaps those of clients, too. So a
-// peer's must be for the host at which the directory has another node. Any thread may ask.
+// Recognises peers where an operator's CA issues all certificates, perhaps also those of clients.
+// So a peer's must be for the host of another node in the directory. Any thread may ask.
 class PeerCertificates {
  public:
   PeerCertificates(NodeId self, std::shared_ptr<const PeerDirectory> peers)

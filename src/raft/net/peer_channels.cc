@@ -47,7 +47,7 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
     options.tls = tls_->client_config(std::move(**roots));
   }
   MutexLock lock(mutex_);
-  // Somebody may have been faster.
+  // Another thread may have opened the channels meanwhile.
   if (const Channels* known = find(node, target, pins)) return known->*which;
   const Channels opened{target, pins, wire::Channel(target, options),
                         wire::Channel(target, options)};
@@ -64,7 +64,7 @@ const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string&
 
 void PeerChannels::explain(NodeId node, const std::string& address, const wire::Status& failure) {
   const TlsResult<HostPort> peer = host_port(address);
-  // Any other code is an answer of the peer's.
+  // With any other code, the peer has answered.
   const bool never_connected = failure.code == wire::StatusCode::kUnavailable;
   if (!peer || !never_connected || !failure.text.contains("certificate")) return;
   // In front of the reason, grpc++ names the address and each layer that has failed.

@@ -1,8 +1,8 @@
 // The node's gRPC connections to other nodes. There is one set of them, which all groups and all
 // callers share; with TLS, each peer must prove that it is the one the node knows by its address.
 //
-// A channel connects at its first call, and again whenever the connection is lost. So one to a node
-// that is down is as good as any other, only its calls fail.
+// A channel connects at its first call, and again whenever the connection is lost. So a channel to
+// a node that is down remains valid, and only its calls fail.
 
 #pragma once
 

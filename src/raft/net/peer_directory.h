@@ -1,6 +1,6 @@
-// The nodes of the cluster, and where each serves. Whoever dials another node looks here, and so
-// does the port before it takes a caller for one: who is not listed is no peer. The bring-up fills
-// it, and the cluster's membership keeps it current. Any thread may use it.
+// The nodes of the cluster and their addresses, for dialling them and for admitting callers: a node
+// that is not listed is no peer. The startup fills it, and the cluster's membership keeps it
+// current. Any thread may use it.
 
 #pragma once
 
@@ -30,7 +30,7 @@ class PeerDirectory {
     ++version_;
   }
 
-  // Whoever is missing here is no longer a peer.
+  // Nodes that are missing here are no longer peers.
   void replace_all(Addresses addresses) {
     WriteLock lock(mutex_);
     if (addresses_ == addresses) return;

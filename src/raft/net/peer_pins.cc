@@ -21,7 +21,7 @@ using std::chrono::steady_clock;
 
 void free_references(STACK_OF(X509) * certificates) { sk_X509_free(certificates); }
 
-// OpenSSL writes to sockets without a flag against this signal.
+// OpenSSL writes to sockets without `MSG_NOSIGNAL`, so a lost connection would raise this signal.
 void ignore_broken_pipes() {
   sigset_t signals;
   sigemptyset(&signals);

@@ -1,10 +1,10 @@
-// How a node in auto TLS knows its peers: by one pinned root certificate for each address. The
+// Certificate pinning: a node in auto TLS trusts one root certificate for each peer's address. The
 // operator puts it in the pin directory, or the node takes the one that the peer presents on first
 // contact, if it may. The node itself never replaces a pin. One that the operator replaces or
-// deletes counts no more a second later: so comes back a peer that has lost its certificate.
+// deletes is dropped a second later, to readmit a peer that has lost its certificate.
 //
-// Reading and fetching are done in the background, for each peer apart, so that a silent address
-// holds up nobody else. Any thread may ask.
+// Reading and fetching are done in the background, for each peer separately, so that one that does
+// not answer delays no other. Any thread may ask.
 
 #pragma once
 

@@ -12,7 +12,7 @@
 namespace kelbrant::raft {
 namespace {
 
-// A gated plaintext port verifies every forwarded write of a minute, not only rare requests.
+// A gated plaintext port must remember all forwarded writes of a minute, not only rare requests.
 constexpr size_t kReplayCacheOfAllWrites = 262'144;
 
 std::shared_ptr<PeerPins> pins_for(const HostOptions& options,

@@ -53,7 +53,7 @@ class ShardHost final : public GroupLeadership, public WriteForwarder {
                                                  std::vector<NodeId> voters,
                                                  Preflight preflight = nullptr);
 
-  // From now on such batches go this way, also those that other nodes send. The group exists.
+  // Sets how the group commits batches in turn, also those that other nodes send. The group exists.
   void commit_through(GroupId group, CommitInTurn commit) const;
 
   // Waits for the state machine's reply.

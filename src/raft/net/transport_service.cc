@@ -55,7 +55,7 @@ void RaftTransportService::add_to(edge::Routes& routes) {
              },
              {.may_block = false, .max_request_bytes = largest_request});
 
-  // The reply is sent from wherever the write is answered.
+  // A raw route, as the reply is sent by the thread that answers the write.
   routes.add_raw(pb::RaftService::kClientWrite.path, edge::CallKind::kUnary,
                  {.max_request_bytes = largest_request, .max_reply_bytes = kMaxReplyBytes},
                  [self](edge::RawCall& call) -> edge::Result<> {
@@ -81,7 +81,7 @@ edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
     return fail(
         edge::unauthenticated("dod raft transport requires a verified peer TLS certificate"));
   }
-  // Or any client of a lone node could write past the access gate.
+  // Otherwise any client of a node without peers could bypass the access gate.
   if (!parts_.peers->has_other_than(parts_.self)) {
     return fail(edge::permission_denied("this node has no peers"));
   }
@@ -182,7 +182,7 @@ edge::Result<> RaftTransportService::verify(const pb::ClientWriteReq& request) c
 edge::Result<> RaftTransportService::fetch_snapshot(
     const pb::FetchSnapshotRequest& request,
     const edge::Writer<pb::RaftSnapshotChunk>& chunks) const {
-  // Its owner compares what was read with what it should have been.
+  // The group compares the digest of what was read with that in its snapshot.
   const auto report = [&](const ImageDigest& content) {
     const auto inbox = parts_.groups->inbox(request.shard_id);
     if (inbox) inbox->post(msg::ImageServed{request.snapshot_id, content});

@@ -1,9 +1,9 @@
 // What a node offers to its peers: `RaftService` on its port. docs/transport.md says whom each mode
 // lets in.
 //
-// Nothing here can hold up `Deliver`, which commits everything else: it runs on the I/O thread, and
-// a forwarded write takes no thread while it waits to be committed, unless it has to be committed
-// in turn, as wipes do.
+// Nothing here can delay `Deliver`, on which all commits depend: it runs on the I/O thread, and a
+// forwarded write takes no thread while it waits to be committed, unless it has to be committed in
+// turn, as wipes do.
 
 #pragma once
 

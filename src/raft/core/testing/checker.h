@@ -1,5 +1,5 @@
-// The observer of a simulated group. It sees what every member writes, commits, applies and reads,
-// and keeps the first thing that consensus promises can never happen.
+// Checks Raft's invariants in a simulated group. It sees what every member writes, commits, applies
+// and reads, and keeps the first violation.
 
 #pragma once
 
@@ -31,7 +31,7 @@ class Checker {
   // After each step of a member. `checked` is how far its commits are compared already.
   void saw_member(const RawNode& node, MemoryStorage& disk, Index& checked);
   void saw_state(NodeId member, Index applied, uint64_t digest);
-  // The member has answered a write or a read, of which its state up to the index was part.
+  // The member has answered a write or a read from its state at this index.
   void saw_answer(Index index) { answered_ = std::max(answered_, index); }
   // A member's clock has ticked. Ticks may come late, so they are never closer together than those
   // of the true time, which this returns.

@@ -1,5 +1,5 @@
 // A whole group in one thread: simulated members, the messages between them and the checker that
-// watches them. Tests script it, and the simulation throws dice at it.
+// watches them. Used by scripted tests and by the random simulation.
 
 #pragma once
 
@@ -44,7 +44,7 @@ class Cluster {
   // The leader with the highest term.
   std::optional<NodeId> leader();
   Context fresh_context();
-  // A command unlike any other.
+  // Proposes a unique command.
   Result<Index> propose(NodeId id, size_t padding = 0);
 
  private:

@@ -1,5 +1,5 @@
-// Fixtures for tests that play one exact story: a whole group, and one member whose peers are
-// played by the test.
+// Fixtures for deterministic tests: a whole group, and one member whose peers are played by the
+// test.
 
 #pragma once
 

@@ -40,7 +40,7 @@ class SimMember {
 
   bool up() const { return process_.has_value(); }
   bool in_pass() const { return up() && process_->stage != Stage::kIdle; }
-  // Only then may its node be called.
+  // The node may be called only while the member is idle.
   bool idle() const { return up() && !in_pass(); }
 
   // Each takes one step, and says whether there was one to take.
@@ -76,7 +76,7 @@ class SimMember {
     Index at_least;
     std::optional<Index> index;
   };
-  // What a kill takes.
+  // The state in memory, which a kill loses.
   struct Process {
     RawNode node;
     Stage stage = Stage::kIdle;

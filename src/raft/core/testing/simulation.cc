@@ -62,7 +62,7 @@ class Simulation {
     uint64_t weight;
     bool optional;  // a phase may leave it out, or have much more of it
   };
-  // What ails one member for a phase.
+  // The faults of one member during a phase.
   struct Quirks {
     bool slow_driver;
     bool slow_apply;
@@ -189,7 +189,7 @@ class Simulation {
 
   void kill(NodeId id) { cluster_[id].kill(); }
 
-  // Everybody forgets the leader at once, and they all stand against each other.
+  // All members forget the leader at once, and campaign against each other.
   void depose(NodeId id) {
     cluster_[cluster_.leader().value_or(id)].restart();
     for (NodeId rival = 0; rival < cluster_.size(); ++rival) campaign(rival);
@@ -276,7 +276,7 @@ class Simulation {
     if (cluster_[id].idle()) cluster_[id].compact();
   }
 
-  // The network is mended, but the dead stay dead and the resigned resigned.
+  // Repairs the network, but restarts no killed or resigned member.
   void limp() {
     cluster_.heal();
     if (random_.one_in(2)) kill(cluster_.leader().value_or(anyone()));

@@ -1,7 +1,8 @@
-// One random life of a group, which its seed repeats exactly: messages are lost, repeated and
+// A random simulation of a group, reproducible by its seed: messages are lost, repeated and
 // reordered, the network splits, members are killed between any two steps, clocks drift, and
 // meanwhile clients write, read, change the membership, transfer and compact. Then the network is
-// mended, and a living majority has to find a leader; then all is, and everybody has to catch up.
+// repaired, and a live majority has to elect a leader; then the others restart, and all have to
+// catch up.
 
 #pragma once
 
@@ -18,7 +19,7 @@ struct Scenario {
   Sabotage sabotage = Sabotage::kNone;
 };
 
-// How much happened, so that a test can tell a quiet run from a sound one.
+// Counts events, so that a test can tell a run without activity from a correct one.
 struct Tally {
   uint64_t commits = 0;
   uint64_t changes = 0;
@@ -29,7 +30,7 @@ struct Tally {
   uint64_t limps = 0;  // leaders found before the dead came back
 };
 
-// Adds to the tally, and returns the first promise that was broken; empty if none was.
+// Adds to the tally, and returns the first violation; empty if there was none.
 std::string simulate(const Scenario& scenario, uint64_t seed, Tally& tally);
 
 }  // namespace kelbrant::raft::core

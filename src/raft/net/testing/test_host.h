@@ -19,7 +19,7 @@ inline constexpr GroupId kTestGroups[] = {0, 3, 4};
 
 struct TestHostOptions {
   std::vector<NodeId> voters = {1, 2, 3};
-  // How the rest of a name says: plaintext, or one of the modes of TLS.
+  // Null for plaintext.
   std::shared_ptr<const NodeTls> tls = nullptr;
   bool gated_plaintext = false;
   PeerDirectory::Addresses peers = {};
@@ -45,8 +45,8 @@ class TestHost {
   std::unique_ptr<edge::Server> server_;
 };
 
-// What carries the text to a group of this kind. A text that begins with "fill" replaces the one
-// before that did, and is not counted.
+// The command that carries the text to a group of this kind. A text that begins with "fill"
+// replaces the previous such text, and is not counted.
 pb::RaftCommand text_command(GroupId group, std::string text);
 
 }  // namespace kelbrant::raft

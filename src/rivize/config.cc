@@ -44,7 +44,7 @@ Result<> check_known(Compression compression) {
   return invalid(fmt::format("unknown compression {}", static_cast<int>(compression)));
 }
 
-// Other bytes would come back from the MANIFEST as another name, or make it unreadable.
+// With other bytes, the MANIFEST would give back another name, or could not be read.
 Result<> check_text(std::string_view name, std::string_view kind) {
   if (is_utf8(name)) return {};
   return invalid(fmt::format("{} name is not UTF-8", kind));
@@ -100,7 +100,7 @@ void write(Bytes& out, Enum code) {
   write(out, static_cast<uint8_t>(code));
 }
 
-// An unknown code is passed over.
+// An unknown code leaves the field alone.
 template <typename Enum>
 void read_code(ByteReader& in, Enum& field, Enum last) {
   const auto code = static_cast<Enum>(in.fixed<uint8_t>());

@@ -2,8 +2,8 @@
 // holds any number of named column families; all reads and writes go through a `Txn`.
 //
 // A commit that returned survives the death of the process, and a power cut as far as its
-// `SyncMode` says. When the disk fails in a way that puts this in doubt, the database is poisoned:
-// reads go on, and every commit is refused until it is opened again.
+// `SyncMode` says. A failure that puts this in doubt, such as a failed fsync, poisons the database:
+// reads go on, and every commit is refused until the database is opened again.
 //
 // A `DB` may be used from any number of threads.
 
@@ -35,16 +35,16 @@ struct DbStats {
   uint64_t bytes = 0;  // of all table files
   uint64_t block_cache_hits = 0;
   uint64_t block_cache_misses = 0;
-  // Why the last merge that failed did; empty if none has since the open.
+  // The error of the last merge that failed; empty if none has failed since the open.
   std::string last_failure;
 };
 
 class DB {
  public:
-  // While it lives, this thread's commits may return before they are in the log, so that a run of
-  // them costs one system call. They are visible at once, but the death of the process can take
-  // them, the newest first, until `write_deferred` or an ordinary write has returned. For a caller
-  // that can repeat them. It changes nothing in `Full` mode or in the per-family layout.
+  // While a `Deferral` lives, its thread's commits may return before they are in the write-ahead
+  // log, so that many share one system call. They are visible at once, but a crash of the process
+  // can lose them, the newest first, until `write_deferred` or an ordinary commit has returned. For
+  // a caller that can repeat them. No effect in `Full` mode or the per-family layout.
   class Deferral {
    public:
     explicit Deferral(const DB& db);
@@ -79,14 +79,14 @@ class DB {
   DbStats stats() const;
   uint64_t wal_sync_count() const;
 
-  // Flushes the memtables, waits for the merges that are then due, and for the files that nobody
-  // needs any more to go. Durability does not need it; it gives tests and measurements a known
-  // state, so a failed merge fails it too.
+  // Flushes the memtables, then waits until all merges that are due are done and obsolete files are
+  // deleted. Fails if a merge failed. It gives tests and measurements a known state; durability
+  // does not depend on it.
   Result<> settle();
 
-  // Flushes the memtables, stops the background work and releases the directory. What could not be
-  // flushed stays in the logs for the next open; deferred commits that cannot be written either are
-  // lost. A second call does nothing.
+  // Flushes the memtables, stops the background work and releases the directory. Memtables that
+  // cannot be flushed stay in the logs for the next open; deferred commits that cannot be written
+  // either are lost. A second call does nothing.
   void close();
 
  private:

@@ -9,7 +9,7 @@ namespace {
 
 using Kind = VeskError::Kind;
 
-// Empty for a number that is no kind of its own.
+// Empty for a number that is not a `Kind`.
 std::string_view heading(Kind kind) {
   switch (kind) {
     case Kind::kMemory:

@@ -1,5 +1,5 @@
-// The one error type of the storage engine. Its texts are fixed: other rooms pass them on to
-// clients unchanged. The engine never logs a failure; it returns it.
+// The one error type of the storage engine. Its texts are fixed, as callers pass them on to clients
+// unchanged. The engine never logs a failure; it returns it.
 
 #pragma once
 

@@ -41,7 +41,7 @@ class Iterator {
   void seek(ByteView target);
   void seek_for_prev(ByteView target);
 
-  // Within the bounds.
+  // To the first or last key within the bounds.
   void seek_to_first();
   void seek_to_last();
 

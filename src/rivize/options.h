@@ -53,7 +53,7 @@ struct Options {
   // How often partitions are checked for a move to another tier; 0 for never.
   std::chrono::microseconds part_move_interval = std::chrono::seconds(30);
 
-  // Hears why a merge failed, on the merging thread. The merge is tried again after the next flush.
+  // Called when a merge fails, on its thread. The merge is tried again after the next flush.
   std::function<void(const VeskError&)> on_failed_merge;
 
   // Both outlive the database and all its transactions and iterators.

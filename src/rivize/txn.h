@@ -24,14 +24,14 @@ class ColumnFamily;
 struct DbInner;
 
 enum class IsolationLevel : uint8_t {
-  kReadUncommitted = 0,  // the same as the next
+  kReadUncommitted = 0,  // the same as kReadCommitted
   kReadCommitted = 1,    // each read sees the latest commits; nothing is checked
   kRepeatableRead = 2,   // reads see the state at begin; nothing is checked
-  kSnapshot = 3,         // and the commit fails if a key it writes was written since
-  kSerializable = 4,     // or a key it read with `get` or `find`
+  kSnapshot = 3,         // as above, and the commit fails if a key it writes was written since
+  kSerializable = 4,     // as above, or if a key it read with `get` or `find` was
 };
 
-// A point in the history of one open database. Unlike a transaction, it keeps nothing alive.
+// A point in the history of one open database. Unlike a transaction, it keeps no version alive.
 enum class Moment : uint64_t {};
 
 class Txn {
@@ -43,22 +43,22 @@ class Txn {
   // A copy of the key's value; `NotFound` if it has none.
   Result<Bytes> get(ColumnFamily& family, ByteView key);
 
-  // The same without a copy, and with absence as an answer. The view holds until the next call on
-  // this transaction.
+  // Like `get`, but without a copy, and nullopt if the key has no value. The view holds until the
+  // next call on this transaction.
   Result<std::optional<ByteView>> find(ColumnFamily& family, ByteView key);
 
-  // Announces reads of these keys. In a large family a read mostly waits for memory, and here the
-  // waits of all overlap. It changes no answer and touches no file. More than `kPrefetchedKeys` at
-  // a time would leave the processor's caches again before they are read, and are ignored.
+  // Prefetches the memory that reads of these keys will need, so that their cache misses overlap.
+  // It changes no result and reads no file. Keys after the first `kPrefetchedKeys` are ignored: the
+  // processor's caches would evict them again before they are read.
   static constexpr size_t kPrefetchedKeys = 32;
   void prefetch(ColumnFamily& family, std::span<const ByteView> keys);
 
-  // The state at begin. This and the next need a level that reads that state.
+  // When the transaction began. Like `keys_written_since`, it needs `kRepeatableRead` or above.
   Moment moment() const;
 
-  // For those who keep what they have read: shows the key of each put and remove that was committed
-  // between an earlier moment and this transaction's. Only memtables remember that, so once any of
-  // them may have been flushed, it shows nothing and returns false.
+  // For keeping caches up to date: visits the key of each put and remove that was committed between
+  // `earlier` and this transaction's moment. Only memtables know that order, so it returns false
+  // and visits nothing if one of those writes may have been flushed.
   [[nodiscard]] bool keys_written_since(ColumnFamily& family, Moment earlier,
                                         FunctionRef<void(ByteView key)> visit);
 
@@ -67,12 +67,12 @@ class Txn {
                std::chrono::nanoseconds ttl = {});
   Result<> remove(ColumnFamily& family, ByteView key);
 
-  // About the memory that the writes so far take until the commit, also those replaced by later
-  // ones. It follows from the writes alone, so it is the same on every machine.
+  // Estimates the memory that the uncommitted writes take, overwritten ones included. It depends on
+  // the writes alone, so it is the same on every machine.
   uint64_t size_of_writes() const;
 
-  // Shows what it will commit to the family: each key once, with its value or, if it is removed,
-  // nothing.
+  // Visits the writes that `commit` will make to the family: each key once, with its value, or
+  // nullopt if it is removed.
   void for_each_write(const ColumnFamily& family,
                       FunctionRef<void(ByteView key, std::optional<ByteView> value)> visit) const;
 

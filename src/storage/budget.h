@@ -11,7 +11,7 @@
 
 namespace kelbrant::storage {
 
-// What detection looks at. Each answers nothing for what is unset or unreadable.
+// Where `detect` looks. Each returns nothing for what is unset or unreadable.
 struct BudgetSources {
   static BudgetSources of_process();
 
@@ -29,7 +29,7 @@ inline constexpr uint64_t kWorkloadTotalWeight = 306;
 // How many frozen memtables a family of the tier may have beside the one it writes to.
 uint32_t max_immutable_memtables(Tier tier);
 
-// The same for the memtables that all families of a store share.
+// How many frozen sets of memtables a store may have, where its families share one log.
 inline constexpr uint32_t kMaxSharedImmutables = 6;
 
 struct MemoryBudget {

@@ -12,8 +12,8 @@ namespace {
 
 constexpr settings::Setting kNoFsync = "storage.unsafe_no_fsync";
 
-// Merges run in the background, so nobody else would tell. One that fails is tried again and again,
-// and each cause is worth one line.
+// Logs why merges fail, as no caller hears of these background failures. A merge is tried again and
+// again, so each cause is logged once.
 class FailedMergeLog {
  public:
   explicit FailedMergeLog(std::string store) : store_(std::move(store)) {}

@@ -15,7 +15,7 @@
 
 namespace kelbrant::storage {
 
-// How much of a store's history a power cut may take.
+// How often logs are synced. A power cut can lose the commits of the last interval.
 inline constexpr std::chrono::milliseconds kSyncInterval{200};
 
 // One log for all families, so that a commit is kept or lost whole. An older directory with a log
@@ -23,8 +23,8 @@ inline constexpr std::chrono::milliseconds kSyncInterval{200};
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
                                 uint64_t shared_write_buffer, FileSystem& file_system);
 
-// Opens it. The engine's errors seldom say where they happened, so a failure also names the
-// directory on standard error.
+// Opens a database. The engine's errors seldom name the directory, so after a failure it is logged
+// on standard error.
 rivize::Result<rivize::DB> open_or_name(rivize::Options options);
 
 // The settings of a new family of the tier.
@@ -39,7 +39,7 @@ rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(
 // Whether KELBRANT_UNSAFE_NO_FSYNC is "1", "true" or "yes".
 bool unsafe_no_fsync();
 
-// Warns on standard error if the switch is on. `existing` adds that it leaves this store as it was.
+// Warns on standard error if the switch is on. `existing` adds that it has no effect on this store.
 void warn_if_no_fsync(std::string_view store_name, bool existing,
                       bool no_fsync = unsafe_no_fsync());
 

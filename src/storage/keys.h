@@ -174,7 +174,7 @@ inline Key unique_entity_prefix(uint32_t shard, std::string_view group_id) {
   return unique_entity_key(shard, group_id, {});
 }
 
-// Lists a session whose checkpoints are gone. They alone said to which group its turns belong.
+// Lists a session whose checkpoints are deleted: only they told to which group its turns belong.
 inline Key detached_session_prefix(uint32_t shard, std::string_view group_id) {
   return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()), group_id);
 }
@@ -265,7 +265,7 @@ std::optional<Uuid16> docid_uuid_from_key(ByteView key);
 inline constexpr auto& enrichment_key = uuid_key;
 inline constexpr auto& enrichment_prefix = shard_prefix;
 
-// The rows of one group and session, a lane, share this many bytes.
+// The size of the key prefix that the rows of one group and session, a lane, share.
 inline constexpr size_t kEnrichPendingLaneSize = 28;
 
 // `session` is cut or filled up with zeros to 16 bytes: an episode need not have one.
@@ -365,7 +365,7 @@ inline Key edge_incidence_key(uint32_t shard, const Uuid16& edge) {
 Key edge_incidence_value(const EdgeIncidence& manifest);
 std::optional<EdgeIncidence> parse_edge_incidence_value(ByteView value);
 
-// What an endpoint row says, and with the order turned round its witness row.
+// The fields in the key of an endpoint row and, in another order, of its witness row.
 struct EndpointIncidence {
   uint32_t shard;
   Uuid16 node;
@@ -445,7 +445,7 @@ std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key);
 Key edge_history_value(const EdgeHistory& history);
 std::optional<EdgeHistory> parse_edge_history_value(ByteView value);
 
-// All rows but the histories, which outlive their edges; in key order.
+// Of all rows but the histories, which outlive their edges; in key order.
 std::array<Key, 5> active_edge_incidence_prefixes(uint32_t shard);
 
 // pack_index

@@ -30,7 +30,7 @@ enum class Walk : bool { kStop, kContinue };
 // walk: `seek` to a key below it, or `seek_for_prev` to one above, can land outside it.
 rivize::Iterator prefix_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix);
 
-// The same with every value empty, so that large ones stay on the disk.
+// Like `prefix_iterator`, but every value is empty, so that large ones stay on the disk.
 rivize::Iterator key_iterator(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix);
 
 namespace detail {
@@ -89,7 +89,7 @@ ScanResult<Visitor> scan_prefix(rivize::Txn& txn, rivize::ColumnFamily& family, 
   return scan(prefix_iterator(txn, family, prefix), visit);
 }
 
-// Those of them that come after the key `after`, which may be any key at all.
+// The rows of the prefix after the key `after`, which need not begin with the prefix.
 template <typename Visitor>
 ScanResult<Visitor> scan_prefix_after(rivize::Txn& txn, rivize::ColumnFamily& family,
                                       ByteView prefix, ByteView after, Visitor&& visit) {

@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_literals;
 using Keys = std::vector<Bytes>;
 
-// As a room above this one would have it.
+// An error type such as callers of `scan` have.
 struct VisitorError {
   VisitorError(const rivize::VeskError& error) : text("engine: " + error.message()) {}
   explicit VisitorError(std::string own) : text(std::move(own)) {}

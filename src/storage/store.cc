@@ -31,13 +31,13 @@ std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& optio
   return families;
 }
 
-// A machine reports some kilobytes more or less with every kernel, which makes no other budget.
+// The memory that a machine reports differs by some kilobytes between kernels: that is no drift.
 bool is_about(uint64_t bytes, uint64_t budgeted) {
   const auto [smaller, larger] = std::minmax(bytes, budgeted);
   return larger - smaller <= larger / 16;
 }
 
-// A family keeps the settings it was created with, which surprises whoever changed the budget.
+// A family keeps the settings it was created with, so a changed budget does not apply to it.
 void warn_of_budget_drift(const rivize::DB& db,
                           const std::vector<rivize::ColumnFamilyDef>& families) {
   size_t deviating = 0;
@@ -63,7 +63,7 @@ void warn_of_budget_drift(const rivize::DB& db,
 }  // namespace
 
 Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOptions& options) {
-  // Data that somebody may care about is always synced, whatever the switch says.
+  // A directory that has data is always synced, whatever `no_fsync` says.
   const bool existing = has_entries(*options.file_system, dir);
   const auto sync_mode =
       options.no_fsync && !existing ? rivize::SyncMode::kNone : rivize::SyncMode::kInterval;
@@ -72,7 +72,7 @@ Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOp
       options.budget.shared_write_buffer(options.stores_on_node));
   rivize::Options db_options =
       unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
-  // The meta store plans with none of it.
+  // The meta store gets no share of the memory.
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);

@@ -58,16 +58,16 @@ class Store {
 
   rivize::ColumnFamily& operator[](Cf id) const { return *families_[std::to_underlying(id)]; }
 
-  // For a state machine, whose commits its Raft log can repeat.
+  // For a state machine, which can repeat lost commits from its Raft log.
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
   Result<> write_deferred() { return db_.write_deferred(); }
 
-  // How many snapshots have taken the place of a shard's rows since the store was opened. Whatever
-  // is derived from rows and kept elsewhere is made anew when this has moved.
+  // How many snapshots have replaced a shard's rows since the store was opened. Caches and indexes
+  // in memory that are derived from rows must be rebuilt when it has changed.
   uint64_t installs() const { return installs_; }
   void count_install() const { ++installs_; }
 
-  // What this shard may plan with of the memory that all shards of the node share.
+  // This shard's part of the memory budget that all shards of the node share.
   uint64_t memory_share() const { return memory_share_; }
 
   rivize::DbStats db_stats() const { return db_.stats(); }

@@ -59,7 +59,7 @@ class Comparator {
 
   bool is_bytewise() const { return order_ == Order::kBytewise; }
 
-  // Whether equal keys have equal bytes. Where they need not, a key's hash says nothing.
+  // Whether equal keys have equal bytes. If not, a hash of the bytes cannot find a key.
   bool is_hashable() const { return order_ != Order::kCaseInsensitive; }
 
  private:

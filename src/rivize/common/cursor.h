@@ -1,6 +1,6 @@
-// The engine's internal view of anything sorted, be it a memtable or a run of tables: every version
-// of every key, tombstones included, in internal order. What a reader may see of them is decided
-// above, by the iterator and by compaction. One thread at a time.
+// An internal iterator over one sorted source, a memtable or a run of tables. It shows versions of
+// keys, tombstones included, by key and then the newest first. `Iterator` and compaction decide
+// which of them are visible. One thread at a time.
 
 #pragma once
 
@@ -23,8 +23,8 @@ class Cursor {
   virtual void seek_to_first() = 0;
   virtual void seek_to_last() = 0;
 
-  // `seek` as a series of calls, one for each step. A step asks for the memory that the next will
-  // read, so cursors that take turns wait for theirs at the same time.
+  // `seek` in steps, to be called in order. Each step prefetches the memory that the next one
+  // reads, so that the cache misses of several cursors overlap if they take each step together.
   enum class SeekStep : uint8_t { kFindBlock, kFindEntries, kArrive };
   virtual void seek_step(SeekStep step, ByteView key, uint64_t seq) {
     if (step == SeekStep::kArrive) seek(key, seq);

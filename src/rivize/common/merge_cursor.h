@@ -22,11 +22,11 @@ class MergeCursor {
   void reset(Comparator comparator);
   void add(Cursor& cursor) { sources_.push_back(&cursor); }
 
-  // These two set the direction to forward,
+  // These two set the direction to forward.
   void seek(ByteView key, uint64_t seq);
   void seek_to_first();
 
-  // and these to backward. `seek_before` goes to the last entry of a smaller key.
+  // These three set it to backward. `seek_before` goes to the last entry of a smaller key.
   void seek_for_prev(ByteView key, uint64_t seq);
   void seek_before(ByteView key);
   void seek_to_last();
@@ -49,7 +49,7 @@ class MergeCursor {
   // The cursor that stands on the current entry; needs a valid merge.
   Cursor& top() const { return *heap_.front().cursor; }
 
-  // Why the merge is invalid, unless it just reached the end.
+  // The error that made the merge invalid; none if it only reached the end.
   Result<> status() const;
 
  private:

@@ -8,12 +8,12 @@
 
 namespace kelbrant::rivize {
 
-// Reads nothing, so the memory need not be the caller's.
+// A mere hint to the processor, so the memory may already be freed.
 inline void prefetch_bytes(const void* from, size_t size) {
   for (size_t at = 0; at < size; at += kCacheLine) {
     __builtin_prefetch(static_cast<const char*>(from) + at);
   }
-  // Else g++ takes a function that only prefetches for one without effect, and drops its calls.
+  // Without this, g++ takes a function that only prefetches for a pure one, and drops its calls.
   asm volatile("");
 }
 

@@ -11,7 +11,7 @@
 
 namespace kelbrant::rivize {
 
-// Sorts before every version of a key; sequence 0, which no stored version has, after all of them.
+// In internal order, before all versions of a key. Sequence 0, which none has, is after them.
 inline constexpr uint64_t kMaxSeq = std::numeric_limits<uint64_t>::max();
 
 // Borrows its key and value.

@@ -1,4 +1,4 @@
-// The tools that keep reading threads off each other's cache lines.
+// Counters and reference counts that threads change without contending for a cache line.
 
 #pragma once
 
@@ -40,7 +40,7 @@ class StripedCounter {
   std::array<Stripe, kStripeCount> stripes_;
 };
 
-// The same object, counted apart: copies of the result do not touch the count of `shared`.
+// The same object with a reference count of its own: copies do not touch the count of `shared`.
 template <typename T>
 std::shared_ptr<T> with_own_count(std::shared_ptr<T> shared) {
   struct alignas(kCacheLine) Holder {

@@ -41,7 +41,7 @@ class Catalog {
   Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
           const std::atomic<uint64_t>& visible_seq);
 
-  // While opening: a family that the MANIFEST lists. Slots are given in order.
+  // While opening: enters a family of the MANIFEST. To be called in the order of the slots.
   void restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels);
   void resume_table_ids_at(uint64_t id) { next_table_id_ = id; }
 

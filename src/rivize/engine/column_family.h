@@ -38,8 +38,8 @@ class ColumnFamily {
   const size_t slot;  // its position among the database's families
   const std::shared_ptr<Lane> lane;
 
-  // How many more tables level 0 has than make a merge due; 0 where no merge will come, as they
-  // fail or the family has none. Kept by the compactor.
+  // How many tables level 0 has beyond `l0_compaction_trigger`; 0 if no merge will reduce them, as
+  // merges fail or the family has none. Set by the compactor, read by `Throttle`.
   std::atomic<uint32_t> overdue_tables = 0;
 
   // The memtable that takes commits. Only its lane touches this, under the commit lock.

@@ -12,12 +12,12 @@ namespace {
 
 using Kind = VeskError::Kind;
 
-// A leader goes on while others are waiting, since its caches are warm; but it has a caller too.
+// A leader serves several groups, as its caches are warm, but its own caller is waiting too.
 constexpr int kGroupsPerTurn = 4;
 
 }  // namespace
 
-// A commit in the queue. It lives on its thread's stack, so the leader lets go when it sets `done`.
+// A queued commit. On its thread's stack, so the leader must not touch it once `done` is set.
 struct CommitPipeline::Ticket {
   const Commit& commit;
   Ticket* earlier = nullptr;
@@ -25,7 +25,7 @@ struct CommitPipeline::Ticket {
   uint64_t round = 0;
   std::atomic<bool> done = false;
 
-  // Set by `search_ahead`. The view keeps the place's memtable, and so its address, in use.
+  // Set by `search_ahead`. The view keeps the memtable alive, so that no other gets its address.
   std::shared_ptr<const View> view;
   std::optional<Memtable::Place> place;
 };
@@ -51,12 +51,12 @@ Result<> CommitPipeline::commit(const Commit& commit) {
   Ticket ticket{.commit = commit};
   if (leading_ && commit.writes.all().size() == 1) search_ahead(ticket);
   take_turn(ticket);
-  // The loser of a conflict waits too, or its next attempt would begin before the winner again.
+  // Waits after a conflict, too: a retry from before the winner is visible would fail again.
   const Result<> visible = publisher_.await(ticket.round);
   return ticket.outcome ? visible : ticket.outcome;
 }
 
-// Refuses what no frame can hold, and waits while flushes or merges are too far behind.
+// Backpressure: waits while flushes or merges are far behind. Refuses what no frame can hold.
 Result<> CommitPipeline::admit(const Commit& commit) {
   uint64_t payload = 0;
   const ColumnFamily* slowest = nullptr;
@@ -79,8 +79,8 @@ Result<> CommitPipeline::admit(const Commit& commit) {
   return {};
 }
 
-// Most of what a lone record costs the leader is the search for its place in the memtable. Its own
-// thread would only be waiting, so it does that.
+// Searches the memtable for the place of a single record. That is most of the leader's work for it,
+// and the commit's own thread would only be waiting for the leader.
 void CommitPipeline::search_ahead(Ticket& ticket) {
   const FamilyRecord& write = ticket.commit.writes.all().front();
   ticket.view = view_.get();
@@ -88,8 +88,8 @@ void CommitPipeline::search_ahead(Ticket& ticket) {
 }
 
 void CommitPipeline::take_turn(Ticket& ticket) {
-  // A commit that will wait for the disk anyway leaves the processor to those that work, and is in
-  // no hurry to be woken: while the leader did that, others would queue up and fall asleep too.
+  // In `Full` mode a commit waits for an fsync anyway. So it sleeps at once, and the leader wakes
+  // nobody between two groups: meanwhile others would queue up and fall asleep too.
   const bool spins =
       ticket.commit.writes.all().front().family->lane->sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
@@ -119,7 +119,7 @@ void CommitPipeline::serve_queue() {
   if (unified_) {
     serve_group(taken_);
   } else {
-    // A group succeeds or fails as one, which commits to different logs need not.
+    // Each is its own group, as a group fails as a whole, but the logs can fail separately.
     for (Ticket* const& ticket : taken_) serve_group({&ticket, 1});
   }
   for (Ticket* ticket : taken_) ticket->done = true;
@@ -174,7 +174,7 @@ Result<> CommitPipeline::validate(const Commit& commit) {
 }
 
 Result<bool> CommitPipeline::changed(const FamilyRecord& used, uint64_t since, const View& view) {
-  // Those ahead in the same group are in no memtable yet.
+  // Commits accepted earlier in this group are in no memtable yet.
   for (const Ticket* ahead : accepted_) {
     if (ahead->commit.writes.find(*used.family, used.key()) != nullptr) return true;
   }
@@ -198,14 +198,14 @@ void CommitPipeline::stage(const Commit& commit, uint64_t first_seq) {
 }
 
 Result<> CommitPipeline::write_staged() {
-  // With a log for each family, a kill could take older frames and leave newer ones.
+  // Not with a log for each family: a kill could then lose older frames and keep newer ones.
   const bool defers = unified_ && std::ranges::all_of(accepted_, [](const Ticket* ticket) {
                         return ticket->commit.deferrable;
                       });
   for (Lane* lane : staged_) {
     const Result<> written = defers ? lane->defer_staged() : lane->write_staged();
     if (written) continue;
-    // Part of the commit is in another log now, under numbers that must not be used again.
+    // Another log already holds a part of this commit. Its sequence numbers must not be used again.
     if (lane != staged_.front()) poison_.set("multi-family commit", written.error().message());
     return written;
   }
@@ -228,7 +228,7 @@ Result<> CommitPipeline::rotate_lane(Lane& lane) {
   if (!lane.wal().file() || !lane.needs_flush()) return {};
   Result<Generation> frozen = lane.rotate(view_);
   if (!frozen) {
-    store_.close_cached_files();  // they may be what the next attempt needs
+    store_.close_cached_files();  // to free descriptors for the next attempt
     return fail(frozen.error());
   }
   flusher_.submit(std::move(*frozen));

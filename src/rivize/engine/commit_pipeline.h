@@ -1,7 +1,8 @@
-// The one way into a database. Commits queue up; the thread that finds nobody leading takes the
-// whole queue and, under the commit lock, validates and numbers each commit, writes all their
-// frames at once and inserts them unpublished. So numbers, log and memtables share one order, and
-// many small commits cost one system call. Each commit then waits for the `Publisher` on its own.
+// Group commit, through which every write goes. Commits queue up; one of their threads becomes the
+// leader, takes the whole queue and, under the commit lock, validates each commit, gives it
+// sequence numbers, writes all frames to the log at once and puts the records into the memtables.
+// So log and memtables have one order, and many small commits cost one system call. Each commit
+// then waits until the `Publisher` has made it visible.
 
 #pragma once
 
@@ -51,10 +52,10 @@ class CommitPipeline {
   // Makes what the lanes' logs hold durable, without holding up commits.
   Result<> sync(std::span<Lane* const> lanes) EXCLUDES(mutex_);
 
-  // Hands what the lanes hold to the flusher, full or not.
+  // Hands the lanes' memtables to the flusher, full or not.
   Result<> rotate(std::span<Lane* const> lanes) EXCLUDES(mutex_);
 
-  // The same as far as it can be done, and then closes their logs.
+  // Does the same where it can, and then closes the lanes' logs in any case.
   void close(std::span<Lane* const> lanes) EXCLUDES(mutex_);
 
  private:

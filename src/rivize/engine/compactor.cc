@@ -107,7 +107,7 @@ void Compactor::compact_next() {
   Result<bool> outcome = false;
   if (Host host(*this, family); !host.stopping()) {
     MutexUnlock unlock(mutex_);
-    // The next merge may need the room of what the last ones replaced.
+    // This merge may need the disk space of files that earlier ones replaced.
     family.space.store->await_removals();
     outcome = compact(family.space, host, std::max<uint64_t>(options_.flush_threads, 1));
     if (!outcome && options_.on_failed_merge) options_.on_failed_merge(outcome.error());

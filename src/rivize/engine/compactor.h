@@ -1,5 +1,5 @@
-// The thread that merges levels, one family after another, and now and then moves aged partitions
-// to their tiers. Work that fails changes nothing and is tried again after the family's next flush.
+// The compaction thread: merges one family after another, and now and then moves aged partitions to
+// their tiers. Work that fails changes nothing and is tried again after the family's next flush.
 
 #pragma once
 
@@ -29,7 +29,7 @@ class Compactor {
 
   void start();
 
-  // Abandons the work at hand.
+  // Aborts a merge that is running.
   void stop() EXCLUDES(mutex_);
 
   // To be called when the family's level 0 has grown. Queues it if something is due.
@@ -38,7 +38,7 @@ class Compactor {
   // Fails if the latest work on any family did.
   Result<> await_idle() EXCLUDES(mutex_);
 
-  // Of a merge since the start; empty if none has failed.
+  // The error of the last merge that failed; empty if none has.
   std::string last_failure() EXCLUDES(mutex_);
 
  private:

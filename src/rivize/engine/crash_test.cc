@@ -1,5 +1,5 @@
-// Whatever happens to the process or the disk, what is found afterwards is a beginning of the
-// history of commits, with each of them whole, and no shorter than was promised.
+// After any crash or disk failure, recovery finds an unbroken prefix of the commits, each of them
+// whole, and none is missing that had to be durable.
 
 #include <array>
 #include <atomic>
@@ -102,7 +102,7 @@ TEST(Crash, AKilledProcessLosesNoAcknowledgedCommit) {
   const TempDir dir;
   Random random(test_seed());
   Options options = restless(unified_options(FileSystem::real(), dir.path()), SyncMode::kNone);
-  // Looking must not tidy up: the next child is to recover from the kill by itself.
+  // Read-only, so that the next child has to recover from the kill by itself.
   options.read_only = true;
   for (int life = 0; life < 15 && !HasFailure(); ++life) {
     ChildProcess child = ChildProcess::call("count_until_killed", {dir.path()});
@@ -167,8 +167,8 @@ TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
   expect_recovers(options, *disk.copy_after_power_cut(PowerLoss::kEverything), acknowledged);
 }
 
-// Deferred commits are promised from the next call that is said to write them. Until then any may
-// be lost, but none from the middle, whether a write fails, a log is rotated or the process dies.
+// Deferred commits are safe once a later call has written them to the log. Until then any may be
+// lost, but none from the middle, whether a write fails, a log is rotated or the process dies.
 TEST_P(CrashInEachMode, DeferredCommitsKeepTheirPlaceInTheLog) {
   Random random(test_seed());
   FaultFileSystem disk(random.next());
@@ -253,7 +253,7 @@ Result<> add_one(TestDb& db, ByteView counter) {
   return txn.commit();
 }
 
-// Commits of several threads share their write and their sync, and whatever befalls those. Two
+// Commits of several threads share their write and their sync, and the failures of both. Two
 // threads work on each counter, so some of a group lose to others in it.
 TEST(Crash, GroupsOfCommitsMeetFailuresAndPowerCuts) {
   constexpr size_t kCounters = 3;

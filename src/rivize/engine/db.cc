@@ -17,8 +17,8 @@ using NewFamilies = std::vector<std::unique_ptr<ColumnFamily>>;
 
 constexpr size_t kLongestFamilyName = 128;
 
-// The name becomes part of a path, and must not lead to another family's directory or out of the
-// database's. A MANIFEST that held other bytes than text could not be read again.
+// The name becomes part of a path: with a '/' it could lead to another family's directory or out of
+// the database's. With bytes that are not UTF-8, the MANIFEST could not be read again.
 bool is_family_name(std::string_view name) {
   return !name.empty() && name.size() <= kLongestFamilyName && !name.contains('/') &&
          !name.contains('\0') && is_utf8(name);
@@ -47,7 +47,7 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
   return planned;
 }
 
-// What a failed call leaves of these is no family, and is taken over by the next attempt.
+// Files that a failed call leaves behind do no harm, and the next attempt reuses them.
 Result<> create_files(DbInner& db, const NewFamilies& families) {
   for (const auto& family : families) {
     TRY(db.options.file_system->create_dir(family->space.dir()));
@@ -58,7 +58,7 @@ Result<> create_files(DbInner& db, const NewFamilies& families) {
 
 }  // namespace
 
-// Transactions keep the database alive through the reference of their thread's stripe.
+// A reference for each stripe, so that threads which begin transactions share no reference count.
 struct DB::References {
   std::array<std::shared_ptr<DbInner>, kStripeCount> by_stripe;
 };
@@ -158,7 +158,7 @@ void DB::close() {
     db.pipeline.close(db.lanes());
     db.compactor.stop();
     db.flusher.stop();
-    (void)db.catalog.save();  // the one on the disk is as good, but for its counters
+    (void)db.catalog.save();  // if it fails, only the counters on the disk are old
   }
   db.store->close();
   db.lock_file.reset();

@@ -64,7 +64,7 @@ void Flusher::run() {
   }
 }
 
-// Returns in the generation's turn, whatever happens.
+// Returns in the generation's turn, even after a failure, as `run` then ends the turn.
 Result<> Flusher::flush(const Generation& generation, uint64_t number) {
   std::vector<FamilyEdit> edits;
   const Result<> written = write_tables(generation, edits);
@@ -107,8 +107,8 @@ void Flusher::await_turn(uint64_t number) {
   while (finished_ != number) progress_.wait(mutex_);
 }
 
-// Oldest first, each durably: replaying a log without those after it could bring back a deleted
-// key. One that will not go is tried again after the next flush.
+// Oldest first, each durably: if a crash left an older log without the newer ones, its replay could
+// bring back a deleted key. A log that cannot be removed is tried again after the next flush.
 Result<> Flusher::remove_logs() {
   for (; !flushed_logs_.empty(); flushed_logs_.pop_front()) {
     TRY(remove_wal_file(logs_, flushed_logs_.front()));

@@ -1,6 +1,6 @@
 // The threads that turn frozen memtables into level-0 tables. Several generations are written at
-// once, but they enter the levels, and their logs go, strictly in the order of their rotation: were
-// a newer one to overtake, a merge could drop a tombstone before the value it hides has arrived.
+// once, but they are installed, and their logs removed, strictly in the order of their rotation:
+// otherwise a merge could drop a tombstone before the older value that it deletes is in the levels.
 // A failure poisons the database, and that generation and all newer ones stay in memory and logs.
 
 #pragma once
@@ -31,7 +31,7 @@ class Flusher {
 
   void start();
 
-  // Finishes what was submitted first.
+  // Finishes all submitted generations before it stops the threads.
   void stop() EXCLUDES(mutex_);
 
   void submit(Generation generation) EXCLUDES(mutex_);

@@ -42,8 +42,7 @@ void Iterator::Impl::merge_sources(const Bound& lower, const Bound& upper) {
   table_cursors_.open(*sources_.committed->levels, lower, upper, merge_);
 }
 
-// A seek may lead outside the bounds, where the tables that were left out hold values and
-// tombstones.
+// `open` leaves out the tables beyond the bounds, but a seek may lead there.
 void Iterator::Impl::add_tables_beyond_bounds() {
   if (std::exchange(has_all_tables_, true)) return;
   table_cursors_.close();

@@ -1,5 +1,5 @@
-// What is behind an `Iterator`: it merges the sources of one family, and shows of each key the
-// newest version at its sequence, unless that is a tombstone or has expired.
+// Implements `Iterator`: merges the sources of one family, and shows of each key the newest version
+// at its sequence, unless that is a tombstone or has expired.
 
 #pragma once
 
@@ -20,7 +20,7 @@ namespace kelbrant::rivize {
 struct ReadSources {
   std::shared_ptr<const FamilyView> committed;
   uint64_t read_seq = 0;
-  std::shared_ptr<const Memtable> own_writes;  // or null; seen as far as it reaches now
+  std::shared_ptr<const Memtable> own_writes;  // or null; later writes stay hidden
   int64_t now_ns = 0;
 };
 
@@ -46,7 +46,7 @@ class Iterator::Impl {
   bool is_live(const Entry& entry) const;
   Result<ByteView> top_value() { return skips_values_ ? ByteView() : merge_.top().value(); }
 
-  // These go on from where the merge stands to the nearest key that is shown.
+  // These move `merge_` on to the nearest visible key.
   void settle_forward(bool pass_current_key);
   void settle_backward();
   Result<bool> take_key_backward();

@@ -47,7 +47,7 @@ class Lane {
 
   Wal& wal() { return wal_; }
 
-  // Frames those of a commit's writes that belong here; the first of all has `first_seq`.
+  // Builds a frame of the writes that belong to this lane; the commit's first has `first_seq`.
   void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
   bool has_staged() const { return !staged_.empty(); }
   Result<> write_staged() { return wal_.append(staged_); }
@@ -78,7 +78,7 @@ class Lane {
   const uint64_t max_unflushed_;
   std::atomic<uint64_t> unflushed_ = 0;
 
-  // Every commit writes what follows, and reads the above before it takes the lock.
+  // Every commit writes these. The members above are read without the lock, so they lie apart.
   alignas(kCacheLine) Wal wal_;
   Bytes staged_;
   std::vector<ColumnFamily*> written_;                         // those whose memtable is not empty

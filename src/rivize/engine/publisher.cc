@@ -48,7 +48,7 @@ void Publisher::run(uint64_t round) {
   if (synced) {
     visible_seq_ = last_seq;
     ended_ = round;
-    // The next round comes first, so that the disk works while this one's commits are woken.
+    // Starts the next round first, so that the disk works while this one's commits are woken.
     signal_of(round + 1).raise_for_one();
   } else {
     {

@@ -1,7 +1,6 @@
-// The second half of a commit: it is in the log and the memtables, and now waits to become visible.
-// The visible sequence moves only forwards and only over what is as durable as its log's mode
-// demands. Syncs go in numbered rounds, each for all that was written before it began, and are run
-// by whichever waiting commit finds none running.
+// The second half of a commit: once it is in the log and the memtables, makes it as durable as the
+// log's sync mode demands, and then visible. Commits share fsyncs, in numbered rounds: a round
+// covers all that was written before it began, and is run by one of the commits that wait for it.
 
 #pragma once
 
@@ -28,11 +27,11 @@ class Publisher {
 
   const std::atomic<uint64_t>& visible_seq() const { return visible_seq_; }
 
-  // Everything up to `last_seq` is written, the newest of it to these lanes. Returns the round that
-  // will make it visible; 0 if it already is. Calls come in the order of their sequences.
+  // Everything up to `last_seq` is written, the newest of it to `lanes`. Returns the round that
+  // will make it visible; 0 if it already is. To be called in the order of the sequences.
   uint64_t submit(uint64_t last_seq, std::span<Lane* const> lanes) EXCLUDES(mutex_);
 
-  // Returns once the round has ended, or never will. From any thread.
+  // Returns once the round has ended, or failed. From any thread.
   Result<> await(uint64_t round) EXCLUDES(mutex_);
 
  private:
@@ -51,7 +50,7 @@ class Publisher {
   std::atomic<uint64_t> ended_ = 0;
   std::atomic<uint64_t> failed_round_ = 0;  // it never ends; 0 if there is none
 
-  // Commits wait for the running round or for the next, and only the first kind is woken.
+  // For the running round and the next, so that its end does not wake all who wait for the next.
   std::array<Signal, 2> round_signals_;
 };
 

@@ -15,7 +15,7 @@
 namespace kelbrant::rivize {
 namespace {
 
-// No database gets this far, and counting on from above it could wrap around and hide every row.
+// Higher sequences are refused: counting on from them could wrap around and hide every row.
 constexpr uint64_t kHighestSeq = kMaxSeq / 2;
 
 std::unexpected<VeskError> invalid(std::string text) {
@@ -100,7 +100,7 @@ class Recovery {
       ColumnFamilyConfig config = TRY(stored_config(record, db_.options));
       auto family = TRY(db_.make_family(record.name, std::move(config), families_.size()));
       std::shared_ptr<const Levels> levels = Levels::load(family->space, record.tables);
-      // A table can be flushed before its newest commits are published.
+      // Can exceed the MANIFEST's: a table can be flushed before its newest commits are visible.
       last_seq_ = std::max(last_seq_, levels->max_seq());
       families_.push_back(family.get());
       db_.catalog.restore(std::move(family), std::move(levels));
@@ -113,7 +113,7 @@ class Recovery {
     return {};
   }
 
-  // Logs of the families' own join the unified one as its oldest files, and go with its next flush.
+  // Per-family logs become the oldest files of the unified log, and go with its next flush.
   Result<> replay_unified() {
     std::vector<std::string> family_logs;
     std::unordered_map<uint64_t, ColumnFamily*> by_id;

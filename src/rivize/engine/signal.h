@@ -1,5 +1,5 @@
 // Lets threads sleep until a condition over atomic variables holds. Unlike a condition variable it
-// has no mutex, so sixty-four commits that one sync releases do not then queue for a lock, and
+// has no mutex, so the many commits that one sync releases do not then queue for a lock, and
 // raising it while nobody sleeps costs one load.
 
 #pragma once
@@ -14,13 +14,13 @@
 
 namespace kelbrant::rivize {
 
-// The condition reads, and whoever fulfils it writes, with sequential consistency.
+// The condition's variables need sequentially consistent accesses, or a wake-up can be lost.
 class Signal {
  public:
   template <typename Condition>
   void await(Condition condition) {
     while (!condition()) {
-      // In this order: whoever clears the flag goes on to end the epoch.
+      // The epoch is read first: a `raise` that clears the flag also ends it, and so the sleep.
       const uint32_t epoch = epoch_;
       has_sleepers_ = true;
       if (!condition()) sleep_during(epoch);
@@ -54,7 +54,7 @@ class Signal {
     if (has_sleepers_ && has_sleepers_.exchange(false)) wake(INT_MAX);
   }
 
-  // The same where one thread is enough, and it will see to the others.
+  // Wakes one thread only, which must see to the others.
   void raise_for_one() {
     if (has_sleepers_) wake(1);
   }

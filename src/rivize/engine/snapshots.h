@@ -17,7 +17,7 @@ class Snapshots {
   struct Stripe;
 
  public:
-  // Registered for as long as it exists, which is no longer than the registry does.
+  // Registered for as long as it exists. It must not outlive the registry.
   class Snapshot {
    public:
     explicit Snapshot(Snapshots& registry);

@@ -41,7 +41,7 @@ class Spares {
     return shelf;
   }
 
-  // Static objects, and some of the thread's own, are destroyed after the shelf.
+  // Objects that are destroyed after the shelf, such as static ones, must not use it.
   static inline thread_local bool thread_ended_ = false;
 };
 

@@ -9,15 +9,15 @@ namespace {
 using Seconds = std::chrono::duration<double>;
 
 // How long it should take to fill a write buffer, whose flush adds the next table. Doubles with
-// every fourth, and so finds the pace that the merges can keep, whatever that is; up to some
-// minutes, as level 0 may have grown long while merges failed.
+// every fourth table, and so finds the pace that the merges can keep. At most about a minute, as
+// level 0 may have grown long while merges failed.
 Seconds time_to_fill(uint32_t overdue_tables) {
   constexpr uint32_t kMaxExcess = 36;
   const uint32_t excess = std::min(overdue_tables - Throttle::kTolerated, kMaxExcess);
   return Seconds(0.1) * std::exp2(excess / 4.0);
 }
 
-// Sleeping for less would take longer than asked for, so small debts add up first.
+// Shorter sleeps would overshoot, so small delays are added up first.
 constexpr Seconds kShortestSleep{0.001};
 
 // A Raft group whose driver waits much longer can lose its leader.

@@ -1,6 +1,6 @@
-// Slows commits down while the merges of a family fall behind, so that its level 0 stays short and
-// reads stay quick. The delay grows with every table: a commit that is kept waiting a little cannot
-// lose its caller's patience, as one that has to sit out a whole merge can.
+// Backpressure: slows commits down while the merges of a family fall behind, so that its level 0
+// stays short and reads stay quick. The delay grows with every table. So commits wait a little
+// each, where one that was blocked for a whole merge could time out.
 
 #pragma once
 
@@ -25,8 +25,8 @@ class Throttle {
 
   static bool slows(const ColumnFamily& family) { return family.overdue_tables >= kTolerated; }
 
-  // For a commit that takes up this share of a write buffer. Returns early when a merge of the
-  // family has finished or there is nothing left to wait for.
+  // Delays a commit that takes up this share of a write buffer. Returns early when a merge has
+  // shortened the family's level 0 or the database is poisoned.
   void wait(const ColumnFamily& family, double share) EXCLUDES(mutex_);
 
  private:
@@ -36,7 +36,7 @@ class Throttle {
   const Poison& poison_;
 
   Mutex mutex_;
-  Clock::time_point paid_until_ GUARDED_BY(mutex_);  // by all commits together
+  Clock::time_point paid_until_ GUARDED_BY(mutex_);  // the end of the delays so far, of all commits
 };
 
 }  // namespace kelbrant::rivize

@@ -22,7 +22,7 @@ int64_t expiry_after(std::chrono::nanoseconds ttl, const Clock& clock) {
   return overflows ? std::numeric_limits<int64_t>::max() : expiry;
 }
 
-// Beside its key and value: its places in the set, in the order of its family and in the memtable.
+// Beyond its key and value: its entries in `writes_`, in `ordered_writes_` and in the memtable.
 constexpr uint64_t kMemoryPerWrite = 250;
 
 }  // namespace
@@ -57,7 +57,7 @@ class Txn::Impl {
       reads_.put({&family, key.hash, {user_key}});
     }
 
-    // The key may be the answer of the call before, so that is left intact until this one ends.
+    // `user_key` may be a view of the last result, so that stays intact until this call ends.
     std::shared_ptr<const View> outdated;
     if (!db_->view.is(view_.get())) outdated = std::exchange(view_, db_->view.get());
     newest_value_ ^= 1;
@@ -138,8 +138,8 @@ class Txn::Impl {
   }
 
  private:
-  // To be asked after the view was taken. A view from later than the visible sequence may lack
-  // versions that a merge dropped, unless a snapshot kept them.
+  // To be called after the view was taken. Without a snapshot, a view that is newer than the
+  // sequence may lack the versions to read, as a merge may have dropped them.
   uint64_t read_seq() const {
     return snapshot_ ? snapshot_->seq() : db_->publisher.visible_seq().load();
   }

@@ -5,7 +5,7 @@
 namespace kelbrant::rivize {
 namespace {
 
-// Spares the many versions without an expiry a look at the clock.
+// Reads the clock only for versions that have an expiry.
 bool is_live(bool tombstone, int64_t expiry, const Clock& clock) {
   return !tombstone && (expiry == 0 || !is_expired(expiry, clock.now_ns()));
 }

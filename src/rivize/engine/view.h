@@ -1,6 +1,6 @@
 // Everything there is to read at one moment: the memtables and tables of all families. A view never
 // changes; a rotation, flush or merge publishes a new one. So a reader takes one reference and then
-// needs no lock, and nothing it reads can move from one source to another behind its back.
+// needs no lock, and sees no flush or merge half done.
 
 #pragma once
 
@@ -32,8 +32,8 @@ struct FamilyView {
   std::vector<std::shared_ptr<const Memtable>> memtables;  // the newest first
   std::shared_ptr<const Levels> levels;
 
-  // Every write above this sequence since the open is still in a memtable. The tables cannot tell:
-  // a merge may have dropped the newest that they were given.
+  // Every write above this sequence since the open is still in a memtable. It does not follow from
+  // the tables: a merge may have dropped the newest flushed version.
   uint64_t flushed_seq = 0;
 };
 

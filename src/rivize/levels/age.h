@@ -7,7 +7,7 @@
 
 namespace kelbrant::rivize {
 
-// Strictly older. The times come from files, so they are subtracted where nothing overflows.
+// Strictly older. The times come from files, so they are subtracted in 128 bits, without overflow.
 constexpr bool is_older_than(__int128_t since_ns, std::chrono::microseconds age, int64_t now_ns) {
   return now_ns - since_ns > __int128_t{age.count()} * 1000;
 }

@@ -39,7 +39,7 @@ std::optional<size_t> overfull_level(const ColumnFamilyConfig& config, const Lev
   return fullest;
 }
 
-// The tables of `level` within the span of keys of `tables`, which are not none.
+// The tables of `level` within the key range of `tables`, which must not be empty.
 Run overlapping(Run level, std::span<const TableRef> tables, Comparator comparator) {
   const auto less = [&](ByteView a, ByteView b) { return comparator.less(a, b); };
   ByteView smallest = tables.front()->meta().smallest;
@@ -62,8 +62,8 @@ uint64_t total_of(Run tables, uint64_t SstMeta::* count) {
                                [&](const TableRef& table) { return table->meta().*count; });
 }
 
-// How many bytes of the next level are written again for each one that leaves the two levels or
-// moves down. A tombstone takes along what it hides, about as much as any entry there.
+// The write amplification: how many bytes of the lower level are rewritten for each byte that moves
+// down or is dropped. A tombstone is taken to drop one entry of average size.
 double cost_of_merging(Run upper, Run lower) {
   const double rewritten = total_bytes(lower);
   const double entries = std::max<uint64_t>(total_of(lower, &SstMeta::entries), 1);
@@ -80,7 +80,7 @@ Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConf
   Run cheapest = tables;
   double least = std::numeric_limits<double>::infinity();
   for (size_t first = 0, end = 0; end < tables.size(); ++first) {
-    // Small tables count for less, or merging thousands of them would take as many MANIFESTs.
+    // Takes more of small tables, or merging thousands of them would write as many MANIFESTs.
     uint64_t bytes = 0;
     for (end = first; end < tables.size(); ++end) {
       if (end - first >= kFew && bytes / (kFew - 1) >= config.write_buffer_size) break;
@@ -131,7 +131,7 @@ bool has_outlived(const Table& table, std::chrono::microseconds ttl, int64_t now
 Result<bool> drop_oldest(const TableSpace& space, LevelHost& host) {
   const ColumnFamilyConfig& config = space.config;
   const std::shared_ptr<const Levels> levels = host.levels();
-  // By their content: parallel flushes may have taken their ids in any order.
+  // By sequence, not by id: parallel flushes may have taken their ids in any order.
   std::vector<TableRef> tables(levels->level(0).begin(), levels->level(0).end());
   std::ranges::sort(tables, {}, [](const TableRef& table) {
     return std::pair(table->meta().max_seq, table->meta().id);
@@ -142,7 +142,7 @@ Result<bool> drop_oldest(const TableSpace& space, LevelHost& host) {
   LevelEdit edit;
   for (const TableRef& table : tables) {
     const bool too_many = config.fifo_max_bytes != 0 && bytes > config.fifo_max_bytes;
-    // No table goes before an older one, whose deleted and overwritten values would come back.
+    // Stops at the first that stays: without newer tables, values they deleted would come back.
     if (!too_many && !has_outlived(*table, config.fifo_ttl, now_ns)) break;
     edit.removed.push_back(table);
     bytes -= table->meta().bytes();

@@ -16,7 +16,7 @@ namespace kelbrant::rivize {
 // Whether `compact` may find something to do.
 bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels);
 
-// Does the most urgent thing that is due, and returns whether there was one: then there may be
+// Does the most urgent merge or drop that is due, and returns whether it did one: then there may be
 // more. Between two calls other families can have their turn.
 //
 // A merge is split by key range over up to `threads` threads. One that fails deletes its outputs

@@ -33,7 +33,7 @@ class LevelHost {
 
   // These two are called from several threads at once.
   virtual uint64_t next_table_id() = 0;
-  // True abandons the work at hand, which leaves no trace.
+  // If true, a running merge or move is aborted and its files are deleted.
   virtual bool stopping() = 0;
 };
 

@@ -111,7 +111,7 @@ Result<uint64_t> Levels::newest_seq(const LookupKey& key, uint64_t above) const 
 }
 
 void Levels::prefetch(std::span<const ByteView> keys) const {
-  // So little is likely to be there already.
+  // So few bytes are likely to be in the processor's caches already.
   constexpr uint64_t kProcessorCacheBytes = 1 << 20;
   if (bytes_ < kProcessorCacheBytes || !comparator_.is_bytewise()) return;
 

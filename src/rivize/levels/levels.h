@@ -54,7 +54,7 @@ class Levels {
   // The sequence of the key's newest version, of whatever kind, if it is above `above`; else 0.
   Result<uint64_t> newest_seq(const LookupKey& key, uint64_t above) const;
 
-  // Brings what `get` will read for these keys from the block cache into the processor's.
+  // Prefetches what `get` will read for these keys, if it is in the block cache.
   void prefetch(std::span<const ByteView> keys) const;
 
   // At least 1. Only level 0 can be the last and empty.

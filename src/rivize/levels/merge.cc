@@ -170,7 +170,7 @@ struct Sample {
   uint64_t bytes;  // of its table, since the sample before
 };
 
-// About one for every `step` bytes. A merge of many tables so opens none of them for this.
+// Adds about one for every `step` bytes. Small tables are not opened for this.
 Result<> add_samples(const Table& table, uint64_t step, std::vector<Sample>& samples) {
   const uint64_t bytes = table.meta().bytes();
   if (bytes / step < 2) {

@@ -17,15 +17,15 @@ namespace kelbrant::rivize {
 struct MergePlan {
   std::vector<Run> inputs;  // the newest first
   uint32_t target_level = 1;
-  // Nothing lies below the outputs, so tombstones and expired values have nothing left to hide, and
-  // the outputs are cut by partition.
+  // No level lies below the outputs. So tombstones and expired values can be dropped, and the
+  // outputs are cut by partition.
   bool bottom = false;
   uint64_t oldest_snapshot = 0;
   int64_t now_ns = 0;
 };
 
-// The new tables, durable but listed nowhere; none if the host stopped the merge. Then, and after a
-// failure, no file of it is left.
+// The new tables, durable but not yet in the MANIFEST; none if the host stopped the merge. Then,
+// and after a failure, its files are deleted.
 Result<std::optional<std::vector<TableRef>>> merge(const TableSpace& space, const MergePlan& plan,
                                                    LevelHost& host, size_t threads);
 

@@ -101,7 +101,7 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
     SstMeta meta = table->meta();
     meta.tier = tier_name;
     edit.added.push_back(std::make_shared<const Table>(space, std::move(meta)));
-    // The table has been there before, and a reader of that time would delete the new copy.
+    // Files of the same names, from before the table left this tier, are still to be deleted.
     if (store.awaits_removal(edit.added.back()->files().klog)) return false;
   }
   if (auto copied = copy_tables(edit, *tier, dir, host); !copied || !*copied) {
@@ -127,7 +127,7 @@ void sweep_family(const TableStore& store, const Places& places, std::string_vie
   for (const std::string& name : tier.file_system->list(dir).value_or(std::vector<std::string>())) {
     const std::optional<uint64_t> id = table_id_of(name);
     if (!id) continue;
-    // An unlisted file on another tier may be somebody else's.
+    // An unlisted file on another tier may belong to another database.
     const auto place = places.find(*id);
     const bool orphan = place == places.end() ? &tier == &store.home()
                                               : is_stray_copy(tier, *place->second, family, *id);
@@ -151,7 +151,7 @@ Result<uint64_t> move_parts(const TableSpace& space, LevelHost& host) {
 }
 
 Result<> sweep_orphans(const TableStore& store, const Manifest& manifest) {
-  // Else a power cut could bring back an older MANIFEST, which lists what is deleted here.
+  // Without this, a power cut could bring back an older MANIFEST that lists files deleted here.
   TRY(store.home().file_system->sync_dir(store.home().root));
   // Of all families together, as two of them can share a directory: "a" and "a/", say.
   Places places;

@@ -17,8 +17,8 @@ namespace kelbrant::rivize {
 Result<uint64_t> move_parts(const TableSpace& space, LevelHost& host);
 
 // For a writable open, before any table is written. Makes the MANIFEST that was loaded durable,
-// then deletes the table files it does not list from the families' own directories, and those it
-// lists elsewhere from all tiers.
+// then deletes from the families' own directories the table files that it does not list, and from
+// all tiers the stray copies of those that it lists.
 Result<> sweep_orphans(const TableStore& store, const Manifest& manifest);
 
 }  // namespace kelbrant::rivize

@@ -46,7 +46,7 @@ TEST_F(PartMoverTest, TheLongestRuleMovesAPartOnceItIsOldEnough) {
   reopen();
   EXPECT_EQ(must(scan(*current)), rows);
 
-  // A merge takes the part from its tier.
+  // A merge writes the partition to the family's own directory again.
   add_table({{"abc", 3}});
   ASSERT_OK(compact(space, *this, 1));
   EXPECT_THAT(files_in("mnt/cold/cf-a"), IsEmpty());

@@ -71,7 +71,7 @@ void RunCursor::find_block(ByteView key, uint64_t seq) {
     sought_block_ = block;
     if (block_ != nullptr && block == block_number_) return;
     index_->prefetch(block);
-    // Whoever seeks from one block to the next will want the one after it too.
+    // A caller that seeks from one block to the next will need the one after it too.
     if (block_ != nullptr && block == block_number_ + 1) index_->prefetch(block + 1);
     return;
   }

@@ -1,4 +1,4 @@
-// Cursors over tables. They borrow the tables: whoever opens one holds the levels until it is
+// Cursors over tables. They borrow the tables: the caller keeps the levels until the cursor is
 // closed. Both classes keep their memory when closed, so a reused one does not allocate.
 
 #pragma once

@@ -214,8 +214,8 @@ TEST_F(LevelsInDb, AFifoFamilyKeepsItsNewestRows) {
   EXPECT_EQ(klogs().size(), listed().size());
 }
 
-// Such as a log that is cut off at its old end: new keys never meet the tombstones of older ones.
-// Were those not merged by themselves, thirty times as much would stay.
+// A queue is deleted from its old end, so new keys never meet the tombstones of old ones. Were
+// those not merged by themselves, thirty times as much would stay.
 TEST_F(LevelsInDb, AQueueTakesLittleMoreRoomThanItHolds) {
   constexpr uint64_t kHeld = 2'000, kRows = 120'000;
   options.unified_write_buffer = config.write_buffer_size = 32 << 10;

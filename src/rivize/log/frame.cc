@@ -73,7 +73,7 @@ Result<uint64_t> read_frames(const File& file, FrameVisitor visit) {
     const ByteView header = TRY(reader.take(kHeaderSize));
     const auto size = load_le<uint32_t>(header.data());
     const auto checksum = load_le<uint32_t>(header.data() + 4);
-    // The checksum of nothing is 0, so zeros would pass for empty frames and lead over a lost page.
+    // Size 0 ends the log: else a lost page, which reads as zeros, would pass for empty frames.
     if (size == 0 || size > reader.remaining()) break;
     const ByteView payload = TRY(reader.take(size));
     if (crc32(payload) != checksum || !decode_payload(payload, records)) break;

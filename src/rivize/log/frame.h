@@ -18,7 +18,7 @@ namespace kelbrant::rivize {
 
 inline constexpr uint64_t kMaxFramePayload = std::numeric_limits<uint32_t>::max();
 
-// Appends one frame to a buffer. At least one record is added, and they fit the payload limit.
+// Appends one frame to a buffer: at least one record, and at most `kMaxFramePayload` bytes.
 class FrameBuilder {
  public:
   explicit FrameBuilder(Bytes& out);

@@ -50,7 +50,7 @@ Result<> LogFile::append(ByteView frames) {
   return {};
 }
 
-// The cut is synced: a power cut must not bring back a commit that was refused.
+// Undoes a failed append durably, or a power cut could bring back a commit that was refused.
 void LogFile::cut_back() {
   MutexLock lock(sync_mutex_);
   filled_ = end_;
@@ -61,10 +61,10 @@ void LogFile::cut_back() {
   (void)sync_file("wal truncate");
 }
 
-// Syncing bytes that replace zeros needs no journal commit, since the file neither grows nor gains
-// blocks. The zeros are only an optimisation, so it does not matter how many of them arrive.
-// They go in pieces, as the page cache keeps what one write brings as one unit, and every later
-// write and sync would walk all its blocks.
+// Preallocates the file with zeros, for speed only, so a failure is ignored. Syncing frames that
+// replace zeros needs no journal commit, since the file neither grows nor gains blocks. The zeros
+// are written in small pieces: the page cache keeps one write as one unit, and every later write
+// and sync would walk all blocks of a large one.
 void LogFile::fill_ahead(uint64_t end) {
   if (end < filled_) return;
   filled_ = (end + std::clamp(end, kPage, kLargestFill)) / kPage * kPage;
@@ -76,7 +76,7 @@ void LogFile::fill_ahead(uint64_t end) {
   }
 }
 
-// Commits wait for the sync that ends this file; this leaves it little to do.
+// Starts to write the frames to the disk early, as commits wait while `close` syncs the rest.
 void LogFile::write_back(uint64_t end) {
   const uint64_t until = end / kWriteBackStep * kWriteBackStep;
   if (until == written_back_) return;

@@ -1,6 +1,6 @@
-// One file of a write-ahead log, open for appending. It always ends after a whole frame, and a sync
-// that fails poisons the database. One thread at a time appends and closes; any thread may sync,
-// and appends do not wait for it.
+// One file of a write-ahead log, open for appending. A failed append leaves no part of a frame
+// behind, and a failed sync poisons the database. One thread at a time appends and closes; any
+// thread may sync, and appends do not wait for it.
 
 #pragma once
 
@@ -25,13 +25,13 @@ struct LogContext {
   Poison& poison;
   std::atomic<uint64_t> syncs = 0;  // for commits and at the end of a file, not those by interval
 
-  // A failure poisons, unless the directory could not even be opened for want of a descriptor.
+  // A failure poisons, unless no descriptor was free: then no sync began, and it can be retried.
   Result<> sync_dir(const std::string& dir);
 };
 
 class LogFile {
  public:
-  // An empty file whose name is durable.
+  // Creates an empty file and makes its name durable.
   static Result<std::shared_ptr<LogFile>> create(LogContext& context, const std::string& path,
                                                  SyncMode mode);
   LogFile(LogContext& context, std::unique_ptr<File> file, SyncMode mode);
@@ -39,7 +39,7 @@ class LogFile {
   // Appends whole frames: all of them or, after a failure, none.
   Result<> append(ByteView frames);
 
-  // These make all that was appended before the call durable, and still answer after `close`.
+  // Both make durable all that was appended before the call. They may be called after `close`.
   Result<> sync_for_commits() { return sync("wal group-commit fsync", /*counted=*/true); }
   Result<> sync_by_interval() { return sync("wal interval fsync", /*counted=*/false); }
 
@@ -61,7 +61,7 @@ class LogFile {
   uint64_t filled_ = 0;
   uint64_t written_back_ = 0;
 
-  // The kernel reports a failed write-back to one caller only, so syncs take turns and remember.
+  // The kernel reports a failed write-back to one fsync only, so syncs take turns and remember it.
   Mutex sync_mutex_;
   uint64_t synced_ GUARDED_BY(sync_mutex_) = 0;
   bool sync_failed_ GUARDED_BY(sync_mutex_) = false;

@@ -18,7 +18,7 @@ namespace kelbrant::rivize {
 // May be used from any thread, under any lock.
 class Poison {
  public:
-  // `on_set` wakes whoever waits for something that will now never happen. It takes no lock.
+  // `on_set` wakes the threads that wait for a flush or merge, as none will end. It takes no lock.
   explicit Poison(std::function<void()> on_set = [] {}) : on_set_(std::move(on_set)) {}
 
   // The reason becomes "<what> failed: <cause>". The first one stays.

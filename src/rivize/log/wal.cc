@@ -15,10 +15,10 @@ namespace {
 // Older versions spread a log file over four stripes; these follow the name of the first.
 constexpr std::string_view kStripeSuffixes[] = {"", ".s1", ".s2", ".s3"};
 
-// Counting on from above it could wrap around, and empty a file that is still needed.
+// Higher file numbers are refused: after a wrap-around, a new file could replace one in use.
 constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 
-// Beyond this, the system call is nothing beside the copying.
+// More bytes than this are not deferred, as the copy would cost more than it saves.
 constexpr size_t kMostDeferred = 64 << 10;
 
 std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
@@ -40,8 +40,8 @@ Result<uint64_t> replay_stripe(FileSystem& file_system, const std::string& path,
   return size;
 }
 
-// After a failed sync the kernel keeps the pages but takes them for saved, so they can be replayed
-// and yet no sync brings them to the disk. Writing the same bytes over them does.
+// After a failed fsync the kernel keeps the pages but takes them for clean: replay can read them,
+// but no later sync writes them. Writing the same bytes again makes them dirty.
 Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t size) {
   constexpr uint64_t kStep = 1 << 20;
   const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kUpdate));
@@ -86,12 +86,12 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
     }
     replayed.next_number = number + 1;
   }
-  // The others were durable before that one took a frame.
+  // All older files were synced before the newest took its first frame.
   if (make_durable && newest_size != 0) TRY(write_again(file_system, newest_path, newest_size));
   return replayed;
 }
 
-// The first stripe goes first, and with it the whole file as far as replay is concerned.
+// The first stripe goes first: replay looks for its name only, and so never finds half a file.
 Result<> remove_wal_file(LogContext& context, const std::string& path) {
   for (const std::string_view suffix : kStripeSuffixes) {
     const IoResult<> removed = context.file_system.remove(path + std::string(suffix));

@@ -1,6 +1,6 @@
 // A write-ahead log: a series of numbered files, of which the newest takes frames. Each file is
-// durable before the next takes its first frame, so what a power cut leaves is always an unbroken
-// beginning of what was appended. One thread at a time.
+// durable before the next takes its first frame, so a power cut can only lose the newest frames,
+// never one from the middle. One thread at a time.
 
 #pragma once
 
@@ -37,8 +37,8 @@ struct ReplayedWal {
   uint64_t next_number = 0;
 };
 
-// Visits every frame of a log. With `make_durable` they are saved too, which must happen before
-// anything is appended after them: a kill or a failed sync may have left them in the page cache.
+// Visits every frame of a log. `make_durable` also syncs them: a kill or a failed sync may have
+// left them only in the page cache, and a power cut could then lose them but keep newer frames.
 Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
                                FrameVisitor visit);
 
@@ -47,25 +47,25 @@ Result<> remove_wal_file(LogContext& context, const std::string& path);
 
 class Wal {
  public:
-  // It has no open file yet.
+  // Opens no file; `start` does.
   Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval);
 
-  // Opens the first file, after those that are there.
+  // Opens a new file, numbered after the replayed ones.
   Result<> start(ReplayedWal earlier);
 
   // `ReadOnly` while no file is open.
   Result<> append(ByteView frames);
 
-  // The same, but the frames may be kept in memory until `write_deferred`. All that adds to the
-  // file or ends it does that first, and fails with it; the frames are then still kept.
+  // Like `append`, but the frames may stay in memory until `write_deferred`. `append` and `rotate`
+  // call that first. If it fails they fail too, and the frames stay deferred.
   Result<> defer(ByteView frames);
   Result<> write_deferred();
 
-  // Goes on in a new file and returns the paths of those before it, oldest first, which are the
-  // caller's to remove. If the new one cannot be opened, nothing changes.
+  // Starts a new file and returns the paths of the earlier ones, oldest first, for the caller to
+  // remove. If the new file cannot be created, nothing changes.
   Result<std::vector<std::string>> rotate();
 
-  // A failure poisons.
+  // Writes the deferred frames and closes the file. If the sync or the close fails, it poisons.
   void close();
 
   const WalName& name() const { return name_; }

@@ -1,5 +1,5 @@
-// Memory that is handed out by moving a pointer and given back all at once. Blocks grow with what
-// the arena already holds, so an idle family costs nothing and a busy one gets huge pages.
+// A bump allocator, whose memory is freed all at once. Blocks grow with what the arena already
+// holds, so an idle family costs nothing and a busy one gets huge pages.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace kelbrant::rivize {
 
-// One thread at a time allocates; what it was given stays in place until the arena goes.
+// One thread at a time allocates; the memory stays in place until `reset` or destruction.
 class Arena {
  public:
   static constexpr size_t kAlignment = 8;
@@ -33,9 +33,9 @@ class Arena {
     return {start, bytes.copy(start, bytes.size())};
   }
 
-  // From now on its small blocks are cut from `source`, so that arenas which are each too small for
-  // huge pages get them together. Only the first call counts. One thread at a time allocates in all
-  // that share a source.
+  // From now on takes its small blocks from `source`, so that arenas which are each too small for
+  // huge pages share them. Only the first call has an effect. Arenas that share a source must not
+  // be used by two threads at once.
   void draw_from(const std::shared_ptr<Arena>& source) {
     if (!source_) source_ = source;
   }
@@ -59,7 +59,7 @@ class Arena {
   char* next_ = nullptr;
   size_t left_ = 0;
   size_t reserved_ = 0;
-  std::vector<Block> blocks_;  // those that are not the source's
+  std::vector<Block> blocks_;  // without those from `source_`
   std::shared_ptr<Arena> source_;
 };
 

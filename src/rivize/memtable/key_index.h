@@ -18,7 +18,7 @@ namespace kelbrant::rivize {
 
 uint64_t hash_without_case(ByteView key);
 
-// The key with a hash that all keys equal to it share.
+// Hashes the key such that keys which the comparator takes for equal have equal hashes.
 inline LookupKey hashed_key(Comparator comparator, ByteView key) {
   return {key, comparator.is_hashable() ? xxh3(key) : hash_without_case(key)};
 }
@@ -48,7 +48,7 @@ class KeyIndex {
     __builtin_prefetch(&slots->nodes[tag_of(hash) & slots->mask]);
   }
 
-  // The node's key is not there yet.
+  // The node's key must not be in the index yet.
   void add(uint64_t hash, KeyNode* node);
 
   Arena& arena() { return arena_; }

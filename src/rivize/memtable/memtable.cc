@@ -18,7 +18,7 @@ struct Version {
 
   // The versions of all keys also form one chain, in the order in which they were put.
   const Version* put_before;
-  const KeyNode* owner;  // set last, so only for those who come by this chain
+  const KeyNode* owner;  // set last: only valid for readers of this chain
 
   RecordRef record(const KeyNode& node) const {
     const char* const value = reinterpret_cast<const char*>(this + 1);
@@ -33,7 +33,7 @@ struct Version {
 
 namespace {
 
-// How many keys a flush looks ahead.
+// How many keys ahead a flush prefetches.
 constexpr int kScoutLead = 8;
 
 // Returns the next node.
@@ -174,7 +174,7 @@ void MemtableCursor::backward_from(const KeyNode* node) {
   while (node != nullptr && !stand_on(node)) node = memtable_->keys_.last_before(node->key());
 }
 
-// False if the key is newer than the reader.
+// False if every version of the key is newer than `read_seq_`.
 bool MemtableCursor::stand_on(const KeyNode* node) {
   __builtin_prefetch(node->next());
   const Version* const version = version_at(*node, read_seq_);

@@ -25,7 +25,7 @@ namespace kelbrant::rivize {
 
 class Memtable {
  public:
-  // Where a new key would go. It stays good through any later puts.
+  // Where a new key belongs in the skip list. Later puts do not invalidate it.
   struct Place {
     const Memtable* memtable;
     SkipList::Path path;
@@ -37,20 +37,20 @@ class Memtable {
   void draw_from(const std::shared_ptr<Arena>& source);
 
   // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
-  // dropped: only replay brings those, and then nobody reads at an old sequence.
+  // ignored: only replay brings those, and then there are no readers yet.
   void put(const RecordRef& record, uint64_t hash) { put(record, hash, nullptr); }
 
   // The key's newest version at or below the sequence.
   std::optional<RecordRef> get(const LookupKey& key, uint64_t seq) const;
 
-  // Lets a reader do the search of a later put. None if the key is there already.
+  // Does the search of a later put, on any thread. None if the key is there already.
   std::optional<Place> place_for(const LookupKey& key) const;
 
   // Visits, in internal order, the versions that a reader at `oldest_snapshot` or later can see.
   Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
 
-  // Shows the key of each put with a sequence in (`above`, `through`], the latest first, and costs
-  // nothing for earlier ones. Those above `above` came in the order of their sequences.
+  // Visits the key of each put with a sequence in (`above`, `through`], the latest first, without
+  // walking older ones. Puts after `above` must have come in the order of their sequences.
   void for_each_put(uint64_t above, uint64_t through, FunctionRef<void(ByteView key)> visit) const;
 
   uint64_t max_seq() const { return max_seq_.load(std::memory_order_relaxed); }
@@ -70,11 +70,11 @@ class Memtable {
   std::atomic<uint64_t> max_seq_ = 0;
 };
 
-// Puts into any number of memtables, in the order given but some at a time. A put spends nearly all
-// its time waiting for one cache line after another, and several can wait side by side.
+// Puts records into any number of memtables, in the order given. A put spends nearly all its time
+// on cache misses, and the misses of several searches that take turns overlap.
 class PutBatch {
  public:
-  // The record's bytes and `place` stay until `finish`. A place in another memtable is ignored.
+  // Record and `place` must stay valid until `finish`. A place in another memtable is ignored.
   void add(Memtable& memtable, const RecordRef& record, uint64_t hash,
            const std::optional<Memtable::Place>& place = {}) {
     memtable.index_.prefetch(hash);

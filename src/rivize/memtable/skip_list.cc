@@ -17,7 +17,7 @@ KeyNode* SkipList::insert(ByteView key, const Version* version, const Path* path
   if (!follows_last_insert(key)) last_insert_ = path != nullptr ? *path : path_to(key);
   const int height = random_height();
   KeyNode* const node = new_node(key, version, height);
-  // From the bottom up: a search that meets the node on some level goes on from it on those below.
+  // From the bottom up: a concurrent search that meets the node goes on from it on lower levels.
   for (int level = 0; level < height; ++level) {
     KeyNode* before = std::exchange(last_insert_[level], node);
     KeyNode* after = before->next(level);

@@ -45,10 +45,10 @@ class SkipList {
   static constexpr int kMaxHeight = 12;
 
  public:
-  // For each level a node before some key: the last one, but for those inserted since.
+  // For each level the last node before some key, not counting those inserted since.
   using Path = std::array<KeyNode*, kMaxHeight>;
 
-  // A search that goes one node at a time, and asks for the next one's memory before it pauses.
+  // A search in steps of one node. Each prefetches the next, so that several can be interleaved.
   class Search {
    public:
     void start(const SkipList& list, ByteView key);
@@ -72,12 +72,12 @@ class SkipList {
 
   explicit SkipList(Comparator comparator);
 
-  // The key is not in the list yet. The path of an earlier search for it, if any, saves another.
+  // The key must not be in the list yet. `path` is null or that of an earlier search for it.
   KeyNode* insert(ByteView key, const Version* version, const Path* path);
 
   Path path_to(ByteView key) const { return search(key).path(); }
 
-  // For the writer. Keys that arrive in order, as those of a log do, need no search.
+  // Whether the key belongs right behind the last insert, and needs no search. For the writer.
   bool follows_last_insert(ByteView key) const;
 
   // These return null if there is no such node.
@@ -113,7 +113,7 @@ inline void SkipList::Search::start(const SkipList& list, ByteView key) {
 }
 
 inline bool SkipList::Search::step() {
-  // Which way it goes is a toss of a coin, so it is computed and not branched on.
+  // Without a branch, which would be mispredicted half of the time.
   const bool onward = next_ != nullptr && comparator_.less(next_->key(), key_);
   KeyNode* const choices[] = {node_, next_, limit_};
   path_[level_] = node_ = choices[onward];

@@ -34,9 +34,9 @@ class Block final : public CacheItem {
   }
 
   // A cached block is rarely in the processor's caches, so a search has three steps, each of which
-  // asks for the memory that the next one reads. Whoever has other work does it in between.
+  // prefetches the memory that the next one reads. Callers can do other work in between.
 
-  // Reads nothing, so the block may already be gone. `size` is a guess.
+  // Only a prefetch, so the block may already be freed. `size` is a guess.
   static void prefetch_heads(const void* block, size_t size) {
     constexpr size_t kFirstKey = 32;
     constexpr size_t kMost = 1024;

@@ -95,8 +95,7 @@ void Bloom::prefetch(uint64_t hash) const {
 
 bool Bloom::may_contain(ByteView key, uint64_t hash) const {
   if (hash_ == Hash::kFnv) hash = fnv1a64(key, kFnvBasis);
-  // Each bit is a coin toss and a cache miss. Taken four at a time, the misses overlap and the
-  // branch is nearly always predicted.
+  // Tests four bits at a time, so that cache misses overlap and the branch is mostly predicted.
   uint32_t probe = hash;
   uint64_t all_set = 1;
   for (uint32_t i = 1; i <= probes_; ++i, probe += hash >> 32) {

@@ -1,4 +1,4 @@
-// The filter by which a point read passes over a table that certainly lacks its key. It is built by
+// The Bloom filter by which a point read skips a table that certainly lacks its key. It is built by
 // one thread; once built or decoded, any number may ask it.
 
 #pragma once
@@ -13,7 +13,7 @@ namespace kelbrant::rivize {
 
 class Bloom {
  public:
-  // Rules nothing out.
+  // Lets every key pass.
   Bloom() = default;
 
   // Empty, and sized for this many keys. A rate outside (0, 1) counts as 0.01.
@@ -26,7 +26,7 @@ class Bloom {
   void add(uint64_t hash);
   bool may_contain(ByteView key, uint64_t hash) const;
 
-  // Asks for the memory that `may_contain` reads first.
+  // Prefetches the memory that `may_contain` reads first.
   void prefetch(uint64_t hash) const;
 
  private:

@@ -1,10 +1,10 @@
-// What the engine keeps in memory of its tables (open files, indexes, data blocks) is bounded by
-// caches of this one kind, made so that a hit writes to no memory that another thread reads.
+// The cache for the open files, indexes and data blocks of tables. A hit takes no lock, and hardly
+// ever writes to memory that another thread reads.
 //
-// There are no keys. Whoever could want an item owns a `CacheSlot` for it, such as a table's index
-// for each of its blocks, and a lookup is a load of that slot. The reader announces the item in a
-// `Pin` of its own (a hazard pointer); an evicted item is freed once no pin names it. Only misses
-// take a lock. Eviction gives items that were used since the last pass a second chance.
+// There are no keys. The owner of an item has a `CacheSlot` for it, such as a table's index for
+// each of its blocks, and a lookup is a load of that slot. The reader announces the item in a `Pin`
+// of its own (a hazard pointer); an evicted item is freed once no pin names it. Only misses take a
+// lock. Eviction gives items that were used since the last pass a second chance.
 
 #pragma once
 
@@ -84,7 +84,7 @@ class Cache {
   static const Item* find(const CacheSlot<Item>& slot, Pin& pin) {
     for (const CacheItem* item = slot.item_.load(); item != nullptr;) {
       pin.hold(item);
-      // If it is still there, whoever evicts it later will see the pin.
+      // If the slot still holds the item, a later eviction will see the pin.
       const CacheItem* const confirmed = slot.item_.load();
       if (confirmed == item) [[likely]] {
         if (!item->referenced_.load(std::memory_order_relaxed)) {
@@ -97,7 +97,7 @@ class Cache {
     return nullptr;
   }
 
-  // Where the slot's item is just now, or null. Unpinned, it may be prefetched but not read.
+  // The address of the slot's item, or null. As it is not pinned, only prefetch it.
   template <typename Item>
   static const void* address(const CacheSlot<Item>& slot) {
     return slot.item_.load(std::memory_order_relaxed);
@@ -109,7 +109,7 @@ class Cache {
     return static_cast<const Item*>(insert(slot.item_, std::move(item), pin));
   }
 
-  // Frees the slot's item at once, pinned or not: nobody uses this slot or its item any more.
+  // Frees the slot's item at once, pinned or not. Nobody may use the slot or the item any more.
   template <typename Item>
   void erase(CacheSlot<Item>& slot) {
     if (slot.item_.load() != nullptr) erase(slot.item_);

@@ -19,7 +19,7 @@ std::unexpected<VeskError> codec_error(std::string_view operation, std::string_v
   return fail(VeskError(VeskError::Kind::kCorruption, fmt::format("{}: {}", operation, reason)));
 }
 
-// Making a codec's state costs more than a block does, so each thread keeps its own.
+// Creating a codec's state costs more than a block, so each thread keeps one.
 template <auto make, auto destroy, auto... arguments>
 auto* thread_state() {
   using State = std::remove_pointer_t<decltype(make(arguments...))>;
@@ -80,7 +80,7 @@ bool can_reach(Stored stored, uint64_t raw_size) {
   return false;
 }
 
-// The size that the bytes expand to; what is in `out` counts only if that is its size.
+// The size that the bytes expand to. Unless that is the size of `out`, its content is undefined.
 Result<size_t> decompress_into(Compression compression, ByteView in, Bytes& out) {
   switch (compression) {
     case Compression::kNone:

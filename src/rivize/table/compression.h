@@ -22,7 +22,7 @@ struct Stored {
 Result<Stored> compress(Compression compression, ByteView raw, Bytes& buffer);
 
 // Replaces the content of `raw`; false if the bytes do not expand to `raw_size`. That size comes
-// from a file, so no memory is reserved for one that these bytes cannot reach.
+// from a file, so it is checked before memory is allocated for it.
 Result<bool> decompress(Stored stored, uint64_t raw_size, Bytes& raw);
 
 }  // namespace kelbrant::rivize

@@ -12,7 +12,7 @@
 
 namespace kelbrant::rivize {
 
-// A table is not put together as the format says.
+// The error for a table that does not follow the format.
 std::unexpected<VeskError> corrupt_table();
 
 // A stretch of a file.
@@ -20,7 +20,7 @@ struct Extent {
   uint64_t offset = 0;
   uint64_t size = 0;
 
-  // Safe for any numbers, as `end` is only after this has held.
+  // Never overflows. `end` can, unless this has held.
   bool ends_by(uint64_t limit) const { return offset <= limit && size <= limit - offset; }
   uint64_t end() const { return offset + size; }
 };

@@ -28,8 +28,8 @@ inline uint64_t key_head(ByteView key, size_t prefix_size) {
   return head;
 }
 
-// The positions from `low` up to `high`, which only whole keys can tell from a target. Those before
-// them are before the target, and those from `high` on are after it.
+// The positions from `low` up to `high`, where whole keys must be compared with the target. Those
+// before them are before the target, and those from `high` on are after it.
 struct Candidates {
   size_t low = 0;
   size_t high = 0;

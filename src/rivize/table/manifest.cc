@@ -16,7 +16,7 @@ constexpr uint32_t kMagic = 0x564B4D46;
 constexpr uint32_t kVersion = 1;
 constexpr ByteView kUnifiedTag = "VESKWAL1\x01";
 constexpr uint64_t kMaxFileSize = uint64_t{4} << 30;
-// Each level is at least twice the one above, so no merge gets near this one.
+// Each level is at least twice as large as the one above, so no database has as many.
 constexpr uint64_t kMaxLevel = 255;
 
 template <typename T>
@@ -102,8 +102,8 @@ void read_section(ByteReader& in, std::vector<CfManifest>& families, Optional<T>
   }
 }
 
-// Rows can only be written to a family that a MANIFEST lists. Where there are some, it has been
-// lost, and an open as an empty database would overwrite or delete them.
+// Called if there is no MANIFEST. Tables or logs then mean that it has been lost, and opening the
+// directory as a new database would overwrite or delete them.
 Result<> check_holds_no_rows(FileSystem& file_system, const std::string& root,
                              const std::string& dir) {
   const auto refuse = [&](std::string_view what) {
@@ -141,7 +141,7 @@ Bytes Manifest::encode() const {
   append_varint(out, column_families.size());
   for (const CfManifest& family : column_families) write(out, family);
 
-  // The file ends with the last section that has something to say.
+  // Sections at the end are left out if they are empty.
   size_t end = out.size();
   if (write_section(out, column_families, &SstMeta::partition)) end = out.size();
   if (write_section(out, column_families, &SstMeta::tier)) end = out.size();

@@ -153,7 +153,7 @@ Result<> Table::read_value(const TableIndex& index, const Entry& entry, ReadWind
   return header.unpack(stored, entry.value_size, value);
 }
 
-// The bytes of the extent, out of the window, which is refilled with up to `ahead` more if need be.
+// Returns the extent's bytes in the window. If it has to read them, it reads up to `ahead` more.
 Result<ByteView> Table::read(Part& part, Extent extent, uint64_t ahead, ReadWindow& window) const {
   const uint64_t window_end = window.offset + window.bytes.size();
   if (extent.offset >= window.offset && extent.offset <= window_end) {

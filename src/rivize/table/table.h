@@ -45,7 +45,7 @@ struct BlockHold {
   std::unique_ptr<CacheItem> owned;
 };
 
-// The bytes last read from one file. It grows while its reader goes through the file in order.
+// The read-ahead buffer for one file. It grows while its reader goes through the file in order.
 struct ReadWindow {
   uint64_t offset = 0;
   Bytes bytes;
@@ -59,8 +59,8 @@ class Table {
   const SstMeta& meta() const { return meta_; }
   const TableFiles& files() const { return files_; }
 
-  // Has the files deleted once the last holder has let go. Only for a table that no MANIFEST which
-  // may be on the disk lists.
+  // Has the files deleted once the last reference is gone. Only for a table that is not in the
+  // MANIFEST, nor in one that a crash could leave.
   void discard() const;
 
   // The key's newest version with a sequence in (`above`, `snapshot`]. Unless that is a tombstone,
@@ -68,8 +68,8 @@ class Table {
   Result<std::optional<KeyVersion>> get(const LookupKey& key, uint64_t snapshot, uint64_t above,
                                         Bytes* value) const;
 
-  // Goes the way of `get` as far as that is cached, and reads nothing that an earlier step has not
-  // asked for, except in the index. Between steps it pins nothing.
+  // Prefetches what `get` will read, as far as it is cached. Each step reads only what an earlier
+  // one has prefetched, except in the index. Between steps it pins nothing.
   class Prefetch {
    public:
     Prefetch(const Table& table, const LookupKey& key) : table_(&table), key_(key) {}
@@ -86,7 +86,7 @@ class Table {
     size_t block_ = 0;
   };
 
-  // The rest is for cursors. What it returns holds as long as the pin or hold, and the table.
+  // The rest is for cursors. Returned pointers are valid as long as the pin or hold, and the table.
 
   Result<const TableIndex*> index(Pin& pin) const;
 

@@ -7,7 +7,7 @@
 
 namespace kelbrant::rivize {
 
-// Believes no number of the file before it has held it against the file's size.
+// Checks every number in the file against the file's size before it uses it.
 class TableIndex::Loader {
  public:
   Loader(const File& file, uint64_t file_size, TableIndex& index)
@@ -37,10 +37,10 @@ class TableIndex::Loader {
   }
 
  private:
-  // With 256 children a node, no file needs half as many.
+  // With 256 children a node, no file needs half as many levels.
   static constexpr int kMaxDepth = 16;
 
-  // No byte belongs to two blocks, which also stops a tree that shares its nodes.
+  // Reads no more than the file's size in all. So a damaged tree that shares nodes comes to an end.
   Result<Bytes> read(Extent extent) {
     if (extent.size > unread_) return corrupt_table();
     unread_ -= extent.size;

@@ -1,6 +1,6 @@
-// All that is known of an open table short of its data: its filter, and where each block lies and
-// with which key it ends, from either form of index. It also holds the blocks' places in the block
-// cache, so finding a block in the index is finding it in the cache. May be used from any thread.
+// The index of an open table: its filter, and the place and last key of each block, from either
+// form of stored index. It also holds the blocks' slots in the block cache, so finding a block in
+// the index is finding it in the cache. May be used from any thread.
 
 #pragma once
 
@@ -44,7 +44,7 @@ class TableIndex final : public CacheItem {
   // The first block that can hold an entry at or after (key, seq); `block_count()` if none can.
   size_t lower_bound(ByteView key, uint64_t seq) const;
 
-  // The first step of a search in the block, if there is such a block and it is cached.
+  // Prefetches for the first step of a search in the block, if it exists and is cached.
   void prefetch(size_t block) const {
     if (block >= slots_.size()) return;
     if (const void* cached = Cache::address(slots_[block])) {

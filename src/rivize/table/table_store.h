@@ -48,7 +48,7 @@ class TableStore {
   const std::vector<Tier>& tiers() const { return tiers_; }
   // Among the named tiers; null if there is none.
   const Tier* find_tier(std::string_view name) const;
-  // Where a table with this tier in its record lies: at home, unless the name is known.
+  // The tier of a table with this name in its record; the home tier if the name is unknown.
   const Tier& resolve(const std::optional<std::string>& tier) const;
 
   const Clock& clock() const { return clock_; }
@@ -61,15 +61,15 @@ class TableStore {
                                             OpenMode mode);
   void close_cached_files() { files_.clear(); }
 
-  // Deleting a large file takes a while, and whoever lets go of a discarded table last may be a
-  // reader or a commit. From now on a thread does it for them.
+  // Starts the thread that deletes the files of discarded tables. Without it, a reader or commit
+  // that drops a table's last reference has to wait for that.
   void start_remover();
-  // Until that thread has deleted all it was given.
+  // Waits until that thread has deleted all of them.
   void await_removals() EXCLUDES(mutex_);
 
-  // For when the database gives up its directory. Finishes the removals, and closes all
-  // descriptors, though a table that is read again opens its own. No other file is deleted any
-  // more, as its name may be another's by then.
+  // Called before the directory is unlocked. Finishes the removals, and closes all descriptors,
+  // though a table that is read again opens its own. Later, no file is deleted any more: another
+  // process may have created a new one of that name.
   void close() EXCLUDES(mutex_);
 
   // Whether this file belongs to a discarded table, and is still there.

@@ -48,7 +48,7 @@ class Appender {
     TRY(file_->write_at(written_, buffer_));
     written_ += buffer_.size();
     buffer_.clear();
-    // One large sync at the end would hold up the syncs of commits.
+    // Starts the write-back early: one large sync at the end would delay the syncs of commits.
     if (written_ - written_back_ >= kWritebackStep) {
       file_->start_writeback(written_back_, written_ - written_back_);
       written_back_ = written_;

@@ -1,4 +1,4 @@
-// A database for tests of the engine, and short ways to read and write it. Whatever fails where a
+// A database for tests of the engine, and short ways to read and write it. A failure after which a
 // test cannot go on ends the test program.
 
 #pragma once

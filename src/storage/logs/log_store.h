@@ -39,7 +39,7 @@ class LogStore : public NodeLog {
   static rivize::Result<std::shared_ptr<LogStore>> open(const std::string& dir,
                                                         const NodeLogOptions& options = {});
 
-  // Each at its number; all or none.
+  // Stores each entry under its `seq`; all or none.
   rivize::Result<> append_at(const std::vector<LogEntry>& entries);
 
   // The newest events whose numbers are below `before`.
@@ -48,7 +48,7 @@ class LogStore : public NodeLog {
 
   rivize::Result<std::optional<Bytes>> payload(const Uuid16& id) const;
 
-  // Both answer how many events went. The numbering goes on.
+  // Both return how many events were removed. The numbering goes on.
   rivize::Result<uint64_t> clear() { return remove_all(); }
   rivize::Result<uint64_t> truncate(uint64_t keep) { return keep > 0 ? trim(keep, 0, 0) : clear(); }
 

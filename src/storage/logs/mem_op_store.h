@@ -35,7 +35,7 @@ class MemOpStore : public NodeLog {
   static rivize::Result<std::shared_ptr<MemOpStore>> open(const std::string& dir,
                                                           const NodeLogOptions& options = {});
 
-  // Each at its number; all or none.
+  // Stores each entry under its `seq`; all or none.
   rivize::Result<> append_at(const std::vector<MemOpEntry>& entries);
 
   // Oldest first.

@@ -53,8 +53,8 @@ rivize::Result<NodeLog::Opened> NodeLog::open_database(const std::string& dir, c
                                        {std::string(layout.meta_family), config}}));
   Opened opened{layout, std::move(db), *families[0], *families[1], *families[2]};
 
-  // The mark is that of the last append, which need not have had the highest number; and the
-  // records may all have been removed.
+  // Neither number is enough alone: the mark is that of the last append, which need not have had
+  // the highest number, and the records may all have been removed.
   rivize::Txn txn = opened.db.begin();
   const uint64_t marked = TRY(read_counter(txn, opened.meta, kSeqHighWater));
   const uint64_t stored = TRY(last_stored_seq(txn, opened.index));

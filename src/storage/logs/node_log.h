@@ -40,7 +40,7 @@ class NodeLog {
   uint64_t dropped_total() const { return dropped_.load(std::memory_order_relaxed); }
 
   // Removes the oldest record for as long as it is older than `max_age_us`, or its number is
-  // `max_count` or more below the newest. A limit of 0 is none. Answers how many went.
+  // `max_count` or more below the newest. A limit of 0 is none. Returns how many were removed.
   rivize::Result<uint64_t> trim(uint64_t max_count, int64_t max_age_us, int64_t now_us)
       EXCLUDES(write_mutex_);
 

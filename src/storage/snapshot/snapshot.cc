@@ -12,7 +12,7 @@
 namespace kelbrant::storage {
 namespace {
 
-// Ten thousand large rows would be more than one commit can hold.
+// Also limits a batch, as `kSnapshotBatchRows` large rows would not fit one commit.
 constexpr size_t kBatchBytes = 4 << 20;
 
 constexpr size_t kFileReadSize = 128 << 10;
@@ -30,7 +30,7 @@ SnapshotResult<> scan_status(const rivize::Iterator& rows) {
 
 SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
                               SnapshotWriter::Sink sink) {
-  // An import ends by removing the mark, so the receiver would take these rows for all of them.
+  // The receiver removes `kInstalling` at the end, and would take a partial shard for a whole one.
   if (TRY(is_installing(txn, store, shard))) {
     return fail(SnapshotError::scan("the shard is only partly installed"));
   }
@@ -49,7 +49,7 @@ SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t sha
 SnapshotResult<> delete_family(const Store& store, uint32_t shard, Cf id, size_t batch_rows) {
   const Key prefix = keys::shard_prefix(shard);
   const Key installing = keys::meta_key(shard, MetaTag::kInstalling);
-  // Each batch goes on where the last one stopped, instead of walking over its deletions.
+  // Each batch goes on where the last one stopped, instead of walking over its tombstones.
   for (Bytes from = prefix.to_bytes();;) {
     rivize::Txn txn = begin_unchecked(store);
     rivize::Iterator rows = key_iterator(txn, store[id], prefix);
@@ -84,7 +84,7 @@ class AppliedPosition {
     return txn.commit();
   }
 
-  // Keeps the row for `publish`, if it is one of these.
+  // True if the row is one of `rows_`, and so kept for `publish`.
   bool hold_back(const SnapshotRow& incoming) {
     if (incoming.family != Cf::kSMeta) return false;
     for (Row& row : rows_) {
@@ -137,7 +137,7 @@ SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader:
   TRY(delete_shard(store, shard));
   TRY(load_rows(store, SnapshotReader(source), position));
   TRY(delete_excluded_derived(store, shard));
-  // Counted first: whoever sees the new rows has to know that they are new.
+  // Counted before `publish`, so that a reader of the new rows also sees the new count.
   store.count_install();
   TRY(position.publish());
   return {};

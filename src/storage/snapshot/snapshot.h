@@ -19,9 +19,8 @@ namespace kelbrant::storage {
 // not been completed is refused.
 SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
 
-// The same, as a transaction of the store sees it, into a file, which is synced; answers its
-// length. After a failure the file is the caller's to remove, and after a success its directory is
-// the caller's to sync.
+// Writes the shard, as `view` sees it, to a file, which it syncs; returns the file's length. After
+// a failure the caller removes the file, and after a success the caller syncs its directory.
 SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
                                              const std::string& path,
                                              FileSystem& file_system = FileSystem::real());
@@ -35,13 +34,12 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
 SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream);
 SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
-// Whether the rows that the transaction sees are those of such an unfinished import, and so no
-// shard's state.
+// Whether the transaction sees the rows of an unfinished import, which must not be served.
 rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
 
 inline constexpr size_t kSnapshotBatchRows = 10'000;
 
-// Deletes the shard's replicated rows, so many a commit, except for `MetaTag::kInstalling`.
+// Deletes the shard's replicated rows, `batch_rows` a commit, except for `MetaTag::kInstalling`.
 SnapshotResult<> delete_shard(const Store& store, uint32_t shard,
                               size_t batch_rows = kSnapshotBatchRows);
 

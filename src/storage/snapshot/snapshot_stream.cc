@@ -27,8 +27,8 @@ IoResult<size_t> checked(size_t zstd_result) {
 SnapshotWriter::SnapshotWriter(Sink sink)
     : sink_(sink), zstd_(ZSTD_createCCtx(), ZSTD_freeCCtx), compressed_(ZSTD_CStreamOutSize(), 0) {
   INVARIANT(zstd_, "memory for a snapshot's compressor");
-  // Rows are read while earlier ones are compressed. A zstd without threads refuses, and does
-  // both in turn.
+  // Compresses on a thread of its own, while more rows are read. A zstd that was built without
+  // threads refuses this, and compresses on the caller's.
   ZSTD_CCtx_setParameter(zstd_.get(), ZSTD_c_nbWorkers, 1);
 }
 

@@ -1,4 +1,4 @@
-// The bytes of a snapshot: rows in one zstd stream. Private to this room; see docs/snapshot.md.
+// The bytes of a snapshot: rows in one zstd stream. Private to snapshot/; see docs/snapshot.md.
 
 #pragma once
 
@@ -55,7 +55,7 @@ class SnapshotReader {
   SnapshotResult<std::optional<SnapshotRow>> next();
 
  private:
-  // Of the key or value whose length stands `offset` bytes into the row, once all of it is there.
+  // Reads all of the key or value whose length is at `offset` in the row, and returns that length.
   SnapshotResult<size_t> read_len_prefixed(size_t offset, std::string_view part, size_t limit);
 
   // False if the stream ends before so many bytes are unread.

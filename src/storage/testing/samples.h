@@ -1,4 +1,4 @@
-// Identifiers for tests, and how GoogleTest shows this room's values.
+// Identifiers for tests, and how GoogleTest prints the types of storage/.
 
 #pragma once
 

@@ -23,7 +23,7 @@ StoreOptions test_store_options(FileSystem& file_system = FileSystem::real());
 using ShardRows = std::map<std::pair<Cf, Bytes>, Bytes>;
 ShardRows shard_rows(rivize::Txn& txn, const Store& store, uint32_t shard);
 ShardRows shard_rows(const Store& store, uint32_t shard);
-// Those that every replica has.
+// Only the replicated rows.
 ShardRows replicated_rows(const Store& store, uint32_t shard);
 
 // A store in a directory of its own. Any failure of the store ends the test program.

@@ -1,11 +1,11 @@
-// A function that reads the store and says what to commit: the batch alone, the batch and a value
-// for the caller, or perhaps nothing.
+// A batch builder is a function that reads the store and returns what to commit: a batch, a batch
+// and a value for the caller, or an optional batch.
 //
 //   Result<pb::EffectsBatch>                 build(const storage::Store& store, uint32_t shard)
 //   Result<std::pair<pb::EffectsBatch, T>>   build(const storage::Store& store, uint32_t shard)
 //   Result<std::optional<pb::EffectsBatch>>  build(const storage::Store& store, uint32_t shard)
 //
-// Its caller receives the `ApplyReply`; that and the value; or nothing where nothing was committed.
+// The caller of the commit receives the `ApplyReply`, reply and value, or an optional reply.
 
 #pragma once
 
@@ -34,7 +34,7 @@ template <typename Builder>
 concept MayDecline = std::same_as<typename std::invoke_result_t<Builder&>::value_type,
                                   std::optional<pb::EffectsBatch>>;
 
-// Has `commit` call the builder without its value, and hands that over with the reply.
+// Gives `commit` a builder that returns the batch alone, and adds the value to the reply.
 template <typename Builder, typename Commit, typename... Args>
 auto commit_with_value(Builder& build, Commit&& commit) {
   using Built = typename std::invoke_result_t<Builder&>::value_type;

@@ -34,7 +34,7 @@ EngineResult<ApplyReply> CommitQueueBase::commit(Build build, NewRound new_round
   return *std::move(turn->answer);
 }
 
-// One round, for as many as wait.
+// Runs one round for the callers that wait.
 void CommitQueueBase::serve(const Turn& server, NewRound new_round) {
   constexpr size_t kMaxTurns = 256;
   std::vector<TurnPtr> turns;
@@ -43,12 +43,12 @@ void CommitQueueBase::serve(const Turn& server, NewRound new_round) {
     const TurnPtr turn = turns.size() < kMaxTurns ? next_turn() : nullptr;
     if (!turn) return std::nullopt;
     turns.push_back(turn);
-    // Not before the gate is held.
+    // Only now, since the gate is held.
     if (!round) round = new_round();
     return turn->build(round);
   };
   auto answers = engine_.commit_run(next, mode_);
-  // The engine may fail before it asks for the first batch.
+  // If the engine failed before it asked for a batch, the first caller is told.
   if (turns.empty()) turns.push_back(next_turn());
 
   const raft::Doorbell::Chain chain;

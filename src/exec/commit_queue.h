@@ -1,10 +1,9 @@
-// Lets many callers share one hold of the write gate, and with it one sync of the log.
+// Group commit: many callers share one hold of the write gate, and with it one sync of the log.
 //
-// Whoever comes first builds a batch for each of those who wait, one after another, and proposes
-// them all before waiting for any. The store does not show the earlier ones yet, so the builders of
-// a round tell each other through the `Round`: a plain object that is made anew, from the store and
-// the shard, whenever a round begins. That is where a builder counts on what it must not give out
-// twice.
+// Commits run in rounds. One of the waiting callers serves all: it builds their batches one after
+// another, and proposes them before it waits for any. The store does not show the earlier batches
+// of the round yet, so numbers that must be unique are counted in the `Round`, an object that is
+// made from the store and the shard when the round begins.
 //
 //   struct Turns {
 //     Turns(const storage::Store& store, uint32_t shard);
@@ -13,9 +12,9 @@
 //   CommitQueue<Turns> turns(engine);
 //   auto added = TRY(turns.commit([&](Turns& round) { return add_turn(round, request); }));
 //
-// A builder returns a batch, or a batch and a value (batch_builder.h). If it fails, or its batch is
-// refused, the round ends there, and those behind it are built again from what the store then
-// holds: nothing has to be undone, and no number is left out.
+// A builder returns a batch, or a batch and a value (batch_builder.h). If it fails, or its batch
+// fails the preflight, the round ends, and the callers behind it get a new `Round`: nothing has to
+// be undone, and no number is skipped.
 
 #pragma once
 
@@ -31,7 +30,7 @@ namespace kelbrant::exec {
 class CommitQueueBase {
  protected:
   using Build = FunctionRef<Result<pb::EffectsBatch>(void* round)>;
-  // Makes a round in place of the last one.
+  // Makes the `Round` of a new round.
   using NewRound = FunctionRef<void*()>;
 
   CommitQueueBase(Engine& engine, WriteGate::Mode mode) : engine_(engine), mode_(mode) {}
@@ -52,14 +51,14 @@ class CommitQueueBase {
 
   Mutex mutex_;
   std::deque<TurnPtr> waiting_ GUARDED_BY(mutex_);
-  // Whether one of the callers is serving the others, or has been called to.
+  // Whether a caller is serving the queue, or has been woken to do so.
   bool is_served_ GUARDED_BY(mutex_) = false;
 };
 
 template <typename Round>
 class CommitQueue : private CommitQueueBase {
  public:
-  // The mode is one in which the round is alone in the gate.
+  // Not for `kShared`: other writers could change what the `Round` was made from.
   explicit CommitQueue(Engine& engine, WriteGate::Mode mode = WriteGate::Mode::kForeground)
       : CommitQueueBase(engine, mode) {}
 

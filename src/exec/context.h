@@ -27,7 +27,7 @@ namespace kelbrant::exec {
 
 using graph::AclScope;
 
-// Fails once nobody waits for the answer any more.
+// Fails once the caller has cancelled.
 inline Result<> check_wanted(const std::stop_token& caller) {
   return caller.stop_requested() ? fail(ExecError::abandoned()) : Result<>();
 }
@@ -41,30 +41,29 @@ struct ScanStats {
 
 class ExecContext {
  public:
-  // Reads the shard's names through the transaction, which the caller has begun and, if need be,
-  // checked. The store outlives the context.
+  // Reads the shard's schema through `txn`. The caller has made sure that `txn` is fresh enough.
+  // The store outlives the context.
   static Result<ExecContext> create(const storage::Store& store, uint32_t shard, rivize::Txn txn,
                                     AclScope scope, const Params& params,
                                     graph::SchemaCache* schemas = nullptr);
 
-  // Null if the element does not exist, the statement has deleted it, or it is out of scope. A
-  // staged record is seen whatever its tag.
+  // Null if the element does not exist, the statement has deleted it, or it is out of scope. Staged
+  // records are returned whatever the scope.
   Result<NodeRef> load_node(const Uuid16& uuid);
   Result<EdgeRef> load_edge(const Uuid16& uuid);
 
-  // `load_node` for a scan, which has read the node's row, or found none.
+  // `load_node` for a scan that has looked up the node's row already.
   Result<NodeRef> decode_node(const Uuid16& uuid, std::optional<ByteView> row) const;
 
-  // The embedding of this kind, as last committed. Whoever calls has loaded the element first.
+  // The committed embedding of this kind. Checks no scope: load the element first.
   Result<std::optional<std::vector<float>>> load_vector(uint8_t vector_kind, const Uuid16& element);
 
-  // Whether the edge counts at the time that the request looks at. Only facts have a time. Takes
-  // whatever has a record's type and times.
+  // Whether `read_mode` shows the edge. Only facts (RELATES_TO edges) depend on time. `Edge` may be
+  // any type with the `etype` and the times of a record.
   template <typename Edge = pb::EdgeRecord>
   bool is_visible(const Edge& edge) const;
 
-  // Every loaded element and every evaluated expression asks, and so does whoever else may work for
-  // long.
+  // Called for each loaded element and each evaluated expression, and in all long loops.
   Result<> check_wanted() const { return exec::check_wanted(stop); }
 
   // Null if it is not set.

@@ -57,7 +57,7 @@ EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
       new Engine(std::move(raft), std::move(shard), std::move(collaborators)));
   engine->enable_hnsw_persistence();
   TRY(engine->rebuild_queue("indexed"));
-  // Or else the first search would wait for it. What cannot be read concerns only searches.
+  // So that the first search need not wait for it. That search repeats a failed load.
   (void)engine->text_index_->load();
   engine->maintain_indexes();
   return engine;
@@ -158,7 +158,7 @@ EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   TRY(catch_up(consistency));
   rivize::Txn txn = store().begin();
   if (consistency.kind() != ReadConsistency::Kind::kStale) TRY(check_leadership());
-  // Between the two, a snapshot may have begun to take the place of the shard's rows.
+  // Since `catch_up`, a snapshot may have begun to replace the shard's rows.
   if (TRY(storage::is_installing(txn, store(), shard()))) {
     return fail(EngineError::snapshot_installing(shard()));
   }
@@ -206,8 +206,9 @@ EngineResult<> Engine::pass_barrier(std::string_view who, bool as_leader) const 
       who, applied, committed)));
 }
 
-// For whoever answers from a view that it has begun before. That may hold what another leader has
-// written since, and does not show yet itself. (A commit in the term of the view checks that, too.)
+// To be called after a transaction has begun. On a deposed leader it may show writes that the new
+// leader has not applied itself yet, and a later read there would miss them. (A commit in the
+// transaction's term checks that, too.)
 EngineResult<> Engine::check_leadership() const {
   if (applier().is_leader()) return {};
   return fail(not_leader());
@@ -219,9 +220,9 @@ EngineError Engine::not_leader() const {
   return EngineError::not_leader({*leader, collaborators_.router->node_address(*leader)});
 }
 
-// A new leader may not have applied all that the old one has answered, and the old one may not know
-// of it yet. Whoever builds on either's store writes the old state back, or finds in it that
-// nothing is to be done. Returns the term in which the store is up to date.
+// Returns the term in which the store shows every answered write. A new leader may not have applied
+// all of them, and an old one may not know that it is deposed. A batch built on such a store would
+// undo newer writes.
 EngineResult<uint64_t> Engine::catch_up_to_write() const {
   while (true) {
     const uint64_t term = applier().term();
@@ -253,7 +254,7 @@ auto Engine::commit_in_gate(CommitMode mode, FunctionRef<Result<MaybeReply>(uint
     const WriteGate::Hold hold(gate_, gate_mode(mode));
     return TRY(propose(TRY(catch_up_to_write())));
   }());
-  // By now the next writer is at work.
+  // Outside the gate: the next writer does not wait for this.
   if (reply) {
     maintain_indexes();
   } else {
@@ -328,8 +329,8 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGa
 
 // --- What is derived from the shard's rows ---
 
-// So that the next search need not. If it fails, the write has not: that search tries again, and
-// tells what is wrong.
+// So that the next search need not. The write has succeeded even if this fails: the next search
+// tries again, and reports the error.
 void Engine::maintain_indexes() const { (void)vector_indexes_->maintain_after_commit(); }
 
 EngineResult<> Engine::refresh_queue() {

@@ -48,8 +48,8 @@ class EngineError {
   static EngineError read_barrier(std::string_view why);
   static EngineError snapshot_installing(uint32_t shard);
 
-  // This node does not lead the shard, and has done nothing. Of the one that does, as much as is
-  // known.
+  // `not_leader`: this node does not lead the shard, and has done nothing. Holds what it knows of
+  // the node that does.
   struct Leader {
     uint64_t node = 0;
     std::string address = {};
@@ -63,18 +63,16 @@ class EngineError {
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
-  // Of `not_leader`; null for the others.
+  // These four are null unless the error is of their kind. This one is of `not_leader`.
   const Leader* leader() const { return leader_ ? &*leader_ : nullptr; }
 
-  // Of `kExec`; null for the others.
   const ExecError* exec_error() const { return exec_error_ ? &*exec_error_ : nullptr; }
 
-  // Of `kSearch`; null for the others.
   const search::SearchError* search_error() const {
     return search_error_ ? &*search_error_ : nullptr;
   }
 
-  // Of `kParse`, with the place in the script; null for the others.
+  // With the place in the script.
   const cypher::ParseError* parse_error() const { return parse_error_ ? &*parse_error_ : nullptr; }
 
  private:

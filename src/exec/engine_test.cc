@@ -180,7 +180,7 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
             "normal Cypher cannot mutate Pack-tagged graph records\n");
 }
 
-// Whatever was stored before it broke off is not done again, nor taken for what is left.
+// Chunks committed before the script broke off are neither repeated nor mistaken for others.
 TEST_F(EngineTest, ARepeatedScriptOfChunksFinishesTheWork) {
   run("UNWIND [$a, $b, $c, $d] AS u CREATE (n {uuid: u, x: 12, y: 1})");
   for (const std::string_view script :
@@ -249,7 +249,7 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
               HasSubstr("privileged write origin"));
 }
 
-// The numbers that callers are given stand in no batch twice, and none is left out.
+// Gives out numbers to the callers of a commit queue: none twice, and none is skipped.
 struct Numbers {
   Numbers(const Store& store, uint32_t shard) {
     rivize::Txn txn = store.begin();
@@ -298,8 +298,8 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
               ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
                           index::HnswIndexSize{.vkind = 1}, index::HnswIndexSize{.vkind = 2}));
 
-  // A write that they cannot follow succeeds all the same: whoever was told of a failure would
-  // repeat it. Only searches hear of the fault.
+  // A write succeeds even if the vector indexes cannot follow it: a caller that got an error would
+  // repeat it. Only searches report the fault.
   const storage::Key damaged =
       storage::keys::vlog_key(0, engine_->applier().current_index() + 1, 0xffff);
   rivize::Txn txn = engine_->store().begin();
@@ -438,7 +438,7 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
 
 TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
   constexpr int kWrites = 200;
-  std::atomic<int> heartbeats = 0;  // a question is one, too
+  std::atomic<int> heartbeats = 0;  // a read barrier sends them, too
   TestGroup group;
   for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
   group.make_leader(0);

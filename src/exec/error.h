@@ -67,9 +67,9 @@ class ExecError {
   static ExecError unsupported(std::string_view what);
   static ExecError inference(std::string_view what);
   static ExecError outside_scope();
-  // Nobody waits for the answer any more.
+  // The caller no longer waits for the answer.
   static ExecError abandoned();
-  // By others, who go first when a script computes for long.
+  // By writers that have overtaken the script (write_gate.h).
   static ExecError changed_meanwhile();
   static ExecError request_id_in_use();
   static ExecError query_too_large(uint64_t most_bytes);

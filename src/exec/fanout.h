@@ -1,13 +1,13 @@
-// One answer to a reading script that several shards have run.
+// Merges the answers of several shards to the same read script.
 //
 //   for (const auto& engine : engines) {
 //     answers.push_back(TRY(engine->execute_partial(*plan, params, options, memory)));
 //   }
 //   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
 //
-// What the last RETURN asks for holds for all shards together: DISTINCT, ORDER BY and LIMIT, and
-// the aggregates that can be had from those of each shard. The other aggregates are refused, and so
-// is one in a WITH; its DISTINCT and LIMIT hold for each shard alone.
+// DISTINCT, ORDER BY, LIMIT and aggregates of the last RETURN hold for all shards together. An
+// aggregate that cannot be merged from those of each shard, such as avg(), is an error, and so is
+// any aggregate in a WITH. The DISTINCT and LIMIT of a WITH hold for each shard alone.
 
 #pragma once
 
@@ -20,11 +20,10 @@
 
 namespace kelbrant::exec {
 
-// The answer of one shard. All statements run, in one view of the shard; the last one's rows count.
+// The answer of one shard. All statements run in one transaction; the last one gives the rows.
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context);
 
-// The shards' answers are in the order in which rows without an ORDER BY shall come. Fails once the
-// caller, whose token this is, has left.
+// Without an ORDER BY, rows come in the order of `shards`. Fails once `caller` is stopped.
 EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
                                  const std::stop_token& caller = {});
 

@@ -11,7 +11,7 @@ namespace {
 using storage::AclTag;
 using storage::numbered_uuid;
 
-// Each group stands for a shard: what it answers is what a caller sees who is limited to it.
+// Each group stands for a shard, whose answer is that of a caller limited to the group.
 class Fanout : public GraphTest {
  protected:
   Fanout() {

@@ -1,5 +1,5 @@
-// Numbers byte keys in the order in which they first come. For groups and DISTINCT: it takes little
-// more memory than the keys themselves, and no allocation for each.
+// A hash table that numbers byte keys in the order in which they first come, for groups and
+// DISTINCT. It takes little more memory than the keys, and no allocation for each.
 
 #pragma once
 
@@ -35,7 +35,7 @@ class KeyIndex {
 
   void clear() { *this = KeyIndex(); }
 
-  // What a new key takes.
+  // The memory that a new key takes.
   static uint64_t memory_of(ByteView key) {
     return key.size() + sizeof(Entry) + 3 * sizeof(size_t);
   }

@@ -38,11 +38,11 @@ struct ExecOutcome {
   std::optional<WriteSummaryInfo> summary;  // of a script that writes
   ScanStats read_stats;                     // of the last statement of one that does not
 
-  // If the request had been carried out before, the answer that was kept (request.h); nothing else
-  // is set then. Empty if it was too long.
+  // For a repeated request (request.h), the stored answer to the first one; empty if that was too
+  // long to store. Nothing else is set then.
   std::optional<Bytes> first_answer;
 
-  QueryMemory memory;  // that the rows take, until they are let go
+  QueryMemory memory;  // keeps the memory of the rows counted as long as they live
 };
 
 }  // namespace kelbrant::exec

@@ -11,7 +11,7 @@
 namespace kelbrant::exec {
 namespace {
 
-// The same for texts and numbers that are equal.
+// The same for equal texts, and for equal numbers of any kind.
 Bytes key_of(const RuntimeValue& value) {
   if (const auto* text = value.as<std::string>()) return "t" + *text;
   Bytes key = "n";
@@ -38,7 +38,7 @@ void Overlay::put_edge(EdgeRef edge) {
     const std::optional<Uuid16> node = Uuid16::from_bytes(*end);
     if (!node) continue;
     std::vector<Uuid16>& edges = incident_[*node];
-    // A loop, or an edge that is staged again and again.
+    // Duplicates come from loops, and from edges staged again and again.
     if (edges.empty() || edges.back() != edge->uuid) edges.push_back(edge->uuid);
   }
   StagedEdge& staged = edges_.at(edge->uuid);
@@ -128,7 +128,7 @@ std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node, const Uuid16* other) 
   for (const Uuid16& edge : *candidates) places.push_back(edges_.places.at(edge));
 
   std::vector<EdgeRef> edges = edges_.records(std::move(places));
-  // An edge that was created again may have other ends.
+  // An edge that was staged again may have other ends by now.
   std::erase_if(edges, [&](const EdgeRef& edge) {
     const auto& [src, dst] = std::tie(edge->record.src, edge->record.dst);
     const bool leaves = src == node.view() && (!other || dst == other->view());

@@ -1,5 +1,5 @@
-// What a write script has changed but not yet committed. Its own loads, scans and hops see these
-// records in place of the stored ones; at the end they become the effects of one batch.
+// The staged changes of a write script. Its own loads, scans and hops see these records in place of
+// the stored ones; at the end they become the effects of one batch.
 
 #pragma once
 
@@ -23,10 +23,10 @@ class Overlay {
   template <typename Ref>
   struct Staged {
     Ref record;  // null once it is deleted
-    // There was a deletion since the element was last untouched. If a record has followed it, the
-    // batch deletes first, so that what hung on the old element goes.
+    // The script has deleted the element. If it has created it again, `record` is set, too; the
+    // batch then deletes the old element first, with its edges and vectors.
     bool deleted = false;
-    bool detach = false;  // of that deletion; only nodes have it
+    bool detach = false;  // a node is deleted with its edges
   };
   using StagedNode = Staged<NodeRef>;
   using StagedEdge = Staged<EdgeRef>;
@@ -37,10 +37,10 @@ class Overlay {
   void delete_node(const Uuid16& node, bool detach);
   void delete_edge(const Uuid16& edge);
 
-  // The edge is deleted with one of its nodes, and needs no effect of its own.
+  // For an edge that is deleted with one of its nodes, and so needs no effect of its own.
   void drop_edge(const Uuid16& edge);
 
-  // Two for one element are two effects. The element's deletion takes back those before it.
+  // Each vector is an effect of its own. Deleting the element drops its vectors staged before.
   void push_vector(pb::SetVector vector);
 
   // Null if the script has not touched it.
@@ -58,10 +58,10 @@ class Overlay {
   std::span<const std::pair<Uuid16, StagedEdge>> touched_edges() const { return edges_.order; }
   std::span<const pb::SetVector> vectors() const { return vectors_; }
 
-  // --- Of what is staged and not deleted, in the order of first staging ---
+  // --- Staged records that are not deleted, in the order of first staging ---
 
   std::vector<NodeRef> nodes() const;
-  // These may name others, too, whose earlier records would have been meant.
+  // These may also return nodes of which only an earlier staged record matches.
   std::vector<NodeRef> nodes_with_label(uint32_t label);
   std::vector<NodeRef> nodes_with(std::string_view property, const RuntimeValue& text_or_number);
 
@@ -93,10 +93,10 @@ class Overlay {
     std::unordered_map<Uuid16, size_t> places;
   };
 
-  // Finds nodes by something that their records hold. It takes in what has been staged since it was
-  // last asked, so that a script which only writes pays nothing.
+  // Finds staged nodes by a value in their records. It is brought up to date when it is asked, so
+  // that a script which only writes pays nothing.
   struct NodeIndex {
-    size_t known = 0;  // how much of `node_log_`
+    size_t known = 0;  // how many entries of `node_log_` it has
     std::unordered_map<Bytes, std::vector<size_t>> places;
   };
   template <typename AddTo>
@@ -111,7 +111,7 @@ class Overlay {
   Elements<EdgeRef> edges_;
   std::vector<pb::SetVector> vectors_;
   std::unordered_map<Uuid16, std::vector<size_t>> vectors_of_;  // places in `vectors_`
-  // Edges that have been staged with the node at one end, whatever became of them.
+  // By node, every edge ever staged with it at one end, even if deleted or moved since.
   std::unordered_map<Uuid16, std::vector<Uuid16>> incident_;
 };
 

@@ -33,7 +33,7 @@ TEST(Overlay, BecomesTheEffectsOfOneBatch) {
   overlay.push_vector({.vkind = 1, .uuid = numbered_uuid(2).to_bytes()});
   overlay.push_vector({.vkind = 1, .uuid = numbered_uuid(1).to_bytes()});
   overlay.push_vector({.vkind = 0, .uuid = numbered_uuid(2).to_bytes()});
-  // Whatever hung on the old one goes before the new one comes.
+  // The old node's edges and vectors go before the new one comes.
   overlay.delete_node(numbered_uuid(1), true);
   overlay.put_node(node(1, "again"));
   overlay.put_node(node(2, "new"));

@@ -1,4 +1,4 @@
-// What becomes of scripts that compute while others write.
+// Scripts that other writers overtake while they compute.
 
 #include <map>
 #include <mutex>
@@ -24,7 +24,7 @@ namespace {
 using storage::numbered_uuid;
 using testing::HasSubstr;
 
-// Runs a script whenever another one stages a relationship, as somebody who overtakes it there.
+// Simulates an overtaking writer: runs a script whenever another one stages a relationship.
 struct Intruder final : ShardRouter {
   uint32_t owner_shard(std::string_view) const override {
     if (!engine) return 0;
@@ -37,7 +37,7 @@ struct Intruder final : ShardRouter {
   uint64_t routing_epoch() const override { return 1; }
   std::string node_address(uint64_t) const override { return ""; }
 
-  mutable Engine* engine = nullptr;  // while somebody is to come
+  mutable Engine* engine = nullptr;  // null: nobody overtakes
   std::string script;
   bool returns = false;
   mutable int visits = 0;
@@ -52,7 +52,7 @@ class OvertakenScript : public testing::Test {
 
   std::string run(std::string_view script) { return answers(*engine_, script); }
 
-  // The answer to a script in the middle of which another one runs.
+  // The answer to a script that `meanwhile` overtakes, once or `again` and again.
   std::string run(std::string_view script, std::string_view meanwhile, bool again = false) {
     router_->script = meanwhile;
     router_->returns = again;
@@ -81,7 +81,7 @@ struct Case {
 
 TEST_F(OvertakenScript, TakesNothingBackAndLeavesNothingHanging) {
   const Case cases[] = {
-      // What it has only read may change, and so may the end of a new relationship.
+      // Records that the script has only read may change, and so may the end of a new relationship.
       {kLink, "MATCH (n {uuid: $c}) SET n.x = 5", "a.x | r\n2 | []\n", "n.x | m.x\n2 | 1\n"},
       {kLink, "MATCH (n {uuid: $b}) SET n.x = 5", "a.x | r\n2 | []\n", "n.x | m.x\n2 | 5\n"},
       {kLink, "MATCH (n {uuid: $a}) SET n.x = 5", "a.x | r\n6 | []\n", "n.x | m.x\n6 | 1\n"},
@@ -92,7 +92,7 @@ TEST_F(OvertakenScript, TakesNothingBackAndLeavesNothingHanging) {
        "MATCH (b {uuid: $b}) MATCH (c {uuid: $c}) MERGE (b)-[:R {uuid: $s}]->(c)",
        "cannot delete node with existing relationships (use DETACH DELETE)\n",
        "n.x | m.x\n1 | 1\n"},
-      // Two names that were new to both.
+      // Both scripts add a new label.
       {"MATCH (a {uuid: $a}) SET a:First MERGE (a)-[:R {uuid: $r}]->(a)",
        "MATCH (b {uuid: $b}) SET b:Second", "1 rows, 1 created, 1 batches\n", "n.x | m.x\n1 | 1\n"},
   };
@@ -116,7 +116,7 @@ TEST_F(OvertakenScript, GivesUpOnWhatOthersKeepChanging) {
   EXPECT_EQ(run(kGraph), "n.x | m.x\n");
 }
 
-// Each chunk begins with what is stored by then.
+// Each chunk begins with the newest state of the store.
 TEST_F(OvertakenScript, RepeatsOnlyTheChunkAtHand) {
   constexpr std::string_view kChunks =
       "MATCH (n) WHERE n.r <> '' WITH n ORDER BY n.uuid CALL (n) { SET n.x = n.x + 1 "
@@ -128,7 +128,7 @@ TEST_F(OvertakenScript, RepeatsOnlyTheChunkAtHand) {
   EXPECT_EQ(run(kChunks, "MATCH (n {uuid: $c}) DELETE n"), "0 rows, 1 created, 1 batches\n");
   EXPECT_EQ(run("MATCH (n) RETURN n.x ORDER BY n.uuid"), "n.x\n11\n13\n");
 
-  // Names that came before the chunk keep their ids, in whatever order they came.
+  // Names that were added before the chunk keep their ids, in whatever order they were added.
   EXPECT_EQ(run("MATCH (a {uuid: $a}) MERGE (a)-[:Z {uuid: $t}]->(a) SET a:Y:X;"
                 "MATCH (b {uuid: $b}) CALL (b) { SET b.x = b.x + 1 } IN TRANSACTIONS OF 1 ROWS",
                 "MATCH (n {uuid: $b}) SET n.x = 20"),
@@ -146,7 +146,7 @@ class Crowd {
     }
   }
 
-  // So many scripts, quick ones and slow ones.
+  // Runs this many scripts, quick ones and slow ones.
   void work(uint64_t seed, int scripts) {
     Random random(seed);
     for (; scripts > 0; --scripts) {
@@ -226,7 +226,7 @@ class Crowd {
     }
   }
 
-  // Everybody finds the one that came first.
+  // The first MERGE creates the node; all others find it.
   void merge(uint64_t number, Params params) {
     params.insert_or_assign("n", uuid(200 + number));
     for (const Row& row : run("UNWIND $work AS x UNWIND $work AS y WITH count(y) AS work "

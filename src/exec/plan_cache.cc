@@ -11,7 +11,7 @@ using cypher::Plan;
 
 namespace {
 
-// Takes room for all that is made of a script: tokens, tree, plan and operators.
+// Reserves memory for all that is made of a script: tokens, tree, plan and operators.
 Result<QueryMemory> memory_for(std::string_view script) {
   constexpr size_t kShort = 1 << 10;
   constexpr uint64_t kMostPerToken = 400;
@@ -36,7 +36,7 @@ EngineResult<CountedPlan> make_counted(std::string_view script, const std::stop_
   return made;
 }
 
-// The plan, which holds its memory.
+// The plan, which also keeps its memory reserved.
 std::shared_ptr<const Plan> whole(CountedPlan made) {
   const auto shared = std::make_shared<const CountedPlan>(std::move(made));
   return {shared, shared->plan.get()};
@@ -60,7 +60,7 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
     ReadLock lock(mutex_);
     const auto found = plans_.find(script);
     if (found != plans_.end()) {
-      // Whoever writes the flag takes its cache line from all others.
+      // A write takes the cache line from all other threads, even if nothing changes.
       std::atomic<bool>& used = found->second.used;
       if (!used.load(std::memory_order_relaxed)) used.store(true, std::memory_order_relaxed);
       return found->second.plan;
@@ -80,7 +80,7 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
   return plan;
 }
 
-// Spares each plan once for having been used.
+// Evicts plans that were not used since the last pass.
 void PlanCache::make_room(size_t bytes) {
   while (bytes_ + bytes > max_bytes_ && !plans_.empty()) {
     for (auto place = plans_.begin(); place != plans_.end() && bytes_ + bytes > max_bytes_;) {

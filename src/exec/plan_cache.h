@@ -1,5 +1,5 @@
-// The plans of the scripts that clients send again and again, by the text of the script. Whoever
-// uses a plan shares it, so that it may leave the cache meanwhile.
+// Caches plans by the text of their script, since clients send the same scripts again and again. A
+// plan in use is shared, so the cache may evict it meanwhile.
 
 #pragma once
 
@@ -16,20 +16,20 @@
 
 namespace kelbrant::exec {
 
-// Parses and plans a script for any shard. As long as the plan is held, the memory of queries has
-// less room, and too large a script finds none. It is given up once the caller has left.
+// Parses and plans a script for any shard. A large plan counts towards the memory of queries as
+// long as it lives, so too large a script is an error. Fails once `caller` is stopped.
 EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script,
                                                             const std::stop_token& caller = {});
 
-// Whether the script changes the graph. One that nobody can read, or that finds no room, might.
+// Whether the script changes the graph. True also if it cannot be parsed or is too large.
 bool may_write(std::string_view script);
 
-// For any number of threads.
+// Thread-safe.
 class PlanCache {
  public:
   explicit PlanCache(size_t max_bytes = 16 << 20) : max_bytes_(max_bytes) {}
 
-  // Scripts at fault are not remembered.
+  // Errors are not cached.
   EngineResult<std::shared_ptr<const cypher::Plan>> plan(std::string_view script,
                                                          const std::stop_token& caller = {})
       EXCLUDES(mutex_);
@@ -37,7 +37,7 @@ class PlanCache {
  private:
   struct Entry {
     std::shared_ptr<const cypher::Plan> plan;
-    std::atomic<bool> used = false;  // since it was last spared
+    std::atomic<bool> used = false;  // since `make_room` last passed it
   };
 
   void make_room(size_t bytes) REQUIRES(mutex_);

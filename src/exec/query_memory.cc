@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint64_t kStep = 1 << 20;
 
-// Beyond what each has of its own.
+// By all queries, beyond the `kOwn` of each.
 std::atomic<uint64_t> reserved_by_all = 0;
 
 }  // namespace
@@ -20,7 +20,7 @@ uint64_t QueryMemory::default_limit() {
   return std::max(storage::MemoryBudget::global().budget_bytes / 8, kLeast);
 }
 
-// Most queries are small, and should not all write to the same place.
+// Small queries do not contend for the shared counter.
 QueryMemory::~QueryMemory() {
   if (reserved_ > kOwn) reserved_by_all -= reserved_ - kOwn;
 }

@@ -1,5 +1,5 @@
-// The memory that queries may fill with rows. Whatever grows with their number is counted here, if
-// only roughly, so that a query which wants too much gets an error, and the node goes on.
+// Limits the memory of queries. What grows with the number of rows is counted here, if only
+// roughly, so that a query which needs too much gets an error before the node runs out of memory.
 
 #pragma once
 
@@ -12,8 +12,9 @@ namespace kelbrant::exec {
 
 class QueryMemory {
  public:
-  // What one query may keep at a time: an eighth of what the process means to use. An answer takes
-  // about twice as much again on its way to the caller. All queries share two such parts.
+  // What one query may keep at a time: an eighth of the process's memory budget. An answer takes
+  // about twice as much again on its way to the caller. All queries together may keep twice the
+  // limit.
   static uint64_t default_limit();
 
   QueryMemory() : QueryMemory(default_limit()) {}
@@ -33,7 +34,7 @@ class QueryMemory {
   }
   void give_back(uint64_t bytes) { taken_ -= bytes; }
   void clear() { taken_ = 0; }
-  // For what is kept only for a moment.
+  // For a value that is kept only for a moment.
   Result<> check_room(uint64_t bytes) {
     Result<> taken = take(bytes);
     give_back(bytes);
@@ -41,17 +42,17 @@ class QueryMemory {
   }
 
  private:
-  // Every query has so much, also when others have taken all there is to share.
+  // Every query has this much of its own, even when others have taken all of the shared memory.
   static constexpr uint64_t kOwn = 256 << 10;
 
   Result<> reserve();
 
   uint64_t limit_ = 0;
   uint64_t taken_ = 0;
-  uint64_t reserved_ = kOwn;  // what is more than that is taken from all queries
+  uint64_t reserved_ = kOwn;  // beyond `kOwn`, from the shared memory
 };
 
-// What one operator keeps, until it forgets its rows or ends.
+// What one operator has taken. Given back when it drops its rows or is destroyed.
 class KeptMemory {
  public:
   KeptMemory() = default;
@@ -63,7 +64,7 @@ class KeptMemory {
     return *this;
   }
 
-  // All of it from the same query, which outlives this.
+  // `memory` is the same in every call, and outlives this object.
   Result<> add(QueryMemory& memory, uint64_t bytes) {
     memory_ = &memory;
     bytes_ += bytes;

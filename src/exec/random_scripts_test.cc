@@ -1,8 +1,8 @@
-// Random scripts that write are compared with a graph that has nothing but lists. The statements of
-// a script see what those before them have changed, however they look for it: by scans, by indexes,
-// or along relationships. And a script that breaks off is done once when it is asked for again.
+// Compares random write scripts with a plain model of the graph. The statements of a script see
+// what those before them have changed, however they look for it: by scans, by indexes, or along
+// relationships. And a script that breaks off and is repeated is executed once.
 //
-// They are the same in every run. KELBRANT_TEST_SEED=2 and so on make others.
+// The scripts are the same in every run. KELBRANT_TEST_SEED=2 and so on make others.
 
 #include <functional>
 #include <map>
@@ -36,10 +36,10 @@ constexpr uint64_t kUsualSeed = 1;
 
 constexpr std::string_view kLabels[] = {"Entity", "Saga", "Other"};
 constexpr std::string_view kTypes[] = {"R", "T"};
-// The first three are indexed. What a node does not have is what a new one has.
+// The first three are indexed, and a new node has default values for them.
 constexpr std::string_view kKeys[] = {"name", "group_id", "created_at", "x"};
 
-// As Cypher shows it; null if it is empty.
+// A value as Cypher shows it; null if it is empty.
 using Shown = std::string;
 
 struct PlainNode {
@@ -100,7 +100,7 @@ struct NodeTest {
                 : fmt::format("({} {{{}: {}}})", labeled, key, value);
   }
 
-  // The same for a MATCH that has nothing else.
+  // A whole MATCH clause, perhaps with the condition in a WHERE.
   std::string match(std::string_view name) const {
     if (key.empty() || !is_in_where) return "MATCH " + text(name);
     NodeTest labeled = *this;
@@ -125,7 +125,7 @@ struct NodeTest {
   bool is_in_where = false;
 };
 
-// A statement, and what it does to a plain graph. It returns the number of rows.
+// A statement, and what it does to the plain graph. `run` returns the number of rows.
 struct Statement {
   std::string text;
   std::function<uint64_t(PlainGraph&)> run;
@@ -193,7 +193,7 @@ Statement create(Random& random) {
           }};
 }
 
-// Also gives an edge other ends.
+// An edge that exists gets other ends.
 Statement create_pair(Random& random) {
   const char from = random_node(random);
   const char to = random_node(random);
@@ -224,8 +224,8 @@ Statement link(Random& random) {
           }};
 }
 
-// In parts, they are stored a few at a time. If that breaks off, a repetition finds the rest: of
-// the nodes that are done, either all come once more or none.
+// `in_parts` commits a few nodes at a time. If that breaks off, a repetition finds the rest: of the
+// nodes that are done, it matches either all or none.
 Statement change_nodes(Random& random, bool in_parts = false) {
   const NodeTest test(random);
   const Assignment assignment(random);
@@ -263,7 +263,7 @@ Statement follow_edges(Random& random) {
   const auto direction = static_cast<Direction>(random.below(3));
   const std::string_view type = random.one_in(2) ? kTypes[random.below(2)] : "";
   const bool is_long = random.one_in(3);
-  // Both hops are written out. Then they may be the same edge.
+  // Unlike "*1..2", two hops may follow one edge twice.
   const bool is_written_out = is_long && random.one_in(3);
   std::optional<char> only;  // this edge
   if (!is_long && random.one_in(4)) only = random_edge(random);
@@ -502,7 +502,7 @@ class FragileNode {
 
   Mutex mutex_;
   uint64_t fault_ GUARDED_BY(mutex_) = 0;
-  uint64_t operations_left_ GUARDED_BY(mutex_) = 0;  // until it happens
+  uint64_t operations_left_ GUARDED_BY(mutex_) = 0;  // until the fault
   std::stop_source caller_ GUARDED_BY(mutex_);
   std::unique_ptr<FaultFileSystem> left_ GUARDED_BY(mutex_);
 

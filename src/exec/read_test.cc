@@ -145,7 +145,7 @@ TEST_F(Reads, ASeekFindsWhatAFilterFinds) {
     params = {{"value", value}};
     const std::string sought =
         run("MATCH (n:Episodic {valid_at: $value}) RETURN n.name AS name ORDER BY name");
-    // Written this way round, it is no seek.
+    // This way round, the planner uses no index.
     EXPECT_EQ(
         sought,
         run("MATCH (n:Episodic) WHERE $value = n.valid_at RETURN n.name AS name ORDER BY name"))
@@ -168,7 +168,7 @@ TEST_F(Reads, AHopIsTheSameWhereverItStarts) {
     path.replace(path.find(']'), 1, "*1..1]");
     const std::string expected = run("MATCH (a:Community)" + hop + "(b)" + answer);
     EXPECT_GT(std::ranges::count(expected, '\n'), 10) << hop;
-    // Between two known nodes, as a path of one hop, and between two of them.
+    // The same between two known nodes, as a path of one hop, and both.
     EXPECT_EQ(run(nodes + "MATCH (a)" + hop + "(b)" + answer), expected) << hop;
     EXPECT_EQ(run("MATCH (a:Community)" + path + "(b) UNWIND r AS r" + answer), expected) << hop;
     EXPECT_EQ(run(nodes + "MATCH (a)" + path + "(b) UNWIND r AS r" + answer), expected) << hop;
@@ -207,7 +207,7 @@ TEST_F(Reads, AWriteScriptReadsWhatItHasStaged) {
   for (const auto& [script, answer] : cases) EXPECT_EQ(run(script, staged()), answer) << script;
 }
 
-// Notes for how many rows it runs, and changes nothing.
+// Changes nothing, and records how many rows it gets.
 class CountingClause final : public WriteClause {
  public:
   explicit CountingClause(std::vector<size_t>& runs) : runs_(runs) {}
@@ -238,7 +238,7 @@ TEST_F(Reads, EveryWritingClauseRunsOnceForAllRows) {
   EXPECT_THAT(runs, testing::ElementsAre(3, 3));
   EXPECT_EQ(rows("UNWIND [] AS x CREATE (n {uuid: x})"), "0");
   EXPECT_THAT(runs, testing::ElementsAre(0));
-  // Nobody asks for the rows, and still it runs.
+  // The clause runs even if no rows are asked for.
   EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 RETURN n LIMIT 0"), "0");
   EXPECT_THAT(runs, testing::ElementsAre(3));
   EXPECT_EQ(rows("MATCH (n:Entity) SET n.x = 1 WITH n LIMIT 2 SET n.x = 2 RETURN n"), "2");
@@ -349,7 +349,7 @@ TEST_F(Reads, ALimitedSortGivesTheFirstRowsOfAWholeOne) {
       EXPECT_TRUE(all.starts_with(first));
     }
   }
-  // Where kinds mix there is no order to speak of, but there are as many rows.
+  // Mixed kinds of values have no defined order, but the number of rows is the same.
   params = {{"list", random_list([&] {
                return random.one_in(2) ? Value(int64_t(random.below(99))) : Value("text");
              })}};
@@ -411,7 +411,7 @@ TEST_F(Reads, LargeValuesCountAsMuchAsManyRows) {
               "the query keeps more than 1 MiB in memory at a time")
         << script;
   }
-  // Under another name it is the same list.
+  // A list under another name takes no memory.
   params = {{"xs", Value(Value::List(10'000, Value(1)))}};
   ExecContext small = context();
   small.memory = QueryMemory(1 << 20);
@@ -436,7 +436,7 @@ TEST_F(Reads, ManyRowsDoNotExhaustTheMemory) {
   }
   EXPECT_EQ(run_in_1_mib("RETURN count(*), sum(a)"), "count | sum\n40000 | 40000");
   EXPECT_EQ(run_in_1_mib("RETURN a ORDER BY b LIMIT 1"), "a\n1");
-  // What all rows have from an outer clause is there only once.
+  // A value that all rows have from an outer clause counts only once.
   EXPECT_EQ(run_in_1_mib("WITH DISTINCT a, $xs AS xs UNWIND xs AS c WITH xs, c ORDER BY c "
                          "RETURN count(*)"),
             "count\n200");

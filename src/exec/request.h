@@ -1,6 +1,6 @@
-// A request to write that its caller may repeat without knowing whether it was carried out. Within
-// a day it is carried out once, and a repetition is answered like the first call, also by another
-// leader: the answer is committed together with the changes.
+// Makes writes idempotent: a caller that got no answer may repeat its request. Within a day the
+// request is executed only once. A repetition gets the stored answer, also from another leader,
+// since the answer is committed together with the changes.
 
 #pragma once
 
@@ -14,12 +14,12 @@ namespace kelbrant::exec {
 struct ExecOutcome;
 
 struct Request {
-  // Chosen by the caller. Empty: it is not going to be repeated.
+  // Chosen by the caller. Empty: the request will not be repeated.
   Bytes id = {};
-  std::string group_id = {};  // that it is about
-  // Of what is asked. The id is refused to whoever asks something else.
+  std::string group_id = {};  // that the request is about
+  // Identifies the content of the request. The same id with another digest is an error.
   Bytes digest = {};
-  // Gives the answer the form in which it is kept. Empty: it is too long for that.
+  // Encodes the answer for storage; empty if it is too long to be stored.
   std::function<Bytes(const ExecOutcome& answer)> encode = {};
 };
 

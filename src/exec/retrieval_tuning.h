@@ -11,7 +11,7 @@ namespace kelbrant::exec {
 struct RetrievalTuning {
   enum class ClueStyle : uint8_t { kQuestions = 0, kEvidence = 1, kBoth = 2 };
 
-  // For which kinds of query clues are made.
+  // The query intents for which clues are made.
   struct Intents {
     bool fact_lookup = false;
     bool multi_hop = false;

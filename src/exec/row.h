@@ -1,5 +1,5 @@
-// The rows that flow through a statement. Names are settled while its operators are built: each is
-// given a slot, and a row is nothing but the values in them.
+// The rows that flow through a statement. Names are resolved while its operators are built: each
+// gets a slot, and a row holds only the values, by slot.
 //
 // A clause that gives a name a new meaning (`WITH n.name AS n`) gives it a new slot. So every slot
 // has one writer, and a whole pipeline can work in one row: an operator that takes the next
@@ -19,7 +19,7 @@ namespace kelbrant::exec {
 
 using Slot = uint32_t;
 
-// By slot. As long as `Slots::count()` of its statement, once all operators are built.
+// The values by slot. Its size is the statement's `Slots::count()` after all operators are built.
 using Row = std::vector<RuntimeValue>;
 
 // The values in some of the slots.
@@ -30,8 +30,8 @@ inline Row cells_of(const Row& row, const std::vector<Slot>& slots) {
   return cells;
 }
 
-// Roughly what the row adds to the memory that the row before it takes. Rows of one query often
-// share the values of the outer clauses.
+// Roughly the memory of the row, without what it shares with the row before it: rows of one query
+// often share the values of the outer clauses.
 inline uint64_t memory_of(const Row& row, const Row* before = nullptr) {
   uint64_t bytes = sizeof(Row);
   for (size_t i = 0; i < row.size(); ++i) {
@@ -43,7 +43,7 @@ inline uint64_t memory_of(const Row& row, const Row* before = nullptr) {
 
 class Slots {
  public:
-  // Where the name stands for the clause that is being built; nothing if none before it binds it.
+  // The slot of the name in the clause that is being built; nothing if the name is not in scope.
   std::optional<Slot> find(std::string_view name) const {
     const auto found = slots_.find(name);
     return found == slots_.end() ? std::nullopt : std::optional(found->second);
@@ -52,7 +52,7 @@ class Slots {
   // A new slot, which the name stands for from now on. The name's text outlives this object.
   Slot bind(std::string_view name) { return slots_[name] = add(); }
 
-  // One that no expression can name.
+  // A slot that no expression can name.
   Slot add() { return count_++; }
 
   // From now on the name stands for `slot` again, or for nothing.
@@ -64,7 +64,7 @@ class Slots {
     }
   }
 
-  // An aggregation leaves only the names that it binds itself.
+  // After an aggregation, only the names that it binds itself are in scope.
   void forget_names() { slots_.clear(); }
 
   uint32_t count() const { return count_; }

@@ -1,4 +1,4 @@
-// Where a cluster keeps its groups. Relationships carry the shard of their far end.
+// Tells which shard of a cluster holds a group. Relationships store the shard of their target.
 
 #pragma once
 

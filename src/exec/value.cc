@@ -13,7 +13,7 @@ namespace {
 
 template <typename Element>
 uint64_t memory_of_element(const Element& element) {
-  // Its texts and lists lie outside of the record.
+  // An estimate of the texts and lists outside of the record.
   return sizeof(Element) + 2 * wire::encoded_size(element.record);
 }
 
@@ -22,7 +22,7 @@ uint64_t memory_of_element(const Element& element) {
 uint64_t memory_of(const NodeRef& node) { return memory_of_element(*node); }
 uint64_t memory_of(const EdgeRef& edge) { return memory_of_element(*edge); }
 
-// Leads from the end of a path to its start.
+// A linked list from the end of a path to its start.
 struct Path::Step {
   Step(std::shared_ptr<const Step> before, EdgeRef edge, NodeRef node)
       : before(std::move(before)),
@@ -30,7 +30,7 @@ struct Path::Step {
         node(std::move(node)),
         length(this->before ? this->before->length + 1 : 0) {}
 
-  // Step by step, because a path may be longer than the stack is deep.
+  // A loop, because recursion over a long path would overflow the stack.
   ~Step() {
     while (before && before.use_count() == 1) before = std::move(before->before);
   }
@@ -79,7 +79,7 @@ std::vector<EdgeRef> Path::last_edges(size_t count) const {
 namespace {
 
 struct Extent {
-  // Takes in a value that lies inside the one that is measured.
+  // Adds a nested value.
   void add(const Extent& inside) {
     depth = std::max(depth, inside.depth + 1);
     size = std::min(size + inside.size, std::numeric_limits<uint64_t>::max() / 2);
@@ -204,7 +204,7 @@ std::string element_text(std::string_view kind, const Element& element) {
 }  // namespace
 
 std::string RuntimeValue::debug_text() const {
-  // Written out, a text may be many times as long.
+  // The text may be many times as long as the value.
   constexpr uint64_t kMostShown = 64 << 10;
   if (size() > kMostShown) return fmt::format("a value of {} KiB", size() >> 10);
   switch (kind()) {

@@ -59,7 +59,7 @@ class Path {
   std::vector<EdgeRef> edges() const { return last_edges(length()); }
   std::vector<EdgeRef> last_edges(size_t count) const;
 
-  // Of its last hop. It shares the others with the paths that begin like it.
+  // Only that of the last hop: the others are shared with the paths that begin alike.
   uint64_t memory() const;
 
  private:
@@ -88,10 +88,10 @@ class RuntimeValue {
   // Null.
   RuntimeValue() = default;
 
-  // The null value becomes null and a list a list, at any depth of lists, so a scalar is neither.
+  // A null becomes `kNull` and a list `kList`, at any depth of lists, so `kScalar` is never either.
   explicit RuntimeValue(Value value);
 
-  // No pointer passes for a truth value.
+  // A template, so that no pointer converts to a bool.
   template <std::same_as<bool> Bool>
   explicit RuntimeValue(Bool value) : content_(Value(value)) {}
   explicit RuntimeValue(int64_t value) : content_(Value(value)) {}
@@ -134,14 +134,14 @@ class RuntimeValue {
     return value ? value->get_if<T>() : nullptr;
   }
 
-  // How many lists and maps lie inside each other. No stored record and no answer holds more than
-  // `kMaxDepth`, nor does any column of a row, so that whoever walks a value may do it recursively.
+  // How many lists and maps lie inside each other. No stored record, answer or column of a row
+  // nests deeper than `kMaxDepth`, so recursion over values cannot overflow the stack.
   uint32_t depth() const;
   static constexpr uint32_t kMaxDepth = storage::kMaxValueDepth;
 
-  // Roughly the bytes it takes written out. What lists share counts each time, so that
-  // `WITH [x, x] AS x` twenty times over weighs a million values although it holds twenty. Neither
-  // a text nor any column of a row is larger than `kMaxSize`.
+  // Roughly the bytes of the value written out. Content that lists share counts each time: `WITH
+  // [x, x] AS x` twenty times over has the size of a million values, although it holds twenty.
+  // Neither a text nor any column of a row is larger than `kMaxSize`.
   uint64_t size() const;
   static constexpr uint64_t kMaxSize = 256 << 20;
 
@@ -173,8 +173,8 @@ class RuntimeValue {
   std::variant<Null, Value, NodeRef, EdgeRef, Path, SharedList, Unbound, SharedMap> content_;
 };
 
-// Appends bytes that are equal for the same values: for DISTINCT, groups and merged results. They
-// keep apart an integer and a float of the same number, and do not sort as the values do.
+// Appends a key that is equal for the same values, for DISTINCT, groups and merged results. An
+// integer and a float of the same number have different keys. Keys do not sort as the values do.
 void encode_key(const RuntimeValue& value, Bytes& out);
 void encode_value_key(const Value& value, Bytes& out);
 

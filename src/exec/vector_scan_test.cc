@@ -1,4 +1,4 @@
-// Whichever way a statement asks for similar vectors, it gets the same rows.
+// All ways in which a statement can ask for similar vectors give the same rows.
 
 #include <algorithm>
 #include <limits>

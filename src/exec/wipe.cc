@@ -22,22 +22,22 @@ using graph::Uuid16;
 using storage::Walk;
 namespace keys = graph::keys;
 
-// So much goes at once, while all other writers of the shard wait. The words of a record have rows
-// of their own, so its size counts, too.
+// The limits of a batch, for which all other writers of the shard wait. The size of records counts
+// because each word of them has an index row.
 constexpr size_t kMostRows = 250;
 constexpr size_t kMostBytes = 128 << 10;
 
-// Others may add to the group all the while. They must not keep the wipe from its end.
+// Others may add to the group all the while. This limit makes sure that the wipe ends.
 constexpr int kMaxPasses = 5;
 
-// The size of a record that goes with a row; nothing if the row is to stay.
+// The size of the record that is deleted with a row; nothing if the row is to stay.
 using Size = std::optional<size_t>;
 using Choice = std::function<graph::Result<Size>(rivize::Txn& txn, ByteView key, ByteView value)>;
 
 struct Rows {
   Cf family;
   Key prefix;
-  Choice choose = nullptr;                    // without it, all go
+  Choice choose = nullptr;                    // null: all rows are deleted
   bool is_chosen_by_key = choose == nullptr;  // then no value is read
 };
 
@@ -46,7 +46,7 @@ class Eraser {
  public:
   Eraser(Engine& engine, pb::WriteOrigin origin) : engine_(engine), origin_(origin) {}
 
-  // Calls `visit` for each row that is chosen. It may delete while it is at it.
+  // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
   EngineResult<> for_each(const Rows& rows, Visit visit) {
     std::vector<std::pair<Bytes, size_t>> page;
@@ -94,7 +94,7 @@ class Eraser {
     Choice choose;
   };
 
-  // The next ones behind the key `last`.
+  // Lists the next chosen rows after the key `last`.
   Result<> list(const Rows& rows, ByteView last, std::vector<std::pair<Bytes, size_t>>& page) {
     rivize::Txn txn = engine_.store().begin();
     const auto visit = [&](ByteView key, ByteView value) -> graph::Result<Walk> {
@@ -113,7 +113,7 @@ class Eraser {
     return {};
   }
 
-  // The rows that are still to go: since they were listed, others may have written.
+  // Chooses the rows again, since others may have written since they were listed.
   Result<pb::EffectsBatch> build(const storage::Store& store) const {
     std::vector<pb::WipeRows> parts;
     rivize::Txn txn = store.begin();
@@ -156,7 +156,7 @@ class GroupWipe {
     int passes = 0;
     do {
       erased = eraser_.erased();
-      // What works on the group goes first, so that it adds nothing afterwards.
+      // Jobs that work on the group are deleted first, so that they add nothing afterwards.
       TRY(dreams());
       TRY(erase<pb::TriggerSubGroupProjection>(Cf::kTrigSubs, all_));
       TRY(checkpoints());
@@ -206,7 +206,7 @@ class GroupWipe {
     return eraser_.erase({family, prefix, choose});
   }
 
-  // Turns do not say whose they are. Their sessions do, once the checkpoints are gone.
+  // A session's turns do not name their group; an index does, once the session has no checkpoints.
   EngineResult<> sessions() {
     if (group_id_.empty()) {
       return erase_all({Cf::kSessionBuffer, Cf::kContextManifest});
@@ -230,7 +230,7 @@ class GroupWipe {
     });
   }
 
-  // A node takes its edges along. Those of other groups may be more than can go at once.
+  // Edges are deleted before their node: with it, they might be too many for a batch.
   EngineResult<> detach(const Uuid16& node) {
     const auto choose = [node](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
       const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
@@ -263,7 +263,7 @@ class GroupWipe {
                       Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
   }
 
-  // Or a request that is made again would be answered as if its work were still there.
+  // Otherwise a repeated request would be answered as if its work were still there.
   EngineResult<> replies() {
     const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
       const auto reply = TRY(wire::decode<pb::DedupEntry>(row));
@@ -314,7 +314,7 @@ class GroupWipe {
   Eraser eraser_{engine_, pb::WriteOrigin::kNormal};
 };
 
-// The group whose graph a wipe takes, empty for all of them; nothing if it takes none.
+// The group whose graph the effect wipes, empty for all groups; nothing if it wipes no graph.
 std::optional<std::string_view> wiped_graph(const pb::Effect& effect) {
   if (const pb::WipeGroup* wipe = effect.op.wipe_group()) return wipe->group_id;
   const pb::WipeData* wipe = effect.op.wipe_data();
@@ -322,7 +322,7 @@ std::optional<std::string_view> wiped_graph(const pb::Effect& effect) {
   return std::nullopt;
 }
 
-// Or a new leader would not find what it has not applied yet.
+// Otherwise a new leader would miss rows that it has not applied yet.
 EngineResult<> apply_all_committed(Engine& engine) {
   TRY(engine.begin_read(ReadConsistency::linearizable()));
   return {};

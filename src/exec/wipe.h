@@ -1,9 +1,9 @@
-// How a shard's leader deletes much: all that a group owns, one category of data, or what an
-// installed pack has brought. Every replica deletes what it is told row by row (graph/apply/
-// wipe_rows.h), in small batches, so that neither memory nor the wait of other writers depends on
-// how much there is. What is to go is looked for outside the write gate.
+// Bulk deletion of all that a group owns, of one category of data, or of an installed pack. The
+// shard's leader looks for the rows outside the write gate, and commits small batches that name
+// them (graph/apply/wipe_rows.h). So neither its memory nor the time that other writers wait
+// depends on how much is deleted.
 //
-// If it ends halfway, a part is gone, and the same wipe again takes the rest.
+// A wipe is not atomic: if it breaks off, a part is gone, and repeating it deletes the rest.
 
 #pragma once
 
@@ -16,12 +16,12 @@ namespace kelbrant::exec {
 
 bool is_wipe(const pb::EffectsBatch& batch);
 
-// No wipe deletes records of installed packs. Fails with `ImmutablePackRecord` if that of a graph
-// would meet some.
+// Fails with `ImmutablePackRecord` if the wipe of a graph would meet records of installed packs,
+// which no wipe deletes.
 graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
 
-// Does what each wipe of the batch asks for, unless the check fails. The batch itself is not
-// committed. All that was there at the call is gone afterwards.
+// Checks and runs each wipe of the batch; the batch itself is not committed. Afterwards, all that
+// they name and that existed at the call is gone.
 EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
 
 // Deletes the records of a pack, and its file.

@@ -108,7 +108,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
     const bool is_history = keys::parse_edge_history_key(key).has_value();
     if (is_trace && !is_history) families.insert(storage::family_name(family));
   }
-  // docs/apply.md names them.
+  // The traces that docs/apply.md names.
   EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "ord_tree"}));
 }
 

@@ -60,7 +60,7 @@ void WriteGate::enter(ScriptHold& script, Duration patience) {
     script.patience_ = patience;
     script_ = &script;
   }
-  // Who has let it go first waits without an end, and is to overtake it, too.
+  // Wakes those who wait without a timeout, so that they can overtake the script.
   changed_.notify_all();
 }
 
@@ -84,7 +84,8 @@ bool WriteGate::secure(ScriptHold& script) {
   return was_inside;
 }
 
-// Whoever leaves and comes back at once would be in again before the others are awake.
+// Waits until all who wait now have entered. A script that left and entered at once would be inside
+// again before they are awake.
 void WriteGate::let_others_in() {
   const MutexLock lock(mutex_);
   const uint64_t turn = entries_ + foreground_waiting_ + background_waiting_ + shared_waiting_;
@@ -94,7 +95,7 @@ void WriteGate::let_others_in() {
   }
 }
 
-// Until something may have changed. After a while this lets a script that computes be overtaken.
+// Waits until the gate may have changed, and takes a script out of it whose time is up.
 void WriteGate::wait(std::optional<Time>& since) {
   if (!since) since = std::chrono::steady_clock::now();
   if (!script_) {

@@ -1,9 +1,8 @@
-// Says which commits of a shard may run at the same time, so that what a builder has read still
-// holds when its batch is proposed. Whoever waits to write alone goes before those who share, and
-// clients go before background work.
+// The lock for the writers of a shard: what a builder has read inside it still holds when its batch
+// is proposed. Exclusive writers go before shared ones, and clients before background work.
 //
-// A script may compute for long before it has anything to commit. The others do not wait for that:
-// after a moment they overtake it, and it is told before it commits.
+// A script may compute for long before it commits. Others do not wait for that: after a moment they
+// overtake it and enter the gate, and `ScriptHold::secure` tells the script.
 
 #pragma once
 
@@ -20,12 +19,12 @@ class WriteGate {
   using Duration = std::chrono::steady_clock::duration;
 
   enum class Mode : uint8_t {
-    kForeground,  // alone; waits only for those who are in
-    kBackground,  // alone; lets every waiting foreground writer go first
-    kShared,      // with others of this mode; lets every writer that waits to be alone go first
+    kForeground,  // exclusive; waits only for the writers inside
+    kBackground,  // exclusive; lets every waiting foreground writer go first
+    kShared,      // together with others of this mode; lets every waiting exclusive writer go first
   };
 
-  // A place inside the gate, until it is dropped.
+  // Holds the gate as long as it lives.
   class Hold {
    public:
     Hold(WriteGate& gate, Mode mode) : gate_(gate), mode_(mode) { gate.enter(mode); }
@@ -38,13 +37,13 @@ class WriteGate {
     const Mode mode_;
   };
 
-  // How long others wait for a script that computes. The long patience is for one that was
-  // overtaken again and again by those who change the same records; whoever has waited that long
-  // already, behind whomever, has only the short one left.
+  // How long other writers wait for a script that computes. `kLongPatience` is for a script that
+  // was overtaken again and again by writers of the same records. A writer that has waited that
+  // long in all gives each further script only `kPatience`.
   static constexpr Duration kPatience = std::chrono::milliseconds(20);
   static constexpr Duration kLongPatience = std::chrono::milliseconds(300);
 
-  // The place of a script, as that of a foreground writer until it is overtaken.
+  // Holds the gate for a script, like a foreground writer, until other writers overtake it.
   class ScriptHold {
    public:
     explicit ScriptHold(WriteGate& gate) : gate_(gate) { gate.enter(*this, kPatience); }
@@ -52,11 +51,11 @@ class WriteGate {
     ScriptHold(const ScriptHold&) = delete;
     ScriptHold& operator=(const ScriptHold&) = delete;
 
-    // Before a commit: from now on the others wait. False if somebody was inside since the script
-    // entered, and may have changed what it has read.
+    // Before a commit: from now on the script cannot be overtaken. False if it was: another writer
+    // may have changed what it has read.
     [[nodiscard]] bool secure() { return gate_.secure(*this); }
 
-    // Enters anew, behind all who wait now.
+    // Leaves and enters again, behind all who wait now.
     void renew(Duration patience = kPatience) {
       gate_.leave(*this);
       gate_.let_others_in();
@@ -89,7 +88,7 @@ class WriteGate {
   CondVar changed_;
   uint32_t shared_ GUARDED_BY(mutex_) = 0;
   bool exclusive_ GUARDED_BY(mutex_) = false;
-  // The one who is alone, if it may be overtaken.
+  // The script inside, if it may be overtaken.
   ScriptHold* script_ GUARDED_BY(mutex_) = nullptr;
   uint32_t foreground_waiting_ GUARDED_BY(mutex_) = 0;
   uint32_t background_waiting_ GUARDED_BY(mutex_) = 0;

@@ -12,7 +12,7 @@ namespace {
 
 using Mode = WriteGate::Mode;
 
-// Someone who wants in. Whoever has not entered after a while is taken to be waiting.
+// A thread that enters the gate. If it has not entered after 30 ms, it counts as waiting.
 class Writer {
  public:
   Writer(WriteGate& gate, Mode mode)
@@ -99,7 +99,7 @@ TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
 }
 
 TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
-  // Either of them may be the first to hear that the gate is free.
+  // Repeated, since either writer may be the first to learn that the gate is free.
   for (int i = 0; i < 10; ++i) {
     WriteGate gate;
     Writer client(gate, Mode::kForeground);

@@ -90,8 +90,8 @@ std::string random_statement(Random& random) {
   }
 }
 
-// A script leaves what its statements would have left one by one, as long as they look for elements
-// by their uuids.
+// A script has the same effect as its statements one by one, as long as they look for elements by
+// their uuids.
 TEST(Writes, AScriptDoesWhatItsStatementsDo) {
   FaultFileSystem disk(test_seed());
   const auto one_by_one = must(Engine::open("/one", {}, disk));

@@ -133,7 +133,7 @@ RuntimeValue Accumulator::result(AggregateFunction function) {
 bool Aggregates::add_calls(const ast::Expr& expr, Slots& slots) {
   const auto* call = ast::as<ast::FnCall>(expr);
   if (const auto function = call ? aggregate_function(call->name) : std::nullopt) {
-    // `a < count(*) < b` has one call under two comparisons.
+    // A chained comparison, `a < count(*) < b`, has one call twice.
     if (results_.contains(&expr)) return true;
     ExpressionPtr argument;
     if (call->args.empty()) {

@@ -1,5 +1,5 @@
-// The functions that make one value of the rows of a group. The values stream through an
-// accumulator, so that a group need not keep its rows.
+// Aggregate functions, such as count() and collect(). The values stream through an accumulator, so
+// that a group need not keep its rows.
 
 #pragma once
 
@@ -26,16 +26,16 @@ class Accumulator {
  public:
   // Nulls do not count.
   Result<> add(AggregateFunction function, const RuntimeValue& value);
-  // Whether the value is here for the first time.
+  // For DISTINCT: whether the value comes for the first time.
   bool is_new(const RuntimeValue& value);
   // A row, for `count(*)`.
   void add_row() { ++count_; }
 
-  // Of all values so far. It may be taken once.
+  // Of all values so far. Call it once: it moves them out.
   RuntimeValue result(AggregateFunction function);
 
  private:
-  // What only some functions need. Most groups count or add up, and there may be many.
+  // Made on demand: there may be many groups, and most only count or add up.
   struct Values {
     RuntimeValue extreme;
     RuntimeValue::List items;
@@ -56,10 +56,10 @@ class Accumulator {
 // The aggregate functions within the columns of one aggregation.
 class Aggregates {
  public:
-  // Takes the calls out of a column, while the names of the rows that it works on are in scope.
+  // Collects the aggregate calls in a column, while the names of the input rows are in scope.
   void add(const cypher::ast::Expr& column, Slots& slots) { add_calls(column, slots); }
 
-  // What surrounds the calls. It reads their results, and no variable of the rows.
+  // Compiles what surrounds the calls. It reads their results, and no variable of the input rows.
   ExpressionPtr compile_column(const cypher::ast::Expr& column, Slots& slots) const;
 
   // How many accumulators each group has, one for each call.
@@ -67,7 +67,7 @@ class Aggregates {
   using State = std::span<Accumulator>;
 
   Result<> add_row(State state, Row& row, ExecContext& context, KeptMemory& kept) const;
-  // Puts the results where the columns look for them.
+  // Puts the results into the slots that the columns read.
   void finish(State state, Row& row) const;
 
  private:
@@ -78,7 +78,7 @@ class Aggregates {
     Slot result;
   };
 
-  // Whether there was one.
+  // Returns whether there was a call.
   bool add_calls(const cypher::ast::Expr& expr, Slots& slots);
 
   std::vector<Call> calls_;

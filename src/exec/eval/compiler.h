@@ -1,5 +1,5 @@
-// Turns syntax trees into expressions. Inside the room: an aggregation compiles what surrounds its
-// aggregate functions in its own way.
+// Compiles syntax trees to expressions. Internal to eval/: aggregate.cc overrides it for what
+// surrounds aggregate calls. Others call `compile` (expression.h).
 
 #pragma once
 

@@ -19,7 +19,7 @@ namespace {
 
 namespace ast = cypher::ast;
 
-// A smaller one needs no counting.
+// Smaller values are not counted.
 constexpr uint64_t kLargeValue = 64 << 10;
 
 Result<> check_room(uint64_t size, ExecContext& context) {
@@ -45,7 +45,7 @@ class GrowingValue {
   uint64_t checked_ = kLargeValue;
 };
 
-// The operand where it stands, or in `computed`.
+// The operand where it is stored, or else evaluated into `computed`.
 Result<const RuntimeValue*> operand(const Expression& expression, Row& row, ExecContext& context,
                                     RuntimeValue& computed) {
   if (const RuntimeValue* value = expression.find(row, context)) return value;
@@ -169,7 +169,7 @@ class UnaryOperation final : public Expression {
   const ExpressionPtr operand_;
 };
 
-// a + b - c + …: operators that lean to the left, of which there may be thousands, take no stack.
+// a + b - c + …: there may be thousands of operators, so they are evaluated without recursion.
 class BinaryOperations final : public Expression {
  public:
   struct Operation {
@@ -340,7 +340,7 @@ class MapOf final : public Expression {
     GrowingValue growing(context);
     for (const auto& [key, expression] : entries_) {
       const RuntimeValue entry = TRY(expression->eval(row, context));
-      // What lists share is copied here.
+      // Content that lists share is copied here.
       TRY(growing.add(entry));
       std::optional<Value> value = entry.to_value();
       if (!value) return fail(ExecError::type("map value must be a scalar"));
@@ -496,7 +496,7 @@ Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext&
     const uint64_t bytes = row[slot].size();
     size += bytes;
     if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
-    // A list or map that only has another name is the same one, but a text is copied.
+    // A list or map that only gets another name is shared and takes no memory; a text is copied.
     if (row[slot].depth() > 0 && value->find(row, context)) continue;
     uncounted += bytes;
     if (uncounted > kLargeValue) TRY(kept.add(context.memory, std::exchange(uncounted, 0)));

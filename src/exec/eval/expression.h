@@ -1,11 +1,11 @@
-// Expressions, ready to be evaluated for one row after another: names have become slots, and the
-// functions and operators are settled. Values that stand in the row are read there, not copied.
+// Compiled expressions, to be evaluated for one row after another: names are resolved to slots, and
+// functions are looked up. Values that stand in the row are read there, not copied.
 //
-// Every operand is evaluated, from left to right, also where the first one decides: `false AND x`
-// fails when x does.
+// There is no short-circuit: every operand is evaluated, from left to right, so `false AND x` fails
+// when x does.
 //
-// No script outlives its caller: every evaluation first asks whether somebody waits for it, and
-// takes no longer by itself than it takes to walk its operands, which have a largest size.
+// Cancellation: every evaluation first checks that the caller still waits. By itself it takes no
+// longer than a walk over its operands, whose size is limited.
 
 #pragma once
 
@@ -22,14 +22,14 @@ class Expression {
  public:
   virtual ~Expression() = default;
 
-  // List comprehensions put their variables into the row, where only they look for them.
+  // The row is not const because list comprehensions put their variables into slots of it.
   Result<RuntimeValue> eval(Row& row, ExecContext& context) const {
     TRY(context.check_wanted());
     return compute(row, context);
   }
 
   // The value if the row, the parameters or the expression hold it already; null if it has to be
-  // computed. It stands until the row changes.
+  // computed. The pointer is valid until the row changes.
   virtual const RuntimeValue* find(const Row&, const ExecContext&) const { return nullptr; }
 
  private:
@@ -38,14 +38,14 @@ class Expression {
 
 using ExpressionPtr = std::unique_ptr<const Expression>;
 
-// It keeps views into the script. Names mean what they mean to the clause that is being built. A
-// name that nothing binds fails only when it is evaluated, and so does an unknown function.
+// The result keeps views into the script. Names are looked up in the scope of the clause that is
+// being built. An unbound name or an unknown function fails only when it is evaluated.
 ExpressionPtr compile(const cypher::ast::Expr& expr, Slots& slots);
 
 // Whether the predicate is true; null and values of other kinds are not.
 Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context);
 
-// The same as `eval`, for what the row is going to keep. It may not nest too deep.
+// `eval` for a value that the row keeps. Fails if it is too large or nests too deep.
 Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext& context);
 
 // A value that a clause gives to the rows.
@@ -54,12 +54,12 @@ struct Column {
   Slot slot;
 };
 
-// `eval_column` for each, into its slot. Together they may not be too large. `kept` counts what
-// they take, if it is much, until the next row.
+// `eval_column` for each, into its slot. Fails if they are too large together. `kept` holds the
+// memory of large values until the next row.
 Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context,
                       KeptMemory& kept);
 
-// Of an expression that stands outside of any row, as that of a LIMIT: literals and parameters.
+// Evaluates an expression without variables, such as the count of a LIMIT.
 Result<RuntimeValue> eval_constant(const cypher::ast::Expr& expr, ExecContext& context);
 
 }  // namespace kelbrant::exec

@@ -46,7 +46,7 @@ Result<RuntimeValue> call_size(const Arguments& arguments) {
 
 Result<RuntimeValue::List> split(std::string_view text, std::string_view separator,
                                  const ExecContext& context) {
-  // There may be a piece for each byte, and a piece takes more than that.
+  // There may be a piece for each byte, and each takes a whole `RuntimeValue`.
   constexpr size_t kMostPieces = RuntimeValue::kMaxSize / sizeof(RuntimeValue);
   RuntimeValue::List pieces;
   const auto add = [&](std::string_view piece) -> Result<> {

@@ -38,7 +38,7 @@ RuntimeValue truth_value(Truth truth) { return truth ? RuntimeValue(*truth) : Ru
 
 Truth combine(BinOp op, Truth left, Truth right) {
   if (op == BinOp::kXor) return left && right ? Truth(*left != *right) : std::nullopt;
-  // What decides, whatever the other side is.
+  // True decides an OR, and false an AND, whatever the other side is.
   const bool decisive = op == BinOp::kOr;
   if (left == decisive || right == decisive) return decisive;
   return left && right ? Truth(!decisive) : std::nullopt;
@@ -258,7 +258,7 @@ std::partial_ordering compare(const RuntimeValue& a, const RuntimeValue& b) {
 }
 
 Result<size_t> find_text(std::string_view text, std::string_view part, const ExecContext& context) {
-  // The fastest for short texts, but it may compare much of the part at every place.
+  // `find` is the fastest for short texts, but takes quadratic time for some long ones.
   constexpr size_t kShort = 4 << 10;
   if (text.size() <= kShort) return text.find(part);
   const size_t step = std::max<size_t>(4 << 20, part.size());

@@ -32,7 +32,7 @@ bool values_equal(const RuntimeValue& a, const RuntimeValue& b);
 // Strings by their bytes, numbers by their value; any other pair is unordered.
 std::partial_ordering compare(const RuntimeValue& a, const RuntimeValue& b);
 
-// Where the text first holds the other one; `npos` if it does not.
+// The first place of `part` in `text`, or `npos`.
 Result<size_t> find_text(std::string_view text, std::string_view part, const ExecContext& context);
 
 // As string concatenation and `toString` show it.

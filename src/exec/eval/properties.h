@@ -19,7 +19,7 @@ Result<RuntimeValue> edge_property(const pb::EdgeRecord& edge, std::string_view 
 // name.
 Result<RuntimeValue> properties(const RuntimeValue& value);
 
-// The uuid that a stored record names. It fails unless there are 16 bytes.
+// A uuid from a stored record. Fails unless there are 16 bytes.
 Result<Uuid16> bytes_to_uuid(ByteView bytes);
 
 // From the text form.

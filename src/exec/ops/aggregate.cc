@@ -27,7 +27,7 @@ class AggregateOp final : public Operator {
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_run_, true)) {
       TRY(read_input(context, row));
-      // From here on the results are those of whoever takes them.
+      // From here on, later operators count the results.
       kept_.clear();
       at_ = 0;
     }
@@ -43,7 +43,7 @@ class AggregateOp final : public Operator {
 
  private:
   Result<> read_input(ExecContext& context, Row& row) {
-    // Without group columns there is one group, also of no rows.
+    // Without group columns there is one group, even if there are no rows.
     groups_ = 0;
     if (group_.empty()) add_group(row);
     KeyIndex keys;
@@ -105,7 +105,7 @@ OperatorPtr make(const plan::Aggregate& aggregate, OperatorPtr input, Slots& slo
   Aggregates aggregates;
   for (const plan::AggregateItem& item : aggregate.aggs) aggregates.add(*item.expr, slots);
 
-  // From here on the rows hold nothing but the new columns, and those do not see each other.
+  // From here on, only the new columns are in scope, and they do not see each other's names.
   slots.forget_names();
   std::vector<Column> columns;
   for (const plan::AggregateItem& item : aggregate.aggs) {

@@ -1,5 +1,5 @@
-// How a pattern puts an element into the row. A new name takes it; a name that is in scope already
-// stands for one element, and admits no other.
+// Binds the elements that a pattern finds to its names. A new name takes any element; a name that
+// is in scope already admits only the element that it holds.
 
 #pragma once
 
@@ -15,7 +15,7 @@ namespace kelbrant::exec {
 
 class Binding {
  public:
-  // An element without a name is admitted and forgotten.
+  // Without a name, any element is admitted, and not stored.
   Binding(std::optional<std::string_view> name, bool is_bound, Slots& slots)
       : name_(name.value_or("")), is_bound_(is_bound) {
     if (name) slot_ = is_bound ? slots.find(*name) : std::optional(slots.bind(*name));
@@ -45,7 +45,7 @@ class Binding {
         fmt::format("expected node bound to '{}', got {}", name_, value->debug_text())));
   }
 
-  // Of what has been admitted. A name in scope keeps its value.
+  // Stores what was admitted under a new name. A name in scope keeps its value.
   void bind(Row& row, RuntimeValue value) const {
     if (slot_ && !is_bound_) row[*slot_] = std::move(value);
   }

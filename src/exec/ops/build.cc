@@ -21,8 +21,8 @@ class Builder {
  public:
   Builder(Slots& slots, const WriteClauses* writes) : slots_(slots), writes_(writes) {}
 
-  // Clauses follow each other through their inputs, thousands of them if need be. Only a clause
-  // inside another one takes stack.
+  // A statement may have thousands of clauses, so recursion is only for those nested in another
+  // one: it would overflow the stack.
   Result<Built> build(const plan::Node& root) {
     std::vector<const plan::Node*> nodes;
     for (const plan::Node* node = &root; node; node = input_of(*node)) nodes.push_back(node);
@@ -74,7 +74,7 @@ class Builder {
     return Built{make_chain(std::move(input.op), std::move(next.op)), input.writes};
   }
 
-  // All others write.
+  // All other plan nodes write.
   template <typename T>
   Result<Built> add(const plan::Node& node, const T&, Built) {
     return write(node, nullptr);

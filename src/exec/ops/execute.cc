@@ -8,7 +8,7 @@
 namespace kelbrant::exec {
 namespace {
 
-// The node that decides on the columns; null if there is none.
+// The Project or Aggregate that makes the columns; null if there is none.
 const plan::Node* projection_of(const plan::Node& root) {
   const plan::Node* node = &root;
   while (true) {
@@ -31,18 +31,18 @@ bool begins_with_search(const plan::Node& root) {
   return call && is_fulltext_search(*call);
 }
 
-// What a search by words, if the statement begins with one, has put into the row.
+// The slots of the `hit_names`, if the statement begins with a full-text search.
 std::vector<Slot> hit_slots(const plan::Node& root, const Slots& slots) {
   std::vector<Slot> found;
   if (!begins_with_search(root)) return found;
   for (const auto name : {hit_names::kScore, hit_names::kElement, hit_names::kLimit}) {
-    // An aggregation leaves none of them.
+    // After an aggregation there are none.
     if (const std::optional<Slot> slot = slots.find(name)) found.push_back(*slot);
   }
   return found;
 }
 
-// With `partial`, all but the table is filled there.
+// Fills the sort keys and hits of `partial`, unless it is null.
 Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClauses* writes,
                   PartialTable* partial) {
   Slots slots;
@@ -62,7 +62,7 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
     ++table.row_count;
     if (columns.empty()) continue;
     const Row& answer = table.rows.emplace_back(cells_of(row, columns));
-    // Whoever gets the answer sees each value written out, also those that rows share.
+    // Values that rows share count each time, because the answer has each of them written out.
     const uint64_t bytes = memory_of(answer);
     table.memory += bytes;
     TRY(context.memory.take(bytes));
@@ -96,7 +96,7 @@ std::vector<std::string> output_columns(const plan::Node& root) {
 Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context) {
   const auto* sort = plan::as<plan::Sort>(*plan.root);
   const auto* limit = plan::as<plan::Limit>(*plan.root);
-  // Only all shards together know which hits are the best, so before that no LIMIT may choose.
+  // The best hits are known only once all shards have answered, so no shard may apply the LIMIT.
   plan::Node root = *plan.root;
   if (sort && begins_with_search(root)) {
     std::get<plan::Sort>(root.node).top_k = nullptr;

@@ -18,7 +18,7 @@ struct Table {
   std::vector<std::string> columns;
   std::vector<Row> rows;
   uint64_t row_count = 0;
-  uint64_t memory = 0;  // that the rows take of the query's
+  uint64_t memory = 0;  // what the rows take
 };
 
 // All rows or an error, never some of them. A statement that writes leaves its changes in the
@@ -34,8 +34,8 @@ std::vector<std::string> output_columns(const cypher::plan::Node& root);
 struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
-  // If it begins with a search by words: for each row the score of its hit, the hit, and how many
-  // hits were asked for.
+  // If the statement begins with a full-text search: for each row the score of its hit, the hit,
+  // and how many hits were asked for.
   std::vector<Row> hits;
   std::optional<uint64_t> limit;
 };

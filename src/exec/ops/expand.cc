@@ -41,7 +41,7 @@ class EdgeTypes {
   std::vector<std::optional<uint16_t>> filters_;
 };
 
-// Puts the script's own edges in the place of the stored ones.
+// Replaces stored edges by the versions that the running script has staged.
 Result<> merge_staged(const Overlay& overlay, const Uuid16& node, const EdgeTypes& etypes,
                       Direction direction, const Uuid16* other, std::vector<Neighbor>& neighbors) {
   std::erase_if(neighbors, [&](const Neighbor& stored) { return overlay.edge(stored.edge); });
@@ -105,8 +105,8 @@ Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor) {
   return Hop{std::move(edge), std::move(node)};
 }
 
-// What both operators have: the names around a hop. They are bound from left to right, and the path
-// that a hop extends is that of the hop before it.
+// What both operators share: the names around a hop. They are bound from left to right, and the
+// path that a hop extends is that of the hop before it.
 struct HopNames {
   HopNames(const plan::Expand& expand, Slots& slots)
       : from(expand.from_var, true, slots),
@@ -196,7 +196,7 @@ class VarLenExpandOp final : public Operator {
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_started_, true)) TRY(start(context, row));
     while (true) {
-      // Not before somebody asks for more than the path itself.
+      // A path is extended only when more rows than itself are asked for.
       if (const auto path = std::exchange(to_extend_, std::nullopt)) TRY(extend(context, *path));
       if (queue_.empty()) return false;
       to_extend_ = std::move(queue_.front());
@@ -219,7 +219,7 @@ class VarLenExpandOp final : public Operator {
     return {};
   }
 
-  // How many hops of the path are this operator's.
+  // How many hops of the path this operator has added.
   size_t depth_of(const Path& path) const { return path.length() - start_length_; }
 
   Result<> extend(ExecContext& context, const Path& path) {
@@ -237,7 +237,7 @@ class VarLenExpandOp final : public Operator {
     return {};
   }
 
-  // Paths pass through the same nodes again and again.
+  // Cached, because many paths pass through the same nodes.
   Result<const std::vector<Hop>*> hops_of(ExecContext& context, const Uuid16& node) {
     const auto [known, is_new] = hops_.try_emplace(node);
     if (is_new) {
@@ -281,7 +281,7 @@ class VarLenExpandOp final : public Operator {
   std::optional<Path> to_extend_;  // the one last taken from the queue
   size_t paths_ = 0;
   std::unordered_map<Uuid16, std::vector<Hop>> hops_;
-  KeptMemory kept_;  // that they and the paths take
+  KeptMemory kept_;  // of the hops and the paths
 };
 
 }  // namespace

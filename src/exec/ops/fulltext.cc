@@ -1,4 +1,4 @@
-// The two procedures that search by words:
+// The two procedures for full-text search:
 //
 //   CALL db.index.fulltext.queryNodes('episode_content', 'red apple', {limit: 10})
 //   YIELD node, score
@@ -28,7 +28,7 @@ using storage::Cf;
 constexpr std::string_view kQueryNodes = "db.index.fulltext.queryNodes";
 constexpr std::string_view kQueryRelationships = "db.index.fulltext.queryRelationships";
 
-// Where a column goes. One that YIELD does not name has its own name, unless that is taken.
+// The slot of a column. Without a YIELD, it is bound to its own name, unless that is in scope.
 Slot slot_of(const plan::ProcedureCall& call, std::string_view column, Slots& slots) {
   const auto item = std::ranges::find(call.yields, column, &cypher::ast::YieldItem::field);
   if (item != call.yields.end()) return slots.bind(item->alias.value_or(item->field));
@@ -111,8 +111,8 @@ class FulltextSearchOp final : public Operator {
     if (!query) return fail(ExecError::fulltext_query(query.error().message()));
 
     if (!context.text_index) return fail(ExecError::unsupported("no full-text index"));
-    // The index may know elements that are newer than the statement's view of the shard, and does
-    // not tell groups apart whose names have the same tag.
+    // The index may have elements that are newer than the statement's transaction, and cannot tell
+    // apart groups whose names have the same access tag.
     const auto is_visible = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
       if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
       const Cf family = finds_edges_ ? Cf::kGEdge : Cf::kGNode;

@@ -1,5 +1,5 @@
-// What runs a statement: a tree of operators, built from its plan, that is asked for one row after
-// another. They all work in one row (row.h): each fills the slots that it binds.
+// The operators that run a statement: a tree of iterators, built from its plan, that is asked for
+// one row after another. They all work in one row (row.h): each fills the slots that it binds.
 
 #pragma once
 
@@ -21,21 +21,21 @@ class Operator {
   // Starts over, for what the row now holds in the slots that were bound before this operator.
   virtual void restart() = 0;
 
-  // Makes the row the next one; false at the end. After an error the statement has failed. Between
-  // two calls the caller leaves alone what this operator has bound.
+  // Fills in the next row; false at the end. After an error the statement has failed. Between two
+  // calls the caller must not change the slots that this operator has bound.
   virtual Result<bool> next(ExecContext& context, Row& row) = 0;
 };
 
 using OperatorPtr = std::unique_ptr<Operator>;
 
-// A clause that changes the graph. It runs once, for all rows that the clauses before it gave, and
-// only when these have ended: no clause sees half of what another one does.
+// A clause that changes the graph. It runs once, for all rows of the clauses before it, after these
+// have ended: so no clause sees another one's changes half done.
 class WriteClause {
  public:
   virtual ~WriteClause() = default;
 
-  // Stages the changes for the rows in order, and fills the slots of the names that it binds. What
-  // it leaves in `rows` are the rows of the clauses after it.
+  // Stages the changes for the rows in order, and fills the slots of the names that it binds. The
+  // clauses after it go on with what it leaves in `rows`.
   virtual Result<> run(ExecContext& context, std::vector<Row>& rows) = 0;
 };
 

@@ -1,7 +1,7 @@
-// Makes the operator of each plan node. Inside the room; others call `build`.
+// Makes the operator of each plan node. Internal to exec/; others call `build` (operator.h).
 //
-// The order of construction is that of the statement: a node looks its names up in `slots` as the
-// nodes before it have left them, and then binds its own.
+// Operators are made in the order of the statement: each looks its names up in `slots` as those
+// before it have left them, and then binds its own.
 
 #pragma once
 
@@ -25,8 +25,8 @@ OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
 
 // fulltext.cc
 bool is_fulltext_search(const plan::ProcedureCall& call);
-// What a row knows of the hit of the statement's first search, so that several shards can be
-// searched as one. No script can write such names.
+// Hidden names for the hit of the statement's first full-text search, by which the answers of
+// several shards are merged. No script can write such names.
 namespace hit_names {
 inline constexpr std::string_view kScore = "`score";
 inline constexpr std::string_view kElement = "`element";
@@ -50,18 +50,18 @@ OperatorPtr make(const plan::Unwind& unwind, OperatorPtr input, Slots& slots);
 // `pattern` has been made from the plan's, and has bound its names.
 OperatorPtr make(const plan::Optional& optional, OperatorPtr input, OperatorPtr pattern,
                  Slots& slots);
-// `next` for each row of `input`.
+// Runs `next` for each row of `input`.
 OperatorPtr make_chain(OperatorPtr input, OperatorPtr next);
 OperatorPtr make_write(std::unique_ptr<WriteClause> clause, OperatorPtr input);
 
-// Below a LIMIT every clause that writes runs to its end, and its count is taken more strictly.
+// Whether clauses below a LIMIT write: these run to their end, and a negative limit is an error.
 enum class Below : bool { kReads, kWrites };
 OperatorPtr make(const plan::Limit& limit, OperatorPtr input, Below below, Slots& slots);
 
 // sort.cc
 OperatorPtr make(const plan::Sort& sort, OperatorPtr input, Below below, Slots& slots);
-// Tells the last operator of a statement that only these columns are read. Returns where it leaves
-// the values that it has sorted by, if it is a sort.
+// Tells the last operator of a statement that only these columns are read. If it is a sort, returns
+// the slots of its sort keys.
 std::vector<Slot> finish_with(Operator& op, const std::vector<Slot>& columns);
 
 // aggregate.cc

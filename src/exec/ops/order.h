@@ -1,6 +1,6 @@
 // The order of ORDER BY: within a column numbers by value, strings by their bytes, and null after
 // everything else. Values of other kinds, and those of two kinds, are not ordered, so this is no
-// order that the standard algorithms could work with; the sort here takes any comparison.
+// strict weak order, as std::sort needs; `merge_sort` takes any comparison.
 
 #pragma once
 

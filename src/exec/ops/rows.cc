@@ -1,4 +1,4 @@
-// The operators that need nothing but the rows before them.
+// The operators that work on the rows of their input alone.
 
 #include <algorithm>
 #include <string>
@@ -119,7 +119,7 @@ class UnwindOp final : public Operator {
   const Slot item_;
   bool started_ = false;
   RuntimeValue items_;  // the list in progress
-  KeptMemory kept_;     // that it takes, if it is not another one's
+  KeptMemory kept_;     // of the list, unless the row or a parameter has it
   size_t at_ = 0;
 };
 
@@ -156,12 +156,12 @@ class OptionalOp final : public Operator {
 
   const OperatorPtr input_;
   const OperatorPtr pattern_;
-  const std::vector<Slot> binds_;  // that are new in the pattern
+  const std::vector<Slot> binds_;  // of the names that are new in the pattern
   State state_ = State::kNeedsInput;
 };
 
 // Nested loops: each operator runs anew for every row of the one before it. There may be thousands,
-// so they stand side by side and not inside each other.
+// which would overflow the stack if they were nested.
 class ChainOp final : public Operator {
  public:
   explicit ChainOp(OperatorPtr first) { steps_.push_back(std::move(first)); }
@@ -212,7 +212,7 @@ class WriteOp final : public Operator {
         rows_.push_back(row);
       }
       TRY(clause_->run(context, rows_));
-      // From here on they are those of whoever takes them.
+      // From here on, later operators count the rows.
       kept_.clear();
       at_ = 0;
     }
@@ -242,7 +242,7 @@ class LimitOp final : public Operator {
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!left_) {
-      // The first row brings all writes about, also when none may pass.
+      // The first row runs all writes, which has to happen even with LIMIT 0.
       const bool has_row = below_ == Below::kWrites && TRY(input_->next(context, row));
       left_ = TRY(row_limit(count_, below_, context));
       if (below_ == Below::kWrites) {
@@ -278,7 +278,7 @@ OperatorPtr make(const plan::Project& project, OperatorPtr input, Slots& slots) 
   for (const plan::ProjectItem& item : project.items) {
     columns.push_back({compile(*item.expr, slots), 0});
   }
-  // No column sees another.
+  // Bound last, as no column sees another's name.
   for (size_t i = 0; i < columns.size(); ++i) columns[i].slot = slots.bind(project.items[i].name);
   return std::make_unique<ProjectOp>(std::move(input), std::move(columns), project.distinct);
 }

@@ -93,13 +93,13 @@ class EdgeUuidSeekOp final : public Operator {
     const Uuid16 dst_uuid = TRY(bytes_to_uuid(dst));
     if (!TRY(src_.admits_node(row, src_uuid))) return false;
     TRY(bind_end(context, row, src_, src_uuid));
-    // Only now, because both ends may have one name.
+    // Only after the source is bound: both ends may have one name.
     if (!TRY(dst_.admits_node(row, dst_uuid))) return false;
     TRY(bind_end(context, row, dst_, dst_uuid));
     return true;
   }
 
-  // A node that cannot be seen leaves its name unbound.
+  // A node hidden from the caller leaves its name unbound.
   static Result<> bind_end(ExecContext& context, Row& row, const Binding& end, const Uuid16& uuid) {
     if (!end.is_new()) return {};
     NodeRef node = TRY(context.load_node(uuid));
@@ -123,8 +123,8 @@ class PagedScan {
  public:
   PagedScan(Cf family, ByteView prefix) : family_(family), prefix_(prefix) {}
 
-  // Shows `visit` the next rows; false once there are none left. The first pages are small, for
-  // those who want only a few.
+  // Calls `visit` for the next rows; false once there are none left. The first pages are small, for
+  // statements that need only a few rows.
   template <typename Visitor>
   Result<bool> next_page(ExecContext& context, Visitor visit) {
     static constexpr size_t kMaxBytes = 4 << 20;
@@ -192,8 +192,8 @@ class NodeRows {
   size_t at_ = 0;
 };
 
-// What the running script has staged comes behind the stored rows, which are passed over where they
-// are about the same nodes.
+// The nodes that the running script has staged. They come after the stored ones, and hide the
+// stored rows of the same nodes.
 class StagedNodes {
  public:
   void start(std::vector<NodeRef> nodes) {
@@ -251,7 +251,7 @@ class AllNodesScanOp final : public Operator {
   StagedNodes staged_;
 };
 
-// The nodes that some index rows name, one prefix after another, each once. Under a prefix the rows
+// Loads the nodes that the rows under some index prefixes name, each once. Under a prefix the rows
 // are ordered by node.
 class IndexScan {
  public:
@@ -307,7 +307,7 @@ class IndexScan {
     return nullptr;
   }
 
-  // Most nodes are neighbours, so one cursor reads them faster than a look-up for each.
+  // Most of the nodes lie side by side, so one cursor reads them faster than many look-ups.
   Result<> read_rows(ExecContext& context) {
     graph::AscendingLookup nodes(context.txn, context.store[Cf::kGNode],
                                  keys::node_prefix(context.shard));
@@ -319,7 +319,7 @@ class IndexScan {
     return {};
   }
 
-  // In a large shard a look-up mostly waits for memory. Here the waits overlap.
+  // In a large shard a look-up mostly waits for memory. Prefetching overlaps the waits.
   void prefetch(ExecContext& context) const {
     std::vector<storage::Key> keys;
     for (size_t i = at_; i < uuids_.size() && keys.size() < rivize::Txn::kPrefetchedKeys; ++i) {
@@ -371,7 +371,7 @@ class LabelScanOp final : public Operator {
     }
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
-      // The running script may have changed it.
+      // The running script may have changed its labels.
       if (!labels_match(labels_, node->record, context)) continue;
       row[var_] = RuntimeValue(std::move(node));
       return true;
@@ -413,16 +413,15 @@ class RangeIndexScanOp final : public Operator {
   }
 
  private:
-  // Rows that name every node with a property equal to the value. The condition tells them from
-  // the rest, as it does where there is no index.
+  // Scans that find at least all nodes with the value; `condition_` then filters them.
   std::vector<PagedScan> scans_for(const RuntimeValue& value, const ExecContext& context) const {
     if (value.is_null()) return {};
     std::vector<Value> spellings;
     if (const auto* text = value.as<std::string>(); text && !text->empty()) {
       spellings.emplace_back(*text);
     }
-    // Numbers are equal across their kinds. Zero may stand for a time that was never set, and from
-    // 2^53 on many integers are one float.
+    // Equal numbers of different kinds have different entries. Two cases need a scan of the label:
+    // zero, which a time without an entry equals, and large floats, which equal many integers.
     const std::optional<double> number = as_number(value);
     if (number && *number != 0 && std::abs(*number) < 0x1p53) {
       spellings.emplace_back(*number);
@@ -458,14 +457,14 @@ class RangeIndexScanOp final : public Operator {
   IndexScan scan_{IndexScan::Density::kSparse};
 };
 
-// Of the range indexes that seeks of nodes use.
+// The range indexes for nodes, as `db.indexes` lists them.
 constexpr std::array<std::string_view, 13> kIndexNames = {
     "Entity_group_id", "Entity_name",          "Entity_created_at", "Episodic_group_id",
     "Episodic_name",   "Episodic_created_at",  "Episodic_valid_at", "Community_group_id",
     "Community_name",  "Community_created_at", "Saga_group_id",     "Saga_name",
     "Saga_created_at"};
 
-// "db.indexes" is the only other procedure that reads.
+// Runs "db.indexes", the only other procedure that reads.
 class ProcedureCallOp final : public Operator {
  public:
   ProcedureCallOp(std::string_view name, Slot column) : name_(name), column_(column) {}

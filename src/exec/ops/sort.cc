@@ -59,8 +59,8 @@ class SortOp final : public Operator {
     return true;
   }
 
-  // Says that nobody reads any other slots behind this operator. Otherwise it keeps whole rows,
-  // with all the records in them.
+  // Later operators read only these slots. Without this call, whole rows are kept, with all
+  // records.
   void keep_only(std::vector<Slot> slots) {
     kept_ = std::move(slots);
     for (SortKey& key : keys_) {
@@ -76,7 +76,7 @@ class SortOp final : public Operator {
   }
 
  private:
-  // With a limit, no more than about twice as many rows are kept at any time.
+  // Rows are cut whenever as many new ones as the limit have come, but not before this many.
   static constexpr size_t kMinTail = 1024;
 
   Result<> sort_input(ExecContext& context, Row& row) {
@@ -99,7 +99,7 @@ class SortOp final : public Operator {
       }
     }
     TRY(sort_tail(context));
-    // From here on they are those of whoever takes them.
+    // From here on, later operators count the rows.
     kept_memory_.clear();
     return {};
   }
@@ -107,23 +107,24 @@ class SortOp final : public Operator {
   Result<std::optional<uint64_t>> eval_limit(ExecContext& context) const {
     if (!top_k_) return std::nullopt;
     if (below_ == Below::kReads) {
-      // Any other value leaves the rows uncut.
+      // A limit that is no integer is ignored.
       const RuntimeValue value = TRY(eval_constant(*top_k_, context));
       if (!value.as<int64_t>()) return std::nullopt;
     }
     return TRY(row_limit(*top_k_, below_, context));
   }
 
-  // False for a row that has enough others before it. While a column mixes kinds, nobody can tell.
+  // False for a row that is surely beyond the limit; never if a column mixes kinds of values, which
+  // are not ordered.
   bool is_among_first(const Row& row) const {
     if (!limit_ || is_mixed_ || sorted_ < *limit_) return true;
     return sorted_ > 0 && before(row, &SortKey::slot, rows_[sorted_ - 1]);
   }
 
-  // Whatever comes after the limit in a run comes after it in any merge with a later run, so it can
-  // go at once.
+  // Merges the new rows into the sorted ones, and drops those beyond the limit: no later merge
+  // could bring them back.
   Result<> sort_tail(const ExecContext& context) {
-    // Once nobody waits for the rows, all are equal, and the sort soon ends.
+    // After a cancellation all rows compare as equal, so that the sort ends soon.
     const auto is_before = [&](const Row& a, const Row& b) {
       return !context.stop.stop_requested() && before(a, &SortKey::place, b);
     };
@@ -131,7 +132,7 @@ class SortOp final : public Operator {
     std::vector<Row> buffer;
     merge_runs(rows_, 0, sorted_, rows_.size(), is_before, buffer);
     if (limit_ && rows_.size() > *limit_) {
-      // Taking them all to be equally large.
+      // Assumes that all rows are equally large.
       const double cut = static_cast<double>(rows_.size() - *limit_);
       kept_memory_.give_back(kept_memory_.bytes() * (cut / static_cast<double>(rows_.size())));
       rows_.resize(*limit_);
@@ -140,7 +141,7 @@ class SortOp final : public Operator {
     return context.check_wanted();
   }
 
-  // Whether `a`, which has its keys in these places, goes before the kept row `b`.
+  // Whether `a` goes before the kept row `b`. `place` says where `a` has its keys.
   template <typename Place>
   bool before(const Row& a, Place SortKey::* place, const Row& b) const {
     for (const SortKey& key : keys_) {

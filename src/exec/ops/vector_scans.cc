@@ -28,7 +28,7 @@ struct Hit {
   Uuid16 uuid;
 };
 
-// What both operators have: whom a hit may stand for, and where it goes in the row.
+// What both operators share: which elements may be hits, and which slots a hit fills.
 class VectorScan {
  public:
   template <typename PlanNode>
@@ -39,7 +39,7 @@ class VectorScan {
         anchor_(slots.bind(scan.anchor_var)),
         score_(slots.bind(scan.score_var)) {}
 
-  // Nothing is similar to null.
+  // Nothing for null, to which no element is similar.
   Result<std::optional<std::vector<float>>> query(Row& row, ExecContext& context) const {
     const RuntimeValue value = TRY(query_->eval(row, context));
     if (value.is_null()) return std::nullopt;
@@ -87,8 +87,8 @@ class VectorScan {
   const Slot score_;
 };
 
-// Compares every stored vector, and then loads the elements of the most similar ones for as long as
-// somebody asks.
+// Exact search: compares every stored vector, then loads the most similar elements as rows are
+// asked for.
 class CosineScanOp final : public Operator {
  public:
   CosineScanOp(const plan::CosineScan& scan, Slots& slots)
@@ -145,7 +145,7 @@ class CosineScanOp final : public Operator {
   std::vector<Hit> hits_;  // a heap with the best on top
 };
 
-// Asks the vector index.
+// Approximate search in the vector index.
 class HnswTopKOp final : public Operator {
  public:
   HnswTopKOp(const plan::HnswTopK& scan, Slots& slots) : scan_(scan, slots), kind_(scan.vkind) {}
@@ -189,7 +189,7 @@ class HnswTopKOp final : public Operator {
         kind_, {.vector = *vector, .k = limit}, context.scope.filter(), admit);
     TRY(std::move(loaded));
     if (!hits) return fail(ExecError::type("hnsw search: " + hits.error().message()));
-    // A search that had to begin again has asked about some of them before.
+    // If the search had to start over, only the last ones are hits.
     found_.erase(found_.begin(), found_.end() - hits->size());
     for (size_t i = 0; i < hits->size(); ++i) found_[i].similarity = (*hits)[i].similarity;
     return {};

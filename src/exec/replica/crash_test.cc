@@ -50,7 +50,7 @@ CHILD_MAIN(apply_random_batches) {
   }
 }
 
-// But for the places of entries in the log.
+// All replicated rows, without the log positions in them.
 storage::ShardRows comparable_rows(const storage::Store& store) {
   storage::ShardRows rows = storage::replicated_rows(store, kTestShard);
   for (const auto tag : {storage::MetaTag::kAppliedIndex, storage::MetaTag::kAppliedLogId}) {

@@ -20,7 +20,7 @@ using raft::Outcome;
 constexpr std::string_view kInvalidBatchText = "invalid effects batch";
 constexpr std::string_view kApplyFailedText = "committed effects batch storage apply failed";
 
-// Nothing for a fault that another replica need not have.
+// The reason for the proposer; nothing for an error that other replicas may not have.
 std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
   switch (error.kind()) {
     using enum graph::GraphError::Kind;
@@ -117,14 +117,14 @@ Outcome<raft::RaftApplier::WriteImage> DataApplier::open_snapshot() {
 Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto file =
       TRY(in_context("open staged shard image " + path, files_.open(path, OpenMode::kRead)));
-  // Also after a failed import the rows are no longer those that it knew.
+  // Even a failed import has changed rows that `machine_` remembers.
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
   machine_->forget_all();
   TRY(in_context("install staged shard image", imported));
   return rebuild_pending();
 }
 
-// An image leaves this index out, and without it enrichment would find nothing to do.
+// Snapshot images leave this index out, and without it enrichment would find nothing to do.
 Outcome<> DataApplier::rebuild_pending() {
   TRY(in_context("rebuild the index of episodes that await enrichment",
                  graph::rebuild_pending(*store_, shard_)));

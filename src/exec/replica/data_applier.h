@@ -1,8 +1,8 @@
 // The state machine of a data group: each command is an `EffectsBatch` for one shard's store.
 //
-// A batch that is at fault itself is rejected, on every replica alike: the marker passes it,
-// nothing else changes, and its proposer is told why. A fault of this node's disk or data is a
-// failure, which leaves the entry to be applied again at the next start.
+// An invalid batch is rejected, on every replica alike: only the applied marker advances, and the
+// proposer is told why. An error of this node's disk or data is a failure: the entry stays
+// unapplied, and is applied again at the next start.
 
 #pragma once
 
@@ -21,7 +21,7 @@ namespace kelbrant::exec {
 
 class DataApplier final : public raft::RaftApplier {
  public:
-  // The state machine is for this shard alone. The file system is that of the staging store.
+  // `machine` serves this shard alone. `files` is the file system of the snapshot images.
   static raft::Outcome<std::unique_ptr<DataApplier>> create(
       std::shared_ptr<storage::Store> store, uint32_t shard,
       std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
@@ -31,7 +31,7 @@ class DataApplier final : public raft::RaftApplier {
   // The reply is an encoded `ApplyReplyMsg`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
 
-  // Brings what the run has deferred into the store's log.
+  // Writes the commits that `apply` has deferred to the store's log.
   raft::Outcome<> on_applied_batch() override;
 
   raft::Outcome<> advance_marker(raft::LogId to) override;

@@ -12,7 +12,7 @@ using raft::DodError;
 
 constexpr raft::NodeId kOnlyVoter = 1;
 
-// Only the election has a deadline: what a power cut took from the store may take long to replay.
+// Only the election has a deadline. After a power cut, it may take long to replay the log.
 raft::Result<> elect_and_catch_up(const raft::RaftNode& node) {
   const auto deadline = std::chrono::steady_clock::now() + 10s;
   TRY(node.campaign());

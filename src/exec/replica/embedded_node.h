@@ -1,6 +1,6 @@
-// One shard as a group of a single voter, for a process without a cluster: its writes take the same
-// way through a log and the same state machine as anywhere else. The raft directory is its own, and
-// holds its images in `snapshots`.
+// One shard as a raft group of a single voter, for a process without a cluster: its writes go
+// through a log and the same state machine as in a cluster. The raft directory belongs to this
+// group alone, and holds its snapshot images in `snapshots`.
 
 #pragma once
 
@@ -25,7 +25,7 @@ class EmbeddedRaftNode {
       std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
       std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
 
-  // Stops the group, whoever still holds its effects applier.
+  // Stops the group, even if its effects applier is still in use.
   ~EmbeddedRaftNode() { node_->stop_and_join(); }
 
   const raft::RaftNode& group() const { return *node_; }

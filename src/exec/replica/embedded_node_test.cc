@@ -164,7 +164,7 @@ TEST(EmbeddedNode, ARestartAfterCompactionKeepsTheNodeLocalRows) {
   const storage::Key key = storage::Key::of(kTestShard, uint64_t{1});
   Shard("", disk).write("a");
   {
-    // The newest entry opens a term, and has not moved the marker.
+    // The newest entry is the empty one of a new term, which does not advance the applied marker.
     const Shard shard("", disk);
     rivize::Txn txn = shard.store->begin();
     ASSERT_OK(txn.put((*shard.store)[Cf::kStats], key, "learned"));

@@ -27,7 +27,7 @@ using testing::HasSubstr;
 // Node 0 is the only voter, so no election gets in the way. It repeats a snapshot after 100 ms.
 const ReplicaOptions kLoneVoter{.peers = {0}, .heartbeat_ticks = 1, .election_ticks = 10};
 
-// Leaves learner 1 with the command "old", cut off, behind a snapshot that also holds "new".
+// Leaves learner 1 isolated with only the command "old", behind a snapshot that also holds "new".
 void leave_learner_behind(TestGroup& group) {
   for (const NodeId id : {0, 1}) group.start(id, kLoneVoter);
   group.change(ChangeKind::kAddLearner, 1);

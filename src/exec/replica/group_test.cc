@@ -37,7 +37,7 @@ raft::Awaited<raft::Applied> write_later(const Replica& replica, std::string tex
   return answer;
 }
 
-// A handle proposes one change at a time, so several get into a log only while its member is down.
+// Appends to the log of a stopped member, because a running one proposes one change at a time.
 void append_changes(FileSystem& disk, std::vector<raft::core::Change> changes) {
   const auto store = must(raft::RaftStore::open("/node/raft", disk, rivize::SyncMode::kFull));
   const auto log = must(raft::DodStorage::open(store, kTestShard));
@@ -225,7 +225,7 @@ TEST(Group, AJointConfigurationOutlivesAnImageAndAPowerCutAndIsLeftByTheNextLead
   for (const NodeId id : {0, 2, 4}) EXPECT_EQ(must(group[id].node().conf_state()), left);
 }
 
-// In the second life, the entry of the first would be the first to commit.
+// The entry from before the restart commits first, and must not answer the new proposal.
 TEST(Group, AnEntryFromBeforeARestartAnswersNoNewProposal) {
   TestGroup group;
   start_with_leader_zero(group);
@@ -273,7 +273,7 @@ TEST(Group, AMemberThatLostItsLogPassesOverWhatItsStoreHolds) {
   for (const char* text : {"a", "b"}) group.write(text);
   group.converge();
 
-  // The shard store of now, beside the raft store of a member that has never run.
+  // The present shard store, beside the raft store of a member that has never run.
   group.network().isolate(2);
   group.stop(2);
   ASSERT_OK(group.disk(2).rename("/node/raft", "/node/lost"));

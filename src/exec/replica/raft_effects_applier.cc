@@ -29,7 +29,7 @@ ApplyError to_apply_error(const DodError& error) {
   }
 }
 
-// One way into the log. It takes batches of one origin, for data groups.
+// The rules for proposals of one write origin, and the texts of their errors.
 struct Boundary {
   pb::WriteOrigin origin;
   std::string_view wrong_group;
@@ -80,7 +80,7 @@ graph::Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& ba
 ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied) {
   if (!applied) return fail(to_apply_error(applied.error()));
 
-  // A batch of shard 0 with nothing in it has no bytes, and so is not shown to the state machine.
+  // An empty batch for shard 0 has no bytes, and such entries do not reach the state machine.
   if (applied->reply.empty()) return graph::ApplyReply{applied->index, 0};
   const auto reply = wire::decode<pb::ApplyReplyMsg>(applied->reply);
   if (!reply) {

@@ -1,4 +1,4 @@
-// The way of an effects batch into its shard's group, and of the reply back.
+// Proposes effects batches to the raft group of their shard, and decodes the replies.
 
 #pragma once
 
@@ -16,17 +16,17 @@
 
 namespace kelbrant::exec {
 
-// Proposes a batch to a data group. It must have this write origin, and the shape that goes with
-// it. The reply is an encoded `ApplyReplyMsg`.
+// Proposes a batch to a data group. The batch must have this write origin, and the shape that the
+// origin requires. The reply is an encoded `ApplyReplyMsg`.
 void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                   raft::Reply<raft::Applied> reply,
                   pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 
-// The same for a caller that waits.
+// The same, but blocks until there is a reply.
 raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                                          pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 
-// What the state machine has made of a proposed batch.
+// Decodes what the state machine has replied to a batch.
 graph::ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied);
 
 class RaftEffectsApplier final : public graph::EffectsApplier {

@@ -1,4 +1,4 @@
-// What changes a ranking after the reranker. The first two sort it again.
+// Adjusts a ranking after the reranker. The first two functions sort it again.
 
 #pragma once
 
@@ -9,10 +9,10 @@
 
 namespace kelbrant::exec::search {
 
-// Lowers the scores of what the machine itself has inferred lately.
+// Lowers the scores of elements that were inferred or synthesized only days ago.
 Result<> apply_maturation(SearchContext& context, std::vector<RankedResult>& results);
 
-// Raises the scores of what is used lately and often.
+// Raises the scores of elements that are used lately or often.
 Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& results);
 
 // Marks facts that no longer hold or are disputed.

@@ -1,4 +1,4 @@
-// The few sentences of some texts that say most about a query, without a model.
+// A summary without a model: the sentences of some texts that say most about a query.
 
 #pragma once
 
@@ -13,9 +13,9 @@
 
 namespace kelbrant::exec::search {
 
-// At most so many, the best first. A sentence counts by the terms that it shares with the query,
-// and those tell the most that few of these episodes have: others than the caller's would tell it
-// which words their owners use. Empty if no sentence has any.
+// At most `sentences`, the best first. A sentence scores by its query terms, of which rare ones
+// count more. Only `episodes`, which the caller may see, decide what is rare: scores must not
+// reveal the words of other groups. Empty if no sentence has a query term.
 index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
                                                   const graph::AclFilter& episodes,
                                                   std::span<const std::string> texts,

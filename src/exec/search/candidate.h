@@ -1,7 +1,7 @@
 // What the stages of a search hand to each other. The legs of a recipe each find candidates; a
 // reranker makes one ranking of them, which further passes adjust.
 //
-// Elements go by their uuids' bytes. Texts are made only for what is returned.
+// Uuids are kept as bytes; only those of returned results are formatted.
 
 #pragma once
 
@@ -39,7 +39,7 @@ struct Leg {
 std::vector<Candidate> union_pool(std::span<const Leg> legs);
 
 struct RankedResult : Candidate {
-  // Goes before all that do not lead, whatever the scores.
+  // Sorts before all results that do not lead, whatever the scores.
   bool leads = false;
   bool is_stale = false;
   std::string conflict_ref;                    // empty: none
@@ -51,7 +51,7 @@ void sort_results(std::vector<RankedResult>& results);
 // A reranker's answer.
 struct Ranking {
   std::vector<RankedResult> results;
-  // Of each element, if the recipe asks for learned weights: what they learn from.
+  // The component scores of each element, from which learned weights are trained.
   std::vector<std::pair<Uuid16, graph::fusion::Vector>> fusion_components;
 };
 

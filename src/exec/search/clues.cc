@@ -54,7 +54,7 @@ bool is_wanted(pb::ClueOverride wish, const RetrievalTuning::Clue& tuning, pb::Q
   return tuning.intents.generation;
 }
 
-// Where to look for each clue: wherever the recipe looks by words, then wherever by vectors.
+// The retrievers to run for each clue: the recipe's BM25 ones, then its COSINE ones.
 std::vector<pb::Retriever> targets(const pb::SearchRecipe& recipe, bool can_embed) {
   using Kind = pb::RetrieverKind;
   std::vector<pb::Retriever> targets;
@@ -126,7 +126,7 @@ std::string_view without_leading(std::string_view text, std::string_view charact
   return text;
 }
 
-// Models number their lines, whatever they are told.
+// Without the bullet or number that models add, whatever they are told.
 std::string_view clue_of(std::string_view line) {
   line = trim_white_space(line);
   constexpr std::string_view kBullet = "•";
@@ -214,7 +214,7 @@ Result<> apply_clue_expansion(SearchContext& context, const pb::SearchRecipe& re
   const Clues clues = clues_for(context, query, group_id, digest(context, lines, query));
   for (size_t i = 0; i < clues.size(); ++i) {
     for (const pb::Retriever& retriever : retrievers) {
-      // Whatever fails here would not have run without the clue.
+      // A leg that fails is left out: clues are only an addition.
       auto leg = run_leg(context, retriever, {.query = clues[i]});
       if (!leg) continue;
       leg->label += fmt::format(":clue{}", i);

@@ -17,13 +17,13 @@
 
 namespace kelbrant::exec::search {
 
-// What the model has answered lately, so that a question asked again costs no call. All searches of
-// a shard share one.
+// Caches the model's answers, so that a repeated question costs no call. Thread-safe: all searches
+// of a shard share one.
 class ClueCache {
  public:
   using Clues = std::vector<std::string>;
 
-  // Nothing if there are none, or if they are older than that.
+  // Nothing if there is no entry, or if it is older than `most_seconds`.
   std::optional<Clues> find(const Blake3Digest& question, int64_t now_us, uint64_t most_seconds);
 
   void put(const Blake3Digest& question, int64_t now_us, Clues clues);

@@ -15,8 +15,7 @@ uint64_t memory_beside(const Fields&) {
 }
 uint64_t memory_beside(const Links& links) { return links.size() * sizeof(Link); }
 
-// From the memory of the search, or else of the shard, or else from the store. Null if there is
-// none.
+// From what the search knows, else the shard's cache, else the store. Null if there is none.
 template <typename Fields, typename Find, typename Read>
 Result<const Fields*> look_up(SearchContext& context,
                               std::unordered_map<Uuid16, std::shared_ptr<const Fields>>& known,
@@ -25,7 +24,7 @@ Result<const Fields*> look_up(SearchContext& context,
   TRY(context.view.check_wanted());
   std::shared_ptr<const Fields> fields = find();
   if (!fields) fields = TRY(read());
-  // A walk may lead through all of the shard.
+  // Counted, because a walk may lead through the whole shard.
   TRY(context.memory().take(sizeof(*fields) + (fields ? memory_beside(*fields) : 0)));
   return known.emplace(uuid, std::move(fields)).first->second.get();
 }

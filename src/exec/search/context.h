@@ -36,7 +36,7 @@ struct Collaborators {
 
 class SearchContext {
  public:
-  // `moment` is that of the cache before the view's transaction began. The cache may be null.
+  // `moment` was taken from the cache before the view's transaction began. The cache may be null.
   SearchContext(ExecContext view, std::shared_ptr<ElementCache> cache, uint64_t moment,
                 const Collaborators& collaborators)
       : view(std::move(view)),
@@ -44,7 +44,7 @@ class SearchContext {
         cache_(std::move(cache)),
         moment_(moment) {}
 
-  // Null if there is none, or if the caller may not see it. They hold as long as the context.
+  // Null if there is none, or if the caller may not see it. Pointers live as long as the context.
   Result<const NodeFields*> node(const Uuid16& uuid);
   Result<const EdgeFields*> edge(const Uuid16& uuid);
 
@@ -53,27 +53,25 @@ class SearchContext {
   // occurs in both. What lies at the other end may be out of scope.
   Result<const Links*> links(const Uuid16& node);
 
-  // Whether a walk may follow the edge at the time that the search looks at and by its profile, and
-  // the factor of its weight.
+  // The factor of the edge's weight in a walk; nothing if the read mode or the profile excludes it.
   std::optional<float> follow(const EdgeFields& edge) const;
 
   // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
   Result<const std::vector<float>*> embed(std::string_view text);
 
-  // What the search keeps until it ends counts here, and not in the view.
+  // Counts what the search keeps until it ends, in place of `view.memory`.
   QueryMemory& memory() { return shared_->memory; }
 
-  // Of a search over several shards: what one of them embeds, the others have too, and one limit
-  // holds for the memory of all.
+  // For a search over several shards: shares the embeddings and the memory limit of `other`.
   void share(const SearchContext& other) { shared_ = other.shared_; }
 
-  // Now. A search with a request for another time finds that in `view.read_mode`.
+  // The present time. The point in time that the request asks for is in `view.read_mode`.
   int64_t now_us() const { return collaborators.clock.now_us(); }
 
   // Load whole records through it, for texts and names.
   ExecContext view;
   const Collaborators collaborators;
-  // None follows every edge.
+  // Without a profile, walks follow every edge.
   std::optional<ResolvedProfile> profile;
   // Whether results list the components of their scores.
   bool explain = false;

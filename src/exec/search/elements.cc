@@ -90,8 +90,8 @@ void ElementCache::put(const Uuid16& node, std::shared_ptr<const Links> links, u
 
 void ElementCache::on_commit(uint64_t /*applied_index*/,
                              std::span<const graph::RowChange> changes) {
-  // The commit can be read already. Whoever gets this moment reads the new rows; what others read
-  // before is refused, or dropped here.
+  // The commit is visible already, so whoever takes this moment reads the new rows. Elements read
+  // before are refused by `put`, or dropped here.
   const uint64_t moment = moment_.fetch_add(1, std::memory_order_acq_rel) + 1;
   for (const graph::RowChange& row : changes) {
     if (row.family == Cf::kGNode) {
@@ -100,7 +100,7 @@ void ElementCache::on_commit(uint64_t /*applied_index*/,
       if (const auto adjacency = keys::parse_out_key(row.key)) links_.drop(adjacency->node, moment);
     } else if (row.family == Cf::kGEdge) {
       if (const auto edge = keys::uuid_from_key(row.key)) edges_.drop(*edge, moment);
-      // An edge that is gone has taken its adjacency rows with it.
+      // The links of a deleted edge are dropped with its adjacency rows.
       if (!row.value) continue;
       const auto ends = wire::decode<pb::EdgeEndsProjection>(*row.value);
       if (!ends) continue;

@@ -3,7 +3,7 @@
 // all their texts, would be decoded again each time.
 //
 // The cache follows the shard's feed, so a search sees every write that was answered before it
-// began. It forgets what has not been asked for lately once it is full.
+// began. When it is full, it evicts what was not used lately.
 
 #pragma once
 
@@ -66,11 +66,11 @@ class ElementCache final : public graph::FeedFollower {
  public:
   static std::shared_ptr<ElementCache> follow(graph::Feed& feed, size_t bytes);
 
-  // Names a state of the shard. Whoever means to put something here asks for it before beginning
-  // the transaction that it is read in, so that nothing older than the last change is kept.
+  // A version of the shard's state. Take it before the transaction that reads an element begins,
+  // and give it to `put`, which refuses elements that have changed since.
   uint64_t moment() const { return moment_.load(std::memory_order_acquire); }
 
-  // Null if it is not here.
+  // Null if it is not cached.
   std::shared_ptr<const NodeFields> node(const Uuid16& uuid);
   std::shared_ptr<const EdgeFields> edge(const Uuid16& uuid);
   std::shared_ptr<const Links> links(const Uuid16& node);
@@ -83,7 +83,7 @@ class ElementCache final : public graph::FeedFollower {
   void on_replaced() override;
 
  private:
-  // Many small tables, so that threads seldom wait for each other.
+  // Split into parts with a lock each, so that threads seldom wait for each other.
   template <typename T>
   class Table {
    public:
@@ -103,13 +103,12 @@ class ElementCache final : public graph::FeedFollower {
     using Map = std::unordered_map<Uuid16, Entry>;
     struct Part {
       Mutex mutex;
-      // What is asked for comes to the young. When they fill their half, the old are forgotten and
-      // the young take their place.
+      // An approximate LRU: a used entry moves to `young`. When that has filled its half, it takes
+      // the place of `old`, which is dropped.
       Map young GUARDED_BY(mutex);
       Map old GUARDED_BY(mutex);
       size_t young_bytes GUARDED_BY(mutex) = 0;
-      // When an element last changed, of many that share a place here: a busy writer keeps few
-      // others from being remembered.
+      // The moments of the last changes, by hash: a change keeps few other elements out.
       std::array<uint64_t, 256> last_changes GUARDED_BY(mutex){};
     };
     Part& part_of(const Uuid16& uuid) { return parts_[std::hash<Uuid16>()(uuid) % kParts]; }

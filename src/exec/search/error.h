@@ -34,7 +34,7 @@ class SearchError {
   }
 
   Kind kind() const { return kind_; }
-  // Without what kind of error it is.
+  // The message without the text for its kind.
   const std::string& reason() const { return reason_; }
   std::string message() const;
 

@@ -25,7 +25,7 @@ constexpr std::array<std::pair<std::string_view, size_t>, 7> kSlotsByPrefix = {{
 }};
 constexpr size_t kClueSlot = 7;
 
-// Whether the process has warned about this label. It remembers so many.
+// Whether the process has not warned about this label yet. It remembers only so many.
 bool is_first_warning(std::string_view label) {
   constexpr size_t kMostLabels = 64;
   static Mutex mutex;

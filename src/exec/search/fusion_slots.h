@@ -20,8 +20,7 @@ inline constexpr size_t kSalienceSlot = 5;
 // Nothing if the leg has no slot; what it finds then counts as 0.
 std::optional<size_t> leg_component_index(std::string_view label);
 
-// Tells whoever runs the node that a leg has no slot: when it first happens, and then ever more
-// rarely.
+// Logs a warning if a leg has no slot: when it first happens, and then ever more rarely.
 void warn_unfused_leg_labels(std::span<const Leg> legs);
 
 }  // namespace kelbrant::exec::search

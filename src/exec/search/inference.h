@@ -1,5 +1,4 @@
-// The models that a search may ask. It works without one; what needs a model then says so, or is
-// left out.
+// The models that a search may use. Without one, the steps that need it fail or are left out.
 
 #pragma once
 
@@ -31,7 +30,7 @@ class SearchInferError {
 template <typename T>
 using InferResult = kelbrant::Result<T, SearchInferError>;
 
-// Many searches may ask at once.
+// Called from many threads at once.
 class SearchInference {
  public:
   virtual ~SearchInference() = default;

@@ -26,8 +26,8 @@ namespace {
 
 namespace fields = graph::fields;
 
-// Asks about hits from inside an index, which knows nothing of this room's errors. After the first
-// error it lets nothing pass; the caller returns the error in place of the hits.
+// A filter for the hits of an index search, which cannot pass on the errors of this room. After the
+// first error it admits nothing; the caller returns `outcome()` in place of the hits.
 template <typename Ask>
 class Admission {
  public:
@@ -70,7 +70,7 @@ bool admits_episode(const SearchContext& context, const NodeFields& node) {
   fatal("a read mode has a kind");
 }
 
-// What nobody has confirmed yet is no answer, and for a duplicate there is another node.
+// False for speculative nodes, and for duplicates that another node has superseded.
 bool is_answer(const NodeFields& node) { return !node.is_speculative && !node.is_superseded; }
 
 Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
@@ -88,8 +88,8 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
     return fail(ExecError::unsupported("BM25 retriever has no text index"));
   }
 
-  // A word that names its own field can find a fact or an episode in a search for entities, and the
-  // other way round.
+  // A word such as "episode_content:river" can find an episode or a fact in a search for entities,
+  // and the other way round.
   const auto is_fact = [](const index::TextHit& hit) {
     return hit.kind == storage::ElementKind::kEdge;
   };
@@ -124,7 +124,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   return leg;
 }
 
-// The vector that is looked for: the retriever's own, or else that of the query's text.
+// The query vector: the retriever's own, or else the embedding of the query's text.
 Result<std::span<const float>> probe(SearchContext& context, const pb::Retriever& retriever,
                                      std::string_view query) {
   if (!retriever.query_vector.empty()) return retriever.query_vector;
@@ -177,7 +177,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
   TRY(admission.outcome());
   if (!hits) return fail(ExecError::type(fmt::format("hnsw search: {}", hits.error().message())));
-  // As while the vectors of a shard have yet to move to another model.
+  // The stored vectors have another length while they migrate to a new model.
   const auto other_length =
       hits->empty() ? context.view.vector_indexes->other_length(vector_kind, vector.size())
                     : std::nullopt;
@@ -229,7 +229,7 @@ Result<std::optional<ResultKind>> visible_kind(SearchContext& context, const Uui
   return std::nullopt;
 }
 
-// What has followed the session's previous answers before.
+// The elements that have most often followed the session's previous answers.
 Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
                     const LegRequest& request) {
   Leg leg{"pas", {}};

@@ -13,7 +13,7 @@
 
 namespace kelbrant::exec::search {
 
-// What several shards know together of one full-text field, so that all score alike.
+// Statistics of one full-text field over several shards, so that all of them score alike.
 struct GlobalFieldStats {
   uint64_t doc_count = 0;
   std::map<std::string, uint64_t, std::less<>> doc_freqs;  // by term

@@ -8,10 +8,10 @@
 namespace kelbrant::exec::search {
 namespace {
 
-// All paths of one edge are scored, and so many longer ones: twenty entities that are all linked
-// both ways have 391 million paths of six edges.
+// All paths of one edge are scored, but only this many longer ones: twenty entities that are all
+// linked both ways have 391 million paths of six edges.
 constexpr size_t kMostLongPaths = 100'000;
-// Of a path, whatever a recipe asks for: each step looks back at the whole path.
+// The longest path, whatever a recipe asks for: each step searches all of it for loops.
 constexpr uint32_t kMostHops = 64;
 
 struct Parameters {
@@ -22,8 +22,8 @@ struct Parameters {
         max_hops(organize.max_hops == 0 ? 6 : std::min(organize.max_hops, kMostHops)) {}
 
   size_t top_k;
-  float alpha;  // what is left after a hop
-  float theta;  // a node with less for each neighbour keeps it
+  float alpha;  // the share that is left after a hop
+  float theta;  // a node sends nothing if it has less for each neighbour
   uint32_t max_hops;
 };
 
@@ -37,7 +37,7 @@ class FlowPruning {
   Result<> propagate() {
     std::vector<size_t> frontier = seeds_in_order();
     for (uint32_t hop = 0; hop < parameters_.max_hops && !frontier.empty(); ++hop) {
-      // What arrives during a hop is not sent on in it.
+      // What arrives during a hop is sent on in the next one.
       std::vector<float> resources;
       for (const size_t node : frontier) resources.push_back(nodes_[node].resource);
       const size_t first_new = nodes_.size();
@@ -49,7 +49,7 @@ class FlowPruning {
     return {};
   }
 
-  // The seeds on the best paths, with what has flowed to them. None if nothing has flowed.
+  // The seeds on the best paths, scored by the resource that they have. None if nothing has flowed.
   Leg pruned() {
     Leg leg{"flowprune", {}};
     for (const size_t node : nodes_on_best_paths()) {
@@ -61,7 +61,7 @@ class FlowPruning {
     return leg;
   }
 
-  // A few of the seeds that nothing has reached or left.
+  // A few of the isolated seeds, which no resource has reached or left.
   Leg rescued() const {
     const size_t most = parameters_.top_k > 7 ? std::min<size_t>(4, parameters_.top_k / 4) : 1;
     Leg leg{"flowprune:rescue", {}};
@@ -83,7 +83,7 @@ class FlowPruning {
     std::vector<Flow> flows = {};  // by the uuids of the receivers
   };
 
-  // The last node of a path, which goes on with that of its parent.
+  // A path as a linked list: its last node, and the step before it.
   struct Step {
     size_t parent;
     size_t node;
@@ -168,7 +168,7 @@ class FlowPruning {
 
   std::vector<size_t> nodes_on_best_paths() const {
     const std::vector<Step> steps = paths();
-    // As the paths' nodes compare one by one.
+    // Lexicographically by the nodes of the paths.
     const auto comes_first = [&](size_t a, size_t b) {
       size_t x = a;
       size_t y = b;
@@ -222,7 +222,7 @@ Result<> apply_organize(SearchContext& context, const pb::Organize& organize,
   TRY(pruning.propagate());
 
   std::vector<Leg> organized = {pruning.pruned()};
-  // Then no two of them are connected, and none is better than another.
+  // No two entities are connected, so none is better than another.
   if (organized[0].candidates.empty()) return {};
   organized.push_back(pruning.rescued());
   for (Leg& leg : legs) {

@@ -41,7 +41,7 @@ Result<const TraversalProfile*> profile_of(const pb::SearchRequest& request) {
                   quoted_text(request.traversal_profile), profile_names())));
 }
 
-// Questions about how things connect get a walk from where the recipe's own walk begins.
+// For questions about connections, adds a PageRank leg with the seeds of the recipe's BFS leg.
 Result<> add_ppr_leg(SearchContext& context, const pb::SearchRequest& request,
                      pb::QueryIntent intent, std::vector<Leg>& legs) {
   using Kind = pb::RetrieverKind;
@@ -142,7 +142,7 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
   if (!request.session_id.empty()) {
     leg.session = graph::session_uuid_from_id(leg.group_id, request.session_id);
   }
-  // Without an embedder that answers, what the others find is still better than nothing.
+  // A leg whose model fails is left empty, unless all legs fail.
   const auto& retrievers = request.recipe->retrievers;
   std::vector<Leg> legs;
   size_t left_out = 0;
@@ -178,7 +178,7 @@ Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest
   TRY(apply_maturation(context, results));
   TRY(apply_salience(context, results));
   if (request.limit > 0 && results.size() > request.limit) results.resize(request.limit);
-  // It changes no order, so it need not see what is cut.
+  // After the cut, since it changes no order.
   TRY(apply_premise_guard(context, results));
 
   SearchOutcome outcome{.profile_used = resolve_profile(request.traversal_profile)->name,
@@ -202,7 +202,7 @@ pb::ScoredResult to_wire(RankedResult result) {
                          .score = result.score,
                          .components = std::move(result.components),
                          .stale_flag = result.is_stale};
-  // As clients know it, what leads has a million more.
+  // Clients expect leading results to score a million higher.
   if (result.leads) shown.score += 1'000'000;
   if (!result.conflict_ref.empty()) shown.conflict_ref = std::move(result.conflict_ref);
   return shown;

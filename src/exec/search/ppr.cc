@@ -37,7 +37,7 @@ Result<std::vector<Seed>> find_seeds(SearchContext& context, const pb::Retriever
                                 .query_vector = retriever.query_vector},
                                {.query = request.query, .limit = most});
   if (!similar) {
-    // Nothing to compare names with.
+    // Nothing to embed, or no model to do it.
     if (similar.error().kind() == SearchError::Kind::kInvalidRecipe) return seeds;
     return fail(similar.error());
   }
@@ -106,7 +106,7 @@ Result<WorkingGraph> WorkingGraph::grow(SearchContext& context, std::span<const 
       if (!boost) continue;
       neighbors.emplace_back(link.other, (1 + alpha * link.fields.hebbian_weight) * *boost);
     }
-    // The order decides who gets the last places.
+    // The last free places go to the neighbors with the smallest uuids.
     if (graph.nodes_.size() + neighbors.size() > most) std::ranges::sort(neighbors);
     for (const auto& [other, weight] : neighbors) {
       if (graph.nodes_.size() >= most && !graph.places_.contains(other)) continue;
@@ -160,7 +160,7 @@ std::vector<double> rank(const WorkingGraph& graph, std::span<const Seed> seeds,
   double change = 0;
   uint64_t iterations = 0;
   do {
-    // Whoever is stuck at a node without edges returns to the seeds as well.
+    // A walk that is stuck at a node without edges also returns to the seeds.
     double returning = 1 - damping;
     for (size_t i = 0; i < graph.size(); ++i) {
       if (!(degrees[i] > 0)) returning += damping * ranks[i];

@@ -1,4 +1,4 @@
-// What becomes of the candidates that the legs have found.
+// What a search does with the candidates of its legs.
 
 #include <bit>
 #include <chrono>

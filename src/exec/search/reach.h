@@ -26,8 +26,8 @@ Result<std::vector<Reached>> bfs_reach(SearchContext& context, std::span<const U
                                        uint32_t depth,
                                        size_t enough = std::numeric_limits<size_t>::max());
 
-// The facts about the candidates, which are nodes: up to eight of each, each with the best score of
-// its nodes. They are sorted and no more than the limit.
+// The facts about these nodes: up to eight for each node, each with the best score of its nodes.
+// Sorted, and at most `limit`.
 Result<std::vector<Candidate>> emit_incident_edges(SearchContext& context,
                                                    std::span<const Candidate> nodes, size_t limit);
 

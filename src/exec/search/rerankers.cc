@@ -44,7 +44,7 @@ std::vector<RankedResult> ranked(std::span<const Candidate> pool, Rate rate) {
   return results;
 }
 
-// The strongest bond that a node has. An edge has none.
+// The largest Hebbian weight among a node's edges; 0 for an edge.
 Result<float> hebbian_weight(SearchContext& context, const Candidate& candidate) {
   float best = 0;
   if (candidate.kind == ResultKind::kEdge) return best;
@@ -54,7 +54,7 @@ Result<float> hebbian_weight(SearchContext& context, const Candidate& candidate)
   return best;
 }
 
-// In hops from the center, of the candidates that lie close enough.
+// The hops from the center to each candidate that is close enough.
 Result<std::unordered_map<Uuid16, uint32_t>> distances(SearchContext& context, const Uuid16& center,
                                                        std::span<const Candidate> pool) {
   constexpr uint32_t kMostHops = 8;
@@ -146,7 +146,7 @@ Result<std::vector<RankedResult>> by_validity(SearchContext& context,
   return temporal_primary(pool, valid, context.explain);
 }
 
-// What each candidate has in the eight slots.
+// The component scores of each candidate, by fusion slot.
 Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& context,
                                                              std::span<const Leg> legs,
                                                              std::span<const Candidate> pool) {
@@ -185,7 +185,7 @@ Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
   return document && document->field == graph::fields::kEpisodeContent ? document->text : "";
 }
 
-// By the group's own weights. One that has none yet is ranked by reciprocal rank, and learns.
+// By the group's learned weights. Without any, ranks by reciprocal rank; the group still learns.
 Result<Ranking> by_learned_weights(SearchContext& context, std::string_view group_id,
                                    std::span<const Leg> legs) {
   if (group_id.empty()) return Ranking{rrf(legs, context.explain)};
@@ -290,7 +290,7 @@ Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> 
 Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
                                       const Vectors& vectors, float lambda, bool explain) {
   struct Open {
-    Candidate candidate;  // its score is what it is worth now
+    Candidate candidate;  // its score is the present MMR score
     float relevance;
     const std::vector<float>* vector;  // null: none
     float similarity = 0;              // to the most similar of those picked

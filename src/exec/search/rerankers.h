@@ -16,30 +16,30 @@
 
 namespace kelbrant::exec::search {
 
-// As the recipe's reranker says; without one, by reciprocal rank. `group_id` is the first of the
-// request, or empty.
+// Ranks with the recipe's reranker; without one, by reciprocal rank fusion. `group_id` is the first
+// of the request, or empty.
 Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
                        std::span<const Leg> legs, std::string_view query,
                        std::string_view group_id);
 
-// The parts of it that a search over several shards uses. It loads what they need from the shards
-// that have the candidates. Pools are those of `union_pool`.
+// The parts of `rerank` that a search over several shards uses. It loads what they need from the
+// shards that have the candidates. Each `pool` is made by `union_pool`.
 
 std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain);
 
 // The kind of vector that tells how alike two candidates are.
 Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker);
 
-// Those that the candidates have.
+// By candidate; some have none.
 using Vectors = std::unordered_map<Uuid16, std::vector<float>>;
 Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool, uint8_t kind);
 
-// It compares each candidate with every other one, which may take long. `view` tells whether
-// somebody still waits.
+// Maximal marginal relevance. Compares all candidates with each other, which may take long, so
+// `view` is checked for cancellation.
 Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
                                       const Vectors& vectors, float lambda, bool explain);
 
-// Why the model cannot rank anything, if so. It may be null.
+// Fails if the model is null or cannot rerank.
 Result<> check_can_rerank(const SearchInference* model);
 
 // One for each text, in their order.

@@ -1,5 +1,4 @@
-// Guesses from its words what kind of question a query is. Questions that join several things get
-// more of the graph.
+// Guesses the intent of a query from its words. All but look-ups of facts get the organizer.
 
 #pragma once
 

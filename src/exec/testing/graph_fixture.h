@@ -28,8 +28,8 @@ std::shared_ptr<const cypher::Plan> plan_of(std::string_view script);
 
 class GraphTest : public graph::ShardTest {
  protected:
-  // Through the state machine. Elements get the access tag of their group; a node may ask for
-  // another, be it one that no batch could give it.
+  // Through the state machine. Elements get the access tag of their group, but a node keeps an
+  // `acl_tag` that it has, even one that no batch could give it.
   void put(const Uuid16& uuid, pb::NodeRecord node);
   void put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const Uuid16& dst,
            pb::EdgeRecord edge = {});

@@ -37,7 +37,7 @@ class ChunkedSubqueryClause final : public WriteClause {
   }
 
  private:
-  // Elements count by their uuids.
+  // Identifies a chunk if the request is repeated. Elements count by their uuids.
   Blake3Digest digest_of(uint64_t call, std::span<const Row> rows) const {
     Blake3 hash;
     Bytes key;

@@ -23,7 +23,7 @@ WriteClausePtr make_clause(const cypher::plan::DeleteOps& remove, Slots& slots, 
 Result<WriteClausePtr> make_clause(const cypher::plan::ChunkedSubquery& call, Slots& slots,
                                    WriteRun& run);
 
-// Of any writing node.
+// For any plan node that writes.
 Result<WriteClausePtr> make_write_clause(const cypher::plan::Node& node, Slots& slots,
                                          WriteRun& run);
 

@@ -27,7 +27,8 @@ class Comparison {
                                                 Uuid16::load(vector.uuid.data())));
   }
 
-  // The record of a node may change while others link to it. Nodes of other shards are never here.
+  // For the ends of new relationships: their records may change. Nodes of other shards are never
+  // here.
   Result<bool> is_still_there(const Uuid16& node) const {
     const storage::Key key = keys::node_key(shard_, node);
     return TRY(now_.find(store_[Cf::kGNode], key)).has_value() ||

@@ -1,4 +1,4 @@
-// Whether a script may still commit what it has computed, after others have written.
+// Conflict detection: whether a script that other writers have overtaken may still commit.
 
 #pragma once
 
@@ -11,10 +11,10 @@
 
 namespace kelbrant::exec {
 
-// Whether nobody has changed in between what the changes were made from: the elements that they
-// create, replace or delete, the ends of new relationships, and what hangs on a deleted node. What
-// the script has only read does not matter. Or else one that reads much could never commit on a
-// busy shard.
+// Whether `now` still has what the changes were made from `then`: the elements that they create,
+// replace or delete, the end nodes of new relationships, and the relationships of deleted nodes.
+// What the script has only read may have changed: otherwise one that reads much could never commit
+// on a busy shard.
 Result<bool> still_holds(const Overlay& changes, const storage::Store& store, uint32_t shard,
                          rivize::Txn& then, rivize::Txn& now);
 

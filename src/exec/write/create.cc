@@ -24,7 +24,7 @@ void fill(std::optional<Slot> slot, Row& row, const Ref& element) {
 
 class CreateClause final : public WriteClause {
  public:
-  // Elements see the names of those before them; a relationship also that of the node behind it.
+  // Elements see the names of those before them; a relationship also that of the node after it.
   CreateClause(const plan::CreateOps& create, Slots& slots, WriteRun& run) : run_(run) {
     for (const ast::PathPattern& pattern : create.patterns) {
       const ast::RelPattern* pending = nullptr;

@@ -7,7 +7,7 @@
 namespace kelbrant::exec {
 namespace {
 
-// The names of what is deleted keep their values.
+// The variables of deleted elements keep their values.
 class DeleteClause final : public WriteClause {
  public:
   DeleteClause(const cypher::plan::DeleteOps& remove, Slots& slots, WriteRun& run)

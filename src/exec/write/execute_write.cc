@@ -56,7 +56,7 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
     WriteRun run(target, context);
     outcome = run_once(statements, run);
     context.overlay = {};
-    // What is committed already is not to be done again.
+    // Chunks that are committed already must not be repeated.
     if (outcome || run.batches_applied() > 0) return {};
     return fail(outcome.error());
   }));

@@ -1,6 +1,6 @@
-// Runs a script of which some statement writes. All its statements see one state of the store and
-// the changes of those before them; what they change is one batch, committed at the end. After an
-// error nothing is, but for the chunks of `CALL { … } IN TRANSACTIONS` that had been committed.
+// Runs a write script as one transaction. Its statements see one state of the store and the changes
+// of those before them. All changes are one batch, committed at the end. After an error nothing is
+// changed, except by chunks of `CALL { … } IN TRANSACTIONS` that were committed before.
 
 #pragma once
 
@@ -13,7 +13,7 @@
 
 namespace kelbrant::exec {
 
-// The caller has begun the context's transaction since it has entered the gate.
+// The context's transaction must have begun inside the write gate.
 Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statements,
                                   ExecContext& context, const WriteTarget& target);
 

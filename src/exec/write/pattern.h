@@ -21,7 +21,7 @@ class PatternProps {
   bool has_uuid() const { return uuid_ != nullptr; }
   Result<Uuid16> uuid(Row& row, ExecContext& context) const;
 
-  // All others, in the order written.
+  // Stores all other properties in the record.
   template <typename Record>
   Result<> apply(Row& row, ExecContext& context, Record& record) const;
 
@@ -53,8 +53,8 @@ class NewEdge {
   const PatternProps& props() const { return props_; }
   bool has_type() const { return !types_.empty(); }
 
-  // Between the nodes to the left and to the right of it, as written; the arrow decides which one
-  // it leaves.
+  // `left` and `right` are the nodes beside the relationship as written; its arrow decides which
+  // one is the source.
   Result<EdgeRef> stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right, Row& row,
                         WriteRun& run) const;
 

@@ -23,14 +23,14 @@ class Target {
 
   std::string_view name() const { return name_; }
 
-  // Null if the name stands for nothing.
+  // Null if the variable is not bound.
   const RuntimeValue* value(const Row& row) const {
     const RuntimeValue* value = slot_ ? &row[*slot_] : nullptr;
     return value && value->kind() != RuntimeValue::Kind::kUnbound ? value : nullptr;
   }
 
-  // Gives the latest version of its record to `change`, stages the result, and has the variable
-  // stand for it. `change` takes a node's record as well as a relationship's.
+  // Calls `change` with the latest version of the element's record, stages the result, and assigns
+  // it to the variable. `change` takes a node's record as well as a relationship's.
   template <typename Change>
   Result<> change(ExecContext& context, WriteRun& run, Row& row, Change change) const {
     const RuntimeValue* value = this->value(row);
@@ -254,7 +254,7 @@ class SetVectorClause final : public WriteClause {
         "setVectorProperty target '{}' is not a node or relationship", target_.name())));
   }
 
-  // Reviews get their vectors from the server alone.
+  // Only the server sets the vectors of reviews.
   Result<uint8_t> kind_of_property() const {
     const std::optional<uint8_t> kind = plan::vector_kind(property_);
     if (kind && *kind <= 1) return *kind;

@@ -37,13 +37,13 @@ Result<> set_time(Field& field, const Value& value) {
   return {};
 }
 
-// Another uuid would be another record, and perhaps overwrite it.
+// With another uuid, the record could overwrite another one.
 Result<> check_uuid(ByteView uuid, Value value) {
   if (TRY(value_to_uuid16(RuntimeValue(std::move(value)))).view() == uuid) return {};
   return fail(ExecError::type("the uuid of a record cannot change"));
 }
 
-// Whether the record has a field for the property, which then has the value.
+// Stores the value in the record's field for the property; false if it has none.
 Result<bool> set_field(pb::NodeRecord& node, std::string_view key, Value& value) {
   if (key == "uuid") {
     TRY(check_uuid(node.uuid, std::move(value)));

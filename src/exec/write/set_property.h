@@ -1,4 +1,4 @@
-// Which field of a record a property is stored in, and what it takes.
+// Stores Cypher properties in the fields and attributes of records.
 
 #pragma once
 
@@ -12,12 +12,12 @@
 
 namespace kelbrant::exec {
 
-// Built-in properties have a field of their own; any other value becomes an attribute, null too.
-// The uuid of a record takes only the value that it has.
+// Built-in properties have a field of their own; any other becomes an attribute, even if it is
+// null. Fails if it would change the uuid.
 Result<> set_property(pb::NodeRecord& node, std::string_view key, storage::Value value);
 Result<> set_property(pb::EdgeRecord& edge, std::string_view key, storage::Value value);
 
-// The same one after the other, for a record without attributes. There may be very many.
+// The same for all properties of a record without attributes. There may be very many.
 using Properties = std::vector<std::pair<std::string_view, storage::Value>>;
 Result<> set_properties(pb::NodeRecord& node, Properties properties);
 Result<> set_properties(pb::EdgeRecord& edge, Properties properties);

@@ -41,22 +41,23 @@ Result<> WriteRun::may_change(ByteView acl_tag, std::string_view group_id) const
   return {};
 }
 
-// A node and a relationship of the same uuid have the same vectors, so neither may be created
-// beside one of somebody else.
+// A node and a relationship of the same uuid share their vectors, so whoever creates one must be
+// allowed to change the other.
 template <typename Other>
 Result<> WriteRun::may_share_uuid(const std::optional<Other>& other) const {
   if (!other) return {};
   return may_change(other->acl_tag, other->group_id);
 }
 
-// Both changes would be whole records, and the one committed later would take the other back.
+// Fails if the script has an uncommitted change of the element from before this chunk: both are
+// whole records, so the later commit would undo the other one.
 Result<> WriteRun::must_be_untouched_outside(const Uuid16& element) const {
   if (!outside_ || !outside_->touches(element)) return {};
   return fail(changed_outside());
 }
 
-// The element's state before the change that is about to be staged; null if there is none. What is
-// staged has been checked before.
+// The element's state before the change that is about to be staged; null if there is none. A staged
+// record has passed the checks before.
 Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
   TRY(context_.check_wanted());
   TRY(must_be_untouched_outside(node));
@@ -77,7 +78,7 @@ Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
   return std::make_shared<const Edge>(edge, *std::move(record));
 }
 
-// A shared document stays shared as long as it stays in its group.
+// The access tag after a change. A shared document stays shared while it stays in its group.
 template <typename Record>
 Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) const {
   if (before && before->group_id == after.group_id) {
@@ -92,7 +93,7 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
 
 // --- Changes ---
 
-// Counts what is about to take the place of what was staged before.
+// Counts the memory of `staged` in place of that of the record before it.
 template <typename Ref>
 Result<> WriteRun::keep(const Ref& staged, const Overlay::Staged<Ref>* before) {
   if (before && before->record) staged_memory_.give_back(memory_of(before->record));
@@ -147,7 +148,7 @@ Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
   if (!detach && !(staged.empty() && stored.empty())) {
     return fail(ExecError::delete_with_relationships());
   }
-  // One that has been staged may be stored with other ends.
+  // A staged edge may have other ends in the store, and so needs an effect of its own.
   for (const EdgeRef& edge : staged) context_.overlay.delete_edge(edge->uuid);
   for (const Uuid16& edge : stored) {
     if (TRY(edge_before(edge))) context_.overlay.drop_edge(edge);
@@ -156,7 +157,7 @@ Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
   return {};
 }
 
-// Those that the script has not changed, whoever may see them.
+// The stored edges that the script has not changed, even those hidden from the caller.
 Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
   std::vector<Uuid16> edges;
@@ -211,7 +212,7 @@ Result<> WriteRun::count_new_name(uint32_t id) {
 
 // --- Batches ---
 
-// Fails if what is staged no longer agrees with the store.
+// Lets others write, then begins a new transaction. Fails if that conflicts with what is staged.
 Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::Duration patience) {
   target.gate.renew(patience);
   rivize::Txn now = context.store.begin();
@@ -264,7 +265,7 @@ Result<std::optional<pb::DedupEntry>> WriteRun::find_reply(rivize::Txn& txn,
   return reply;
 }
 
-// Not by its number: when a script is repeated, what has been done may no longer match.
+// Not by number: when a request is repeated, the rows of finished chunks may no longer match.
 Bytes WriteRun::chunk_id(const Blake3Digest& rows) {
   if (target_.request.id.empty()) return {};
   return fmt::format("{}:{}:{}", target_.request.id, as_view(rows), chunks_[rows]++);
@@ -302,12 +303,12 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
   return begin_anew(context_, target_, WriteGate::kPatience);
 }
 
-// Names that were given an id before the chunk, and are not stored yet. Others may have used the
+// For names that got an id before the chunk and are not stored yet. Fails if others have used the
 // id.
 Result<> WriteRun::assign_again(const Assignments& labels, const Assignments& etypes) {
   new_labels_ = labels;
   new_etypes_ = etypes;
-  // In the order in which they came, as each is given the next id.
+  // In the order of their ids, as each name is given the next free one.
   using Intern = decltype(&graph::SchemaRegistry::intern_label);
   std::map<uint32_t, std::pair<std::string_view, Intern>> names;
   for (const auto& [name, id] : labels) names[id] = {name, &graph::SchemaRegistry::intern_label};
@@ -340,8 +341,8 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
 
 Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
                           const ExecOutcome* answer) {
-  // That nothing was to be changed is an answer, too. It would not hold if the same request came
-  // once more, perhaps late, and found something.
+  // A request with an id stores its answer even if it changes nothing. Otherwise a repetition might
+  // find something to change.
   const bool keeps_answer = answer && !target_.request.id.empty();
   if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !keeps_answer) return {};
   pb::EffectsBatch batch{
@@ -355,11 +356,11 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
     batch.request = {.group_id = request.group_id, .digest = request.digest};
     if (answer && request.encode) batch.request->answer = request.encode(*answer);
   }
-  // Its replicas could not read it.
+  // The replicas could not decode such a batch.
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
     return fail(ExecError::type(report.message()));
   }
-  // The replicas would refuse the whole batch, and not say why.
+  // For a record that is too large, replicas refuse the whole batch, and do not say why.
   for (const pb::Effect& effect : batch.effects) {
     if (const pb::NodeRecord* node = effect.op.put_node()) TRY(graph::check_encoded_size(*node));
     if (const pb::EdgeRecord* edge = effect.op.put_edge()) TRY(graph::check_encoded_size(*edge));
@@ -383,8 +384,8 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   return {};
 }
 
-// Edges from other shards arrive at any time, and others write while a script computes. One may
-// have brought a name to which the script has given another number, and then its batch is refused.
+// A script's batch is refused if the id of a new label or type was given to another name meanwhile:
+// by an edge that arrived from another shard, or by a writer that has overtaken the script.
 Result<bool> WriteRun::names_have_changed() const {
   rivize::Txn now = context_.store.begin();
   const auto names = [&](rivize::Txn& txn) {

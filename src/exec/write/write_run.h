@@ -1,12 +1,11 @@
-// One run of a writing script: the way from what its clauses want to the batches that it commits.
+// One run of a write script: stages the changes of its clauses and commits them in batches.
 //
-// A script begins alone in the write gate, and most end there. While one computes for long, others
-// overtake it. It goes on with the state of the store that it began with, and commits if nobody has
-// changed what its changes rest on (conflicts.h). Or else it computes again.
+// A script starts alone in the write gate, and most commit there. One that computes for long is
+// overtaken by other writers. It goes on with the state that it began with, and commits only if
+// nobody has changed what its changes rest on (conflicts.h). Otherwise it computes again.
 //
-// Records are changed only here. A change is staged in the context's overlay, after the stored
-// record has been looked at whatever the caller may see: nobody overwrites what is hidden from
-// them.
+// Records are changed only here. Before a change is staged in the context's overlay, the stored
+// record is checked even if it is hidden from the caller, so that nobody overwrites hidden records.
 
 #pragma once
 
@@ -59,20 +58,20 @@ class WriteRun {
   Result<NodeRef> stage_node(pb::NodeRecord record);
   Result<EdgeRef> stage_edge(pb::EdgeRecord record);
 
-  // The node may only have edges that the script has deleted before, unless `detach` deletes them.
+  // Fails if the node still has edges, unless `detach`, which deletes them, too.
   Result<> delete_node(const Uuid16& node, bool detach);
   Result<> delete_edge(const Uuid16& edge);
 
   Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
 
-  // Names that the shard does not know yet are given an id. A script that adds very many is told
-  // so: it means them for values.
+  // A name that is new to the shard is given an id. Fails if a script adds very many names: they
+  // should be property values.
   Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels);
   Result<uint32_t> etype_id(std::string_view name);
 
   // --- Batches ---
 
-  // The answer to the same request, if it was carried out before.
+  // The stored answer to the same request, if it was executed before.
   Result<std::optional<ExecOutcome>> first_answer();
 
   // Commits what is staged, if there is anything, together with the answer. Completes its summary.
@@ -82,14 +81,14 @@ class WriteRun {
   uint64_t new_call() { return calls_++; }
 
   // Runs `stage`, perhaps more than once, on an empty overlay and commits the result on its own;
-  // what was staged before stays for later. Then others may write, and the script goes on from the
-  // state that this leaves in the store.
+  // what was staged before stays uncommitted. Then other writers are let in, and the script goes on
+  // from the newest state of the store.
   //
-  // `rows` says what the chunk is about. A repeated request passes over those that were committed.
+  // `rows` identifies the chunk, so that a repeated request skips it if it was committed before.
   Result<> commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()> stage);
 
-  // For a chunk: has the variables of its row show their elements as they are by now. False if one
-  // is gone; but what the script itself has deleted keeps its last state.
+  // For a chunk: reloads the nodes and relationships in its row. False if other writers have
+  // deleted one; elements that the script itself has deleted keep their last state.
   Result<bool> refresh(std::span<RuntimeValue> row);
 
   // Of the current statement.
@@ -124,7 +123,7 @@ class WriteRun {
   const Overlay* outside_ = nullptr;
   KeptMemory staged_memory_;  // of what the overlay holds
 
-  // Assigned since the last batch; the next one brings them along.
+  // Ids assigned since the last batch; the next batch stores them.
   Assignments new_labels_;
   Assignments new_etypes_;
   uint64_t new_names_ = 0;  // of the whole script

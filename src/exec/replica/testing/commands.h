@@ -22,7 +22,7 @@ using ApplyBatch = std::function<graph::Result<graph::ApplyReply>(
     const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,
     const pb::EffectsBatch& batch)>;
 
-// Two of these functions. The second also counts, so that a command applied twice shows.
+// Both store the command. The second also counts, so that tests notice one applied twice.
 graph::Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
                                                const graph::AppliedMarker& marker,
                                                const pb::EffectsBatch& batch);
@@ -30,7 +30,7 @@ graph::Result<graph::ApplyReply> count_command(const storage::Store& store, uint
                                                const graph::AppliedMarker& marker,
                                                const pb::EffectsBatch& batch);
 
-// Has each batch applied by such a function.
+// Applies each batch with such a function.
 class TestMachine final : public graph::StateMachine {
  public:
   explicit TestMachine(ApplyBatch apply_batch) : apply_batch_(std::move(apply_batch)) {}

@@ -14,7 +14,7 @@
 
 namespace kelbrant::exec {
 
-// For one thread. What does not happen in time ends the test program.
+// Not thread-safe. A wait that takes too long ends the test program.
 class TestGroup {
  public:
   ~TestGroup();
@@ -37,7 +37,7 @@ class TestGroup {
   // Waits for a member that leads with a quorum behind it.
   raft::NodeId leader();
 
-  // These ask whoever leads, again and again until they succeed; so a command may be stored twice.
+  // These ask the current leader, and retry until they succeed, so a command may be stored twice.
   raft::Index write(const std::string& text);
   void change(raft::core::ChangeKind kind, raft::NodeId id);
   void make_leader(raft::NodeId id);
@@ -55,7 +55,7 @@ class TestGroup {
   raft::MemoryNetwork network_;
   Random seeds_{test_seed()};
   std::map<raft::NodeId, Member> members_;
-  // No disk goes before all members have: one may be fetching an image from it.
+  // Replaced disks live until all members have ended: one may be fetching an image from them.
   std::vector<std::unique_ptr<FaultFileSystem>> old_disks_;
 };
 

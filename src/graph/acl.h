@@ -1,5 +1,5 @@
-// Who may see what. `AclScope` alone decides it: whoever shows or changes a record asks one whether
-// it admits the record. The reads of this room return records whosever they are.
+// Access control for records. `AclScope` alone decides who may see a record: code that shows or
+// changes one asks `admits` first. The reads in src/graph/ do not filter.
 
 #pragma once
 
@@ -15,8 +15,8 @@
 
 namespace kelbrant::graph {
 
-// Whose records a search of an index may find. An index knows only their tags, so whatever it finds
-// still has to be admitted by the scope.
+// Which records a search of an index may find. An index knows only access tags, and two groups can
+// have the same tag, so `AclScope::admits` must still check each hit.
 struct AclFilter {
   struct Unrestricted {
     auto operator<=>(const Unrestricted&) const = default;
@@ -25,7 +25,7 @@ struct AclFilter {
   struct NonPack {
     auto operator<=>(const NonPack&) const = default;
   };
-  // Only those with one of these tags.
+  // Only records with one of these tags.
   using Tags = std::vector<storage::AclTag>;
 
   auto operator<=>(const AclFilter&) const = default;
@@ -33,7 +33,7 @@ struct AclFilter {
   std::variant<Unrestricted, NonPack, Tags> scope;
 };
 
-// What a scope looks at, for those who keep no more than a few fields of a record.
+// The fields that `AclScope::admits` looks at, for callers that do not keep whole records.
 struct RecordAccess {
   template <typename Record>
   static RecordAccess of(const Record& record) {
@@ -41,28 +41,28 @@ struct RecordAccess {
     return {tag ? std::optional(*tag) : std::nullopt, storage::group_digest(record.group_id)};
   }
 
-  std::optional<storage::AclTag> tag;  // nothing: an improper one
+  std::optional<storage::AclTag> tag;  // nothing: it is malformed
   storage::GroupDigest group;
 };
 
 class AclScope {
  public:
-  // What a caller sees who has no list of its own: everything but the records of installed packs.
+  // The default for callers without a list of tags: everything but the records of installed packs.
   AclScope() : AclScope(AclFilter::NonPack{}) {}
   // Only records with one of these tags.
   AclScope(AclFilter::Tags tags);
-  // The records of this group. Another group's name may have the same tag, and can be found in a
-  // minute.
+  // The records of this group. The name is compared, too: the tag is a weak hash, for which another
+  // name can be found in a minute.
   static AclScope of_group(std::string_view group_id) {
     return AclScope(AclFilter::Tags{storage::AclTag::group_for(group_id)}).of_groups_only(group_id);
   }
-  // Everything, records with an improper tag included.
+  // Everything, records with a malformed tag included.
   static AclScope all() { return AclScope(AclFilter::Unrestricted{}); }
 
-  // The same without the records of groups that are not called so. An empty name leaves them all.
+  // The same scope without the records of other groups. An empty name excludes none.
   AclScope of_groups_only(std::string_view group_id) &&;
 
-  // The same and records with one of these tags, beside a list.
+  // Adds tags to a scope that is a list of tags. Other scopes stay as they are.
   AclScope with(AclFilter::Tags more) &&;
 
   // A node, an edge, or a projection with their `acl_tag` and `group_id`.
@@ -73,10 +73,10 @@ class AclScope {
   bool admits(ByteView acl_tag, std::string_view group_id) const;
   bool admits(const RecordAccess& access) const;
 
-  // What an index must be asked for.
+  // The filter for searches of an index.
   const AclFilter& filter() const { return filter_; }
 
-  // Null unless it is a list of tags; they are sorted.
+  // The sorted list of tags; null for other scopes.
   const AclFilter::Tags* listed_tags() const {
     return std::get_if<AclFilter::Tags>(&filter_.scope);
   }

@@ -17,7 +17,7 @@ using storage::EdgeEnds;
 using storage::Role;
 using storage::RoleSet;
 
-// The rows that mean something by being there have no value.
+// Marker rows only have to exist; their value is empty.
 bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
 
 struct StoredEdge {
@@ -44,8 +44,8 @@ Result<StoredEdge> parse_stored_edge(ByteView row, uint32_t shard, const Uuid16&
                     record.dst_shard.value_or(shard) != shard};
 }
 
-// All of the check but the endpoint row: these rows are filed under the edge, that one under the
-// node.
+// Whether the edge's own rows agree with an adjacency row. The endpoint row is missing here: it is
+// stored under the node, and `find_endpoint_rows` looks it up.
 Result<bool> edge_rows_agree(rivize::Txn& txn, const Store& store, uint32_t shard,
                              const Uuid16& edge, Role role, const EdgeEnds& ends) {
   const auto record_row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
@@ -80,7 +80,7 @@ Result<bool> edge_rows_agree(rivize::Txn& txn, const Store& store, uint32_t shar
   return is_marker(TRY(txn.find(incidence, witness)));
 }
 
-// What the node's adjacency rows claim.
+// The neighbours according to the node's adjacency rows, not checked yet.
 Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFamily& family,
                                             uint32_t shard, const Uuid16& node,
                                             std::optional<uint16_t> etype) {
@@ -96,7 +96,7 @@ Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFami
   return candidates;
 }
 
-// The same for the edges between two nodes: one jump for each type that the node has edges of.
+// The same for the edges to `other` alone, with one seek for each edge type of the node.
 Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::ColumnFamily& family,
                                                  uint32_t shard, const Uuid16& node,
                                                  std::optional<uint16_t> etype,
@@ -126,7 +126,7 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
 }
 
 // For each candidate, whether it has its endpoint row. The node's rows are ordered by edge, so one
-// cursor serves them all, and jumps where a few edges are picked from a node with very many.
+// cursor serves them all, and seeks where a few edges are picked from a node with very many.
 Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& node, Role role,
                                              const std::vector<Neighbor>& candidates) {
@@ -164,7 +164,7 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
     const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
-    // In this order, so that damage is reported also where the endpoint row is gone.
+    // `edge_rows_agree` comes first, to report damaged rows even if the endpoint row is missing.
     if (TRY(edge_rows_agree(txn, store, shard, candidate.edge, role, ends)) &&
         has_endpoint_row[i]) {
       neighbors[kept++] = candidate;

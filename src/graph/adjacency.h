@@ -1,7 +1,6 @@
-// From a node to its neighbours. The adjacency rows only say where to look: one counts when the
-// edge's record and all its incidence rows agree with it, so a row that outlived its edge is never
-// taken for one. If one of those rows cannot be read the expansion fails; it never comes out
-// shorter.
+// From a node to its neighbours. An adjacency row (`g_out`, `g_in`) only says where to look: it
+// counts if the edge's record and all its incidence rows agree with it, so a stale row is never
+// taken for an edge. If one of those rows cannot be read, the expansion fails.
 
 #pragma once
 
@@ -24,9 +23,9 @@ struct Neighbor {
 };
 
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
-// They are ordered by type, then by the other node, then by edge. Of an edge to another shard this
-// one holds only the outgoing side. A node may have very many, so whoever reads for a caller can
-// have the expansion fail once that one has left.
+// They are ordered by type, then by the other node, then by edge. This shard holds only the
+// outgoing side of an edge to another shard. A node may have very many edges, so the expansion
+// fails early if `caller` asks to stop, as when a client has disconnected.
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
                                          const Uuid16& node, std::optional<uint16_t> etype = {},
                                          const std::stop_token& caller = {});
@@ -34,8 +33,7 @@ Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, ui
                                         const Uuid16& node, std::optional<uint16_t> etype = {},
                                         const std::stop_token& caller = {});
 
-// Those of them that join the node with `other`. However many edges the node has, only these are
-// read.
+// Only the edges between `node` and `other`. The node's other edges are not read.
 Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
                                             const Uuid16& node, const Uuid16& other,
                                             std::optional<uint16_t> etype = {},

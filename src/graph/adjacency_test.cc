@@ -32,7 +32,7 @@ TEST_F(Adjacency, AnEdgeBetweenShardsIsSeenOnlyFromTheSideHeldHere) {
   pb::EdgeRecord outgoing = edge_record(edge, ends);
   outgoing.dst_shard = kShard + 1;
   put_edge(outgoing, RoleSet::kSource);
-  // Not even a stray row brings up the other side.
+  // A stray row does not make the missing side of the edge appear.
   store.put(Cf::kGIn, keys::out_in_keys(kShard, ends, edge).in);
   EXPECT_THAT(must(expand(Role::kSource, a)), ElementsAre(Neighbor{b, edge, 1}));
   EXPECT_THAT(must(expand(Role::kTarget, b)), IsEmpty());

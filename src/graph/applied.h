@@ -1,4 +1,4 @@
-// How far a shard has followed its log, and what applying one batch answers.
+// A shard's applied index, which is its position in the log, and the reply to an applied batch.
 
 #pragma once
 

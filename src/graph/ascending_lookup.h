@@ -1,5 +1,5 @@
-// Finds the rows under one prefix for keys that are asked for in ascending order. Where they lie
-// close together this costs a step of one cursor for each, and not a point read.
+// Looks up rows under one prefix by keys in ascending order. One cursor serves all lookups, which
+// is cheaper than point reads where the rows lie close together.
 
 #pragma once
 
@@ -31,7 +31,7 @@ class AscendingLookup {
   }
 
  private:
-  // A long run of rows that nobody asks for is cheaper to jump over.
+  // Beyond this many unwanted rows, a seek is cheaper than more steps.
   static constexpr int kStepsBeforeSeek = 16;
 
   rivize::Iterator rows_;

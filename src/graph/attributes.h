@@ -18,7 +18,7 @@ inline const std::string* text_at(const Attributes& attributes, std::string_view
   return value ? value->kind.string_value() : nullptr;
 }
 
-// Of a node that has been merged into another, and names that one.
+// On a node that was merged into another: the uuid of the other, as text.
 inline constexpr std::string_view kSupersededBy = "superseded_by";
 
 inline bool is_superseded(const pb::NodeRecord& node) {

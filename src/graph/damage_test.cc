@@ -1,4 +1,4 @@
-// A read that meets a damaged table fails. None of them answers with the rows it got before.
+// A read that meets a damaged table fails, instead of returning the rows before the damage.
 
 #include <functional>
 

@@ -1,6 +1,6 @@
-// The replies of recent batches by request id, so that a repeated request is answered and not
-// applied twice. A reply is good for 24 hours. Both ends of that span are creation times of
-// batches, never a replica's clock, so that all replicas decide alike.
+// Makes writes idempotent: keeps the replies of recent batches by request id, so that a repeated
+// request is answered and not applied twice. Replies expire after 24 hours, measured between the
+// creation times of batches and not by a replica's clock, so that all replicas decide alike.
 //
 // All of this runs in the state machine's transaction.
 

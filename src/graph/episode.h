@@ -1,6 +1,6 @@
-// How a turn becomes stored data: its identifiers, and its place in its session beside the
-// checkpoint from which background work enriches it. All of it follows from the arguments alone;
-// the shard's leader fixes the turn's number and time.
+// Builds what is stored for a turn (an episode): its uuids, the session's message, and the
+// checkpoint from which background work enriches it. All functions are pure; the shard's leader
+// chooses the turn's number and time.
 
 #pragma once
 
@@ -19,7 +19,7 @@ namespace kelbrant::graph {
 // Groups may use the same session id: each has a session of its own.
 Uuid16 session_uuid_from_id(std::string_view group_id, std::string_view session_id);
 
-// It covers the turn's number, so that a turn said twice is two episodes.
+// The turn's number is hashed, too, so that the same words said twice are two episodes.
 Uuid16 episode_uuid_from_parts(const Uuid16& session, uint64_t seq, pb::EpisodeKind kind,
                                int64_t t_ref_us, std::string_view group_id,
                                std::string_view source_description, ByteView content);
@@ -48,16 +48,16 @@ CanonicalEpisode canonicalize_content(uint64_t content_acl_id, std::string_view 
 // The access tag of what enrichment derives from an episode, given its checkpoint's snapshot.
 Bytes record_acl_tag(ByteView snapshot, std::string_view group_id);
 
-// A stored document, from the shard that links to it.
+// Where a stored document lives, for a shard that links to it.
 struct ContentTarget {
   Uuid16 node;
   uint32_t shard = 0;
   uint64_t routing_epoch = 0;
 };
 
-// Says that an episode was derived from a document: the episode's node, and the edge from it to the
-// document. Both belong to the group, as others who have the document must not learn that it does,
-// too. `derived_from` is the id of that edge type.
+// Links an episode to the document that it was derived from: the episode's node, and an edge to the
+// document. Both belong to the group, so that other groups with the same document do not learn that
+// this one has it. `derived_from` is the id of that edge type.
 std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::string& group_id,
                                              const ContentTarget& content, uint32_t derived_from,
                                              int64_t ingest_us);

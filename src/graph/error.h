@@ -53,7 +53,7 @@ class GraphError {
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
-  // Then every replica rejects it.
+  // Every replica rejects such a batch.
   bool is_fault_of_batch() const {
     return kind_ >= Kind::kShardMismatch && kind_ < Kind::kUpgradeRequired;
   }

@@ -21,7 +21,7 @@ Uuid16 link_edge_uuid(std::string_view tag, const Uuid16& a, const Uuid16& b, By
 
 Uuid16 fact_edge_uuid(const Uuid16& source, const Uuid16& target, std::string_view relation);
 
-// The episodes of a fact that others confirm: ascending, each once.
+// The union of both lists, ascending and without duplicates, for a fact that is stated again.
 std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes,
                                              std::span<const Bytes> others);
 std::vector<Bytes> merged_episode_provenance(std::vector<Bytes> episodes, const Uuid16& other);

@@ -1,4 +1,4 @@
-// The rows of `s_meta` that a shard has one of. Most hold a number: 8 bytes, little-endian.
+// The single rows that each shard has in `s_meta`. Most hold a number: 8 bytes, little-endian.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace kelbrant::graph {
 
-// 0 if there is no row. One of another size is malformed: "`name` is not 8 bytes".
+// 0 if there is no row. A row of another size is an error, whose text calls it `name`.
 Result<uint64_t> read_meta_number(rivize::Txn& txn, const Store& store, uint32_t shard,
                                   storage::MetaTag tag, std::string_view name);
 

@@ -1,7 +1,6 @@
-// Labels and edge types draw their ids from one store of 65,535 in a shard. All groups share it,
-// and no id is ever given back. So that nobody can use up what the others need, the names that the
-// node itself gives have their ids before anybody asks, and those of callers never get the last
-// ones.
+// Reserves ids for the labels and edge types that the node itself uses. A shard has 65,535 ids for
+// both, shared by all groups and never freed. So that callers cannot exhaust them, the node's own
+// names get theirs in advance, and names that callers choose never get the last 4,096.
 
 #pragma once
 
@@ -23,18 +22,18 @@ inline constexpr std::array<std::string_view, 7> kOwnEtypes = {
     "ASSOCIATED_WITH", "DERIVED_FROM", "IS_PART_OF", "REVIEWS",
     "SAME_AS",         "SIMILAR_TO",   "SUPERSEDES"};
 
-// The last id for a name that callers have chosen, and what they are told then.
+// The last id for names that callers choose, and the error once all are taken.
 inline constexpr uint32_t kMaxCallerSchemaId = 61'439;
 inline constexpr std::string_view kNoMoreNames =
     "the shard has given out its ids for labels and relationship types: use names that it knows, "
     "or "
     "properties";
 
-// What gives the node's own names their ids; without names if all have one.
+// A batch that assigns ids to the node's own names; it has no names if all have ids.
 Result<pb::EffectsBatch> own_names_batch(rivize::Txn& txn, const Store& store, uint32_t shard);
 
-// Whether there are ids left for the batch's new names, those of edges from other shards included.
-// To be asked before the batch is proposed: the state machine takes what is in the log.
+// Fails if no ids are left for the batch's new names, including edge types that mirrors from other
+// shards bring. Call it before proposing the batch: the state machine does not check this.
 Result<> check_new_names(rivize::Txn& txn, const Store& store, uint32_t shard,
                          const pb::EffectsBatch& batch);
 

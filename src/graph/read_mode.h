@@ -1,5 +1,5 @@
-// The point in time from which a request looks at facts. The reads of this room return every edge;
-// whoever loads them applies the mode. A time that an edge does not have never excludes it.
+// The point in time from which a request looks at facts. The reads in src/graph/ return every edge,
+// and their callers filter by this mode. A timestamp that an edge lacks never excludes it.
 
 #pragma once
 

@@ -15,7 +15,7 @@
 
 namespace kelbrant::graph {
 
-// No node or edge is written that encodes to more.
+// The largest encoded node or edge. Writes of larger ones are refused.
 inline constexpr size_t kMaxRecordSize = 1 << 20;
 
 Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -23,7 +23,7 @@ Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& st
 Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& store, uint32_t shard,
                                                const Uuid16& edge);
 
-// Without decoding them.
+// Whether the record exists, without decoding it.
 Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node);
 Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
                          const Uuid16& element);
@@ -32,8 +32,8 @@ Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
 Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
                                        uint16_t label);
 
-// The entity that holds a name in a group, given the name as it was indexed. A deleted node leaves
-// its entry behind; its name is then nobody's.
+// The entity that holds a unique name in a group, given the name as it was indexed. The index entry
+// of a deleted entity stays behind, and is ignored.
 Result<std::optional<Uuid16>> get_unique_entity(const Store& store, uint32_t shard,
                                                 std::string_view group_id, std::string_view name);
 

@@ -1,5 +1,5 @@
-// For rows of a node's own, which several of its threads write: a transaction that another one got
-// in the way of is tried again. Each round some thread has succeeded, so nobody waits for ever.
+// Retries conflicting transactions, for local rows that several threads of this node write. A
+// conflict means that another thread has committed, so there is no livelock.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-// Single rows as owned copies. An absent row is an answer, not an error. Whoever only looks at a
-// row is better served by `Txn::find`, and whoever reads many by the visitors of "storage/scan.h".
+// Single rows as owned copies. An absent row is an answer, not an error. To look at a row without a
+// copy use `Txn::find`; to read many, the visitors of "storage/scan.h".
 
 #pragma once
 

@@ -107,7 +107,7 @@ uint32_t SchemaRegistry::next_custom_id() const {
       for (const auto& [name, id] : *custom) largest = std::max(largest, id);
     }
   }
-  // Starting again from 0 would hand out the built-in ids.
+  // No overflow to 0, which would give out the built-in ids again.
   return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
 }
 

@@ -88,18 +88,17 @@ class SchemaRegistry {
   Names etypes_;
 };
 
-// Saves those who load a shard's registry for every request from decoding it each time. Any number
-// of threads share one.
+// Caches a shard's decoded registry for callers that load it for every request. Thread-safe.
 class SchemaCache {
  public:
-  // What `SchemaRegistry::load` gives.
+  // The same as `SchemaRegistry::load`.
   Result<SchemaRegistry> load(rivize::Txn& txn, const Store& store, uint32_t shard)
       EXCLUDES(mutex_);
 
  private:
   SharedMutex mutex_;
   Bytes row_ GUARDED_BY(mutex_);
-  SchemaRegistry registry_ GUARDED_BY(mutex_) = SchemaRegistry::seeded();  // made from the row
+  SchemaRegistry registry_ GUARDED_BY(mutex_) = SchemaRegistry::seeded();  // decoded from `row_`
 };
 
 }  // namespace kelbrant::graph

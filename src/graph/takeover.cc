@@ -12,7 +12,7 @@ Result<std::vector<pb::Effect>> take_over(rivize::Txn& txn, const Store& store, 
   if (node && !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*node)))) {
     effects.push_back(pb::Effect::delete_node({.uuid = uuid.to_bytes(), .detach = true}));
   }
-  // A relationship of the same id has the same vectors.
+  // An edge may have the same uuid, and would share its vectors with the node.
   const auto edge = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, uuid)));
   if (edge && !owner.owns(TRY(wire::decode<pb::EdgeAccessProjection>(*edge)))) {
     effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));

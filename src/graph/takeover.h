@@ -1,5 +1,5 @@
-// An id that follows from a group's name, or from what the group says, belongs to that group. But
-// others can compute it too, and may have stored something there first.
+// Evicts other owners' elements from a derived uuid. A uuid derived from a group's name or texts
+// belongs to that group, but others can compute it, too, and may have stored something there first.
 
 #pragma once
 
@@ -13,7 +13,7 @@
 
 namespace kelbrant::graph {
 
-// Whose a record is. The group alone does not tell: it may be called like a document's.
+// The owner of a record. The group's name alone is ambiguous: it may be that of a document's scope.
 struct Owner {
   template <typename Record>
   static Owner of(const Record& record) {
@@ -29,8 +29,8 @@ struct Owner {
   ByteView acl_tag;
 };
 
-// What takes away whatever others have at this id, with all that hangs on it. It goes before what
-// the owner stores there, in the same batch. Mostly nothing.
+// The effects that delete another owner's node (with its edges) or edge under this uuid. They go
+// into the owner's batch, before the effects that store its own. Usually there are none.
 Result<std::vector<pb::Effect>> take_over(rivize::Txn& txn, const Store& store, uint32_t shard,
                                           const Uuid16& uuid, const Owner& owner);
 

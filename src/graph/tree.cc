@@ -124,7 +124,7 @@ Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& sto
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& node, std::optional<uint16_t> is_part_of) {
   if (!is_part_of) return 1;
-  // A cycle needs no watching: it runs into the limit like any long path.
+  // There is no check for cycles: a cycle runs into the limit like any long path.
   Uuid16 current = node;
   for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
     const std::vector<Neighbor> parents = TRY(expand_in(txn, store, shard, current, is_part_of));

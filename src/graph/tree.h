@@ -45,7 +45,7 @@ Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& stor
 Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_t shard,
                                    const Uuid16& parent);
 
-// Which nodes a caller may see. For the reads below the others do not exist.
+// Whether a caller may see a node. The reads below treat other nodes as absent.
 using NodeTest = FunctionRef<bool(const pb::NodeRecord&)>;
 inline constexpr auto kEveryNode = [](const pb::NodeRecord&) { return true; };
 
@@ -57,12 +57,12 @@ struct NamedTreeChild {
   bool operator==(const NamedTreeChild&) const = default;
 };
 
-// In the same order, those that exist.
+// The children that exist, in the same order.
 Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
                                                         uint32_t shard, const Uuid16& parent,
                                                         NodeTest admits = kEveryNode);
 
-// The first of them with this name.
+// The first child with this name.
 Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
                                               const Uuid16& parent,
                                               std::string_view normalized_name,

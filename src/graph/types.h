@@ -1,4 +1,4 @@
-// The storage room's words that every file of this room uses.
+// Names from src/storage/ that all files of src/graph/ use.
 
 #pragma once
 

@@ -37,13 +37,13 @@ Result<bool> edge_is_pack(ApplyContext& ctx, const Uuid16& uuid) {
   return edge && TRY(is_pack(edge->acl_tag));
 }
 
-// Both are read, whatever the first answers: so much is charged for any element.
+// Reads both records even if the first decides, so that every element costs the budget the same.
 Result<bool> uuid_is_pack(ApplyContext& ctx, const Uuid16& uuid) {
   const bool node = TRY(node_is_pack(ctx, uuid));
   return TRY(edge_is_pack(ctx, uuid)) || node;
 }
 
-// Of a stored edge whose incidence rows have been found right, or of a node with its uuid.
+// Whether a validated edge, or a node with the same uuid, belongs to a pack.
 Result<bool> edge_or_namesake_is_pack(ApplyContext& ctx, const pb::EdgeRecord& edge) {
   const bool tagged = TRY(is_pack(edge.acl_tag));
   return TRY(node_is_pack(ctx, TRY(stored_uuid(edge.edge_uuid)))) || tagged;
@@ -60,7 +60,7 @@ Result<bool> deleted_edge_touches_pack(ApplyContext& ctx, const Uuid16& uuid) {
   return node_pack || TRY(is_pack(edge->acl_tag));
 }
 
-// By the node's incidence rows.
+// Finds the node's edges by its incidence rows.
 Result<bool> incident_edges_touch_pack(ApplyContext& ctx, const Uuid16& node) {
   bool touched = false;
   TRY(scan_prefix_bounded(
@@ -84,8 +84,7 @@ Result<bool> incident_edges_touch_pack(ApplyContext& ctx, const Uuid16& node) {
   return touched;
 }
 
-// By the node's adjacency rows on one side. Those that a replaced edge has left behind are no
-// longer its own, and say nothing.
+// Finds the node's edges by its adjacency rows for one role. Stale rows are ignored.
 Result<bool> adjacent_edges_touch_pack(ApplyContext& ctx, const Uuid16& node, Role role) {
   bool touched = false;
   TRY(scan_prefix_bounded(
@@ -150,8 +149,8 @@ Result<bool> vector_scope_contains_pack(ApplyContext& ctx, std::string_view grou
   return touched;
 }
 
-// What a wipe is about: the nodes of one group, or all there is. The shard's edges and the whole
-// history of its edges are held against it, so it must not cost a read to ask.
+// What a wipe deletes: the elements of one group, or all. It keeps the nodes in memory, since every
+// edge of the shard and its history are compared with them, which must not cost a read each.
 class WipeScope {
  public:
   explicit WipeScope(std::string_view group_id) : group_id_(group_id) {}
@@ -160,7 +159,7 @@ class WipeScope {
     if (!group_id_.empty()) nodes_.insert(node);
   }
 
-  // Whether an endpoint that this shard holds lies in it.
+  // Whether the wipe deletes one of the edge's endpoints on this shard.
   bool holds_endpoint(RoleSet roles, const EdgeEnds& ends) const {
     return group_id_.empty() || std::ranges::any_of(kRoles, [&](Role role) {
              return holds(roles, role) && nodes_.contains(ends.endpoint(role));
@@ -176,7 +175,7 @@ class WipeScope {
   std::unordered_set<Uuid16> nodes_;
 };
 
-// An edge and its history must tell the same, also where no record is left to be found.
+// Checks one row of edge history against the edge's record and incidence rows.
 Result<> check_history(ApplyContext& ctx, const WipeScope& scope, ByteView key, ByteView value) {
   const auto parsed = keys::parse_edge_history_key(key);
   if (!parsed) return fail(GraphError::malformed("edge history key"));
@@ -270,7 +269,7 @@ Result<bool> deleted_node_touches_pack(ApplyContext& ctx, const Uuid16& uuid, bo
   return TRY(uuid_is_pack(ctx, uuid)) || detached;
 }
 
-// What hangs on the other rows belongs to no pack.
+// Whether wiping the row touches an element of a pack. Rows of the other families never do.
 Result<bool> wiped_row_touches_pack(ApplyContext& ctx, Cf family, ByteView key) {
   const std::optional<Uuid16> element = keys::trailing_uuid(key);
   if (!element) return false;

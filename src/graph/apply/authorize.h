@@ -13,12 +13,12 @@
 
 namespace kelbrant::graph {
 
-// `depth` mirrors deep. Fails with `ImmutablePackRecord`, or with what is wrong with the effect or
-// with the rows that it touches.
+// The effect is nested in `depth` mirrors. Fails with `ImmutablePackRecord`, or with what is wrong
+// with the effect or with the rows that it touches.
 Result<> authorize_graph_mutation_at_depth(ApplyContext& ctx, const pb::Effect& effect,
                                            uint64_t depth);
 
-// How many mirrors may lie around an effect.
+// How deep an effect may be nested in mirrors.
 inline constexpr uint64_t kMaxMirrorDepth = 8;
 
 }  // namespace kelbrant::graph

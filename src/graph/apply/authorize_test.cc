@@ -17,7 +17,7 @@ const Uuid16 kPackNode = filled_uuid(0x91);
 const Uuid16 kPackOther = filled_uuid(0x92);
 const Uuid16 kPackEdge = filled_uuid(0x93);
 
-// Of an installed pack, beside two nodes and an edge of an ordinary group.
+// A shard with elements of an installed pack, beside two nodes and an edge of an ordinary group.
 class Authorize : public ApplyTest {
  protected:
   void SetUp() override {
@@ -78,7 +78,7 @@ TEST_F(Authorize, OrdinaryBatchesLeaveTheRecordsOfPacksAlone) {
   }
 
   const Effect accepted[] = {
-      // Only its own end is this shard's business.
+      // Only the end on this shard is checked.
       mirror(9, to_pack),
       Effect::delete_node({.uuid = ada, .detach = true}),
       Effect::delete_edge({.edge_uuid = kOwnEdge.to_bytes()}),

@@ -63,8 +63,8 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
 Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t shard,
                                                  const AppliedMarker& marker,
                                                  const pb::EffectsBatch& batch) {
-  // Threads of this node write some of the same rows, as when a search counts what it has found. A
-  // commit that could conflict with theirs would stop the shard.
+  // This isolation level has no conflicts. Other threads of this node write some of the same rows,
+  // as when a search counts its hits, and a failed commit would stop the shard.
   rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
   const ApplyReply reply = TRY(
       apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, schemas_, verified_));

@@ -12,19 +12,19 @@
 
 namespace kelbrant::graph {
 
-// One shard's state machine, for the thread that applies the shard's log. Others may use only its
-// feed and `verified`. Tests of replication put something simpler in its place.
+// One shard's state machine. It belongs to the thread that applies the shard's log; other threads
+// may use only `feed` and `verified`. Tests of replication override it.
 class StateMachine {
  public:
   virtual ~StateMachine() = default;
 
   // Applies the batch and moves the marker in one transaction. After an error nothing has changed.
-  // What was applied before gets its first reply, and only the marker moves.
+  // A repeated request id gets the first reply, and only the marker moves.
   virtual Result<ApplyReply> apply_committed(const Store& store, uint32_t shard,
                                              const AppliedMarker& marker,
                                              const pb::EffectsBatch& batch);
 
-  // The shard's rows have been replaced by those of a snapshot.
+  // To be called when a snapshot has replaced the shard's rows.
   virtual void forget_all();
 
   Feed& feed() { return feed_; }
@@ -39,7 +39,7 @@ class StateMachine {
   Feed feed_;
 };
 
-// One effect, `depth` mirrors deep. It must have an operation.
+// Applies one effect, nested in `depth` mirrors. It must have an operation.
 Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth);
 
 }  // namespace kelbrant::graph

@@ -20,7 +20,7 @@ uint64_t saturating_sum(uint64_t a, uint64_t b) {
   return __builtin_add_overflow(a, b, &sum) ? std::numeric_limits<uint64_t>::max() : sum;
 }
 
-// The rows that a scan has copied from its iterator and not shown yet.
+// Rows that a scan has copied from its iterator and not passed to the visitor yet.
 class Page {
  public:
   bool empty() const { return rows_.empty(); }
@@ -62,7 +62,7 @@ class Page {
   std::vector<RowPlace> rows_;
 };
 
-// The stored record's bytes, for one that is filed under its uuid.
+// Checks the key and size of a stored node or edge before it is decoded.
 Result<> check_record_row(ByteView key, ByteView value, uint32_t shard,
                           std::string_view too_large) {
   if (key.size() != keys::kShardSize + Uuid16::kSize) {

@@ -1,6 +1,6 @@
 // What one batch may read and write. Reads whose number depends on the stored data, and not on the
 // batch, go through here, so that no batch can make every replica read without end. Each row found
-// is charged; a miss is free. Counters only grow, also by the charge that passes a limit.
+// is charged; a miss is free. A charge that passes a limit is still counted.
 
 #pragma once
 
@@ -21,8 +21,8 @@ class ApplyBudget {
  public:
   static constexpr uint64_t kMaxRows = 1'000'000'000;
   static constexpr uint64_t kMaxBytes = uint64_t{1} << 40;
-  // All that a batch writes waits in memory. One that asked for more than there is would kill every
-  // replica, and again at each restart.
+  // A batch's writes are held in memory until the commit. A batch that needed more than there is
+  // would kill every replica, and again at each restart.
   static constexpr uint64_t kMaxWrites = uint64_t{4} << 30;
 
   explicit ApplyBudget(uint64_t max_rows = kMaxRows, uint64_t max_bytes = kMaxBytes,
@@ -38,7 +38,7 @@ class ApplyBudget {
 
   // Fails with `ResourceLimit` "write-size". Scans ask before each page.
   Result<> check_writes(const rivize::Txn& txn) const;
-  // For rows that not every replica has, since they must not decide.
+  // Leaves out writes to rows that other replicas may not have, so that all replicas decide alike.
   void exempt_writes(uint64_t size) { exempt_writes_ += size; }
 
   uint64_t rows_used() const { return rows_used_; }

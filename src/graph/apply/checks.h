@@ -1,5 +1,5 @@
-// The fields that a record must have in their proper form, as typed values. What a batch brings in
-// another form makes it invalid; in a stored record it is damage.
+// Parses and validates fields of records. A malformed field makes a batch invalid; in a stored
+// record it is damage.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace kelbrant::graph {
 
-// Of a batch: the failures are `InvalidBatch`.
+// For fields of a batch: the failures are `InvalidBatch`.
 Result<> require(bool condition, std::string_view text);
 Result<Uuid16> checked_uuid(ByteView bytes);
 Result<uint16_t> checked_schema_id(uint32_t id);  // of a label or an edge type
@@ -21,11 +21,11 @@ Result<AclTag> checked_acl_tag(ByteView bytes);
 Result<> check_encoded_size(const pb::NodeRecord& node);
 Result<> check_encoded_size(const pb::EdgeRecord& edge);
 
-// The record as it is stored, which may not be too large.
+// Encodes the record for storage. Fails if it is larger than `kMaxRecordSize`.
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node);
 Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);
 
-// Of a stored record: the failures are `Malformed`.
+// For fields of a stored record: the failures are `Malformed`.
 Result<Uuid16> stored_uuid(ByteView bytes);
 Result<uint16_t> stored_schema_id(uint32_t id);
 Result<AclTag> stored_acl_tag(ByteView bytes);

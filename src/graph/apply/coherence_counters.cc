@@ -30,21 +30,21 @@ std::optional<double> confidence_of(const pb::NodeRecord& node) {
   return number && std::isfinite(*number) ? std::optional(*number) : std::nullopt;
 }
 
-// A running mean and its squared deviations. Replicas compare the result, so every operation is
-// rounded on its own.
+// Updates a running mean and the sum of squared deviations (Welford). The result must be the same
+// on all replicas, so every operation is rounded on its own.
 void add_confidence(pb::CoherenceCounters& counters, double sample) {
   const uint64_t n = counters.conf_n + 1;
   const double deviation = sample - counters.conf_mean;
   const double mean = counters.conf_mean + deviation / static_cast<double>(n);
   const double squares = counters.conf_m2 + deviation * (sample - mean);
-  // A confidence so large that they overflow would spoil them for good.
+  // Skips a confidence so large that the sums would stay infinite for good.
   if (!std::isfinite(mean) || !std::isfinite(squares)) return;
   counters.conf_mean = mean;
   counters.conf_m2 = squares;
   counters.conf_n = n;
 }
 
-// Those of the edge's endpoints on this shard that no other edge touches.
+// Counts the edge's endpoints on this shard that no other edge touches.
 Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& edge,
                                        EdgeSide side) {
   const Uuid16 src = TRY(checked_uuid(edge.src));

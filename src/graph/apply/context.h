@@ -1,6 +1,6 @@
-// What the effects of one batch share while they are applied, in order, in one transaction. Each
-// handler of this folder takes it first. Nothing here comes from a clock, a random source or a
-// setting of this node: every replica must write the same bytes.
+// The state that the effects of one batch share while they are applied, in order, in one
+// transaction. All handlers take it as their first argument. Nothing here comes from a clock, a
+// random source or a setting of this node: every replica must write the same bytes.
 
 #pragma once
 
@@ -28,10 +28,10 @@ struct ApplyContext {
   // The shard's names, the batch's own included. A landed mirror may add to them.
   SchemaRegistry& schema;
 
-  // The nodes whose incidence summaries need no second look.
+  // Nodes whose incidence summaries earlier batches have checked.
   IncidenceMemory& verified;
 
-  // Those looked at in this batch.
+  // Nodes whose incidence summaries this batch has checked.
   std::unordered_set<Uuid16> checked_summaries{};
 
   ApplyBudget budget{};

@@ -46,7 +46,7 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors 
   TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, edge)));
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
-  // The shard of the target holds a copy.
+  // If the target is on another shard, the copy there must be deleted, too.
   if (holds(roles, storage::Role::kTarget)) return {};
   return mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge));
 }
@@ -58,7 +58,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
 
   const pb::NodeRecord& record = *stored;
   if (effect.detach) {
-    // A self-loop comes twice, and is gone the second time.
+    // A self-loop is visited twice; deleting it again does nothing.
     TRY(for_each_incident_edge(ctx, node,
                                [&](const Uuid16& edge) { return delete_edge_by_uuid(ctx, edge); }));
   }

@@ -32,7 +32,7 @@ TEST_F(Deletion, OfAnEdgeLeavesItsHistoryAndItsDocid) {
             Bytes("\x02\x03") + kAda.to_bytes() + Bytes("\x00\x01", 2) + kBob.to_bytes());
   EXPECT_TRUE(store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)));
 
-  // It may come back, also between other nodes.
+  // The edge may be stored again, also between other nodes.
   ASSERT_OK(apply({pb::Effect::put_edge(edge(uuid, kBob, kBob)), deletion}));
   EXPECT_EQ(live_rows(*store), before);
 }
@@ -74,7 +74,7 @@ TEST_F(Deletion, OfANodeAloneLeavesItsEdges) {
   ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()})}));
   EXPECT_TRUE(store.get(Cf::kGEdge, keys::edge_key(kShard, uuid)));
 
-  // The node can come back, and the edge can go without it.
+  // The node can be stored again, and the edge can be deleted without it.
   ASSERT_OK(apply({put_entity(kAda, "Ada")}));
   EXPECT_EQ(live_rows(*store), before);
   ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()}),
@@ -95,8 +95,8 @@ TEST_F(Deletion, OfWhatIsNotThereWritesNothing) {
   }
 }
 
-// A wipe of the postings takes documents out of the index. Subtracting them from its statistics
-// again would take away others.
+// A wipe of the postings removes documents from the index. A later deletion must not subtract them
+// from its statistics again.
 TEST_F(Deletion, AfterAWipeOfThePostingsKeepsTheStatistics) {
   ASSERT_OK(apply({put_entity(kAda, "Ada")}));
   ASSERT_OK(apply({pb::Effect::wipe_data({.category = pb::WipeCategory::kPostings})}));

@@ -14,7 +14,7 @@
 namespace kelbrant::graph {
 namespace {
 
-// Ascending, each once: a record may repeat them, and has room for very many.
+// Sorted lists without duplicates. A record may have very many labels or episodes, and repeat them.
 
 template <typename T>
 std::vector<T> as_set(std::vector<T> items) {

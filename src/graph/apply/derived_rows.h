@@ -1,5 +1,5 @@
-// The upkeep of single indexes that storing and deleting share. Each function brings its rows from
-// one version of an element to the next, and writes only what differs.
+// Maintains the index rows that are derived from nodes and edges. Each function takes the old and
+// the new version of an element and writes only the difference.
 
 #pragma once
 
@@ -15,9 +15,9 @@ Result<> apply_range_diff(ApplyContext& ctx, std::span<const Key> before,
                           std::span<const Key> after);
 Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries);
 
-// Postings and their statistics. A stored version that a wipe has taken out of the index counts as
-// absent: subtracting it again would spoil the statistics of the others. A merged entity stays out
-// of the index, whatever becomes of its record.
+// Updates postings and their statistics. If a wipe has removed the old version from the index, it
+// counts as absent, or its words would be subtracted from the statistics twice. A superseded entity
+// that is stored again stays out of the index.
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after);
 

@@ -1,4 +1,4 @@
-// How a shard's engine has its batches applied, without knowing of the log that they go through.
+// The interface by which a shard's engine has batches replicated and applied. It hides the log.
 
 #pragma once
 
@@ -23,9 +23,9 @@ class ApplyError {
   enum class Kind : uint8_t {
     kGraph,
     kConsensus,       // the batch may still be applied
-    kLostLeadership,  // likewise; the new leader takes it again under the same request id
+    kLostLeadership,  // likewise; retry with the same request id
     kStaleRouting,
-    kRejected,  // it has changed nothing, and never will
+    kRejected,  // the batch has changed nothing, and never will
   };
 
   ApplyError(GraphError cause)
@@ -39,12 +39,12 @@ class ApplyError {
   static ApplyError stale_routing() {
     return {Kind::kStaleRouting, "raft proposal used stale routing"};
   }
-  // What stands in front of the reason in the message.
+  // The message's text before the reason.
   static constexpr std::string_view kRejection = "committed effects batch rejected: ";
   static ApplyError rejected(const std::string& reason) {
     return {Kind::kRejected, std::string(kRejection) + reason};
   }
-  // The same for a batch that the group does not take into its log.
+  // Also `kRejected`, for a batch that did not enter the log.
   static ApplyError not_proposed(const std::string& reason) {
     return {Kind::kRejected, "raft consensus failed: " + reason};
   }
@@ -70,13 +70,12 @@ class EffectsApplier {
  public:
   virtual ~EffectsApplier() = default;
 
-  // Takes a batch that has this write origin, and returns once it is durable and this node's store
-  // shows it.
+  // Proposes a batch with this write origin. Returns once it is durable and in this node's store.
   virtual ApplyOutcome apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) = 0;
 
-  // The same for ordinary batches that were built from what the store held in a term of the group.
-  // All are on their way before it waits for the first. One that cannot be proposed in that term,
-  // or whose predecessor could not be, changes nothing. There is an outcome for each.
+  // The same for ordinary batches that were built from the store's state in `term`. They are
+  // pipelined: all are proposed before it waits for the first. If one cannot be proposed in that
+  // term, neither it nor those after it change anything. There is an outcome for each.
   virtual std::vector<ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
                                                   uint64_t term) = 0;
 
@@ -85,10 +84,10 @@ class EffectsApplier {
   virtual uint64_t committed_index() const = 0;
 
   virtual bool is_leader() const = 0;
-  // Of any node, if it is known.
+  // The id of the leading node, if it is known.
   virtual std::optional<uint64_t> leader() const = 0;
 
-  // Whether this node leads, and its store shows all that any node has answered before the call.
+  // Whether this node leads, and its store shows every write that was answered before the call.
   virtual bool has_newest_state() const = 0;
 
   // It grows with every election.

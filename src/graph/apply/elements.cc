@@ -87,7 +87,7 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
 
 Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
   if (side == EdgeSide::kLandedMirror && mirror_shard(ctx, edge)) {
-    // Only the owner of an edge names the shard of its target.
+    // The copy does not store its target's shard; only the owner's record does.
     pb::EdgeRecord copy = edge;
     copy.dst_shard.reset();
     copy.routing_epoch.reset();

@@ -71,7 +71,7 @@ class Elements : public ShardTest {
 };
 
 // What is stored depends on the last version of each record alone, not on the way there. Docids and
-// the counters of a group do remember it.
+// the counters of a group are the exceptions.
 TEST_F(Elements, ManyVersionsLeaveTheRowsOfTheLast) {
   Random random(test_seed());
   constexpr uint64_t kNodes = 6;
@@ -132,7 +132,7 @@ TEST_F(Elements, ManyVersionsLeaveTheRowsOfTheLast) {
   EXPECT_EQ(rows_of(*store), rows_of(*fresh));
 }
 
-// The fixture writes the rows in its own way.
+// Compares the handler's rows with those that the fixture of the reading tests writes.
 TEST_F(Elements, AnEdgeHasTheRowsThatReadersExpect) {
   const auto edge_rows = [&](const Store& of) {
     storage::ShardRows rows = storage::shard_rows(of, kShard);
@@ -288,7 +288,7 @@ TEST_F(Elements, CreatingThemCountsForTheCoherenceOfTheGroup) {
   ASSERT_OK(put(fact(numbered_uuid(3), kEve, kBob)));
   EXPECT_EQ(counters(), expected);
 
-  // A loop connects its node once. What would make the mean infinite is left out of it.
+  // A loop connects its node once. A confidence that would make the mean infinite is skipped.
   ASSERT_OK(put(with(with(entity(numbered_uuid(9)), "disputed_facts", Value(1)), "confidence",
                      Value(1e300))));
   ASSERT_OK(put(fact(numbered_uuid(4), numbered_uuid(9), numbered_uuid(9))));

@@ -6,7 +6,7 @@
 namespace kelbrant::graph {
 namespace {
 
-// Of memory, from one commit to the next.
+// The most memory that `changes_` keeps from one commit to the next.
 constexpr size_t kKeptBytes = 1 << 20;
 
 }  // namespace

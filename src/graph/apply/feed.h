@@ -1,9 +1,9 @@
-// Tells what each commit of the state machine has changed, so that whoever keeps something in
-// memory that follows from a shard's rows, such as an index, can patch it.
+// Change notifications: tells followers which rows each commit of the state machine has changed, so
+// that an index in memory can be updated without reading all rows again.
 //
-// To begin, follow the feed first, and only then read the rows in one transaction: what is told
-// with an applied index that the transaction has seen already is to be passed over. Rows that a
-// snapshot leaves out also change in other ways, which are not told.
+// To start without a gap, call `follow` first, then read the rows in one transaction, and skip
+// changes with an applied index that this transaction has seen. Rows that snapshots leave out also
+// change outside the state machine, and followers are not told.
 
 #pragma once
 
@@ -28,25 +28,25 @@ struct RowChange {
 };
 
 // Called by the thread that applies the log, which waits meanwhile. The commit is visible already,
-// but not answered yet: what an answered write has changed has always been told before.
+// but not answered yet, so a client's next request finds the followers up to date.
 class FeedFollower {
  public:
   virtual ~FeedFollower() = default;
 
-  // Each row once, in no order, and perhaps with some of families that others follow. The views
-  // hold until it returns.
+  // Each changed row once, in no order. Rows of families that only other followers asked for may be
+  // among them. The views hold until it returns.
   virtual void on_commit(uint64_t applied_index, std::span<const RowChange> changes) = 0;
 
-  // So much has changed that all rows are to be read again, as after a snapshot or a large wipe.
+  // All rows must be read again, as after a snapshot or a commit larger than `Feed::kMaxBytes`.
   virtual void on_replaced() = 0;
 };
 
 class Feed {
  public:
-  // A larger change is not told row by row.
+  // Followers of a larger commit get `on_replaced` in place of its rows.
   static constexpr size_t kMaxBytes = 64 << 20;
 
-  // For as long as the shard is here. Returns between two commits.
+  // Adds a follower for the shard's lifetime. Waits for a commit under way.
   void follow(std::span<const Cf> families, std::shared_ptr<FeedFollower> follower)
       EXCLUDES(mutex_);
 
@@ -55,9 +55,9 @@ class Feed {
   void tell_replaced() EXCLUDES(mutex_);
 
  private:
-  // Copies of what a transaction is about to write: it lets go of its own when it commits.
+  // Copies of a transaction's writes, made before the commit, which frees the originals.
   struct Changes {
-    // False if it is too much.
+    // False if the writes exceed `kMaxBytes`.
     bool collect(const rivize::Txn& txn, const Store& store, std::span<const Cf> families);
 
     std::vector<RowChange> rows;

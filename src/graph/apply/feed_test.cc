@@ -9,7 +9,7 @@ namespace {
 
 constexpr Cf kFollowed[] = {Cf::kTPost, Cf::kGNode, Cf::kGEdge};
 
-// Keeps a copy of the rows by what it is told.
+// Keeps a copy of the rows by following the feed.
 class Copy final : public FeedFollower {
  public:
   void on_commit(uint64_t, std::span<const RowChange> changes) override {
@@ -47,7 +47,7 @@ TEST_F(FeedTest, TellsEveryRowThatABatchHasChanged) {
   ASSERT_TRUE(
       copy->rows.contains({Cf::kTPost, keys::post_key(kShard, 1, "king", kAda).to_bytes()}));
 
-  // Of a batch that is refused nothing is told.
+  // Followers are told nothing of a batch that is refused.
   EXPECT_FALSE(apply({put_entity(kAda, "Eve"), {}}));
   EXPECT_EQ(copy->rows, followed_rows());
 

@@ -21,7 +21,7 @@ namespace kelbrant::graph {
 namespace {
 
 constexpr std::string_view kAliases = "aliases";
-constexpr std::string_view kPinned = "pinned";  // what is, never fades
+constexpr std::string_view kPinned = "pinned";  // on facts that never fade
 
 // The one merge that a batch asked for. Nothing is written before all its checks have passed.
 class Merge {
@@ -145,7 +145,7 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
     moved.routing_epoch.reset();
   }
 
-  // Storing would skip the edge for want of an endpoint, after its old rows are gone.
+  // `put_edge` would skip an edge without an endpoint, after its old rows have been deleted.
   const bool is_mirror = !holds(roles, storage::Role::kSource);
   const bool is_remote = moved.dst_shard && *moved.dst_shard != ctx_.shard;
   if ((!is_mirror && !TRY(stored_node_exists(ctx_, after.src))) ||
@@ -154,7 +154,7 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
     return {};
   }
 
-  // A mirror keeps its uuid: by that, changes and the deletion of the original find it.
+  // A mirror keeps its uuid, by which the owning shard changes and deletes it later.
   if (is_mirror) return put_edge(ctx_, moved, EdgeSide::kLandedMirror);
   if (edge != identity::fact_edge_uuid(before.src, before.dst, record->name)) {
     return put_edge(ctx_, moved, EdgeSide::kOwn);
@@ -168,7 +168,7 @@ std::optional<int64_t> pick_if_both(std::optional<int64_t> a, std::optional<int6
   return a && b ? std::optional(pick(*a, *b)) : std::nullopt;
 }
 
-// One fact that was stored twice. It holds over both spans of time, and an absent bound is open.
+// Merges two records of one fact. It is valid over both spans of time; an absent bound is open.
 pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other) {
   constexpr auto kEarlier = [](int64_t a, int64_t b) { return std::min(a, b); };
   constexpr auto kLater = [](int64_t a, int64_t b) { return std::max(a, b); };
@@ -185,7 +185,8 @@ pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other)
   return base;
 }
 
-// How much a fact was used decides whether it may fade. Each replica has counted that for itself.
+// Copies the fact's usage counts, which decide whether it may fade. Each replica has its own, so
+// they are exempt from the budget.
 Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
   rivize::ColumnFamily& stats = ctx.store[Cf::kStats];
   const Key target = keys::stats_key(ctx.shard, to);
@@ -198,7 +199,7 @@ Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16&
   return {};
 }
 
-// The uuid of a fact follows from its ends, so that enrichment finds it when it is stated again.
+// Stores a moved fact under the uuid derived from its new ends, by which enrichment finds it.
 Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved) {
   moved.edge_uuid = new_edge.to_bytes();
   if (auto stored = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, new_edge))) {
@@ -230,7 +231,7 @@ Result<> Merge::store_aliases(const std::set<std::string>& aliases) {
 
 }  // namespace
 
-// Clients may have stored anything there. Only strings count, and only those of a valid value.
+// Clients may have stored anything in this attribute. Only the strings in a valid list count.
 std::set<std::string> aliases_of(const pb::NodeRecord& node) {
   std::set<std::string> aliases;
   const pb::PValue* stored = node.attributes.get(kAliases);

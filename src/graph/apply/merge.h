@@ -15,8 +15,8 @@ namespace kelbrant::graph {
 std::set<std::string> aliases_of(const pb::NodeRecord& node);
 void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases);
 
-// All or nothing: whatever does not fit makes the batch invalid, and is logged. A loser that is
-// superseded already is passed over, so repeating a merge changes nothing.
+// All or nothing: an unsuitable winner or loser makes the batch invalid, and is logged. The merge
+// is idempotent: losers that are superseded already are skipped.
 Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect);
 
 }  // namespace kelbrant::graph

@@ -58,7 +58,7 @@ TEST_F(Merging, AFactMovesWithItsVector) {
   EXPECT_FALSE(stored_edge(old_uuid));
   EXPECT_FALSE(store.get(Cf::kVVec, keys::vec_key(kShard, 1, old_uuid)));
 
-  // Once more, it changes nothing but the place in the log.
+  // Repeated, the merge changes nothing but the place in the log.
   storage::ShardRows rows = storage::shard_rows(*store, kShard);
   ASSERT_OK(apply({merge()}));
   for (const auto tag : {storage::MetaTag::kAppliedIndex, storage::MetaTag::kAppliedLogId}) {

@@ -11,7 +11,7 @@
 namespace kelbrant::graph {
 namespace {
 
-// The batch is for this shard, and comes under the authority that its boundary is for.
+// Fails unless the batch is for this shard and has this write origin.
 Result<> check_boundary(uint32_t shard, const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
   if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
   if (batch.write_origin == origin) return {};

@@ -10,13 +10,13 @@
 
 namespace kelbrant::graph {
 
-// Of an ordinary batch. `verified` is that of the shard's state machine: with one of its own, the
-// check of a new edge reads all edges of its endpoints.
+// For ordinary batches. `verified` should be that of the shard's state machine: with an empty one,
+// the check of a new edge reads all edges of its endpoints.
 Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                                 IncidenceMemory& verified);
 Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch);
 
-// Of a pack's batch, which must have this origin.
+// For a pack's batches, which must have this write origin.
 Result<> preflight_pack_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                               pb::WriteOrigin origin);
 

@@ -26,7 +26,7 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
   constexpr uint64_t kBatches = 2000;
   const storage::TestStore store;
   StateMachine machine;
-  // This replica remembers nothing, has counters of its own, and is now and then set up anew.
+  // This replica has an empty `IncidenceMemory` and other counters, and is sometimes set up anew.
   const storage::TestStore other;
   uint64_t applied = 0;
   for (uint64_t number = 0; number < kBatches; ++number) {

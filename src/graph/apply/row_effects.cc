@@ -158,7 +158,7 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
   const Uuid16 episode = TRY(checked_uuid(effect.episode_uuid));
   const auto* checkpoint = TRY(required(effect.checkpoint, "put_enrichment has no checkpoint"));
   auto found = stored_checkpoint(ctx, episode);
-  // A writer that expects nothing replaces whatever is there, so that it can also mend a bad row.
+  // A write without `expect_state` replaces whatever is there, so it can also repair a damaged row.
   if (!effect.expect_state && !found && found.error().kind() == GraphError::Kind::kMalformed) {
     found = std::nullopt;
   }
@@ -170,7 +170,7 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
       return {};
     }
   }
-  // An episode that has come to another session must not wait in the old one for ever.
+  // An episode that has moved to another session would wait in the old one for ever.
   if (stored && stored->pending_key != pending_key(ctx, episode, *checkpoint)) {
     TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending], stored->pending_key));
   }

@@ -1,5 +1,5 @@
-// The effects that each write or delete one kind of row beside the graph. Whoever built the batch
-// has decided everything; here its message becomes a row, whatever the row held before.
+// Handlers of effects that write or delete single rows outside the graph. The effect's message is
+// stored as it is, whatever the row held before.
 
 #pragma once
 
@@ -20,9 +20,9 @@ Result<> put_tree_ordinal(ApplyContext& ctx, const pb::PutTreeOrdinal& effect);
 Result<> append_session_message(ApplyContext& ctx, const pb::AppendSessionMessage& effect);
 Result<> put_unique_entity(ApplyContext& ctx, const pb::PutUniqueEntity& effect);
 
-// An episode's checkpoint, with its row in the index of those that wait. Of two writers who race
-// for an episode the later may expect a state that is gone: its write is logged and dropped, and
-// the rest of its batch applies.
+// Stores an episode's checkpoint, with its row in `enrich_pending`. This is a compare-and-set: if
+// two writers race for an episode, the later one's `expect_state` is out of date, and its write is
+// logged and dropped. The rest of its batch applies.
 Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect);
 
 }  // namespace kelbrant::graph

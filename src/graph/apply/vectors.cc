@@ -12,8 +12,8 @@ namespace {
 // The vector kinds in use: names, facts and reviews.
 constexpr uint8_t kVectorKinds[] = {0, 1, 2};
 
-// The last two bytes of a key number an operation of its batch. Past their range they stay at the
-// largest number and four more bytes follow, which sorts behind everything before.
+// A key ends with the operation's number in its batch, in two bytes. From 0xffff on, these stay at
+// 0xffff and four more bytes hold the number, so that keys still sort in order.
 Key next_vlog_key(ApplyContext& ctx) {
   constexpr uint64_t kLongKeys = 0xffff;
   const uint64_t seq = ctx.vector_ops;

@@ -36,8 +36,8 @@ Result<> wipe_where(ApplyContext& ctx, Cf id, ByteView prefix, RowVisitor visit)
                              });
 }
 
-// Every row under the prefix. Replicas may differ in the rows that no snapshot carries, so those
-// must not count against the budget, which decides whether the batch is rejected.
+// Deletes every row under the prefix. Rows that snapshots leave out may differ between replicas, so
+// they do not count against the budget, which decides whether the batch is rejected.
 Result<> delete_prefix_streaming(ApplyContext& ctx, Cf id, ByteView prefix) {
   if (storage::kFamilies[std::to_underlying(id)].origin == storage::Family::kReplicated) {
     return wipe_where(ctx, id, prefix,
@@ -65,8 +65,8 @@ Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
                         keys::context_manifest_key(ctx.shard, session));
 }
 
-// The checkpoints of one group. Their sessions are shown to `visit`, each only once: a second look
-// at one whose turns are gone would still have to pass over all of them.
+// Deletes one group's checkpoints. `visit` gets each of their sessions only once: scanning a
+// session again would have to pass over all its deleted turns.
 Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
                              FunctionRef<Result<>(const Uuid16& session)> visit) {
   std::unordered_set<Uuid16> visited;
@@ -87,7 +87,7 @@ Result<> wipe_checkpoints_of(ApplyContext& ctx, std::string_view group_id,
 
 enum class Turns : bool { kWipedToo, kStay };
 
-// Also those that do not decode.
+// Also deletes checkpoints that do not decode.
 Result<> wipe_all_checkpoints(ApplyContext& ctx, Turns turns) {
   const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
     TRY(forget_enrichment(ctx, TRY(checkpoint_episode(key))));
@@ -101,8 +101,8 @@ Result<> wipe_all_checkpoints(ApplyContext& ctx, Turns turns) {
   return delete_shard_rows(ctx, {Cf::kEnrichPending});
 }
 
-// Jobs and coefficients; of all groups, if `group_id` is empty. A job about a content item belongs
-// to no group.
+// Deletes dream jobs and coefficients; of all groups, if `group_id` is empty. A job about a content
+// item belongs to no group.
 Result<> wipe_dreams(ApplyContext& ctx, std::string_view group_id) {
   const auto wipe = [&](ByteView key, ByteView value) -> Result<Row> {
     const std::optional<Uuid16> job = keys::uuid_from_key(key);
@@ -121,7 +121,7 @@ Result<> wipe_dreams(ApplyContext& ctx, std::string_view group_id) {
                         keys::dream_coeffs_key(ctx.shard, storage::group_digest(group_id)));
 }
 
-// Of all groups, if `group_id` is empty. A fork that is repeated then begins anew.
+// Deletes fork markers, of all groups if `group_id` is empty. A repeated fork then begins anew.
 Result<> wipe_fork_markers(ApplyContext& ctx, std::string_view group_id) {
   const auto wipe = [&](ByteView, ByteView value) -> Result<Row> {
     const auto marker = TRY(wire::decode<pb::PutPackForkMarker>(value));
@@ -190,7 +190,7 @@ Result<> wipe_vectors(ApplyContext& ctx, std::string_view group_id) {
 }
 
 Result<> wipe_every_group(ApplyContext& ctx) {
-  // One by one, since the history of each stays, and since other shards hold copies of some.
+  // Deletes edges one by one: the history of each stays, and other shards hold copies of some.
   const auto wipe_edge = [&](ByteView key, ByteView value) -> Result<> {
     TRY(decode_stored_edge_at(key, value, ctx.shard));
     return delete_edge_by_uuid(ctx, *keys::uuid_from_key(key), EdgeVectors::kLeave);

@@ -31,13 +31,13 @@ Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
   return delete_docid_row(ctx, edge);
 }
 
-// The turns stay, as there may be very many.
+// Leaves the session's turns, as there may be very many.
 Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
   TRY(forget_enrichment(ctx, episode));
   const Key key = keys::enrichment_key(ctx.shard, episode);
   const auto row = TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], key));
   if (!row) return {};
-  // One that does not decode must go, too.
+  // A checkpoint that does not decode is deleted, too.
   if (const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row)) {
     TRY(remove_row(ctx, Cf::kEnrichPending,
                    keys::enrich_pending_key(ctx.shard, header->group_id, header->session_uuid,
@@ -103,12 +103,12 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
       }
       break;
 
-    // The other rows there follow from nodes and edges.
+    // The other rows of `x_range` are derived from nodes and edges.
     case Cf::kXRange:
       if (key < keys::range_prefix(ctx.shard, keys::kDetachedSessionIndex)) break;
       return remove_row(ctx, family, key);
 
-    // On these nothing hangs.
+    // Nothing is derived from these rows.
     case Cf::kSDedup:
     case Cf::kSessionBuffer:
     case Cf::kChallenges:

@@ -1,5 +1,5 @@
-// Wiping row by row, so that much can go in many small batches: each row takes with it what is
-// stored because of it. Who goes through a whole group in this way is exec/wipe.h.
+// Wipes single rows, each with everything that is derived from it, so that a large wipe can be
+// split into many small batches. exec/wipe.h wipes whole groups in this way.
 
 #pragma once
 
@@ -11,20 +11,20 @@ namespace kelbrant::graph {
 
 Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect);
 
-// With its edges, and with what a mere deletion leaves.
+// Deletes a node with its edges, and with its docid, which `delete_node` leaves.
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node);
 
-// A record that the inventory of an installed pack lists, once the batch has been found to be in
-// order (packs/batches.h). The pack's edges go before its nodes.
+// Deletes a record that the inventory of an installed pack lists. The caller has validated the
+// batch (packs/batches.h), and deletes the pack's edges before its nodes.
 Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed);
 
-// Forgets the replies to the batches that moved an episode or a job on. Its uuid follows from what
-// it is about: the same data, stored again, would be answered as done and never be worked on.
+// Deletes the saved replies (`dedup.h`) to the batches that worked on an episode or a job.
+// Otherwise the same data, stored again, would get the same request ids, and never be worked on.
 Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode);
 Result<> forget_dreaming(ApplyContext& ctx, const Uuid16& job);
 
-// Only through its checkpoints is a session's group known. Where they go and the turns stay, a row
-// remembers it, so that a later wipe of the group still finds them.
+// Writes a row that says which group a session belongs to. Otherwise only its checkpoints do: if
+// they are deleted and the turns stay, a later wipe of the group still finds the turns by this row.
 Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session);
 
 }  // namespace kelbrant::graph

@@ -145,8 +145,8 @@ TEST_F(Wiping, AGroupTakesItsTurnsAlsoAfterItsCheckpoints) {
   }
 }
 
-// Episodes have their uuids from their content, and stages their request ids from those. What a
-// wipe has removed must not be taken for done when it comes again.
+// The uuids of episodes are derived from their content, and the request ids of their stages from
+// the uuids. An episode that is stored again after a wipe must not be taken for done.
 TEST_F(Wiping, TheSameEpisodesCanBeEnrichedAgain) {
   const Uuid16 session = filled_uuid(7);
   const Uuid16 finished = filled_uuid(1), waiting = filled_uuid(2);
@@ -207,7 +207,7 @@ TEST_F(Wiping, RowByRowTakesNothingThatOthersRelyOn) {
             GraphError::immutable_pack_record().message());
 }
 
-// A name or a word is part of keys, however long it is.
+// Names and words are part of keys, which may so be very long.
 TEST_F(Wiping, WorksForKeysOfAMegabyte) {
   const std::string word(1'000'000, 'x');
   ASSERT_OK(apply({put_entity(kAda, word, "g"),

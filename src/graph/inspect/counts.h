@@ -26,8 +26,7 @@ Result<Counts> count_all_cf_rows(const Store& store, uint32_t shard);
 
 Result<uint64_t> count_subscriptions(const Store& store, uint32_t shard);
 
-// The episodes of a group that wait for enrichment (graph/queues/pending.h). It costs no more than
-// there are.
+// The episodes of a group that wait for enrichment (graph/queues/pending.h). Reads only their rows.
 Result<uint64_t> count_pending_episodes(const Store& store, uint32_t shard,
                                         std::string_view group_id);
 

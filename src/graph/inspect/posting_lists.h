@@ -38,7 +38,7 @@ struct PostingListRow {
 
 struct PostingLists {
   std::string text;
-  // As indexing would make them, each once.
+  // The text's distinct terms, as indexing would make them.
   std::vector<std::string> terms;
   // By term and then by field; only those with a posting or a document frequency.
   std::vector<PostingListRow> rows;

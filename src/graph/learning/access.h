@@ -45,7 +45,8 @@ struct ElementAccess {
   bool operator==(const ElementAccess&) const = default;
 };
 
-// Adds the counts and keeps the later of two times; likewise.
+// Adds the counts and keeps the later access times. Applies all or none, and returns how many rows
+// it wrote.
 Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
                                 std::span<const ElementAccess> records);
 

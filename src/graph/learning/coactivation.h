@@ -17,17 +17,17 @@
 
 namespace kelbrant::graph {
 
-// As of its last flush: decay is applied only then.
+// The counter as it was last flushed, without the decay since then.
 Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& a, const Uuid16& b);
 
-// What its weight has come to by now.
+// The weight with its decay until now.
 float coactivation_weight(const pb::CoactCounter& counter, int64_t now_us);
 
 struct Coactivation {
   Uuid16 a;
   Uuid16 b;
-  // The weight grows by a hundredth this many times.
+  // The weight is multiplied by 1.01 to this power.
   double exponent = 0;
   uint32_t count = 0;
 };

@@ -15,7 +15,7 @@
 
 namespace kelbrant::graph {
 
-// A count is stored as one varint. A value that begins with none reads as 0.
+// A count is stored as one varint. A malformed value reads as 0.
 Bytes encode_count(uint64_t count);
 uint64_t decode_count(ByteView value);
 
@@ -32,7 +32,7 @@ struct TransitionDelta {
 Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
                                std::span<const TransitionDelta> records);
 
-// This node's counts of the pairs.
+// Deletes this node's counts of the pairs.
 Result<> forget_p_trans(const Store& store, uint32_t shard,
                         std::span<const std::pair<Uuid16, Uuid16>> pairs);
 

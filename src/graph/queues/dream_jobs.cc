@@ -76,7 +76,7 @@ Result<> UnfinishedDreamJobs::catch_up() {
   return {};
 }
 
-// Most rows are of finished jobs. A state that this version does not know is left to one that does.
+// Caches the job unless it is finished, as most are, or in a state that only a newer version knows.
 Result<> UnfinishedDreamJobs::note(const Uuid16& uuid, ByteView row) {
   const auto state = TRY(wire::decode<pb::DreamJobStateProjection>(row)).state;
   if (state < pb::DreamState::kPending || state > pb::DreamState::kBudgetWait) return {};

@@ -28,14 +28,14 @@ struct RunnableDreamJob {
   std::string group_id;  // empty for a job that is about none
 };
 
-// The jobs of one shard that are neither done nor failed, for the worker that asks every second.
-// Rows of finished jobs stay for good, so it remembers the others between calls, and reads again
-// only what a commit has touched since. One thread at a time. The store outlives it.
+// Caches the jobs of one shard that are neither done nor failed, for the worker that asks every
+// second. Rows of finished jobs are kept, so a full scan would get slower and slower; each call
+// reads only the rows written since the last one. Not thread-safe. The store must outlive it.
 class UnfinishedDreamJobs {
  public:
   UnfinishedDreamJobs(const Store& store, uint32_t shard) : store_(store), shard_(shard) {}
 
-  // Those that nobody holds, in the order of their uuids.
+  // The unfinished jobs without a valid lease, in the order of their uuids.
   Result<std::vector<RunnableDreamJob>> find_runnable(int64_t now_us);
 
  private:
@@ -50,7 +50,7 @@ class UnfinishedDreamJobs {
     std::string group_id;
   };
   std::map<Uuid16, Job> jobs_;
-  std::optional<rivize::Moment> as_of_;  // none while they are not whole
+  std::optional<rivize::Moment> as_of_;  // none while `jobs_` is incomplete
 };
 
 }  // namespace kelbrant::graph

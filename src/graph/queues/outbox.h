@@ -1,6 +1,6 @@
 // A shard's outbox: the writes it owes to other shards, in the order of their sequence numbers. The
-// state machine appends and trims the rows. The drainer delivers them, and keeps its place in a
-// watermark that is this node's own and passes through no log.
+// state machine appends and trims the rows. The drainer delivers them, and keeps its position in a
+// watermark that is local to this node and not replicated.
 
 #pragma once
 
@@ -30,9 +30,9 @@ Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, u
 // The edge that a mirror puts or deletes; null for any other.
 const Bytes* mirrored_edge(const pb::MirrorOut& mirror);
 
-// Whether the last mirror of an edge has had no effect on its target, whose store this is, and
-// would have one now: it puts an edge that is missing to a node that is there, or deletes one whose
-// copy is still there. A mirror that came before its node did was passed over.
+// Whether the last mirror of an edge must be delivered again. `store` is that of its target shard.
+// True if the mirror puts an edge that is missing there although its node exists, since mirrors
+// that arrive before their node are skipped, or deletes an edge whose copy still exists.
 Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
 
 // Whether the edge is the shard's own, and not a copy that another has sent it.

@@ -83,7 +83,7 @@ Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t 
 }
 
 Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard) {
-  // Whoever wins a conflict has put the row right, so each round has fewer left to write.
+  // The winner of a conflict has corrected the row, so each retry has fewer rows to write.
   return retry_conflicts([&] { return try_rebuild(store, shard); });
 }
 
@@ -117,7 +117,7 @@ Result<std::vector<PendingBacklog>> PendingLanes::pending_backlog(std::string_vi
   return backlog;
 }
 
-// Brings the lanes to the present, counted at least up to `cap`.
+// Updates the lanes to the latest commit, counted at least up to `cap`.
 Result<> PendingLanes::catch_up(uint64_t cap) {
   rivize::Txn txn = store_.begin();
   const std::optional<rivize::Moment> since = std::exchange(as_of_, std::nullopt);
@@ -154,7 +154,7 @@ std::optional<std::set<Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
     return std::nullopt;
   }
 
-  // A checkpoint can come, change and go without its row.
+  // A checkpoint can be written or deleted without a write to its row in the index.
   if (episodes.empty()) return touched;
   for (const auto& [prefix, lane] : lanes_) {
     if (lane.steps_over_rows || episodes.contains(lane.first.episode)) touched.insert(prefix);
@@ -162,8 +162,8 @@ std::optional<std::set<Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
   return touched;
 }
 
-// Adds the lanes whose keys begin with `prefix`. Their checkpoints lie all over their family, so
-// they are read for a batch of lanes at a time.
+// Adds the lanes whose keys begin with `prefix`. Their checkpoints are scattered over another
+// family, so they are prefetched for a batch of lanes at a time.
 Result<> PendingLanes::read_lanes(rivize::Txn& txn, ByteView prefix) {
   rivize::Iterator rows = storage::prefix_iterator(txn, store_[Cf::kEnrichPending], prefix);
   rows.seek_to_first();
@@ -197,7 +197,7 @@ Result<> PendingLanes::read_head(rivize::Iterator& rows, ByteView prefix, Lane& 
   return {};
 }
 
-// The checkpoint of the lane's first row that has one. The lane is cut to begin there.
+// Reads the checkpoint of the lane's first row that has one, and lets the lane begin there.
 Result<> PendingLanes::read_first_checkpoint(rivize::Txn& txn, ByteView prefix, Lane& lane) {
   const auto take_checkpoint = [&](const Uuid16& episode) -> Result<bool> {
     const auto row = TRY(txn.find(store_[Cf::kEnrichment], keys::enrichment_key(shard_, episode)));

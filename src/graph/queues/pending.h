@@ -1,9 +1,9 @@
-// The index of the episodes that wait for enrichment, in lanes: the waiting episodes of one
-// session, in the session's order. An episode waits until it is enriched or has failed, unless
+// The queue of episodes that wait for enrichment. It has a lane for each session, with the
+// session's waiting episodes in order. An episode waits until it is enriched or has failed, unless
 // enrichment is disabled for it.
 //
-// The index is derived from the checkpoints and travels in no snapshot. Reading it costs at most
-// one seek for each lane, however many episodes wait there.
+// The rows are an index that is derived from the checkpoints, and no snapshot contains them.
+// Reading it costs at most one seek for each lane, however many episodes wait there.
 
 #pragma once
 
@@ -29,13 +29,14 @@ bool is_waiting(const auto& checkpoint) {
          checkpoint.enrich_mode != pb::EnrichMode::kDisabled;
 }
 
-// Keeps an episode's row in step with the checkpoint that the same transaction writes. The group,
-// session and sequence of a checkpoint never change, so neither does the row's key.
+// Keeps an episode's row in step with the checkpoint that the same transaction writes. If the
+// checkpoint's group, session or sequence has changed, the caller removes the old row, which has
+// another key.
 Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
                                  const Uuid16& episode, const pb::EnrichCheckpoint& checkpoint);
 
-// Makes the index agree with the checkpoints in one commit, and returns how many episodes wait.
-// It writes only rows that are wrong, so it can conflict with the apply thread over no others.
+// Makes the index agree with the checkpoints in one commit, and returns how many episodes wait. It
+// writes only rows that are wrong, so it can conflict with the apply thread only over these.
 Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard);
 
 // A lane's first episode.
@@ -55,10 +56,9 @@ struct PendingBacklog {
   bool operator==(const PendingBacklog&) const = default;
 };
 
-// The lanes of one shard, for the scheduler that asks for them many times a second. It keeps the
-// head of each lane between calls, and reads again only those that a commit has touched since; an
-// answer is always that of one view, taken in the call. One thread at a time. The store outlives
-// it.
+// The lanes of one shard, for the scheduler that asks for them many times a second. It caches the
+// head of each lane between calls, and reads again only lanes that a commit has touched since. Each
+// answer shows the store at one moment during the call. Not thread-safe. The store must outlive it.
 class PendingLanes {
  public:
   PendingLanes(const Store& store, uint32_t shard) : store_(store), shard_(shard) {}
@@ -75,7 +75,7 @@ class PendingLanes {
     keys::PendingEpisode first;
     uint64_t length = 1;
     std::optional<std::pmr::string> checkpoint;  // as stored; none if no row has one
-    bool steps_over_rows = false;                // for their lack of a checkpoint
+    bool steps_over_rows = false;                // that lack a checkpoint
   };
 
   Result<> catch_up(uint64_t cap);
@@ -87,11 +87,11 @@ class PendingLanes {
   const Store& store_;
   const uint32_t shard_;
 
-  // Every call walks the lanes, so they lie together and not among the blocks read to find them.
+  // Every call walks all lanes, so a pool of their own keeps them close together in memory.
   std::pmr::unsynchronized_pool_resource memory_;
   std::pmr::map<Key, Lane> lanes_{&memory_};  // by their prefixes
-  uint64_t cap_ = 1;                     // up to which they are counted: the largest ever asked for
-  std::optional<rivize::Moment> as_of_;  // none while they are not whole
+  uint64_t cap_ = 1;                     // lanes are counted up to this: the largest cap asked for
+  std::optional<rivize::Moment> as_of_;  // none while `lanes_` is incomplete
 };
 
 }  // namespace kelbrant::graph

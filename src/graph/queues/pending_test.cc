@@ -33,7 +33,7 @@ struct Episode {
 
 class Pending : public ShardTest {
  protected:
-  // As the state machine does.
+  // Writes the checkpoint and its row in the index, as the state machine does.
   Result<> write(const Episode& episode, EnrichState state = {}, pb::EnrichMode mode = {}) const {
     return TRY(uncommitted_write(episode, state, mode)).commit();
   }
@@ -330,7 +330,7 @@ TEST_F(Pending, RebuildsNeverMakeTheApplyThreadFail) {
       waits ? void(expected.insert(key)) : void(expected.erase(key));
     }
   });
-  // On a busy machine the two need not meet within the first thousand.
+  // On a busy machine, the two threads may not run at the same time within the first thousand.
   for (int rebuilds = 0; rebuilds < 1000 || commits < 1000; ++rebuilds) {
     EXPECT_OK(rebuild_pending(*store, kShard));
   }
@@ -339,7 +339,7 @@ TEST_F(Pending, RebuildsNeverMakeTheApplyThreadFail) {
   EXPECT_EQ(index(), expected);
 }
 
-// Left to chance, the short transaction nearly always commits first.
+// Forces the order, since by chance the short transaction nearly always commits first.
 TEST_F(Pending, AWriteThatSpansAWholeRebuildCommits) {
   ASSERT_OK(write({1, 0}));
   rivize::Txn apply = must(uncommitted_write({1, 0}, EnrichState::kEnriched));

@@ -15,7 +15,7 @@
 
 namespace kelbrant::graph {
 
-// Each with its number. Turns that have expired are among them: the caller has the clock.
+// Each with its number. Includes expired turns, which the caller must filter by its clock.
 Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
                                                                           uint32_t shard,
                                                                           const Uuid16& session);

@@ -1,4 +1,4 @@
-// The fixture of this room's tests: a new store in memory, and short ways to fill and read it.
+// The fixture of src/graph/ tests: a new store in memory, and short ways to fill and read it.
 
 #pragma once
 

@@ -36,7 +36,7 @@ std::string_view attribute_string(const pb::NodeRecord& node, std::string_view n
   return text ? *text : std::string_view();
 }
 
-// A list that is no valid value, because of any one item, has no text at all.
+// A list with any invalid item has no text at all.
 std::string attribute_string_list(const pb::NodeRecord& node, std::string_view name) {
   const pb::PValue* value = node.attributes.get(name);
   if (!value || !value->kind.list_value() || !storage::from_pvalue(*value)) return {};

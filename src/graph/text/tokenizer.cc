@@ -42,7 +42,7 @@ std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
   while (!text.empty()) {
     Segment segment = take_segment(text);
     if (!segment.is_word) continue;
-    // A vowel sign makes a word of whatever it follows, but in a key a zero byte ends the term.
+    // A vowel sign can make a word of a zero byte before it, but that would end the term in a key.
     if (segment.text.starts_with('\0')) segment.text.remove_prefix(1);
     word.clear();
     append_lowercase(word, segment.text);

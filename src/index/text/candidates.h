@@ -1,4 +1,4 @@
-// The documents that a search may still find, with what their scores have come to so far.
+// The documents that a search may still find, with their scores so far.
 
 #pragma once
 
@@ -22,14 +22,14 @@ class Candidates {
   auto begin() { return all_.begin(); }
   auto end() { return all_.end(); }
 
-  // Null if the document is none.
+  // Null if the document is not a candidate.
   Candidate* find(uint32_t document) {
     if (all_.empty()) return nullptr;
     const uint32_t slot = slots_[slot_of(document)];
     return slot == kEmpty ? nullptr : &all_[slot];
   }
 
-  // The document is none yet.
+  // The document must not be a candidate yet.
   void add(const Candidate& candidate) {
     if (all_.size() >= slots_.size() / 2) rebuild(slots_.empty() ? 64 : slots_.size() * 4);
     slots_[slot_of(candidate.place.document)] = all_.size();
@@ -47,7 +47,7 @@ class Candidates {
   // Where the document's place in `all_` is, or would be put.
   size_t slot_of(uint32_t document) const {
     const size_t mask = slots_.size() - 1;
-    // The documents of a tenant may be at equal distances, which one multiplication would leave so.
+    // A tenant's documents may be equally spaced, and would stay so after a single multiplication.
     uint64_t mixed = document * 0x9e37'79b9'7f4a'7c15;
     mixed = (mixed ^ mixed >> 32) * 0xd6e8'feb8'6659'fd93;
     size_t slot = mixed >> 32 & mask;

@@ -1,9 +1,8 @@
-// A value that many hold and one changes. Whoever holds a copy of the handle goes on seeing the
-// value as it was; whoever changes it changes it in place if nobody else holds it, and otherwise a
-// copy. So a search reads without a lock while commits go on.
+// A copy-on-write value. Copies of the handle share it, and keep seeing it as it was: `edit`
+// changes the value in place if no other handle holds it, and a copy otherwise. So searches read
+// without a lock while commits go on.
 //
-// Handles are copied, and values changed, only under one and the same lock. They are read and let
-// go anywhere.
+// Copying and editing must happen under one common lock. Reading and destroying a handle need none.
 
 #pragma once
 
@@ -34,7 +33,7 @@ class Cow {
   const T* operator->() const { return &held_->value; }
 
   T& edit() {
-    // Acquires what those who have let go of the value did before that.
+    // Acquire: the reads of former holders must not see the change.
     if (held_->holders.load(std::memory_order_acquire) != 1) *this = Cow(held_->value);
     return held_->value;
   }

@@ -51,7 +51,7 @@ void Documents::remove(uint32_t document) {
   std::vector<uint32_t>& slots = slots_.edit();
   const size_t mask = slots.size() - 1;
   size_t gap = slot_of(pages_->uuid(document), kind_of(pages_->field(document)));
-  // Whatever would no longer be found across the gap moves into it.
+  // Moves entries into the gap that linear probing would no longer find behind it.
   for (size_t slot = (gap + 1) & mask; slots[slot] != kNone; slot = (slot + 1) & mask) {
     const size_t home = std::hash<Uuid16>()(pages_->uuid(slots[slot])) & mask;
     if (((slot - home) & mask) < ((slot - gap) & mask)) continue;

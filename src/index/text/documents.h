@@ -1,6 +1,6 @@
-// Every element with a searchable text, held in memory in a few bytes: its uuid, the number of its
-// terms, and the scope that it is in, which stands for its access tag. Posting lists and searches
-// know it by a small number, which a new document may take over once it is gone.
+// The table of all elements with a searchable text, in a few bytes each: the uuid, the number of
+// terms, and the scope, which stands for the access tag (`Scopes`). Posting lists and searches
+// refer to a document by its number here. The numbers of removed documents are reused.
 
 #pragma once
 
@@ -20,7 +20,7 @@ namespace kelbrant::index {
 
 using storage::Uuid16;
 
-// Of a document that has just been added. No search looks there.
+// The scope of a document that has just been added. No search looks there.
 inline constexpr uint32_t kNoScope = 0xffff'ffff;
 
 class DocumentPages {
@@ -53,13 +53,13 @@ class DocumentPages {
   std::vector<Cow<Page>> pages_;
 };
 
-// A copy takes no time, and stays as it is when the original changes.
+// Copies are cheap (copy-on-write), and stay as they are when the original changes.
 class Documents {
  public:
   // A node and an edge may have the same uuid.
   std::optional<uint32_t> find(const Uuid16& uuid, storage::ElementKind kind) const;
 
-  // The element has none of its kind yet. It begins without terms and in no scope.
+  // Adds a document without terms, in `kNoScope`. The element must not have one yet.
   uint32_t add(const Uuid16& uuid, uint8_t field);
   void remove(uint32_t document);
 
@@ -84,7 +84,7 @@ class Documents {
   Cow<std::vector<uint32_t>> slots_;  // a hash table of numbers
   size_t count_ = 0;
   uint32_t end_ = 0;             // all numbers are below
-  uint32_t first_free_ = kNone;  // followed by the others, each in the place of a length
+  uint32_t first_free_ = kNone;  // of a list that is linked through `lengths`
 };
 
 // By the field that it is in.

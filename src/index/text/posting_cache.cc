@@ -5,7 +5,7 @@
 namespace kelbrant::index {
 namespace {
 
-// With its place in the table. Names are short.
+// A term with its entry in the hash table, but without its name and postings.
 constexpr size_t kBytesPerTerm = 256;
 
 }  // namespace
@@ -13,7 +13,7 @@ constexpr size_t kBytesPerTerm = 256;
 const Cow<PostingList>* PostingCache::find(ByteView name) const {
   const auto found = terms_.find(name);
   if (found == terms_.end() || found->second.state != State::kPresent) return nullptr;
-  // Whoever writes the flag takes its cache line from all others.
+  // Written only if it must change, since a write takes the cache line from all other threads.
   std::atomic<bool>& is_used = found->second.is_used;
   if (!is_used.load(std::memory_order_relaxed)) is_used.store(true, std::memory_order_relaxed);
   return &found->second.postings;
@@ -33,7 +33,7 @@ PostingCache::Term& PostingCache::hold(ByteView name) {
 
 void PostingCache::make_room() {
   if (bytes_ <= max_bytes_) return;
-  // By more than asked for, so that not every search has to look for room.
+  // Evicts more than necessary, so that not every search has to do it.
   const size_t wanted = max_bytes_ / 8 * 7;
   for (int round = 0; round < 2 && bytes_ > wanted; ++round) {
     for (auto place = terms_.begin(); place != terms_.end() && bytes_ > wanted;) {

@@ -1,5 +1,5 @@
-// The postings of the terms that searches ask for, as long as there is room. The text index guards
-// it: several threads at once may only use `find`.
+// A cache of posting lists, for the terms that searches ask for. The text index locks it: only
+// `find` may run in several threads at once.
 
 #pragma once
 
@@ -22,7 +22,7 @@ class PostingCache {
  public:
   enum class State : uint8_t { kAbsent, kLoading, kPresent };
 
-  // A document's posting is now this; without a frequency it has none any more.
+  // A change to a document's posting. Without a frequency, the posting is removed.
   struct Patch {
     Place place;
     std::optional<uint32_t> frequency;
@@ -35,33 +35,33 @@ class PostingCache {
    private:
     friend class PostingCache;
 
-    mutable std::atomic<bool> is_used = false;  // since it was last spared
-    uint32_t holders = 0;                       // searches that want it to stay
-    size_t bytes = 0;                           // as counted
-    std::vector<Patch> missed;                  // since its loading began
+    mutable std::atomic<bool> is_used = false;  // since `make_room` last spared it
+    uint32_t holders = 0;                       // searches that keep it from being evicted
+    size_t bytes = 0;                           // its share of `bytes_`
+    std::vector<Patch> missed;                  // changes since its loading began
   };
 
   explicit PostingCache(size_t max_bytes) : max_bytes_(max_bytes) {}
 
-  // Null if the term is not here.
+  // Null if the term's postings are not loaded.
   const Cow<PostingList>* find(ByteView name) const;
 
-  // The term stays where it is until it is released as often as it was held. Its name is what its
-  // keys in the store have between the shard and the zero byte before the element.
+  // Keeps the term from being evicted until `release` is called as often as `hold`. Its name is the
+  // part of its `t_post` keys between the shard and the zero byte before the element.
   Term& hold(ByteView name);
   void release(Term& term) { --term.holders; }
 
-  // Drops what has not been used for long, if there is too much.
+  // Evicts terms that were not used recently, if the cache is larger than `max_bytes`.
   void make_room();
 
-  // A term that is absent does not mind.
+  // Changes the term's postings. Does nothing if the term is absent.
   void patch(ByteView name, const Patch& patch);
 
-  // The postings were read after the term was marked as loading. What was patched since is added.
+  // Takes postings that were read after the term was marked as loading, and applies `missed`.
   void finish_loading(Term& term, PostingList postings);
   void fail_loading(Term& term);
 
-  // All terms are absent, but for those that are being loaded. The results of that are of no use.
+  // Drops all postings. Loads under way are out of date, and must end with `fail_loading`.
   void clear();
 
  private:

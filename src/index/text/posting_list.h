@@ -1,6 +1,6 @@
-// Where one term occurs, ordered by the scopes that the documents are in, so that the postings of
-// one tenant lie side by side. They are kept in short blocks: a change moves, or copies for the
-// sake of a search that still reads it, one block and not the whole list.
+// The postings of one term, ordered by the scopes of the documents, so that those of one tenant lie
+// side by side. They are kept in short blocks, so that a change moves one block, or copies it if a
+// search still reads it, and not the whole list.
 
 #pragma once
 
@@ -15,7 +15,7 @@
 
 namespace kelbrant::index {
 
-// The place of a document in every list. Both numbers are those of `Documents`.
+// The sort key of a document in every list. Both numbers are those of `Documents`.
 struct Place {
   uint32_t scope = 0;
   uint32_t document = 0;
@@ -28,7 +28,7 @@ struct Posting {
   uint32_t frequency = 0;  // how often the document has the term
 };
 
-// Scopes, the last one included.
+// A range of scopes, the last one included.
 struct ScopeRange {
   uint32_t first = 0;
   uint32_t last = 0;
@@ -40,7 +40,7 @@ class PostingList {
   // Of postings in ascending order of their places.
   explicit PostingList(std::span<const Posting> postings);
 
-  // In the place of an earlier posting of the document, if there is one.
+  // Replaces an earlier posting of the document, if there is one.
   void put(const Posting& posting);
   void erase(Place place);
 

@@ -53,7 +53,7 @@ Result<Query, QueryParseError> Query::parse(std::string_view text,
       field = resolve_field(word.substr(0, colon));
       word.remove_prefix(colon + 1);
     }
-    // A word that the index leaves out leaves the operator to the next one.
+    // An operator before a stop word applies to the next word.
     Word next{op, field, distinct(tokenizer.tokenize(word))};
     if (next.terms.empty()) continue;
     op = Operator::kOr;

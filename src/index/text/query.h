@@ -2,8 +2,7 @@
 // stands between two; both operators bind from left to right: "a OR b AND c" asks for c, and for a
 // or b. A word may name the field that it is looked for in: "community_name:river".
 //
-// What a search costs grows with its terms, and a text may be of any size. So each counts once, and
-// there is a limit to them.
+// The cost of a search grows with its terms, so each term counts once, and their number is limited.
 
 #pragma once
 
@@ -38,7 +37,7 @@ class Query {
  public:
   static constexpr size_t kMostTerms = 1024;
 
-  // What becomes of a text with more terms.
+  // What `parse` does with a text that has more terms.
   enum class TooLong : uint8_t { kFails, kIsCut };
 
   enum class Operator : uint8_t { kOr, kAnd };
@@ -59,7 +58,7 @@ class Query {
 
   const std::vector<Word>& words() const { return words_; }
 
-  // Each once, in ascending order, whatever field they are looked for in.
+  // The distinct terms of all words, in ascending order.
   std::vector<std::string> terms() const;
 
  private:

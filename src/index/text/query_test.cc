@@ -46,7 +46,7 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
       {"Community_Name:river", "river"},
       {":river river:", "river"},
       {"edge_name_and_fact:x-9:y", "3:x+9+y"},
-      // To ask for the same again changes nothing, unless something else has come in between.
+      // A repeated word changes nothing, unless the operator has changed in between.
       {"cat dogs cat dog", "cat | dog"},
       {"cat community_name:cat cat", "cat | 2:cat"},
       {"cat AND dog AND cats", "cat & dog"},

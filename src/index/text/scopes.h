@@ -1,5 +1,5 @@
-// The access tags of a shard's documents, each as a small number, and how much text each of them
-// holds. Tags of packs have the higher numbers, so that everything else is one range.
+// Gives each access tag of a shard's documents a small number, its scope, and totals the documents
+// in each. Tags of packs have the higher numbers, so that everything else is one range.
 
 #pragma once
 
@@ -20,19 +20,19 @@ namespace kelbrant::index {
 
 using storage::values::Corpus;
 
-// Of each field.
+// The totals of each field.
 using Corpora = std::array<Corpus, graph::fields::kNames.size()>;
 
 class Scopes {
  public:
-  // Makes a new one for a new tag. Documents without a proper tag share one of their own, which
-  // only those see who see everything.
+  // Makes a new scope for a new tag. Documents without a valid tag share one scope, which only
+  // unrestricted callers see.
   uint32_t number_of(const std::optional<storage::AclTag>& tag);
 
   void add(uint32_t scope, uint8_t field, uint32_t length);
   void remove(uint32_t scope, uint8_t field, uint32_t length);
 
-  // What a caller may see, in ascending order, and how much that is.
+  // The scopes that a caller may see, in ascending order, and their totals.
   struct Visible {
     std::vector<ScopeRange> scopes;
     Corpora corpora;
@@ -49,7 +49,7 @@ class Scopes {
   std::array<uint32_t, 2> next_ = {0, kFirstPack};
   // By scope and field, for those that have documents.
   std::unordered_map<uint64_t, Corpus> corpora_;
-  // The sums of those of groups and contents, of packs, and without a tag.
+  // The sums of `corpora_` for groups and contents, for packs, and for documents without a tag.
   Corpora unpacked_;
   Corpora packed_;
   Corpora untagged_;

@@ -49,7 +49,7 @@ struct Leaf {
     return (idf * (tf * kTopFactor)) / (norm + tf);
   }
   float bound() const { return std::max(idf, 0.0F) * kTopFactor; }
-  // How often a document must have the term to get such a score. Rather too low than too high.
+  // How often a document must have the term to reach this score. Errs on the low side.
   double least_frequency(double score) const {
     const double top = bound();
     return score <= 0 ? 0 : score * kLeastNorm / std::max(top - score, top * 0x1p-10);
@@ -76,11 +76,11 @@ class Search {
       match_words();
       return best_hits();
     }
-    // Documents that cannot be among the best are passed over. An admission test may make room for
-    // more of them than was expected.
+    // Documents that cannot be among the best `wanted` are skipped. An admission test may refuse
+    // some, so it wants more than the limit; if too few are left, all are scored.
     uint64_t wanted = request_.limit;
     if (request_.admission) wanted += std::min(wanted, kUnlimited - wanted) / 4 + 16;
-    // With the statistics of others a term may even count against a document.
+    // With global statistics an idf may be negative, and the bounds do not hold.
     if (std::ranges::any_of(leaves_, [](const Leaf& leaf) { return leaf.idf < 0; })) {
       wanted = kUnlimited;
     }
@@ -95,7 +95,7 @@ class Search {
  private:
   static constexpr uint64_t kUnlimited = std::numeric_limits<uint64_t>::max();
 
-  // Then whatever has been found so far is no answer.
+  // The caller has asked to stop. What was found so far is incomplete, and `search` fails.
   bool is_abandoned() const { return request_.stop.stop_requested(); }
 
   Leaf leaf(const LeafKey& key, const PostingList& postings) const {
@@ -126,8 +126,8 @@ class Search {
 
   // --- Alternatives ---
 
-  // A word that stands there with and without the name of the field that is searched counts once,
-  // unless it is the only one.
+  // Whether the query is just single terms joined by OR. A word that occurs with and without the
+  // name of the searched field then counts once, unless it is the only one.
   bool is_disjunction() const {
     const bool has_alternatives = std::ranges::all_of(words_, [](const Query::Word& word) {
       return word.op == Query::Operator::kOr && word.terms.size() == 1;
@@ -135,9 +135,8 @@ class Search {
     return has_alternatives && (leaves_.size() > 1 || words_.size() == 1);
   }
 
-  // Adds up the scores of all documents that may be among the best `wanted`: those of rare terms
-  // first, so that a document which has only common ones need not be looked at. Returns whether
-  // that was every document.
+  // Adds up the scores of all documents that may be among the best `wanted`: rare terms first, so
+  // that documents which have only common terms can be skipped. Returns whether all were scored.
   bool add_up(uint64_t wanted) {
     std::ranges::stable_sort(leaves_, [](const Leaf& a, const Leaf& b) {
       return a.bound() != b.bound() ? a.bound() > b.bound() : a.key.term < b.key.term;
@@ -147,7 +146,7 @@ class Search {
     for (size_t i = leaves_.size(); i-- > 0;) rest[i] = rest[i + 1] + leaves_[i].bound();
 
     double enough = -std::numeric_limits<double>::infinity();
-    uint64_t work = kUnlimited / 2;  // since it was last set; the first time does not wait
+    uint64_t work = kUnlimited / 2;  // since `enough` was last set; the first time does not wait
     const auto narrow = [&](double rest) {
       if (candidates_.size() <= wanted || work < 4 * candidates_.size()) return;
       work = 0;
@@ -166,7 +165,8 @@ class Search {
         work += candidates_.size();
       } else {
         for (const std::span<const Posting> piece : leaf.pieces) {
-          // Its length lies far away, so a document is not even scored if it cannot be among them.
+          // A score needs the document's length, which is a cache miss. So documents that cannot be
+          // among the best are skipped before that.
           const double least_frequency = leaf.least_frequency(enough - rest[i + 1]);
           for (const Posting& posting : piece) {
             Candidate* const candidate = candidates_.find(posting.place.document);
@@ -199,7 +199,7 @@ class Search {
 
   // --- Any other query ---
 
-  // Word by word. Whoever has matched neither the last AND nor a word after it is out.
+  // Goes word by word. A candidate must match the last AND or a word after it.
   void match_words() {
     for (uint32_t i = 0; i < words_.size() && !is_abandoned(); ++i) {
       const Query::Word& word = words_[i];
@@ -262,7 +262,7 @@ class Search {
     std::vector<TextHit> hits;
     auto next = candidates_.begin();
     while (hits.size() < request_.limit && next != candidates_.end()) {
-      // The uuids lie far away, so only the best are put in order, with all that equal the last.
+      // Reading uuids causes cache misses, so only the best and those equal to the last are sorted.
       const uint64_t missing = request_.limit - hits.size();
       auto end = candidates_.end();
       if (missing < static_cast<uint64_t>(end - next)) {

@@ -4,8 +4,8 @@
 //   for (const TextHit& hit : TRY(search(index, {.field = 0, .query = query, .filter = filter,
 //                                                .limit = 10}))) ...
 //
-// What counts is only what the caller may see: the scores of one tenant say nothing about another's
-// documents.
+// The statistics count only documents that the caller may see, so the scores of one tenant reveal
+// nothing about another's documents.
 
 #pragma once
 
@@ -35,7 +35,7 @@ struct TextHit {
   bool operator==(const TextHit&) const = default;
 };
 
-// What takes the place of a shard's own statistics when several shards are searched as one.
+// Statistics over several shards, which replace a shard's own when they are searched as one.
 struct Bm25GlobalStats {
   uint64_t frequency(std::string_view term) const {
     const auto found = dfs.find(term);
@@ -47,7 +47,7 @@ struct Bm25GlobalStats {
   float avgdl = 0;  // the mean length of a document
 };
 
-// Whether an element may be a hit. It is asked only of those that would be.
+// Whether an element may be a hit. Called only for elements that would be one.
 using CandidateAdmission = FunctionRef<ScorerResult<bool>(const TextHit& hit)>;
 
 struct TextSearch {
@@ -72,7 +72,7 @@ ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, 
                                                               std::span<const std::string> terms,
                                                               const graph::AclFilter& filter);
 
-// How much a term tells among these elements.
+// The inverse document frequency of a term, among the elements that pass the filter.
 ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
                              const graph::AclFilter& filter);
 

@@ -126,8 +126,8 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
 
 // --- Reading the store ---
 
-// Rows that a snapshot is replacing are no shard's state. Nobody begins to read then, but someone
-// may have begun before.
+// Fails while a snapshot is replacing the shard's rows, which are inconsistent until it is done. No
+// search starts then, but one may have started before.
 ScorerResult<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
   if (TRY(storage::is_installing(txn, store_, shard_))) {
@@ -147,8 +147,8 @@ void TextIndex::end_load() {
   loads_.notify_all();
 }
 
-// What is committed meanwhile is told, and added at the end, one commit after the other. The
-// transaction may have seen some of it; adding it twice does no harm.
+// Commits that come meanwhile are collected in `missed_` and applied at the end, in order. The
+// transaction may have seen some of them; applying them is idempotent.
 ScorerResult<> TextIndex::load_documents() {
   if (installs_ != store_.installs()) forget();
   while (!is_loaded_) {
@@ -182,7 +182,7 @@ ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
   Resident resident;
   for (uint8_t field = 0; field < graph::fields::kNames.size(); ++field) {
     const ElementKind kind = kind_of(field);
-    // Both lie in the order of their uuids.
+    // Both families are in the order of uuids, so one cursor finds all records.
     graph::AscendingLookup records(txn,
                                    store_[kind == ElementKind::kNode ? Cf::kGNode : Cf::kGEdge],
                                    keys::shard_prefix(shard_));
@@ -208,8 +208,7 @@ ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
   return resident;
 }
 
-// Several terms may be loaded by others meanwhile, and all are forgotten when the rows are
-// replaced.
+// Other threads may load some of the terms meanwhile. It starts again if the rows are replaced.
 ScorerResult<> TextIndex::load_terms(std::span<const LeafKey> leaves,
                                      std::span<PostingCache::Term* const> terms) {
   uint64_t replacements;
@@ -246,8 +245,8 @@ ScorerResult<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& ter
   return {};
 }
 
-// As they were when it was called: the transaction and the copy of the documents are of the same
-// moment, but for one commit that may be visible and not yet told.
+// Reads the postings as of the call: the transaction and the copy of the documents show the same
+// moment, but for one commit that may be visible in the store before `on_commit` is called.
 ScorerResult<PostingList> TextIndex::read_postings(const LeafKey& leaf) {
   const Documents documents = resident_.documents;
   rivize::Txn txn = TRY(begin_read());
@@ -304,8 +303,8 @@ void TextIndex::on_commit(uint64_t, std::span<const RowChange> changes) {
   }
 }
 
-// The rows of one commit come in no order, but what they say builds on each other: a posting is
-// taken away from where its document was, and put where it is then.
+// The rows of one commit come in no order, but must be applied in this one: a posting is removed
+// from its document's old place in the list, and added at the new one.
 void TextIndex::apply(std::span<const RowChange> changes) {
   const auto apply_to = [&](auto family, bool removed, auto function) {
     for (const RowChange& row : changes) {
@@ -354,8 +353,8 @@ void TextIndex::apply_record(const RowChange& row) {
   enter_scope(*document, scope);
 }
 
-// The store has no row that changes with an element's tag but its record, whose text says in which
-// lists it is.
+// Moves the postings of an element whose access tag has changed. Its rows in `t_post` have not, so
+// the text of its record must say which lists it is in.
 void TextIndex::move_postings(const RowChange& record, Place from, Place to) {
   const auto text = text_in(record);
   if (!text) return forget_postings();

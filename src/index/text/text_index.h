@@ -1,13 +1,12 @@
-// What full-text searches of one shard read, held in memory: all documents, and the postings of the
-// terms that people ask for. It follows the shard's feed, so that a search sees every write that
-// was answered before it began.
+// The full-text index of one shard, in memory: all documents, and a cache of the postings of terms
+// that are searched for. It follows the shard's feed, so that a search sees every write that was
+// answered before it began.
 //
-// Rows of the store are read only for what is not here: the documents, once at first and again when
-// so much has changed at once that the feed does not tell it; and the postings of a term, when it
-// is asked for and has left the cache.
+// It reads the store only for what is not in memory: the documents, at first and after
+// `on_replaced`, and the postings of terms that are not in the cache.
 //
-// Any number of threads share it. Searches hold its lock only to begin, and share it unless they
-// have to read the store; `scorer.h` has them.
+// Thread-safe. Searches (scorer.h) hold the lock only while they take a `TextView`, and share it
+// unless the store must be read.
 
 #pragma once
 
@@ -52,12 +51,12 @@ struct TextView {
 
 class TextIndex final : public graph::FeedFollower {
  public:
-  // The store outlives every search. Postings take no more than the given bytes, but for those that
-  // searches are about to read.
+  // The store must outlive every search. Postings take at most `cache_bytes`, not counting those
+  // that searches are about to read.
   static std::shared_ptr<TextIndex> follow(graph::Feed& feed, const storage::Store& store,
                                            uint32_t shard, size_t cache_bytes);
 
-  // Reads the documents, unless they are here. If nobody calls it, the first search does.
+  // Loads the documents, unless they are loaded. If nobody calls it, the first search does.
   ScorerResult<> load() EXCLUDES(mutex_);
 
   ScorerResult<TextView> view(std::span<const LeafKey> leaves, const graph::AclFilter& filter)
@@ -73,7 +72,7 @@ class TextIndex final : public graph::FeedFollower {
     Scopes scopes;
   };
 
-  // What a commit has told while the documents were being read.
+  // A row of a commit that came while the documents were being read.
   struct MissedRow {
     storage::Cf family;
     Bytes key;
@@ -84,11 +83,11 @@ class TextIndex final : public graph::FeedFollower {
   TextIndex(const storage::Store& store, uint32_t shard, size_t cache_bytes)
       : store_(store), shard_(shard), cache_(cache_bytes) {}
 
-  // Nothing if it takes more than is here.
+  // Nothing if the store must be read for it.
   std::optional<TextView> view_of_resident(std::span<const Bytes> names,
                                            const graph::AclFilter& filter) EXCLUDES(mutex_);
 
-  // All of these let go of the lock while they read the store, or wait for others who do.
+  // All of these release the lock while they read the store, or wait for a thread that does.
   void wait_for_load() REQUIRES(mutex_);
   ScorerResult<> load_documents() REQUIRES(mutex_);
   ScorerResult<Resident> read_documents() REQUIRES(mutex_);
@@ -115,13 +114,13 @@ class TextIndex final : public graph::FeedFollower {
   const graph::Tokenizer tokenizer_{};
 
   SharedMutex mutex_;
-  std::atomic<uint64_t> loads_ = 0;  // that have ended, for those who wait for one
+  std::atomic<uint64_t> loads_ = 0;  // ended loads, of documents or terms
   Resident resident_ GUARDED_BY(mutex_);
   PostingCache cache_ GUARDED_BY(mutex_);
   bool is_loaded_ GUARDED_BY(mutex_) = false;
   bool is_loading_ GUARDED_BY(mutex_) = false;
   std::vector<MissedCommit> missed_ GUARDED_BY(mutex_);
-  // What was read before a replacement is of no use after it.
+  // Grows when everything is forgotten: a load that began before that is discarded.
   uint64_t replacements_ GUARDED_BY(mutex_) = 0;
   uint64_t installs_ GUARDED_BY(mutex_) = 0;
 };

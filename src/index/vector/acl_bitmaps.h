@@ -1,5 +1,5 @@
-// The ids of one index by the access tags of their elements. An id has at most one tag, and one
-// without a tag is found by nobody.
+// The ids of one vector index by the access tags of their elements. An id has at most one tag, and
+// no search finds an id without one.
 
 #pragma once
 
@@ -30,7 +30,7 @@ class AclBitmaps {
 
   std::optional<AclTag> tag_of(uint32_t id) const;
 
-  // What a search may find, ready to be asked. It stands until the next change.
+  // The ids that a search may find. Valid until the next change.
   class Allowed {
    public:
     uint64_t count() const { return count_; }
@@ -43,7 +43,7 @@ class AclBitmaps {
     const AclBitmaps* bitmaps_ = nullptr;
     uint64_t count_ = 0;
     bool with_packs_ = false;
-    std::optional<std::vector<uint32_t>> numbers_;  // of the only tags, in ascending order
+    std::optional<std::vector<uint32_t>> numbers_;  // of the listed tags, ascending
   };
   Allowed allowed(const graph::AclFilter& filter) const;
 

@@ -1,4 +1,4 @@
-// How alike two embeddings are. The one definition for indexes, scans, rerankers and Cypher.
+// The cosine similarity of embeddings, for indexes, scans, rerankers and Cypher alike.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace kelbrant::index {
 
-// Vectors that have no similarity: of two lengths, or both of none.
+// Vectors that have no similarity: their lengths differ, or are 0.
 struct CosineError {
   std::string message() const;
 
@@ -19,8 +19,8 @@ struct CosineError {
   size_t right;
 };
 
-// From -1 to 1. Two vectors of zeros are alike; one of zeros has nothing in common with any other,
-// and neither has one that is too large or too small to be measured.
+// From -1 to 1. Two zero vectors have the similarity 1. It is 0 for a zero vector and another one,
+// and for vectors too large or too small to compute it.
 Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b);
 
 // One vector that is compared with many. It keeps a view of the vector.
@@ -30,8 +30,7 @@ class CosineQuery {
 
   size_t size() const { return vector_.size(); }
 
-  // To a vector of the same length, which is not 0, that lies anywhere in memory, such as in a row
-  // of the store.
+  // `other` has the same length, which is not 0, and need not be aligned, as in a row.
   float similarity_to(const void* other) const;
 
  private:

@@ -61,7 +61,7 @@ TEST(Cosine, IsTheSameOnEveryProcessor) {
   }
 }
 
-// Searches pass over whatever an estimate rules out.
+// Searches skip what an estimate rules out, so its error bound must hold.
 TEST(VectorTable, EstimatesAreAsCloseAsTheySay) {
   Random random(test_seed());
   for (const size_t dimension : {1, 2, 63, 64, 100, 768, 5000}) {

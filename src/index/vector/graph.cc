@@ -143,8 +143,8 @@ std::span<const Graph::Near> Graph::search_filtered(size_t ef, FunctionRef<bool(
 
 // --- Growing ---
 
-// A candidate that is nearer to a chosen one than to the base leads nowhere new. Such ones only
-// fill up what places are left.
+// Prefers links in different directions: a candidate that is nearer to a chosen one than to the
+// node itself is only taken if places are left.
 std::vector<uint32_t> Graph::select_neighbors(std::span<const Near> candidates, size_t count,
                                               Workspace& w) const {
   std::vector<uint32_t> chosen;
@@ -198,7 +198,7 @@ std::vector<uint32_t> Graph::select_neighbors_of(uint32_t node,
   return select_neighbors(sorted, count, w);
 }
 
-// The links of one node of a batch: to what is in the graph, and to those before it in the batch.
+// The links of one node of a batch: to nodes in the graph, and to those before it in the batch.
 std::vector<Graph::Change> Graph::find_neighbours(std::span<const uint32_t> batch, size_t index,
                                                   Workspace& w) const {
   const uint32_t node = batch[index];
@@ -223,7 +223,7 @@ std::vector<Graph::Change> Graph::find_neighbours(std::span<const uint32_t> batc
       for (const Near& near : w.results) entries.push_back(near.node());
     }
     std::vector<Near> candidates = w.results;
-    // A loaded one may have been linked from others.
+    // A node of a loaded image may have links to it, and so find itself.
     std::erase_if(candidates, [&](const Near& near) { return near.node() == node; });
     for (size_t i = 0; i < earlier.size(); ++i) {
       if (levels_[earlier[i]] >= layer) candidates.emplace_back(1 - similarities[i], earlier[i]);

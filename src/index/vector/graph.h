@@ -2,8 +2,8 @@
 // some near ones, on layer 0 and, if its level is higher, on the sparser layers above, where a
 // search begins. docs/indexes.md explains it.
 //
-// A node stays for ever. Nodes are added in batches, in two steps: `plan` finds their neighbours
-// while searches go on, and `apply` changes the links, for which nobody else may use the graph. The
+// Nodes are never removed. They are added in batches, in two steps: `plan` finds their neighbours
+// while searches go on, and `apply` changes the links, while no other thread may use the graph. The
 // same batches give the same graph, whatever the number of threads.
 
 #pragma once
@@ -49,10 +49,10 @@ class Graph {
   uint8_t level(uint32_t node) const { return levels_[node]; }
   std::span<const uint32_t> links(uint32_t node, size_t layer) const;
 
-  // Makes room for nodes, which have no links yet. Searches may go on.
+  // Adds a node without links. Searches may go on.
   void add(uint32_t node, uint8_t level);
 
-  // New lists of links, of new nodes and of the neighbours that they found.
+  // The new links of a node: of one that is added, or of a neighbour that it found.
   struct Change {
     uint32_t node;
     uint8_t layer;
@@ -63,14 +63,14 @@ class Graph {
     std::vector<Change> changes;
   };
 
-  // How many nodes are best linked together.
+  // The best number of nodes for one plan.
   static constexpr size_t kBatch = 512;
 
   // For nodes that have been added, have no links yet, and have different vectors.
   Plan plan(std::span<const uint32_t> nodes, Team& team) const;
   void apply(const Plan& plan);
 
-  // What a loaded image says; everything in it has been checked.
+  // For loading a stored image, which the caller has validated.
   void set_links(uint32_t node, size_t layer, std::span<const uint32_t> links);
   void set_entry_point(std::optional<uint32_t> node);
 
@@ -89,15 +89,15 @@ class Graph {
     uint64_t key_;
   };
 
-  // The at most `count` of these that make the best links, given from the nearest on.
+  // Selects at most `count` candidates, given from the nearest on, that make the best links.
   class Workspace;
   std::vector<uint32_t> select_neighbors(std::span<const Near> candidates, size_t count,
                                          Workspace& workspace) const;
-  // The same for candidates in any order, seen from a node.
+  // The same for the links of `node`, with the candidates in any order.
   std::vector<uint32_t> select_neighbors_of(uint32_t node, std::span<const uint32_t> candidates,
                                             size_t count, Workspace& workspace) const;
 
-  // What a search needs beside the graph. Searches take turns with a few of them.
+  // Scratch memory for a search. The graph has a pool of them.
   class Workspace {
    public:
     explicit Workspace(const VectorTable& vectors)
@@ -155,7 +155,7 @@ class Graph {
   mutable std::vector<std::unique_ptr<Workspace>> workspaces_ GUARDED_BY(workspaces_mutex_);
 };
 
-// Goes back to the graph at the end of the scope.
+// A workspace that returns to the graph's pool at the end of the scope.
 class Graph::Borrowed {
  public:
   Borrowed(const Graph& graph, std::unique_ptr<Workspace> workspace)

@@ -15,7 +15,7 @@
 
 namespace kelbrant::index {
 
-// Each item is `width` of `T`, of no particular value until it is written. Memory that was never
+// Each item is `width` values of `T`, uninitialized until they are written. Memory that was never
 // touched costs nothing.
 template <typename T>
   requires std::is_trivially_destructible_v<T>

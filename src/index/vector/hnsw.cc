@@ -43,8 +43,8 @@ struct Hnsw::Scored {
   size_t next;                          // the place among them after this one
 };
 
-// A walk looks at some sixteen neighbours for each node that it passes, and of those it passes only
-// the allowed share counts. A scan looks at each allowed vector once.
+// Whether to search the graph or to scan all allowed vectors. A walk compares some sixteen
+// neighbours for each node that it passes, and only the allowed share of these nodes counts.
 bool Hnsw::is_walk_cheaper(uint64_t allowed, uint64_t ef) const {
   constexpr double kNeighbours = 16;
   const auto share = static_cast<double>(allowed) / static_cast<double>(count_);
@@ -92,8 +92,8 @@ std::vector<VectorHit> Hnsw::search_filtered_by(const VectorQuery& query,
   return best(query.vector, k, std::move(candidates), allowed, false, admit);
 }
 
-// Each candidate comes with the most that its similarity can be. Only those that may still be the
-// best one left are compared in full.
+// Each candidate comes with an upper bound of its similarity. Only those that may still be the best
+// one left are compared in full.
 std::vector<VectorHit> Hnsw::best(std::span<const float> vector, uint64_t k,
                                   std::vector<std::pair<float, uint32_t>> candidates,
                                   const AclBitmaps::Allowed& allowed, bool with_copies,

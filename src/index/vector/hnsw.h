@@ -1,8 +1,8 @@
-// Vectors of one kind and length by the uuids of their elements, the graph that finds the nearest
-// of them, and the access tags that decide who may.
+// The vector index for one kind and length of vectors: the vectors by the uuids of their elements,
+// an HNSW graph that finds the nearest, and the access tags that decide who may see them.
 //
-// Each vector gets the next id and keeps it. When its element gets another one or is deleted, the
-// id becomes a tombstone: no search returns it, but the graph still leads through it, until the
+// Each vector gets the next id and keeps it. When its element gets another vector or is deleted,
+// the id becomes a tombstone: no search returns it, but the graph still leads through it, until the
 // index is built anew.
 //
 // Any number of threads may search while one thread changes the index.
@@ -30,8 +30,8 @@
 
 namespace kelbrant::index {
 
-// The newest vector of each element, by its length and its id among those. An element has one
-// vector at most, so the indexes of all lengths share this.
+// Where the newest vector of an element is: in the index for its length, under this id. An element
+// has at most one vector, so the indexes of all lengths share one map.
 struct NewestVector {
   uint32_t dimension;
   uint32_t id;
@@ -40,7 +40,7 @@ using NewestVectors = std::unordered_map<Uuid16, NewestVector>;
 
 class Hnsw {
  public:
-  // At least one dimension. What it shares with others outlives it.
+  // `dimension` is not 0. `newest` must outlive the index.
   Hnsw(size_t dimension, NewestVectors& newest, const HnswParams& params = {});
 
   // --- For many threads ---
@@ -85,12 +85,12 @@ class Hnsw {
   ByteView vector(uint32_t id) const;
   const Graph& graph() const { return graph_; }
 
-  // The ids of which something has changed since it was stored.
+  // The ids of nodes that have changed since the image was stored.
   const Roaring& dirty() const { return dirty_; }
   void set_dirty(Roaring ids) { dirty_ = std::move(ids); }
 
-  // To load it: first every node in the order of the ids, then what is known of their vectors and
-  // links, which the caller has checked, then `finish_loading`. Nodes without a vector become
+  // To load an image: first every node in the order of the ids, then the vectors and links that are
+  // stored, which the caller has validated, then `finish_loading`. Nodes without a vector become
   // tombstones, and their neighbours are linked past them.
   void load_node(const Node& node);
   std::optional<uint32_t> newest_id(const Uuid16& element) const;
@@ -124,20 +124,20 @@ class Hnsw {
   GrowingArray<Uuid16> uuids_;
   uint32_t count_ = 0;
 
-  // Known to the thread that changes the index.
+  // Only for the thread that changes the index.
   NewestVectors& newest_;
   Roaring tombstones_;
   Random levels_;
   Roaring dirty_;
-  Roaring without_vector_;  // tombstones that lost it before they were loaded
+  Roaring without_vector_;                             // tombstones whose vector was not stored
   std::unordered_map<uint64_t, uint32_t> by_content_;  // the first id of each vector, by its hash
 
-  // What searches look at. That thread takes the lock only to change it.
+  // What searches read. The thread that changes the index locks it only to write.
   mutable SharedMutex mutex_;
   Graph graph_;
   AclBitmaps tags_;
-  // Only the first of equal vectors is in the graph: copies, linked to each other, would cut it
-  // apart. By that first id, the ids of all of them in the order of their uuids.
+  // The ids of equal vectors in the order of their uuids, by the first id. Only the first is in the
+  // graph: copies that are linked to each other would cut it apart.
   std::unordered_map<uint32_t, std::vector<uint32_t>> copies_;
   Sizes sizes_;
 };

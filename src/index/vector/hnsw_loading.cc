@@ -1,4 +1,4 @@
-// Puts an index together from what was stored of it, and mends what the store no longer has.
+// Loads an index from its stored image, and repairs the graph where vectors were deleted since.
 
 #include <algorithm>
 
@@ -56,7 +56,7 @@ void Hnsw::finish_loading(std::optional<uint32_t> entry_point, Team& team) {
   link_lonely(outside, team);
 }
 
-// Takes some nodes out of the graph. Whoever was linked to one may be linked to its neighbours.
+// Takes nodes out of the graph. Those linked to them may be linked to their neighbours instead.
 void Hnsw::link_past(const Roaring& outside, Team& team) {
   std::vector<std::vector<Graph::Change>> changes(count_);
   team.each(count_, [&](size_t i, size_t) {
@@ -94,7 +94,7 @@ void Hnsw::link_past(const Roaring& outside, Team& team) {
   graph_.apply(plan);
 }
 
-// Links those that have lost all their neighbours, or whose vector was only a copy until now.
+// Links nodes that have lost all their neighbours, or whose vector was only a copy until now.
 void Hnsw::link_lonely(const Roaring& outside, Team& team) {
   std::vector<uint32_t> lonely;
   std::optional<uint32_t> highest;

@@ -149,7 +149,7 @@ TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
   EXPECT_GT(recall({AclFilter::Unrestricted{}}), 0.97);
   EXPECT_GT(recall({AclFilter::NonPack{}}), 0.97);
   EXPECT_GT(recall({AclFilter::Tags{groups[0], groups[2]}}), 0.97);
-  // Few are compared one by one.
+  // Where a filter allows few vectors, all of them are compared.
   EXPECT_EQ(recall({AclFilter::Tags{groups[2]}}), 1);
   EXPECT_EQ(recall({AclFilter::Tags{kPack}}), 1);
   EXPECT_EQ(search(draw(), 10, {AclFilter::Tags{}}).size(), 0);
@@ -161,7 +161,7 @@ TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
             exact(vector, most, {AclFilter::NonPack{}}));
   EXPECT_EQ(search(vector, 0, {AclFilter::NonPack{}}).size(), 0);
 
-  // Whoever is choosy gets as many hits, and is asked about few.
+  // A strict `admit` gets as many hits, and is called for few elements.
   size_t asked = 0;
   const auto hits = index_.search_filtered_by({.vector = vector, .k = 10},
                                               {AclFilter::Unrestricted{}}, [&](const Uuid16& uuid) {
@@ -172,7 +172,7 @@ TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
   EXPECT_LT(asked, 400);
 }
 
-// Names repeat, and so do their vectors, bit for bit or nearly.
+// Names repeat, and so do their vectors, exactly or nearly.
 TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
   for (const float difference : {0.0F, 1e-6F}) {
     SCOPED_TRACE(difference);
@@ -227,7 +227,7 @@ TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
   }
 }
 
-// An image need not be our own: other versions have linked copies to each other.
+// Other versions have written images in which copies are linked to each other.
 TEST_F(HnswTest, MendsWhatItLoads) {
   constexpr uint32_t kDistinct = 1500;
   constexpr uint32_t kCopies = 500;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Vectors whose size is not known at compile time cannot be kept in arrays.
+// The vectors of these have no size at compile time, and cannot be kept in arrays.
 #define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "index/vector/kernels.cc"
@@ -18,8 +18,8 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-// Partial sums are always kept in this many lanes, however many registers that takes, and added up
-// in one order.
+// Every instruction set keeps partial sums in this many lanes and adds them up in the same order,
+// so that the results are equal.
 constexpr size_t kSums = 32;
 
 constexpr hn::CappedTag<float, 16> kFloats;
@@ -120,7 +120,7 @@ void widen(const int8_t* code, size_t size, int16_t* wide) {
 }
 
 HWY_INLINE int32_t code_product(const int16_t* wide, const int8_t* code, size_t size) {
-  // Each step feeds two chains of additions. What a chain leaves over goes to its second sum.
+  // Two independent chains of additions. `ReorderWidenMulAccumulate` needs a second sum for each.
   auto even = hn::Zero(kTotals), even_rest = hn::Zero(kTotals);
   auto odd = hn::Zero(kTotals), odd_rest = hn::Zero(kTotals);
   for (size_t at = 0; at < size; at += 2 * kWideLanes) {
@@ -137,7 +137,7 @@ HWY_INLINE int32_t code_product(const int16_t* wide, const int8_t* code, size_t 
 }
 
 HWY_INLINE void fetch(const int8_t* code, size_t size) {
-  constexpr size_t kMostLines = 16;  // the processor goes on by itself
+  constexpr size_t kMostLines = 16;  // the hardware prefetches the rest
   const size_t end = std::min(size, kMostLines * kCacheLine);
   for (size_t at = 0; at < end; at += kCacheLine) __builtin_prefetch(code + at);
 }

@@ -17,13 +17,13 @@ struct Products {
 // Of `size` components. Neither vector need be aligned.
 Products products(const float* a, const float* b, size_t size);
 
-// A code is a vector in small whole numbers: each component, divided by the largest and multiplied
-// by `levels`. It is filled up with zeros to a multiple of this.
+// A code is a quantized vector, of small integers: each component, divided by the largest and
+// multiplied by `levels`. It is padded with zeros to a multiple of this.
 inline constexpr size_t kCodeAlignment = 64;
 
 struct CodeQuality {
   float step;    // what one level stands for
-  float square;  // of all that was lost, the sum of the squares
+  float square;  // the sum of the squared rounding errors
 };
 
 // The vector's components are finite, and not all are 0.
@@ -32,8 +32,8 @@ CodeQuality encode(const float* vector, size_t size, int levels, int16_t* code);
 
 void widen(const int8_t* code, size_t size, int16_t* wide);
 
-// wide · code for each of the codes. The caller sees to it that no sum can leave 32 bits. The codes
-// may lie anywhere in memory: while one is at work, the next are on their way.
+// wide · code for each of the codes. The caller makes sure that no sum overflows 32 bits. The codes
+// may lie anywhere in memory: the next ones are prefetched.
 void code_products(const int16_t* wide, std::span<const int8_t* const> codes, size_t size,
                    int32_t* out);
 

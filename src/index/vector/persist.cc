@@ -50,7 +50,7 @@ struct PartHeader {
 
   // Nothing if it is unsound.
   static std::optional<PartHeader> decode(ByteView bytes) {
-    // Beyond these no index is written, and a walk would need absurd amounts of memory.
+    // No index is written with more links, and a damaged header could exhaust the memory.
     constexpr uint32_t kMostLinks = 4096;
     const auto number = [&](size_t at) { return load_le<uint32_t>(&bytes[at]); };
     PartHeader part{.dimension = number(0),
@@ -75,7 +75,7 @@ struct PartHeader {
 
 struct Header {
   static constexpr uint8_t kVersion = 3;
-  // There was only one length, and no key named it.
+  // An older version, with vectors of one length, which its keys do not name.
   static constexpr uint8_t kOneLength = 2;
 
   Bytes encode() const {
@@ -93,7 +93,7 @@ struct Header {
                   .applied_index = load_le<uint64_t>(&row[1])};
     for (size_t at = kStart; at < row.size(); at += PartHeader::kSize) {
       const auto part = PartHeader::decode(row.substr(at, PartHeader::kSize));
-      // They come in the order of their lengths, each once.
+      // Parts come in ascending order of their lengths.
       const bool is_next =
           part && (header.parts.empty() || header.parts.back().dimension < part->dimension);
       if (!is_next) return malformed();
@@ -114,7 +114,7 @@ Key header_key(const VectorRows& rows) {
   return keys::vhnsw_key(rows.shard, rows.kind, HnswTag::kHeader);
 }
 
-// What the rows of one length begin with. Numbers follow: the id, and that of a layer.
+// The prefix of the rows for one length. The id of the node follows, and for links the layer.
 Key image_prefix(const VectorRows& rows, HnswTag tag, size_t dimension) {
   return keys::vhnsw_key(rows.shard, rows.kind, tag, Key::of(static_cast<uint32_t>(dimension)));
 }
@@ -136,7 +136,7 @@ PersistResult<Uuid16> element_of(ByteView key) {
   return *keys::trailing_uuid(key);
 }
 
-// Gathers vectors until there are enough to be linked together, or the caller has no more.
+// Collects vectors and inserts them in batches. The caller flushes the last one.
 class Inserter {
  public:
   Inserter(VectorIndex& index, Team& team) : index_(index), team_(team) {}
@@ -253,8 +253,9 @@ PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const
 
 namespace {
 
-// Everything but the vectors that elements still have. `prefix` is that of the rows with a tag.
-// Rows beyond the nodes, or beyond the level of a node, are leftovers of earlier images.
+// Loads all of a part but the vectors that elements still have, which are in `v_vec`. `prefix`
+// gives the prefix of the rows with a tag. Rows beyond the nodes, or beyond the level of a node,
+// are leftovers of earlier images.
 PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHeader& header,
                           FunctionRef<Key(HnswTag)> prefix, Hnsw& part) {
   const size_t prefix_size = prefix(HnswTag::kIdMap).size();
@@ -343,8 +344,8 @@ PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorR
     TRY(load_part(txn, image, part, prefix, index->part(part.dimension, part.params)));
   }
 
-  // The links of an id belong to the vector that it had. If its element has got another one since,
-  // or none, that one is lost.
+  // The links of an id belong to the vector that it had when the image was written. If it has been
+  // replaced or deleted since, it is lost, and `finish_loading` repairs the graph.
   std::vector<Uuid16> changed =
       std::move(TRY(changed_since(txn, rows.store, rows.shard, header.applied_index))[rows.kind]);
   const std::unordered_set<Uuid16> has_changed(changed.begin(), changed.end());
@@ -389,8 +390,8 @@ PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows
   TRY(txn.put(image, key(HnswTag::kIdMap), row));
   uint64_t written = 1;
 
-  // The vector of the newest id is the element's own. An older one is kept here, because the graph
-  // leads through it.
+  // An element's newest vector is in `v_vec`. An older one is stored here, because the graph leads
+  // through it.
   if (part.newest_id(node.uuid) == id || part.vector(id).empty()) {
     TRY(txn.remove(image, key(HnswTag::kVector)));
   } else {

@@ -2,7 +2,7 @@
 // from the log of their changes (`v_log`), and written to rows of its own (`v_hnsw`), from which it
 // is loaded much faster than it was built. docs/indexes.md shows those rows.
 //
-// Everything here reads one transaction, and leaves the index as that sees the vectors.
+// All functions read through the given transaction, and leave the index as it sees the vectors.
 
 #pragma once
 
@@ -47,7 +47,7 @@ using PersistResult = kelbrant::Result<T, PersistError>;
 // The vectors of names, of facts and of reviews. Other kinds are not indexed.
 inline constexpr uint8_t kVectorKinds = 3;
 
-// The others belong to edges.
+// Vectors of other kinds belong to edges.
 constexpr bool belongs_to_nodes(uint8_t kind) { return kind != 1; }
 
 // The vectors of one kind in a shard.
@@ -62,8 +62,8 @@ PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& tx
                                                                  const VectorRows& rows,
                                                                  Team& team);
 
-// From the stored image, and from what has changed since. Fails if the image is damaged, and builds
-// the index anew if there is none.
+// Loads the stored image, and applies what has changed since. Fails if the image is damaged, and
+// builds the index anew if there is none.
 PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows,
                                                  Team& team);
 
@@ -73,16 +73,16 @@ using ChangedVectors = std::array<std::vector<Uuid16>, kVectorKinds>;
 PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store,
                                             uint32_t shard, uint64_t applied_index);
 
-// Takes over the vectors that these elements have now.
+// Updates the index to the vectors that these elements have now.
 PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
                        VectorIndex& index, Team& team);
 
-// Nothing if it has no record, or one with an improper tag.
+// Nothing if the element has no record, or its tag is malformed.
 PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
                                                     const Uuid16& element);
 
-// Put the image into the transaction, as of `applied_index`, and answer the number of its rows: all
-// of them, or those of the ids that are dirty. Without a stored image, both write all.
+// Write the image, as of `applied_index`, into the transaction, and return the number of rows
+// written. `persist_incremental` writes only dirty nodes if an image is stored.
 PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
                                      const VectorIndex& index, uint64_t applied_index);
 PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,

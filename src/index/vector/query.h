@@ -20,13 +20,14 @@ struct VectorHit {
   bool operator==(const VectorHit&) const = default;
 };
 
-// Asked whether a hit counts, only about those that would be among the results. It must not search.
+// Whether a hit counts. Called only for those that would be among the results, while the index is
+// locked: if it searched, it could deadlock.
 using Admit = FunctionRef<bool(const Uuid16& element)>;
 
 struct VectorQuery {
   std::span<const float> vector;
   uint64_t k = 0;
-  // How many candidates a search keeps in sight: the more, the surer and slower.
+  // How many candidates a search keeps: more make it more accurate, and slower.
   uint64_t ef = 200;
 };
 

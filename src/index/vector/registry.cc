@@ -20,7 +20,7 @@ namespace keys = storage::keys;
 
 namespace {
 
-// So few vectors are linked in a moment.
+// Up to this size, an index is rebuilt at once and not in the background.
 constexpr uint64_t kSmallIndex = 2000;
 
 // Tombstones for each live vector, above which an index is built anew.
@@ -39,10 +39,10 @@ bool is_worn(const VectorIndex& index) {
 }  // namespace
 
 struct HnswRegistry::Changes {
-  // Those whose records have changed.
+  // Elements whose records have changed.
   std::vector<Uuid16> nodes;
   std::vector<Uuid16> edges;
-  // Whether any vector has changed. The log says which.
+  // Whether any vector has changed. `v_log` says which.
   bool vectors = false;
   // Anything may have changed.
   bool all = false;
@@ -85,7 +85,7 @@ class HnswRegistry::News final : public graph::FeedFollower {
     ++told_;
   }
 
-  // Moves with every change that an index may have to follow, before that is answered.
+  // Grows with every change that an index may have to follow, before the write is answered.
   uint64_t told() const { return told_; }
 
   Changes take() {
@@ -93,7 +93,7 @@ class HnswRegistry::News final : public graph::FeedFollower {
     return std::exchange(changes_, {});
   }
 
-  // After a failure.
+  // After a failure, when the changes that were taken are lost.
   void forget() {
     const MutexLock lock(mutex_);
     changes_ = {.all = true};
@@ -167,7 +167,7 @@ PersistResult<> HnswRegistry::maintain() {
 }
 
 PersistResult<> HnswRegistry::catch_up() {
-  // What is told from here on may be seen already, and is then looked at twice.
+  // The transaction may see changes that are told later. They are applied twice, which is harmless.
   const uint64_t told = news_->told();
   const uint64_t installs = store_->installs();
   const Changes changes = news_->take();
@@ -190,14 +190,14 @@ PersistResult<> HnswRegistry::catch_up() {
   }
   applied_index_ = applied_index;
   TRY(renew_where_due(txn));
-  // Only now may others search without the lock: the first vectors are in no index until here.
+  // From here on `is_current` lets others search without the lock, so the indexes must be complete.
   known_installs_ = installs;
   known_news_ = told;
   if (is_persist_due(changed)) persist();
   return {};
 }
 
-// Most commits write records without a vector.
+// Whether an index must follow the changes. Most commits write records without a vector.
 bool HnswRegistry::concerns_indexes(const Changes& changes) const {
   if (changes.all || changes.vectors) return true;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
@@ -292,11 +292,11 @@ std::optional<uint8_t> HnswRegistry::next_renewal() const {
   return static_cast<uint8_t>(due - is_renewal_due_.begin());
 }
 
-// It also follows the store where nobody commits or searches, as on the followers of a group. One
-// that becomes the leader would otherwise have everything since its start to catch up with.
+// Also keeps the indexes up to date where nobody commits or searches, as on the followers of a
+// group. Otherwise a new leader would have to catch up with everything since its start.
 void HnswRegistry::renew_in_background() {
   constexpr auto kPause = std::chrono::seconds(1);
-  std::pair<uint64_t, uint64_t> seen;  // what cannot be read now is not read again and again
+  std::pair<uint64_t, uint64_t> seen;  // so that a failure is retried only after news
   while (true) {
     std::optional<uint8_t> next;
     {
@@ -321,9 +321,9 @@ void HnswRegistry::renew_in_background() {
   }
 }
 
-// The index is built from one state of the store while others go on, and then catches up.
+// Builds the index from one state of the store while commits go on, then applies their changes.
 PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
-  // The other half is for those who search meanwhile.
+  // Leaves half of the cores to searches.
   Team team((cores() + 1) / 2);
   while (true) {
     Build build{};
@@ -345,7 +345,7 @@ PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
     std::erase(builds_, &build);
     if (!built) return fail(built.error());
     TRY(maintained);
-    // After a snapshot, it is an index of rows that are gone.
+    // If a snapshot was installed meanwhile, the rows that the index was built from are gone.
     if (known_installs_ != installs) continue;
     VectorIndex& index = **built;
     rivize::Txn now = store_->begin();
@@ -412,7 +412,7 @@ void HnswRegistry::persist() {
   const uint64_t applied_index = applied_index_;
   std::array<uint64_t, kVectorKinds> written{};
   std::array<uint64_t, kVectorKinds> nodes{};
-  // The commit fails if a snapshot has begun to replace the rows, or a wipe has taken the images.
+  // The commit fails if a snapshot has begun to replace the rows, or a wipe has deleted images.
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
   PersistResult<> persisted = write_images(txn, written);
   if (persisted) {
@@ -447,8 +447,8 @@ void HnswRegistry::persist() {
   }
 }
 
-// Both images and the end of the log that they make needless are one commit: a crash must not leave
-// an older image with a gap behind it.
+// Writes the images and trims the part of `v_log` that they contain. Both must be one commit: after
+// a crash, older images would need the trimmed rows.
 PersistResult<> HnswRegistry::write_images(rivize::Txn& txn,
                                            std::array<uint64_t, kVectorKinds>& written) {
   if (TRY(storage::is_installing(txn, *store_, shard_)) || known_installs_ != store_->installs()) {

@@ -1,13 +1,13 @@
-// The vector indexes of a shard, one for each kind of vector. They live in memory and are found
-// again after a restart, because they are also written to the store.
+// The vector indexes of a shard, one for each kind of vector. They live in memory, and are also
+// written to the store, so that a restart need not build them anew.
 //
 //   auto hits = TRY(indexes.search_filtered(kind, {.vector = embedding, .k = 10}, filter));
 //
-// The state machine logs each change of a vector in the transaction that makes it. The indexes
-// follow that log when they are asked to, or when they are searched, so a search sees whatever was
-// answered before it began, and nobody else waits for them.
+// The state machine logs each change of a vector in the transaction that makes it. Each search
+// first brings the indexes up to date with that log, so it sees every write that was answered
+// before it began.
 //
-// Any number of threads may share a registry. It keeps the store open.
+// Thread-safe. A registry keeps the store open.
 
 #pragma once
 
@@ -64,12 +64,12 @@ class HnswRegistry {
   HnswRegistry(const HnswRegistry&) = delete;
   HnswRegistry& operator=(const HnswRegistry&) = delete;
 
-  // Before this, they are only read from the store.
+  // Until this is called, the indexes are never written to the store.
   void enable_persistence(const PersistPolicy& policy) EXCLUDES(maintain_mutex_);
 
   // Brings the indexes up to date with whatever has been applied: after a commit, so that no search
   // has to wait for it. The first call, and the first after a snapshot has replaced the shard's
-  // rows, makes them from the store.
+  // rows, loads them from the store.
   PersistResult<> maintain_after_commit() EXCLUDES(maintain_mutex_);
 
   // The `k` most similar of the vectors that the filter and `admit` let pass; of equally similar
@@ -82,15 +82,15 @@ class HnswRegistry {
     return search_filtered_by(kind, query, filter, [](const Uuid16&) { return true; });
   }
 
-  // For a kind in which no vector has this length: the one that most have. Nothing if there are
-  // none at all.
+  // The most common length of the kind's vectors, if none has the given one. Nothing if some do, or
+  // if there are no vectors.
   std::optional<size_t> other_length(uint8_t kind, size_t length) const EXCLUDES(indexes_mutex_);
 
   // Builds the index of a kind anew from the stored vectors, as after all of them have changed, and
-  // notes the length that most of them have. The old index serves until then.
+  // stores the length that most of them have. The old index serves until then.
   PersistResult<> force_rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
 
-  // The length that was noted; nothing if none ever was.
+  // The stored length; nothing if none ever was.
   PersistResult<std::optional<uint32_t>> read_vmeta_dim(uint8_t kind) const;
   PersistResult<> write_vmeta_dim(uint8_t kind, uint32_t dimension) const;
 
@@ -119,7 +119,7 @@ class HnswRegistry {
                               const Changes& changes);
   PersistResult<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   bool is_persist_due(uint64_t changed) REQUIRES(maintain_mutex_);
-  // Lets go of the mutex while the disk is at work, so that only its caller waits for that.
+  // Releases the mutex during the commit, so that only the caller waits for the disk.
   void persist() REQUIRES(maintain_mutex_);
   PersistResult<> write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written)
       REQUIRES(maintain_mutex_);
@@ -132,7 +132,7 @@ class HnswRegistry {
   const uint32_t shard_;
   const std::shared_ptr<News> news_;
 
-  // Held by whoever changes the indexes or writes them. Taken before the other two.
+  // Held while the indexes are changed or written. Locked before the other two, to avoid deadlocks.
   Mutex maintain_mutex_;
   std::optional<PersistPolicy> policy_ GUARDED_BY(maintain_mutex_);
   uint64_t applied_index_ GUARDED_BY(maintain_mutex_) = 0;  // up to which they follow the log
@@ -141,7 +141,7 @@ class HnswRegistry {
   Instant last_persist_ GUARDED_BY(maintain_mutex_);
   bool is_persisting_ GUARDED_BY(maintain_mutex_) = false;
   std::vector<Build*> builds_ GUARDED_BY(maintain_mutex_);  // that are under way
-  // Which news and which snapshot the indexes are up to date with.
+  // The `News::told` and `Store::installs` that the indexes are up to date with.
   std::atomic<uint64_t> known_news_ = 0;
   std::atomic<uint64_t> known_installs_ = 0;
 
@@ -156,7 +156,7 @@ class HnswRegistry {
   std::deque<Sample> latency_ GUARDED_BY(latency_mutex_);
   std::atomic<uint64_t> searches_total_ = 0;
 
-  // Large indexes are built anew by a thread of their own.
+  // A background thread rebuilds large indexes.
   CondVar renewals_changed_;
   std::array<bool, kVectorKinds> is_renewal_due_ GUARDED_BY(maintain_mutex_){};
   bool is_closing_ GUARDED_BY(maintain_mutex_) = false;

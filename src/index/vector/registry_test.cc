@@ -24,7 +24,7 @@ namespace keys = storage::keys;
 
 constexpr uint32_t kShard = 7;
 
-// Writes whatever has changed at once.
+// Writes every change to the store at once.
 constexpr PersistPolicy kEager{.dirty_fraction = 0, .dirty_floor = 1, .max_interval = {}};
 
 AclFilter group(std::string_view name) { return {AclFilter::Tags{AclTag::group_for(name)}}; }
@@ -46,7 +46,7 @@ class RegistryTest : public testing::Test {
     machine.reset();
   }
 
-  // What it prints on the way up.
+  // Restarts, and returns what is printed meanwhile.
   std::string restart() {
     stop();
     testing::internal::CaptureStderr();
@@ -245,7 +245,7 @@ TEST_F(RegistryTest, LoadsTheIndexThatItStored) {
   }
   EXPECT_GT(found, 4850);  // a few others have the same direction
 
-  // A damaged row costs only time.
+  // If a row is damaged, the index is built anew.
   for (const auto& [key, value] : std::vector<std::pair<storage::Key, Bytes>>{
            {keys::vhnsw_key(kShard, 0, storage::HnswTag::kHeader), header->substr(1)},
            {keys::vhnsw_key(kShard, 0, storage::HnswTag::kIdMap, hex_bytes("00000008 00000007")),
@@ -274,7 +274,7 @@ TEST_F(RegistryTest, FollowsAndStoresWhatNobodyAsksFor) {
   EXPECT_TRUE(eventually([&] { return log_rows() == 0; }));
 }
 
-// So many that searches walk through the graph, whose links have to last.
+// There are so many vectors that searches use the graph, whose links must survive the changes.
 TEST_F(RegistryTest, FindsNearlyAllOfTheBestAfterManyChanges) {
   constexpr uint64_t kNodes = 4500;
   constexpr size_t kDimension = 16;
@@ -337,14 +337,14 @@ TEST_F(RegistryTest, EachLengthIsSearchedByItself) {
   EXPECT_EQ(indexes->other_length(0, 2), std::nullopt);
   EXPECT_EQ(indexes->other_length(0, 16), 2);
 
-  // One tenant has many vectors of its own making.
+  // Another tenant has many vectors of another length.
   fill(1000, 500, 16);
   fill(10'000, 3000, 1, "other");
   EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 500);
   EXPECT_EQ(search(draw(1), 5000, group("other")).size(), 3000);
   EXPECT_EQ(indexes->other_length(0, 24), 1);
 
-  // Another model has come, and writes its vectors bit by bit.
+  // Another model replaces the vectors little by little.
   fill(1000, 200, 24);
   for (int restarts = 0; restarts < 2; ++restarts) {
     EXPECT_EQ(search(draw(16), 1000, group("g")).size(), 300);

@@ -32,7 +32,7 @@ void Team::each(size_t count, Work work) {
   }
   changed_.notify_all();
   help(work, count, 0);
-  // On a busy machine some may not even have woken up. Nobody waits for those.
+  // On a busy machine, some threads may not even have woken up. It does not wait for them.
   const MutexLock lock(mutex_);
   work_ = nullptr;
   while (busy_ > 0) changed_.wait(mutex_);

@@ -1,4 +1,4 @@
-// Threads that work through the items of one task after another.
+// A thread pool that works through the items of one task after another.
 
 #pragma once
 

@@ -37,8 +37,8 @@ class VectorIndex {
 
   // --- For the thread that changes it ---
 
-  // An element has one vector at most, which takes the place of an older one of any length. One
-  // without components only does that.
+  // An element has at most one vector: a new one replaces an older one of any length. A vector
+  // without components only removes the old one.
   void insert(std::span<const Hnsw::Element> elements, Team& team) EXCLUDES(mutex_);
   void tombstone(const Uuid16& element);
   void set_tag(const Uuid16& element, std::optional<AclTag> tag);
@@ -61,11 +61,11 @@ class VectorIndex {
   bool load_vector(const Uuid16& element, ByteView vector);
 
  private:
-  // That of its newest vector, if it ever had one.
+  // The part with the element's newest vector; null if it never had one.
   Hnsw* part_of(const Uuid16& element);
 
   NewestVectors newest_;
-  // That thread takes the lock only to add a part. None ever goes.
+  // The thread that changes the index takes the lock only to add a part. Parts are never removed.
   mutable SharedMutex mutex_;
   std::map<size_t, Hnsw> parts_;
 };

@@ -17,7 +17,7 @@ constexpr float kRounding = 2e-5;
 
 }  // namespace
 
-// No sum of products may leave 32 bits, also with a million components.
+// The levels keep every sum of products within 32 bits, even with a million components.
 VectorTable::VectorTable(size_t dimension)
     : dimension_(dimension),
       code_size_((dimension + kCodeAlignment - 1) / kCodeAlignment * kCodeAlignment),
@@ -41,7 +41,8 @@ template <typename Code>
 VectorTable::Scale VectorTable::encode(std::span<const float> vector, int levels,
                                        Code* code) const {
   const float square = products(vector.data(), vector.data(), vector.size()).square;
-  // Nothing is similar to these, or else they are too close to the limits for an estimate.
+  // Zero and infinite vectors are similar to no others. The rest are too close to the limits for an
+  // estimate, so their error is as large as it can be.
   if (!(square > 1e-30F && square < 1e30F)) {
     std::fill_n(code, code_size_, Code{0});
     return {0, square == 0 || !std::isfinite(square) ? 0.0F : 2.0F};

@@ -1,6 +1,6 @@
 // The vectors of one index by their ids: whole, and as codes of one byte a component, which a
 // search compares a few times as fast. A comparison of codes says how far it can be off, so that
-// whoever wants the exact order need compare only few whole vectors.
+// only few whole vectors must be compared for the exact order.
 //
 // One thread may add vectors while others read those that they know of.
 
@@ -18,7 +18,7 @@ namespace kelbrant::index {
 
 class VectorTable {
  public:
-  // At least 1.
+  // `dimension` is at least 1.
   explicit VectorTable(size_t dimension);
 
   size_t dimension() const { return dimension_; }
@@ -33,7 +33,7 @@ class VectorTable {
   // A vector that others are compared with.
   class Probe {
    public:
-    // False for a vector of zeros or one beyond measure, to which all others are equally far.
+    // False for a vector that is zero, or whose length is too large or too small for an estimate.
     bool has_direction() const { return factor_ != 0; }
 
     // How much the estimate for a vector may differ from the true similarity.
@@ -56,7 +56,7 @@ class VectorTable {
 
   Probe probe() const { return Probe(*this); }
   void aim(Probe& probe, std::span<const float> query) const;
-  // At one of its own vectors, by its code alone.
+  // Aims at one of the table's own vectors, by its code alone.
   void aim(Probe& probe, uint32_t id) const;
 
  private:

@@ -10,8 +10,8 @@ using keys::EdgeIncidence;
 using storage::EdgeState;
 using storage::Role;
 
-// Shows the value of the edge's endpoint row to `check`, for each side that the incidence has, once
-// the node's summary has been found right.
+// For each role in the incidence: validates the node's summary, then passes the value of the edge's
+// endpoint row to `check`.
 template <typename Check>
 Result<> check_endpoint_rows(ApplyContext& ctx, const Uuid16& edge, const EdgeIncidence& incidence,
                              Check check) {
@@ -74,7 +74,7 @@ Result<> reject_edge_authority_without_record(ApplyContext& ctx, const Uuid16& e
                           "edge incidence authority has no edge record");
 }
 
-// Without `expected`, for a deletion.
+// `expected` is null for a deletion.
 Result<> validate_missing_edge(ApplyContext& ctx, const Uuid16& edge,
                                const EdgeIncidence* expected) {
   const auto history = TRY(edge_history_budgeted(ctx.txn, ctx.store, ctx.shard, edge, ctx.budget));

@@ -20,12 +20,12 @@ using storage::RoleSet;
 
 enum class Change : bool { kAdd, kRemove };
 
-// The endpoint row that a summary counts, as 32 bytes.
+// The hash of an endpoint row that goes into the summary.
 Blake3Digest digest_of(Role role, const Uuid16& edge) {
   return blake3(Key::of("kelbrant:endpoint-incidence:v1\0"sv, role, edge));
 }
 
-// The sum is that of 256-bit big-endian numbers, without the carry out of the first byte.
+// The sum is that of 256-bit big-endian numbers, modulo 2^256.
 void change_digests(EndpointSummary& summary, const Blake3Digest& digest, Change change) {
   int carry = 0;
   for (size_t i = digest.size(); i-- > 0; carry >>= 8) {
@@ -139,8 +139,8 @@ constexpr SideRowTexts kWitnessTexts{
     .missing = "edge is missing endpoint reverse witness",
 };
 
-// Under the prefix stand exactly the rows of the sides that the shard holds. `parse` takes a key
-// apart, and `expected` gives the one that a role must have.
+// Checks that the prefix has exactly the rows of the sides that the shard holds. `parse` decodes a
+// key, and `expected` builds the one that a role must have.
 template <typename Parse, typename Expected>
 Result<> check_side_rows(ApplyContext& ctx, RoleSet roles, ByteView prefix, Parse parse,
                          Expected expected, const SideRowTexts& texts) {
@@ -278,14 +278,14 @@ Result<RoleSet> validate_edge_incidence_exact(ApplyContext& ctx, const pb::EdgeR
 }
 
 Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node) {
-  // From here on the batch itself keeps the rows and the summary in step.
+  // Once they are checked, the batch itself keeps the rows and the summary in step.
   if (!ctx.checked_summaries.insert(node).second) return {};
 
   rivize::ColumnFamily& incidence = ctx.store[Cf::kGEdgeIncidence];
   const Key prefix = keys::endpoint_incidence_prefix(ctx.shard, node);
   const Key summary_key = keys::endpoint_incidence_summary_key(ctx.shard, node);
 
-  // A damaged summary is reported below, where the order of all faults is fixed.
+  // A damaged summary is reported below, so that faults are always found in the same order.
   const auto stored_row = TRY(ctx.txn.find(incidence, summary_key));
   const auto stored = stored_row ? keys::parse_endpoint_incidence_summary_value(*stored_row)
                                  : std::optional(EndpointSummary());

@@ -1,10 +1,10 @@
-// Remembers, for each node, the incidence summary whose rows were last found to agree with it.
-// While the stored summary is still that one there is no need to read the rows again, which on a
-// busy node would make every new edge cost as much as all the edges before it.
+// Caches, for each node, the incidence summary that was last found to agree with the node's rows.
+// While that is still the stored one, the rows need not be read again. On a busy node, reading them
+// would make every new edge cost as much as all the edges before it.
 //
-// It belongs to one shard, whose apply thread shares it with those that check a batch before it is
-// proposed. It holds a bounded number of nodes, and must be forgotten when rows change in another
-// way than through the state machine. It never changes what a batch does or what it is charged.
+// Each shard has one, which its apply thread shares with the threads that run preflight checks.
+// Call `forget_all` when rows change in another way than through the state machine. The cache never
+// changes what a batch does or what it is charged.
 
 #pragma once
 
@@ -26,8 +26,8 @@ class IncidenceMemory {
   bool knows(const Uuid16& node, const keys::EndpointSummary& summary) const;
   void remember(const Uuid16& node, const keys::EndpointSummary& summary);
 
-  // The node's summary and its rows have changed together. If the change is then not committed, the
-  // rows are read once more.
+  // To be called when a node's summary and its rows have changed together. If the transaction then
+  // fails, the rows are merely read once more.
   void carry_forward(const Uuid16& node, const keys::EndpointSummary& before,
                      const keys::EndpointSummary& after);
 
@@ -37,7 +37,7 @@ class IncidenceMemory {
   using Entries = std::list<std::pair<Uuid16, keys::EndpointSummary>>;
 
   mutable Mutex mutex_;
-  Entries order_ GUARDED_BY(mutex_);  // the node remembered last stands first
+  Entries order_ GUARDED_BY(mutex_);  // the latest first
   std::unordered_map<Uuid16, Entries::iterator> nodes_ GUARDED_BY(mutex_);
 };
 

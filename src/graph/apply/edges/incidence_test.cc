@@ -20,7 +20,7 @@ const Uuid16 kBob = filled_uuid(0xb1);
 const Uuid16 kEdge = filled_uuid(0xee);
 const EdgeEnds kEnds{kAda, 1, kBob};
 
-// A row in another state than the edge's other rows allow, and what is then said about it.
+// A row that disagrees with the edge's other rows, and the error that it causes.
 struct Damage {
   Cf family;
   Key key;
@@ -35,7 +35,7 @@ class Incidence : public ShardTest {
                  : store.remove(damage.family, damage.key);
   }
 
-  // For a new state machine, which remembers nothing.
+  // The error of a new state machine, with an empty `IncidenceMemory`.
   template <typename Check>
   std::string error_of(Check check) const {
     OpenBatch batch(*store, kShard);
@@ -153,7 +153,7 @@ TEST_F(Incidence, AnEdgeWithoutARecordMustHaveLeftNoRow) {
   EXPECT_EQ(error_of(put), kNoError);
   EXPECT_EQ(error_of(remove), kNoError);
 
-  // Its record alone is lost.
+  // Only the edge's record is lost.
   put_edge(edge);
   store.remove(Cf::kGEdge, keys::edge_key(kShard, kEdge));
   EXPECT_EQ(error_of(put), "malformed data: active edge history has no edge record");

@@ -11,8 +11,8 @@ namespace {
 
 using storage::MetaTag;
 
-// The messages that a delivery wraps around a mirror. One that its reader could not decode would
-// block the outbox for good.
+// How many messages a delivery nests around a mirror. A mirror that is nested too deeply for the
+// receiver to decode would block the outbox for good.
 constexpr int kLevelsAroundMirror = 4;
 
 }  // namespace

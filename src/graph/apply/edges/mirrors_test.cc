@@ -27,7 +27,7 @@ class Mirrors : public ApplyTest {
     return record;
   }
 
-  // As the drainer does, each in a batch of its own.
+  // Delivers each row in a batch of its own, as the drainer does.
   void deliver_outbox() {
     for (const OutboxRow& row : must(scan_outbox(*store, kShard, next_to_deliver))) {
       EXPECT_EQ(row.seq, next_to_deliver++);
@@ -167,7 +167,7 @@ TEST_F(Mirrors, TrimmingRemovesTheRowsBelowANumber) {
   EXPECT_THAT(trim(3), SizeIs(3));
   EXPECT_THAT(trim(6), IsEmpty());
 
-  // Numbers are not given out again.
+  // Sequence numbers are not reused.
   ASSERT_OK(apply({effects[0]}));
   EXPECT_EQ(trim(0).front().seq, 6);
 }

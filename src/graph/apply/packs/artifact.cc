@@ -12,12 +12,12 @@
 namespace kelbrant::graph {
 namespace {
 
-// What the chunks of a file come to when they are joined again.
+// Joins the chunks of a file in order and checks that they make up the whole file.
 class Joined {
  public:
   Joined(ByteView expected_cid, uint64_t max_bytes) : cid_(expected_cid), max_bytes_(max_bytes) {}
 
-  // The next chunk, which has been found proper in itself.
+  // Adds the next chunk, which has been validated by itself.
   Result<> add(const pb::PutPackArtifactChunk& chunk) {
     if (chunk.pack_cid != cid_) return fail(GraphError::malformed("Pack artifact CID mismatch"));
     if (!first_) {

@@ -19,19 +19,19 @@ inline constexpr uint64_t kMaxPackArtifactBytes =
 // Storing the same chunk again does nothing; another one in its place makes the batch invalid.
 Result<> put_pack_artifact_chunk(ApplyContext& ctx, const pb::PutPackArtifactChunk& chunk);
 
-// What can be said of one chunk alone, its digest included. Failures are `InvalidBatch`.
+// Checks what one chunk shows by itself, its digest included. Failures are `InvalidBatch`.
 Result<> validate_pack_artifact_chunk_shape(const pb::PutPackArtifactChunk& chunk);
 
-// The same for a stored one, found under this ordinal. Failures are `Malformed`.
+// The same for a stored chunk, found under this ordinal. Failures are `Malformed`.
 Result<> validate_stored_pack_artifact_chunk(const pb::PutPackArtifactChunk& chunk,
                                              uint32_t ordinal);
 
-// They are chunks of one file.
+// Whether both are chunks of one file.
 bool same_pack_artifact_identity(const pb::PutPackArtifactChunk& a,
                                  const pb::PutPackArtifactChunk& b);
 
-// Gives the file to `write`, a chunk at a time, and proves that it is whole. After a failure the
-// writer may have been given some of it. Its own failure is passed on as the engine's.
+// Passes the file to `write`, a chunk at a time, and checks that it is complete. After a failure,
+// `write` may have got a part of it. An error of `write` is returned as one of the engine.
 Result<> copy_pack_artifact(const Store& store, uint32_t shard, uint64_t scope,
                             ByteView expected_cid, uint64_t max_bytes,
                             FunctionRef<IoResult<>(ByteView bytes)> write);

@@ -33,12 +33,12 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
                                             : "Pack group contains invalid CID"));
 }
 
-// A part may be applied again, and so has no request id.
+// Whether the batch removes a part of a pack. Such batches are idempotent and have no request id.
 bool is_part_of_cleanup(const pb::EffectsBatch& batch) {
   return !batch.effects.empty() && batch.effects.front().op.wipe_rows() != nullptr;
 }
 
-// Of what the shard lists for packs, a part of a cleanup takes records and chunks.
+// A partial cleanup may wipe the records and chunks in `pack_index`, but no fork markers.
 Result<> check_wiped_rows(const pb::WipeRows& rows) {
   TRY(require(rows.family == std::to_underlying(Cf::kPackIndex),
               "Pack cleanup wipes rows of Pack inventories only"));
@@ -151,7 +151,7 @@ class StateRules {
   StateRules(rivize::Txn& txn, const Store& store, uint32_t shard)
       : txn_(txn), store_(store), shard_(shard) {}
 
-  // Installing a record again changes nothing; a pack never changes one that is there.
+  // Installing the same record again is allowed; changing a stored one is not.
   Result<> check_install(const pb::EffectsBatch& batch) {
     for (const pb::Effect& effect : batch.effects) {
       if (const pb::NodeRecord* node = effect.op.put_node()) {
@@ -176,7 +176,7 @@ class StateRules {
     return {};
   }
 
-  // The first chunk that is stored says which file the others must be of.
+  // Chunk 0 must come first: it says which file the others must belong to.
   Result<> check_artifact(const pb::EffectsBatch& batch) {
     const pb::PutPackArtifactChunk& first = *batch.effects.front().op.put_pack_artifact_chunk();
     std::optional<pb::PutPackArtifactChunk> opening;
@@ -203,7 +203,7 @@ class StateRules {
     return {};
   }
 
-  // Everything that the scope's inventory lists is there, is the pack's, and has been counted.
+  // Checks that all records in the scope's inventory exist, belong to the pack and are counted.
   Result<> check_cleanup(const pb::WipeData& wipe) {
     const uint64_t scope = wipe.pack_scope_id;
     PackScopeCounts found;
@@ -223,7 +223,7 @@ class StateRules {
     return {};
   }
 
-  // The same for what is still listed of a part.
+  // The same for the records of a partial cleanup that are still listed.
   Result<> check_part(const pb::WipeRows& part) {
     for (const Bytes& key : part.keys) {
       const Key row = Key::of(shard_, key);

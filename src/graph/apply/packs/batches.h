@@ -8,10 +8,10 @@
 
 namespace kelbrant::graph {
 
-// By the batch alone.
+// Checks the batch by itself.
 Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch);
 
-// By what the shard holds, for a batch whose shape is right.
+// Checks a batch whose shape is valid against the shard's rows.
 Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, uint32_t shard,
                                          const pb::EffectsBatch& batch);
 

@@ -151,7 +151,7 @@ TEST_F(PackBatches, InstallingAgainChangesNothingThatIsThere) {
             "Pack install cannot overwrite a nonidentical node");
   EXPECT_EQ(rows_beside_requests(), rows);
 
-  // A count that the inventory does not bear out is damage, and no reason to remove anything.
+  // A count that disagrees with the inventory is damage, and nothing is removed.
   store.put(Cf::kSMeta, keys::pack_scope_counts_key(kShard, kScope),
             Key::of(uint64_t{3}, uint64_t{1}));
   EXPECT_EQ(attempt(cleanup()), "malformed data: Pack inventory/count mismatch");

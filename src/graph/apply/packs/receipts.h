@@ -1,5 +1,4 @@
-// What makes the operations on packs happen once, however often they are asked for: a marker for
-// each fork, and a receipt for each cleanup. Both are there for good.
+// Makes operations on packs idempotent: each fork leaves a marker, and each cleanup a receipt.
 
 #pragma once
 
@@ -16,7 +15,7 @@ Result<std::optional<pb::PutPackForkMarker>> read_pack_fork_marker(const Store& 
                                                                    uint32_t shard,
                                                                    const Uuid16& marker);
 
-// The reply that this very batch got when it was applied.
+// The reply that an identical batch got, if one has been applied.
 Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, const Store& store,
                                                             uint32_t shard,
                                                             const pb::EffectsBatch& batch);

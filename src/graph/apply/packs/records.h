@@ -11,7 +11,7 @@
 
 namespace kelbrant::graph {
 
-// Whether a record with this access tag belongs to one. A tag that is no tag belongs to nobody.
+// Whether a record with this access tag belongs to a pack. False for a malformed tag.
 bool is_of_pack(ByteView acl_tag);
 
 // Keeps a record's row in its scope's inventory in step with its access tags.
@@ -31,10 +31,10 @@ Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const St
                                                       uint32_t shard, uint64_t scope);
 Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope);
 
-// Whether the shard holds records of installed packs: of any, or of the one that has this group.
+// Whether the shard holds records of the installed pack with this group, or of any if it is empty.
 Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id);
 
-// Neither a record nor a chunk of the pack's file is left.
+// Whether neither a record nor a chunk of the pack's file is left.
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope);
 
 }  // namespace kelbrant::graph

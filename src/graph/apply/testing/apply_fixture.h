@@ -76,9 +76,9 @@ class ApplyTest : public ShardTest {
     return log.apply(std::move(effects));
   }
 
-  // What the records of a shard and their indexes come to. Left out is what outlives its element:
-  // the histories of edges, docids and their counter, the log of vector changes, the running
-  // counters of groups, and the place in the log.
+  // The rows of a shard without those that outlive their elements: the histories of edges, docids
+  // and their counter, the log of vector changes, the running counters of groups, and the place in
+  // the log.
   static storage::ShardRows live_rows(const Store& store, uint32_t shard = kShard) {
     storage::ShardRows rows = storage::shard_rows(store, shard);
     std::erase_if(rows, [&](const auto& row) {

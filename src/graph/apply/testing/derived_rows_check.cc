@@ -45,8 +45,8 @@ class Derivation {
   }
 
  private:
-  // Among the derived rows stand the names that entities hold, the sessions without checkpoints,
-  // what is left of deleted edges, and the markers of forks.
+  // The families of derived rows also have some that follow from no record: the names that entities
+  // hold, the sessions without checkpoints, the tombstones of edges, and the markers of forks.
   bool is_primary(Cf family, ByteView key, ByteView value) const {
     if (family == Cf::kPackIndex) return !keys::parse_pack_record_key(key);
     if (family == Cf::kXRange) {

@@ -1,4 +1,4 @@
-// Holds the derived rows of a shard against its records.
+// Checks the derived rows of a shard against its records.
 
 #pragma once
 

@@ -59,7 +59,7 @@ class BatchMaker {
       }
       auto spoilt = wire::decode<pb::EffectsBatch>(bytes);
       if (!spoilt) continue;
-      // Without these it would be applied again when a client repeats it.
+      // A changed request id would let a repeated batch be applied again.
       spoilt->request_id = batch.request_id;
       spoilt->created_at_us = batch.created_at_us;
       batch = *std::move(spoilt);
@@ -95,8 +95,8 @@ class BatchMaker {
   Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(3))); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
 
-  // Installs some records of the one pack, or removes it. Where an ordinary element has the uuid of
-  // one, it is refused.
+  // Installs some records of the only pack, or removes it. Refused if an ordinary element has the
+  // uuid of a record.
   pb::EffectsBatch pack_batch() {
     pb::EffectsBatch batch{.shard_id = shard_,
                            .request_id = numbered_uuid(number_).to_bytes(),

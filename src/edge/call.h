@@ -24,7 +24,7 @@ namespace kelbrant::edge {
 
 // What the caller showed in the TLS handshake.
 struct Peer {
-  // In DER, its own certificate first. The caller has proved that it holds that one's key.
+  // In DER, the caller's own first. The handshake has proved that the caller holds its private key.
   std::vector<Bytes> certificates;
 
   // Whether the chain was checked against the port's client CA. If not, anyone may have made it.
@@ -49,7 +49,7 @@ class Call {
   // and must not block.
   virtual std::stop_token stop_token() = 0;
 
-  // How a gate tells the handler what it found out: one value of each type.
+  // Passes a value from the gate to the handler, such as the caller's rights. One for each type.
   template <typename T>
   void attach(T value) {
     std::erase_if(attachments_, [](const std::any& held) { return held.type() == typeid(T); });
@@ -72,7 +72,7 @@ class Call {
   std::vector<std::any> attachments_;
 };
 
-// What became of a reply that was offered without waiting.
+// The outcome of `RawCall::try_write`.
 enum class Offer { kTaken, kFull, kClosed };
 
 // A call with its messages as bytes. Services use the typed forms of "edge/routes.h".
@@ -82,7 +82,7 @@ class RawCall : public Call {
   // too large or cut off) has already ended the call.
   virtual Result<std::optional<Bytes>> read() = 0;
 
-  // For decoding what was read last.
+  // The memory budget for decoding the request that `read` returned last.
   virtual wire::MemoryBudget& request_memory() = 0;
 
   // Sends the response headers now instead of with the first reply.
@@ -93,11 +93,11 @@ class RawCall : public Call {
   virtual Result<> write(Bytes reply) = 0;
   virtual Offer try_write(Bytes reply) = 0;
 
-  // Ends the call with this status, behind the replies already queued. The first end counts.
+  // Ends the call with this status, behind the replies already queued. Only the first call counts.
   virtual void finish(Status status) = 0;
 
-  // Keeps the call valid, and its replies open, beyond a handler that returns success: it then
-  // ends when the last such pointer is dropped. The pointer may outlive the server.
+  // A pointer that keeps the call open after its handler has returned success: the call then ends
+  // when the last such pointer is dropped. It may outlive the server.
   virtual std::shared_ptr<RawCall> hold() = 0;
 
  protected:

@@ -26,14 +26,14 @@ struct FreeCertificate {
 };
 using Certificate = std::unique_ptr<X509, FreeCertificate>;
 
-// All that a PEM text holds. Empty if that is none, or if one of them is malformed: the calling
-// thread's queue of OpenSSL errors then has the reason.
+// All certificates of a PEM text. Empty if it has none or a malformed one: the reason is then in
+// the calling thread's queue of OpenSSL errors.
 std::vector<Certificate> read_certificates(std::string_view pem);
 
 // Null if the bytes are no certificate.
 Certificate parse_certificate(ByteView der);
 
-// Whether it is for this address or DNS name, as whoever dials the host would judge.
+// Whether the certificate is valid for this IP address or DNS name, by the rules of TLS clients.
 bool is_for_host(X509* certificate, const std::string& host);
 
 Bytes der_of(const X509* certificate);

@@ -11,8 +11,8 @@
 
 namespace kelbrant::edge {
 
-// What a gate attaches to a call whose right may end. A streaming call is asked every second or so,
-// for as long as it is open, and ended with the first refusal. It may block.
+// Attached by a gate to a call whose authorization can expire or be revoked. While a streaming call
+// is open, `check` runs about every second, and its first failure ends the call. It may block.
 struct Lease {
   std::function<Result<>()> check;
 };

@@ -16,7 +16,7 @@ using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
 using Extension = Owned<X509_EXTENSION, X509_EXTENSION_free>;
 using Names = Owned<GENERAL_NAMES, GENERAL_NAMES_free>;
 
-// Far enough apart that no clock is outside.
+// The certificates' validity, so long that no clock is outside it.
 constexpr const char* kNotBefore = "19750101000000Z";
 constexpr const char* kNotAfter = "40960101000000Z";
 constexpr int kSerialBits = 127;

@@ -1,5 +1,5 @@
-// The headers of a request, as the caller sent them. Names are in lower case. Values stay raw until
-// they are read, so a malformed one troubles only those who ask for it.
+// The headers of a request, as the caller sent them. Names are in lower case. Values are decoded
+// only when they are read, so a malformed header fails only the calls that need it.
 
 #pragma once
 

@@ -42,7 +42,7 @@ class MethodMetrics {
   MethodSnapshot snapshot() const;
 
  private:
-  // Threads count on different cache lines.
+  // Threads are spread over stripes, so that they do not contend for the same cache line.
   struct alignas(64) Stripe {
     std::array<std::atomic<uint64_t>, kLatencyBuckets> buckets{};
     std::atomic<uint64_t> total_us = 0;

@@ -23,10 +23,10 @@ constexpr size_t kMaxConnections = 256;
 constexpr size_t kMaxHandlers = 8;
 constexpr size_t kReadSize = 16 << 10;
 
-// For the whole head of a request and the pause before it, and for each step of sending the answer.
+// The timeout for the head of a request with the pause before it, and for each step of the answer.
 constexpr std::chrono::seconds kPatience(20);
 
-// For a caller to read the answer to a request that it has not finished sending.
+// The timeout for reading the answer to a request that the caller has not finished sending.
 constexpr std::chrono::seconds kLinger(5);
 
 }  // namespace
@@ -157,7 +157,7 @@ class PageServer::Core::Connection final : public Actor {
     }
   }
 
-  // Or else a reset would destroy what the peer has not read yet.
+  // Closing with unread input would send a reset, which can destroy what the peer has not read.
   void discard_input() {
     const std::optional<size_t> size = socket_.receive(core_.received_);
     if (!size) return close();

@@ -1,5 +1,5 @@
 // Answers plain HTTP/1.1 on an address of its own: small pages and files for browsers and scrapers.
-// It knows neither gRPC nor TLS, and knows no page.
+// It speaks neither gRPC nor TLS. The pages come from its handler.
 //
 //   auto listener = TRY(Listener::bind("127.0.0.1:8080"));
 //   PageServer server(std::move(listener), [](const RequestHead&) { return Page{.text = "hello"};

@@ -22,7 +22,7 @@ using reflection::Request;
 
 constexpr size_t kMaxQuestionBytes = 64 << 10;
 
-// Of a port. Each holds a thread, and up to a megabyte of answers that nobody reads.
+// Per port. Each conversation holds a thread, and up to a megabyte of unread answers.
 constexpr int kMaxConversations = 64;
 
 std::string qualified(const std::string& scope, const std::string& name) {

@@ -1,5 +1,5 @@
 // gRPC server reflection, v1 and v1alpha, with which tools learn the schema from the port itself.
-// It describes the schema, not the routes: services that are not served are listed, and it is not.
+// It lists every service of the schema, served or not, except itself.
 
 #pragma once
 

@@ -40,9 +40,9 @@ struct MethodOptions {
   // A stream has room for this many unsent replies, or for 64 KiB of them if that is more.
   size_t queued_replies = 1;
 
-  // Whether the caller of a stream may let any time pass between two requests, or before it takes
-  // the replies. If not, a pause ends the call as one inside a message does: for handlers that hold
-  // what other callers need.
+  // Whether the caller of a stream may pause for any time between two requests, or before it reads
+  // the replies. If not, a pause ends the call, as one inside a message does (`Timeouts::opening`).
+  // Say false if the handler holds a resource that other callers wait for.
   bool may_pause = true;
 };
 

@@ -1,4 +1,4 @@
-// What services and gates are written against.
+// The interface that services and gates are written against.
 
 #include "edge/routes.h"
 

@@ -26,39 +26,39 @@ struct TlsConfig {
   std::string cert_chain_pem;  // the port's own certificate first
   std::string key_pem;
 
-  // With this, every caller must present a certificate that one of these has issued.
+  // With client CAs, every caller must present a certificate that one of them has issued.
   std::optional<std::string> client_ca_pem;
 
-  // Otherwise: whether to ask for a certificate without demanding or checking one. The request
-  // names only the issuer of the port's own, so that browsers do not ask their users.
+  // Without client CAs: whether to ask for a certificate without demanding or checking one. The
+  // request names only the port's own issuer, so that browsers do not prompt their users.
   bool ask_client_cert = false;
 };
 
 struct Timeouts {
-  // For a new connection to finish its handshake and say what it speaks, for the head of an
-  // HTTP/1.1 request and the pause before it, for a request message of which nothing more comes,
-  // and for the rest of any request that has already been answered.
+  // How long the port waits for the handshake and the first bytes of a new connection, for the head
+  // of an HTTP/1.1 request and in the pause before it, for more of an unfinished request message,
+  // and for the rest of a request that has already been answered.
   std::chrono::milliseconds opening = std::chrono::seconds(20);
 
   std::chrono::milliseconds ping_interval = std::chrono::seconds(5);
   std::chrono::milliseconds ping_answer = std::chrono::seconds(3);
 };
 
-// A handler that may block has a thread, and so has a gate. A connection gets as many as it has
-// calls until the port is crowded. From then on it gets only its share, out of a reserve, so that
-// those who have taken many cannot keep the others out.
+// Limits on the threads for gates and for handlers that may block: each takes one. Until the port
+// is crowded, a connection gets a thread for every call. From then on it gets at most `share`, out
+// of `reserve`, so that callers with many calls cannot lock out the others.
 struct ThreadLimits {
   size_t crowded_streams = 8192;  // streaming handlers; those beyond their share are refused
   size_t crowded_calls = 2048;    // gates and unary handlers; those beyond their share wait
-  size_t share = 8;               // of each of the two kinds
-  size_t reserve = 2048;          // likewise
+  size_t share = 8;               // threads of each kind
+  size_t reserve = 2048;          // threads of each kind
 };
 
 struct ServerOptions {
   std::optional<TlsConfig> tls;
   std::shared_ptr<const Gate> gate;  // without one every method is open
-  // Where web pages may come from that call a port without a gate, besides addresses and
-  // "localhost" (edge/grpc/origins.h).
+  // The hosts whose web pages may call a port without a gate, besides IP addresses and "localhost"
+  // (edge/grpc/origins.h).
   std::vector<std::string> host_names;
 
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted

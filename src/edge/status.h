@@ -1,4 +1,4 @@
-// How a call ends. `Status` is this room's error type, so a handler or a gate refuses with
+// How a call ends. `Status` is the error type of edge/: a handler or a gate refuses a call with
 // `return fail(edge::not_found("..."))`, or passes on what another node has answered.
 //
 // The trailers of a call hold 8 KiB: the port cuts a longer text short, and leaves out details that

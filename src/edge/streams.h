@@ -13,7 +13,7 @@
 
 namespace kelbrant::edge {
 
-// The bytes of a reply, unless the caller could not decode them.
+// The encoded reply. INTERNAL if the caller could not decode it, as with text that is not UTF-8.
 template <wire::Message Reply>
 Result<Bytes> encode_reply(const Reply& reply) {
   const wire::CheckReport report = wire::check(reply);

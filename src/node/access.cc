@@ -21,7 +21,7 @@
 namespace kelbrant::node {
 namespace {
 
-// Of a node without a cluster.
+// The key that seals the documents' keys on a node without a cluster.
 ConfigResult<Blake3Key> sealing_key() {
   constexpr std::string_view kBuiltIn = "kelbrant built-in document key 1";
   const std::string digits = settings::startup_text("authz.doc_seal_key");
@@ -64,7 +64,7 @@ void draw_first_cluster_key(Node& node) {
       [group = node.meta_handle,
        store = node.handles.meta->store]() -> std::optional<std::chrono::nanoseconds> {
         if (has_key(*store)) return std::nullopt;
-        // Nobody else would take a key from a node that has none to sign it with.
+        // Only the meta leader can add the first key: others refuse proposals without a signature.
         if (group->is_meta_leader()) (void)group->propose(first_key());
         return std::chrono::milliseconds(200);
       });

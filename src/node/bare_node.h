@@ -1,5 +1,5 @@
 // A node without a cluster: one shard with a log of its own, and the methods that agents call. It
-// does no background work on what it is given, and lets everyone in.
+// neither enriches nor consolidates what it stores, and has no access control.
 
 #pragma once
 

@@ -25,17 +25,17 @@ struct NodeConfig {
   ClusterConfig cluster;
   std::string data_dir;
   std::string listen;                    // once it is bound, with the port that was given out
-  settings::Resolver::Flags flags = {};  // by which it was given all this
+  settings::Resolver::Flags flags = {};  // which gave these settings
 };
 
-// A node on its way up, and then for as long as it runs.
+// Everything that belongs to a running node, filled in while it starts.
 struct Node {
   explicit Node(NodeConfig with) : config(std::move(with)) {}
   ~Node();
   Node(const Node&) = delete;
   Node& operator=(const Node&) = delete;
 
-  // Makes something that works until the node stops, such as a thread. The last one stops first.
+  // Creates a worker, such as a thread, that lives until the node stops. The last one stops first.
   template <typename Worker, typename... Args>
   Worker& keep(Args&&... args) {
     auto worker = std::make_shared<Worker>(std::forward<Args>(args)...);
@@ -43,7 +43,7 @@ struct Node {
     return *worker;
   }
 
-  NodeConfig config;                         // in a cluster with TLS, its addresses say so
+  NodeConfig config;                         // with TLS, its peers' addresses are https
   std::shared_ptr<const raft::NodeTls> tls;  // null without TLS
 
   service::Collaborators handles;                 // what its parts and services share
@@ -55,7 +55,7 @@ struct Node {
   std::vector<std::shared_ptr<void>> workers;         // made by `keep`
 };
 
-// Takes the port, starts the parts and serves. The node outlives its server.
+// Binds the port, starts the parts and serves. The node must outlive the server.
 StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node);
 
 }  // namespace kelbrant::node

@@ -1,5 +1,5 @@
-// Who a node is among its peers, and how they talk: what the flags and variables of `serve` say,
-// and what the start of a node derives from it.
+// A node's identity, its peers and its TLS: what the flags and environment variables of `serve`
+// say, and what the start of a node derives from them.
 
 #pragma once
 
@@ -17,7 +17,7 @@
 
 namespace kelbrant::node {
 
-// The pieces between commas that hold something, untrimmed.
+// The non-empty pieces between commas, untrimmed.
 std::vector<std::string_view> list_items(std::string_view text);
 
 struct Peer {
@@ -37,7 +37,7 @@ struct ManualTls {
   std::optional<std::string> ca;
 };
 
-// The operator has said so, and not only said nothing.
+// TLS that the operator has expressly switched off, and not only left unconfigured.
 struct NoTls {};
 
 using TlsSettings = std::variant<NoTls, AutoTls, ManualTls>;
@@ -55,33 +55,32 @@ struct ClusterConfig {
   // Whether this node is one of a cluster that the user has described.
   bool names_a_cluster() const { return node_id || !peers.empty() || !meta_members.empty(); }
 
-  // Makes this node the only one of its cluster. Where it listens on all addresses, its own is the
-  // loopback one.
+  // Makes this node the only one of its cluster. If it listens on all addresses, it is its own peer
+  // at the loopback address.
   void stand_alone(const std::string& listen);
 
   // The requested number, or else one for each peer; at least 1.
   uint32_t owner_shard_count() const;
 
-  // The key that every right to use this cluster goes back to. Without one the cluster is open.
+  // The custodian's public key, the root of all delegated rights. Without one the cluster is open.
   ConfigResult<std::optional<authz::Ed25519PublicKey>> custodian_anchor() const;
 
-  // From the custodian's key file, if one is named, which only its owner may be able to read.
+  // From the custodian's key file, if one is named. An error if others than its owner can read it.
   ConfigResult<std::optional<authz::Ed25519SigningKey>> custodian_signing_key() const;
 
   // The node's certificate and what it trusts; null if TLS is off. Material that it mints goes into
   // the data directory.
   ConfigResult<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
 
-  // An access gate that is closed to clients, on a port where anyone can pass for another node.
+  // Whether clients must pass a gate, but without TLS anyone can pass for another node.
   bool has_gated_plaintext() const {
     return custodian_pubkey && (!tls || std::holds_alternative<NoTls>(*tls));
   }
 
-  // Such a node has peers only if the operator has expressly gone without TLS.
+  // An error for such a node, which may have peers only if the operator has switched TLS off.
   ConfigResult<> check_peers_allowed() const;
 
-  // By what names this node may be called: its machine's, that in its own entry among the peers,
-  // and those that it was given.
+  // The host names of this node: the machine's, the one in its own entry of `peers`, and `sans`.
   std::vector<std::string> host_names() const;
 
   // A copy in which every peer is reached over TLS.

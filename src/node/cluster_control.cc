@@ -74,7 +74,7 @@ void start_control_loops(Node& node) {
 }
 
 void seed_cluster(Node& node) {
-  // Of a new cluster, this is what the flags say of it.
+  // In a new cluster, this routing comes from the flags.
   const auto first = node.handles.routing->current();
   const auto again_until_done = [&](auto seed) {
     return [seed, first, group = node.meta_handle,
@@ -90,10 +90,10 @@ void seed_cluster(Node& node) {
                             "spawn dod desired-leadership seed thread");
 }
 
-// A replica that could not write has stopped, and only a start may open its stores again: what it
-// has in memory might forget a vote. The engines on them do not let go, so the whole process ends
-// once the disk has room, and whoever runs it starts it again. After any other failure that would
-// not help, and the node goes on with its other shards.
+// Ends the process when a replica has stopped because the disk was full, and the disk has room
+// again. A supervisor then restarts it. Only a restart can open the replica's stores again: the
+// engines keep them open, and going on with the state in memory could forget a vote. After any
+// other failure a restart would not help, and the node goes on with its other shards.
 void watch_stopped_replicas(Node& node) {
   const auto host = node.handles.host;
   const auto has_stopped = [host](raft::GroupId group) {

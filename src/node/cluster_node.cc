@@ -45,7 +45,7 @@ Outcome<> check_identity(const ClusterConfig& cluster) {
   return fail(Failure{fmt::format("--node-id {} is not among --peers", *cluster.node_id)});
 }
 
-// For stores through which the cluster's keys pass.
+// Creates a directory that only its owner can read, for stores that hold the cluster's keys.
 Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
   TRY(in_context(opening(parent), FileSystem::real().create_dirs(parent)));
   const std::string dir = fmt::format("{}/{}", parent, name);
@@ -53,8 +53,8 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
   return in_context(opening(dir), IoResult<>(fail(IoError::from_errno(errno))));
 }
 
-// A directory stays with the node that it was made for. Under another id the node would take its
-// own votes for somebody else's, and could cast them twice.
+// Refuses a data directory that was made for another node id. Under a new id, the node would not
+// know the votes in it for its own, and could vote twice.
 Outcome<> check_owner(const std::string& dir, uint64_t id) {
   const std::string path = dir + "/node-id";
   FileSystem& files = FileSystem::real();
@@ -69,7 +69,7 @@ Outcome<> check_owner(const std::string& dir, uint64_t id) {
   return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
 }
 
-// Members of the meta group that are no peers do not count.
+// The peers that vote in the meta group. Members that are no peers are ignored.
 Outcome<std::vector<raft::NodeId>> meta_voters(const ClusterConfig& cluster) {
   std::vector<raft::NodeId> voters;
   for (const Peer& peer : cluster.peers) {
@@ -83,7 +83,8 @@ Outcome<std::vector<raft::NodeId>> meta_voters(const ClusterConfig& cluster) {
   return voters;
 }
 
-// The flags only size a new cluster. Once slots have owners, those are the shards.
+// The stored routing, or a first one. The flags only size a new cluster: once slots have owners,
+// those are the shards.
 meta::Result<pb::RoutingTable> first_routing(const storage::Store& meta,
                                              const ClusterConfig& cluster) {
   rivize::Txn txn = meta.begin();
@@ -125,7 +126,7 @@ struct ShardOpener {
         exec::EngineCollaborators{router});
     cluster::commit_wipes_through(engine, host);
     engine->enable_hnsw_persistence();
-    // Or else the first search would wait for it. What cannot be read concerns only searches.
+    // Loaded now so that the first search need not wait. Failures concern only searches.
     (void)engine->text_index().load();
     (void)engine->vector_indexes().maintain_after_commit();
     return engine;

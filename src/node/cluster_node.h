@@ -1,5 +1,5 @@
 // A node of a cluster, which may be the only one: a replica of the meta group and of every owner
-// shard. They lie in directories of their own:
+// shard. The data directory holds:
 //
 //   dod-raft   the logs and images of all groups
 //   meta       the state that all nodes agree on

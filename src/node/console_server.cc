@@ -19,7 +19,7 @@ using Verb = edge::RequestHead::Verb;
 constexpr std::string_view kAssets = "/assets/";
 constexpr edge::Field kPlainText{"content-type", "text/plain; charset=utf-8"};
 
-// Nothing for a sign that is not followed by two digits, or for what is no text.
+// Nothing if two hexadecimal digits are missing after a "%", or if the result is not UTF-8.
 std::optional<std::string> percent_decoded(std::string_view path) {
   std::string text;
   for (size_t i = 0; i < path.size(); ++i) {
@@ -44,7 +44,7 @@ Page plain_text(std::string_view status, std::string text) {
 
 bool is_read(Verb verb) { return verb == Verb::kGet || verb == Verb::kHead; }
 
-// Port 0 becomes another one only when the node binds it, so the page is left to guess.
+// The page names the node's port, unless that is 0 and still unknown: then it has to guess.
 std::string page_for(const Assets& assets, std::string_view node_address) {
   const Asset* file = assets.get("index.html");
   if (file == nullptr) return {};
@@ -97,7 +97,7 @@ Page ConsoleServer::answer(const edge::RequestHead& request) {
     if (file == nullptr) return plain_text("404", "not found");
     return {.headers = {{"content-type", file->content_type}}, .file = file->data};
   }
-  // The console's own routes lie below any path, so that they survive a reload.
+  // Every other path gets the console's page, so that the console's own routes survive a reload.
   if (page_.empty()) {
     return plain_text("500", "The console is missing: build web/ before the server.");
   }

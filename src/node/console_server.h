@@ -1,6 +1,6 @@
-// What a browser and a scraper get from a node besides its port: the files of the console, its page
-// for every other path, and the metrics. It answers from before the stores are opened, and whatever
-// becomes of the port.
+// Serves the browser console and the metrics of a node, on an address of its own: the console's
+// files, its page for every other path, and GET /metrics. It starts before the stores are opened,
+// and does not depend on the node's port.
 
 #pragma once
 
@@ -22,8 +22,8 @@ class ConsoleServer {
                                                                  Assets assets,
                                                                  std::string_view node_address);
 
-  // What GET /metrics gives from now on, in the Prometheus text format. It is called for each
-  // request, on several threads.
+  // Sets what GET /metrics answers from now on, in the Prometheus text format. `page` is called for
+  // each request, on several threads.
   void serve_metrics(std::function<std::string()> page);
 
  private:

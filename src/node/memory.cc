@@ -33,10 +33,10 @@ using Shipped = exec::EngineResult<uint64_t>;  // how many effects
 
 constexpr std::chrono::seconds kPeriod(30);
 
-// Looking at a pair of nodes reads both and their edges, and a large memory has millions of pairs.
+// Limits the time for pairs of nodes: each takes several reads, and large memories have millions.
 constexpr std::chrono::milliseconds kMostForPairs(500);
 
-// The first ticks of each thread say that it works; after that, only what it does is said.
+// Logs a thread's first ticks, to show that it runs, and then only those that did something.
 class Ticks {
  public:
   Ticks(uint32_t shard, std::string_view thread) : shard_(shard), thread_(thread) {}
@@ -178,7 +178,7 @@ void start_dreams(Node& node) {
     log_line("kelbrant: dream ops (pool + scheduler) DISABLED (KELBRANT_DREAM_OPS_DISABLE)");
     return;
   }
-  // What dreams may spend counts for the whole node.
+  // The limits on the inference of dreams hold for the whole node, so all shards share them.
   const auto limits = std::make_shared<inference::InferenceLimits>();
   const auto policies =
       std::make_shared<const dream::DreamPolicies>(node.handles.meta, node.handles.settings);
@@ -205,7 +205,7 @@ void start_dreams(Node& node) {
 }
 
 StartResult<> start_enrichment(Node& node) {
-  // A node with an unclear schedule must not come up with another one.
+  // An invalid schedule stops the node, or else it would run with another one than was asked for.
   const auto settings = enrich::EnrichSettings::from_environment();
   if (!settings) {
     return fail(StartError(fmt::format(

@@ -214,7 +214,7 @@ void add_vectors(Samples& page, const cluster::Coordinator& coordinator) {
   for (const auto& [shard, stats] : searches) page.add({{"shard", shard}}, stats.searches_total);
 }
 
-// As the environment gives them, which is the only place that they come from.
+// The "resources.*" settings, which can only be set in the environment.
 void add_settings(Samples& page) {
   page.begin("kelbrant_setting_info", "gauge",
              "Effective resources.* settings (value carried as a label; gauge is always 1).");

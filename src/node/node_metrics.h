@@ -1,5 +1,5 @@
-// What Prometheus reads of a node: the figures of its models, of the process, and of the shards and
-// groups that it hosts, each as it is at that moment.
+// The metrics of a node for Prometheus: current figures of its models, of the process, and of the
+// shards and groups that it hosts.
 
 #pragma once
 

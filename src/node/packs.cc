@@ -29,8 +29,8 @@ namespace {
 using namespace std::chrono_literals;
 
 // Lets services read this node's replica of the pack catalog without missing what was committed.
-// Every search asks, so all that wait share the next answer. None takes one that was asked for
-// before it came, as that may lack what it has to see.
+// Every search needs this, so callers that wait share the next read index. A caller never uses one
+// that was requested before it came, since later commits could be missing from it.
 class ReadIndexFreshness final : public service::PackCatalogFreshness {
  public:
   explicit ReadIndexFreshness(std::shared_ptr<raft::RaftNode> meta) : meta_(std::move(meta)) {}

@@ -15,10 +15,10 @@ void start_load_balancing(Node& node);    // unless switched off, moves what ove
 void settle(Node& node);                  // waits until a cluster of one can serve
 
 // peers.cc
-void become_cluster_of_one(Node& node);  // in the eyes of operators, for a node without a cluster
+void become_cluster_of_one(Node& node);  // what operators see of a node without a cluster
 void install_internal_keyring(Node& node);
-void keep_node_record(Node& node);      // tells the cluster where this node is, and what it runs
-StartResult<> watch_peers(Node& node);  // learns the same of the others
+void keep_node_record(Node& node);      // registers this node's address and build
+StartResult<> watch_peers(Node& node);  // learns the addresses of the others
 
 // settings_and_logs.cc
 StartResult<> offer_settings(Node& node);
@@ -38,14 +38,14 @@ void start_reembedding(Node& node);           // when the cluster gets another e
 // access.cc
 StartResult<> offer_document_sealer(Node& node);  // keeps the keys that prove who holds a document
 void draw_first_cluster_key(Node& node);          // later ones come from operators
-StartResult<> close_gate(Node& node);             // to those without a right from the custodian
+StartResult<> close_gate(Node& node);             // demands a right from the custodian
 
 // packs.cc
 void offer_packs(Node& node);
 void start_pack_reconciler(Node& node);  // finishes installs and removals that were cut short
 
 // memory.cc: the work on what each shard stores.
-void start_janitors(Node& node);             // forget old requests
+void start_janitors(Node& node);             // delete expired replies and challenges
 void start_search_learning(Node& node);      // what searches teach this node
 void start_dream_consolidation(Node& node);  // brings what the leader has learned to all replicas
 void start_dreams(Node& node);

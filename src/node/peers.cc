@@ -53,8 +53,8 @@ class ClusterWatcher {
   }
 
  private:
-  // The flags have the last word on where a node is reached, and the cluster on whether it is one
-  // of its own. A node that has left is, for as long as some group cannot let go of it.
+  // Addresses from the flags win over the cluster's, but the cluster decides who is a peer. A node
+  // that has left remains one while a group still lists it as a member.
   raft::PeerDirectory::Addresses find_peers(const std::vector<pb::NodeInfo>& nodes) const {
     raft::PeerDirectory::Addresses peers = given_;
     for (const pb::NodeInfo& node : nodes) {
@@ -68,7 +68,7 @@ class ClusterWatcher {
     return peers;
   }
 
-  // A group that has stopped takes nothing from anybody, and need not be asked.
+  // Groups that have stopped are skipped, since they accept no messages.
   bool is_in_a_group(uint64_t node) const {
     return std::ranges::any_of(host_->hosted_groups(), [&](raft::GroupId group) {
       const auto members = host_->get(group)->conf_state();
@@ -76,8 +76,8 @@ class ClusterWatcher {
     });
   }
 
-  // Two followers have nothing to say to each other before their leader is lost. If they first met
-  // then, the user might have long forbidden them to trust a new certificate.
+  // Connects to all peers early, to learn their certificates. Two followers might first meet when
+  // their leader is lost, and the user may have forbidden new certificates by then.
   void get_to_know_peers() const {
     for (const auto& [id, address] : host_->peers()->all()) {
       if (id != host_->node_id()) (void)host_->channels()->message_channel(id, address);
@@ -120,7 +120,7 @@ void keep_node_record(Node& node) {
         current.addr = self.address;
         current.build = build_info::line();
         if (current == *stored) return std::nullopt;
-        // Its standing may have changed since: it could have been told to leave.
+        // `keep_standing`, since the node may have been told to leave after its row was read.
         (void)meta->proposer->propose(
             pb::MetaCommand::register_node({.node = current, .keep_standing = true}));
         return 5s;
@@ -129,7 +129,7 @@ void keep_node_record(Node& node) {
 
 StartResult<> watch_peers(Node& node) {
   ClusterWatcher watcher(node);
-  watcher.look();  // before the port opens, or else those who have left would pass once more
+  watcher.look();  // before the port opens, or else nodes that have left could get in
   const ClusterConfig& cluster = node.config.cluster;
   const auto& host = node.handles.host;
   if (host->peers()->has_other_than(host->node_id())) {

@@ -32,7 +32,7 @@ std::optional<std::string> find_override(const storage::Store& meta, std::string
   return found->second;
 }
 
-// For those who are handed no sink, as long as the node runs.
+// Installs the debug sink for code that is handed none, for as long as the node runs.
 class ProcessSink {
  public:
   explicit ProcessSink(std::shared_ptr<DebugSink> sink) { install_global_sink(std::move(sink)); }

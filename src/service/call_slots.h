@@ -1,4 +1,4 @@
-// For calls that wait for a model: each blocks a thread of the port meanwhile, and the other calls
+// Limits how many calls wait for a model at once: each blocks a thread of the port, and other calls
 // need some too.
 
 #pragma once

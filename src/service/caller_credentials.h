@@ -1,5 +1,5 @@
-// Asks other nodes in the name of a caller. They check the caller's rights themselves, so each
-// needs the invocation, and the delegations behind it as if the caller had come to that node:
+// Asks other nodes on behalf of a caller. They check the caller's rights themselves, so each needs
+// the caller's invocation, and the delegations that it refers to:
 //
 //   const CallerCredentials caller(call, node.delegations);
 //   auto reply = caller.ask(peer, {.timeout = 5s}, [&](const wire::CallOptions& options) {
@@ -19,10 +19,10 @@
 
 namespace kelbrant::service {
 
-// Outlives the call.
+// May outlive the call.
 class CallerCredentials {
  public:
-  // Without a gate there is no store, and callers need show nothing.
+  // `delegations` is null on a node without a gate, where callers need no credentials.
   CallerCredentials(const edge::Call& call,
                     std::shared_ptr<const authz::DelegationStore> delegations);
 

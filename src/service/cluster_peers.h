@@ -35,7 +35,7 @@ class ClusterPeers {
 
   raft::NodeId self() const { return host_->node_id(); }
 
-  // Those of the directory, but for this one and those that have left the cluster.
+  // The nodes of the directory, without this one and those that have left the cluster.
   std::vector<pb::NodeInfo> others() const;
 
   wire::CallResult<wire::Channel> channel(const pb::NodeInfo& peer) const;

@@ -1,5 +1,5 @@
-// What methods do about names that callers choose, and ids that follow from those. Tenants share a
-// shard, and none may take from another what it can compute or use up.
+// Checks for names that callers choose, and for ids that are computed from such names. Tenants
+// share a shard, so none may occupy an id that another one will need, or use up the shard's ids.
 
 #pragma once
 
@@ -11,16 +11,16 @@
 
 namespace kelbrant::service {
 
-// INVALID_ARGUMENT unless a group may be called so. `route_group` asks for every write.
+// INVALID_ARGUMENT unless a group may have this name. `route_group` checks it for every write.
 edge::Result<> require_group_name(std::string_view method, std::string_view group_id);
 
-// The owner's own node at an id that follows from its name. If there is none, the caller adds it:
-// what others have stored at this id goes.
+// The owner's node at an id that is computed from its name. If there is none, the caller has to add
+// it, and the batch removes whatever other owners have stored at this id.
 graph::Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write,
                                                         const graph::Uuid16& uuid,
                                                         const graph::Owner& owner);
 
-// The id of a label that the caller has chosen.
+// The id of a label that the caller has chosen. RESOURCE_EXHAUSTED if no id is left for a new one.
 BuildResult<uint32_t> callers_label(GroupWrite& write, std::string_view name);
 
 }  // namespace kelbrant::service

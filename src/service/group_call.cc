@@ -8,7 +8,7 @@
 namespace kelbrant::service {
 namespace {
 
-// Of an engine's failure, the client may try again.
+// Whether the failure is temporary, so that the client may try again.
 bool is_passing(const exec::EngineError& error) {
   using Kind = exec::EngineError::Kind;
   if (error.kind() == Kind::kReadBarrier || error.kind() == Kind::kSnapshotInstalling) return true;

@@ -39,23 +39,23 @@ edge::Result<> require_group(std::string_view method, std::string_view group_id)
 graph::AclScope read_scope(const edge::Call& call);
 
 // For every method that names a group: the engine that serves it, or why this caller or this node
-// may not. `method` is its name, as in "UpsertGoal". Fields are checked before.
+// may not use it. `method` is the method's name, as in "UpsertGoal". Check the fields before.
 edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
                                                         const Coordinator& coordinator,
                                                         std::string_view method,
                                                         std::string_view group_id, Access access);
 
-// Whether the caller may know of what belongs to this group. A node that is reached by its uuid can
-// be of another group than the one that the call names; if it is not covered, it counts as missing.
+// Whether the caller's rights cover this group. A node that is looked up by its uuid can belong to
+// another group than the request names; if that group is not covered, treat the node as missing.
 bool covers_group(const edge::Call& call, std::string_view group_id);
 
-// The same as a refusal.
+// PERMISSION_DENIED if they do not.
 edge::Result<> check_group(const edge::Call& call, std::string_view method,
                            std::string_view group_id);
 
 edge::Status engine_error_to_status(const exec::EngineError& error);
 
-// What the shard's leader shows now, all of it from one moment.
+// A consistent snapshot of the shard, as its leader has it now.
 edge::Result<rivize::Txn> begin_read(exec::Engine& engine);
 
 // A read that failed is INTERNAL; the text begins with what was being done.
@@ -89,12 +89,12 @@ class BuildError {
 template <typename T = void>
 using BuildResult = kelbrant::Result<T, BuildError>;
 
-// A batch in the making, inside the write gate: what it reads cannot change until it is applied.
+// Builds a batch inside the write gate: what it reads cannot change until the batch is applied.
 class GroupWrite {
  public:
   explicit GroupWrite(exec::Engine& engine);
 
-  // The id of a name, which is the shard's from now on if it had none.
+  // The id of a name in this shard. A new name gets one, which the batch registers.
   graph::Result<uint32_t> label(std::string_view name);
   graph::Result<uint32_t> etype(std::string_view name);
 

@@ -1,5 +1,5 @@
-// How the methods for operators, such as those of `AdminService`, change what the whole cluster has
-// agreed on. A group of them takes the node's `meta::MetaGroup`, which may be missing:
+// Writes to the state that the whole cluster shares, for the methods of operators such as those of
+// `AdminService`. They pass the node's `meta::MetaGroup`, which may be null:
 //
 //   const auto meta = node.meta;
 //   TRY(record_meta_write(meta.get(), "revocation", pb::MetaCommand::revoke({...})));
@@ -14,9 +14,9 @@
 
 namespace kelbrant::service {
 
-// Once it succeeds, the change holds and this node's replica shows it. The reply tells whether the
-// cluster refused it, as it does with a key whose id is taken. FAILED_PRECONDITION without a meta
-// group, and UNAVAILABLE if it may not have happened; the texts name the write.
+// Returns once the command is committed and applied to this node's replica. The reply tells whether
+// the cluster refused it, as it does with a key whose id is taken. FAILED_PRECONDITION without a
+// meta group, and UNAVAILABLE if the command may not have been committed; the texts contain `name`.
 edge::Result<pb::MetaReply> record_meta_write(const meta::MetaGroup* meta, std::string_view name,
                                               const pb::MetaCommand& command);
 

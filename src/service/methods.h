@@ -85,11 +85,11 @@ class PackService;
 class PackUpdates;
 class SubscriptionCustody;
 
-// What stands in until a node has more: it knows of no cluster and no models, and keeps no log.
+// The default for a part that a node lacks: it knows no cluster and no models, and logs nothing.
 template <typename T>
 std::shared_ptr<T> plain();
 
-// What a node has that its methods may work with.
+// The parts of a node that its methods use.
 struct Collaborators {
   // Every node has these. A test may leave out what its calls do not need.
   std::shared_ptr<cluster::Coordinator> coordinator;
@@ -139,7 +139,7 @@ struct Collaborators {
   std::optional<std::string> why_alone;  // why no other node can join this one
 };
 
-// All groups. The collaborators live as long as the routes:
+// Adds all groups of methods. The collaborators live as long as the routes:
 //
 //   edge::Routes routes;
 //   service::add_methods({.coordinator = coordinator, .settings = settings}, routes);

@@ -23,7 +23,7 @@ inline constexpr size_t kLargeMessageBytes = 48 << 20;
 static_assert(kMaxCallsPerConnection * kCallWindow + kReadAheadBytes + kLargeMessageBytes <=
               128 << 20);
 
-// A caller that leaves this much unread gets no further large request through.
+// A caller that leaves this much of its replies unread cannot send another large request.
 inline constexpr size_t kMaxUnsentReplyBytes = 128 << 20;
 
 struct Caller {
@@ -35,7 +35,7 @@ struct Caller {
   // A call counts here until its gate or handler has ended, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};
 
-  // The same by kind of thread, see `ThreadLimits`.
+  // The worker threads that its calls hold, by kind (see `ThreadLimits`).
   Quota call_threads{loop, dispatcher.thread_share()};
   size_t stream_threads = 0;
 

@@ -22,7 +22,7 @@
 
 namespace kelbrant::edge {
 
-// The large requests of all connections that are being received or served.
+// Limits the large requests that are being received or served, over all connections.
 inline constexpr size_t kLargeMessageBytesOfPort = 256 << 20;
 
 class Dispatcher {
@@ -49,12 +49,13 @@ class Dispatcher {
   // How long a caller may leave a message unfinished.
   std::chrono::milliseconds stall_time() const { return stall_time_; }
 
-  // A streaming handler has a thread for as long as its caller likes, so their number is limited:
-  // some threads always remain for gates and unary calls. `held`: those of the same connection.
+  // Admits a streaming handler. Its caller can keep its thread for as long as it likes, so the
+  // number is limited, which leaves threads for gates and unary calls. `held`: those of this
+  // connection.
   bool try_open_stream(size_t held);
   void close_stream() { --streams_; }
 
-  // Gates and unary handlers.
+  // The threads of gates and unary handlers.
   bool calls_crowded() const { return calls_ >= limits_.crowded_calls; }
   void open_call() { ++calls_; }
   void close_call() { --calls_; }
@@ -89,7 +90,7 @@ class Dispatcher {
   WorkerPool workers_;
 };
 
-// Collects the jobs that one event of a loop gives rise to, and hands them over together.
+// Collects the jobs that one event of a loop causes, and submits them to the workers together.
 class JobBatch final : public Actor {
  public:
   JobBatch(EventLoop& loop, WorkerPool& workers) : loop_(loop), workers_(workers) {}

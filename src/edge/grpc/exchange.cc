@@ -7,7 +7,7 @@
 namespace kelbrant::edge {
 namespace {
 
-// Replies stay in the handler's queue, and hold it back, while this much is waiting to be sent.
+// Backpressure: while this much waits to be sent, replies stay in the handler's queue and block it.
 constexpr size_t kEnoughBody = 64 << 10;
 
 constexpr std::chrono::seconds kLeaseInterval{1};
@@ -63,7 +63,7 @@ void Exchange::start_deadline() {
 
 void Exchange::expire() { call_.cancel(deadline_exceeded("Deadline Exceeded")); }
 
-// A caller who waits for room, or for the gate, is not to blame.
+// Ends calls that stall inside a message, unless the caller has to wait for room or for the gate.
 void Exchange::watch_progress(const LiveCall::Intake& intake) {
   if (!intake.partial || !admitted() || room() == 0) return progress_watch_.clear();
   if (progress_watch_.is_set()) return;
@@ -89,7 +89,7 @@ void Exchange::on_reading_watch_end() {
   schedule();
 }
 
-// On a worker, as the answer may have to be read from the disk.
+// Checks the lease on a worker thread, since that may read from the disk.
 class Exchange::LeaseCheck final : public Job {
  public:
   explicit LeaseCheck(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
@@ -170,8 +170,8 @@ void Exchange::act() {
     progress_watch_.clear();
     reading_watch_.clear();
   } else {
-    // A call over HTTP/1.1 has no neighbour whose loan it could take, and the end of its caller's
-    // input is seen only behind what has been sent.
+    // A call over HTTP/1.1 is alone on its connection, so it takes no loan from others. And only by
+    // reading on does the port notice that its caller has gone.
     const bool takes_ahead = !streams_requests() || !request_.over_http2;
     window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
     watch_progress(news.intake);
@@ -181,7 +181,7 @@ void Exchange::act() {
   carrier_->on_progress();
 }
 
-// Takes the call to its next stage if it can go there. True if that has brought news at once.
+// Takes the call to its next stage if it is ready for it. True if `call_` already has news again.
 bool Exchange::advance(const LiveCall::News& news) {
   if (news.working) return false;
   if (thread_.granted() || news.finished) thread_.release();
@@ -228,7 +228,7 @@ bool Exchange::hand_over(Stage stage, ThreadClaim::Kind kind) {
   return false;
 }
 
-// The stage stands still while the call is being worked on.
+// Runs the gate or the handler, often on a worker thread. `stage_` does not change meanwhile.
 void Exchange::run() {
   if (stage_ == Stage::kAtGate) {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));

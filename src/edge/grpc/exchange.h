@@ -1,8 +1,8 @@
 // One request and its response, whatever the transport. The exchange takes the request through the
 // layers (CORS and gRPC-Web in `Response`, then metrics, gate and handler) and holds the deadline.
 //
-// It belongs to the loop of its connection. The transport's calls only leave notes; the work is
-// done when the exchange acts. A gate or handler on another thread shares its `LiveCall` and
+// It is used only on the loop of its connection. Calls from the transport only record what has
+// arrived; `act` does the work. A gate or handler on another thread shares its `LiveCall` and
 // nothing else, and keeps the exchange alive.
 
 #pragma once
@@ -49,15 +49,15 @@ class Exchange final : public Actor, private Job {
   // Whether the call was ended because its caller did not go on with the request.
   bool stalled() const { return stalled_; }
 
-  // How many more bytes of the request are welcome now.
+  // How many more bytes of the request the transport may accept now.
   size_t room() const { return window_.room(); }
 
   const Response& response() const { return response_; }
   size_t body_size() { return response_.body().size(); }
   void take_body(size_t count, Bytes& out);
 
-  // The transport is done with the exchange, which cancels a call that has not ended. It must say
-  // so before it lets go.
+  // Cancels the call if it has not ended. The transport must call this before it drops the
+  // exchange.
   void detach();
 
   void act() override;

@@ -95,7 +95,7 @@ Trailers::Trailers(const Status& status, const Fields& beside)
   for (const Field& field : beside) room -= field.weight();
   room -= Field{kMessageName, ""}.weight();
 
-  // Programs act on the details and could do nothing with a part of them, so they come first.
+  // The details get room before the message: programs parse them, and a part would be useless.
   details_ = to_base64_unpadded(status.details);
   const size_t details_weight = Field{kDetailsName, details_}.weight();
   if (details_weight > room) details_.clear();

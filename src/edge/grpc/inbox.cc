@@ -10,8 +10,8 @@
 namespace kelbrant::edge {
 namespace {
 
-// Room for a message follows what has arrived, whatever was announced. Pages count only once they
-// are written, so the steps are large and few bytes are copied twice.
+// A message's buffer grows with what has arrived, as the announced size may be a lie. It does so in
+// large steps, to copy few bytes twice: pages take memory only once they are written.
 size_t room_for(size_t arrived) {
   constexpr size_t kGrowth = 16;
   constexpr size_t kFirstStep = 64 << 10;
@@ -25,7 +25,7 @@ void Inbox::append(ByteView body) {
   rules_.base64 ? append_base64(body) : append_bytes(body);
 }
 
-// The sender may pad wherever it has flushed.
+// Base64 padding may stand in the middle of the text, wherever the sender has flushed.
 void Inbox::append_base64(std::string_view text) {
   undecoded_.append(text);
   std::string_view groups = std::string_view(undecoded_).substr(0, undecoded_.size() / 4 * 4);

@@ -49,7 +49,7 @@ class Inbox {
   // Whether the caller owes the rest of a message, or a next one if it may not pause.
   bool partial() const;
 
-  // Gives back the memory; the inbox is of no use afterwards.
+  // Frees the memory. The inbox must not be used afterwards.
   void discard();
 
  private:

@@ -88,7 +88,7 @@ void LiveCall::queue(Bytes reply) {
   outbox_.push_message(0, std::move(reply));
   ++queued_;
   headers_due_ = true;
-  // A single reply travels with the status.
+  // The headers of a call with a single reply are sent with that reply and the status.
   if (route_.streams_replies()) notify();
 }
 

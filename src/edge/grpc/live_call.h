@@ -1,5 +1,5 @@
-// Where a handler's thread and an I/O thread meet. The handler has the face of `RawCall`; the
-// call's `Exchange` has the rest, and is woken whenever there is something new for it to `poll`.
+// The state of a call that its handler shares with the I/O thread. The handler uses it as a
+// `RawCall`; the rest is for the call's `Exchange`, which is woken whenever `poll` has news.
 
 #pragma once
 
@@ -41,7 +41,7 @@ class LiveCall final : public RawCall {
     std::optional<Status> end;  // the status, once all replies before it were collected
   };
 
-  // The owner holds this object and outlives every use of it.
+  // `owner` is the exchange that holds this object.
   LiveCall(EventLoop& loop, Actor& owner, const RequestHead& head, const Peer& peer,
            const Route& route, MemoryPool& connection_memory, DecodingLimits& port_memory,
            Inbox::Rules rules)
@@ -73,8 +73,8 @@ class LiveCall final : public RawCall {
   void begin_work();
   News poll(Outbox* collect_into);
 
-  // Tells the handler to stop. Unless the status is settled, it is this one and queued replies are
-  // dropped.
+  // Tells the handler to stop. If the call has no final status yet, it gets this one, and queued
+  // replies are dropped.
   void cancel(Status status);
 
   // For the thread that ran the gate or the handler.
@@ -90,8 +90,8 @@ class LiveCall final : public RawCall {
   void drop_hold();
   void notify() REQUIRES(mutex_);
 
-  // Once the status is settled only a running gate or handler uses the loop and the route: a held
-  // call may outlive both.
+  // A held call may outlive the loop and the route, so once the status is settled, only a running
+  // gate or handler may use them.
   EventLoop& loop_;
   Actor& owner_;
   const RequestHead& head_;
@@ -100,7 +100,7 @@ class LiveCall final : public RawCall {
   RequestMemory memory_;
   std::atomic<bool> cancelled_ = false;
 
-  Mutex mutex_;  // taken before the loop's
+  Mutex mutex_;  // lock order: before the loop's mutex
   CondVar changed_;
   Inbox inbox_ GUARDED_BY(mutex_);
   uint64_t taken_ GUARDED_BY(mutex_) = 0;

@@ -12,7 +12,7 @@
 namespace kelbrant::edge {
 namespace {
 
-// Of "host:port", either with brackets around an IPv6 address.
+// The host of "host:port" or "host", with the brackets of an IPv6 address.
 std::string_view host_of(std::string_view authority) {
   const size_t bracket = authority.starts_with('[') ? authority.find(']') : 0;
   return authority.substr(0, authority.find(':', bracket));

@@ -1,10 +1,10 @@
-// Which web pages may call. A browser calls a node in its user's name, and from inside their
-// network, for any page that they open.
+// Decides which web pages may call, against cross-site requests and DNS rebinding: a browser calls
+// a node from inside its user's network, for any page that they open.
 //
-// Behind a gate all pages may, since it asks for proofs that a browser does not have by itself.
-// Without one, a page must come from the very host that it calls, whatever the port: the console
-// does, and so do pages that somebody makes on their machine. As an attacker can have a name of
-// theirs lead to any address, that host must also be one that is known to be the node's.
+// With a gate, all pages may call, since it asks for proofs that a browser does not send by itself.
+// Without one, a page must come from the same host that it calls, on any port, as the console does.
+// An attacker can point a DNS name at any address, so that host must also be an IP address or a
+// known name of the node.
 
 #pragma once
 
@@ -17,10 +17,10 @@ namespace kelbrant::edge {
 
 class Origins {
  public:
-  // The names are those of the node, besides its addresses and "localhost".
+  // `host_names`: the names of the node, besides IP addresses and "localhost".
   Origins(bool gated, std::vector<std::string> host_names);
 
-  // Whether the request is from such a page, or from none.
+  // Whether the request comes from a page that may call, or from no web page at all.
   bool admit(const Metadata& headers) const;
 
  private:

@@ -10,8 +10,8 @@ namespace {
 
 constexpr size_t kFreeBytes = 16 << 10;
 
-// Enough for the largest batch that nodes send each other, made of nothing but the smallest nodes
-// of a graph: these grow twelvefold.
+// The limit for one decoded request. The largest batch that nodes send each other fits even if it
+// has only the smallest graph nodes, which take twelve times their encoded size.
 constexpr size_t kMaxBytes = 192 << 20;
 
 constexpr std::chrono::milliseconds kTurnPoll(5);

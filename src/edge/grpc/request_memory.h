@@ -1,9 +1,9 @@
-// What the decoded requests of a port may take in memory, which can be a hundred times their size
-// on the wire.
+// Limits the memory of a port's decoded requests, which can be a hundred times their size on the
+// wire.
 //
-// Small requests are free. The others draw on what their connection and the port have left. When
-// that is used up, one request of the port at a time goes on from a reserve. It waits for nothing,
-// so the others, who wait for it with all that they hold, get their turn.
+// Small requests are not counted. The others draw on the pools of their connection and of the port.
+// When one of these is empty, a single request of the port at a time goes on from a reserve. It
+// never waits for memory, so those that wait for the reserve cannot deadlock.
 
 #pragma once
 
@@ -47,7 +47,7 @@ class RequestMemory final : public wire::MemoryBudget {
   RequestMemory(Call& call, MemoryPool& connection, DecodingLimits& port)
       : call_(call), connection_(connection), port_(port) {}
 
-  // The decoded request is gone.
+  // Returns the memory, once the decoded request is destroyed.
   void release();
 
  private:

@@ -40,7 +40,7 @@ void RequestWindow::update(const LiveCall::Intake& intake, bool wanted) {
   const size_t capacity = window + loan_of_port_.held();
   room_ = intake.broken ? 0 : capacity - std::min(capacity, intake.unread);
 
-  // A single message counts only when its body has ended, which HTTP/1.1 must read on to see.
+  // A single message is complete only when the body has ended, which HTTP/1.1 must read on to see.
   if (room_ == 0 && !intake.ready && intake.assembling == 0) room_ = 1;
 }
 

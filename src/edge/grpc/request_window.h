@@ -1,9 +1,9 @@
-// How many more request bytes one call may be sent.
+// Flow control for the request of one call: how many more bytes its caller may send.
 //
-// A call that nobody reads never holds more than its small window. A message that does not fit into
-// that gets a loan of its whole size, and only while someone is waiting for it. So every loan can
-// be completed and is then paid back, and no call waits for memory that an unread one holds.
-// A call that has its connection to itself (HTTP/1.1) gets the loan without being read.
+// While its handler does not read, a call buffers at most a small window. A message that does not
+// fit into it is lent room for its whole size, but only while a handler waits for the message. So
+// every loan is used up and returned, and calls cannot deadlock over memory that unread messages
+// hold. A call that has its connection to itself (HTTP/1.1) gets the loan before its handler reads.
 
 #pragma once
 
@@ -39,8 +39,8 @@ class RequestWindow {
 
   Claim read_ahead_;
   Claim loan_;
-  SharedClaim loan_of_port_;  // as much again: the loan counts once both are granted
-  Claim replies_read_;        // holds nothing: a place in line while too many replies are unsent
+  SharedClaim loan_of_port_;  // the same amount of the port: a loan needs both
+  Claim replies_read_;        // of size 0: waits while too many replies are unsent
   uint64_t taken_at_loan_ = 0;
   uint64_t received_ = 0;
   size_t room_ = kCallWindow;

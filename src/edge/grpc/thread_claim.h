@@ -10,7 +10,7 @@
 
 namespace kelbrant::edge {
 
-// It belongs to the loop, and is released there before it is destroyed.
+// Used only on the loop, and released there before it is destroyed.
 class ThreadClaim {
  public:
   enum class Kind { kCall, kStream };
@@ -19,7 +19,7 @@ class ThreadClaim {
   ThreadClaim(Caller& caller, Actor& owner)
       : caller_(caller), working_(caller.working, owner), share_(caller.call_threads, owner) {}
 
-  // An owner that must wait is woken to ask again.
+  // After `kWait` the owner is woken when it should ask again.
   Answer ask(Kind kind);
   bool granted() const { return granted_.has_value(); }
 

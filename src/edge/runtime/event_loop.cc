@@ -75,7 +75,7 @@ class EventLoop::Core {
     return timers_.emplace(time, &timer);
   }
 
-  // The alarm stays as it is: most deadlines are never reached, and they cost no system call.
+  // The system's timer stays set: most deadlines are cleared in time, and so cost no system call.
   void unschedule(Timer::Schedule::iterator entry) { timers_.erase(entry); }
 
  private:

@@ -19,8 +19,8 @@ using Instant = std::chrono::steady_clock::time_point;
 
 inline Instant now() { return std::chrono::steady_clock::now(); }
 
-// Something on a loop that is told to look at its state again. It is never told from inside other
-// work, so nothing is entered twice, and all that one read from a socket causes is done in batches.
+// An object on a loop whose `act` runs after it was woken, but never inside other work. So it need
+// not be reentrant, and all that one read from a socket causes is done in batches.
 class Actor : public std::enable_shared_from_this<Actor> {
  public:
   virtual ~Actor() = default;
@@ -37,7 +37,7 @@ class EventLoop {
   void post(std::move_only_function<void()> work);
   static bool on_any_loop();
 
-  // From another thread: does the work, and all that it wakes, and returns then.
+  // For other threads: returns when the work, and the actors that it wakes, have run.
   void run_and_wait(std::move_only_function<void()> work);
 
  private:

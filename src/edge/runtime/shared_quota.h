@@ -27,7 +27,7 @@ class SharedQuota {
   void wake_first() REQUIRES(mutex_);
 
   const size_t capacity_;
-  Mutex mutex_;  // taken before a loop's
+  Mutex mutex_;  // lock order: before a loop's mutex
   size_t used_ GUARDED_BY(mutex_) = 0;
   Line waiting_ GUARDED_BY(mutex_);
 };

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kKeepAliveSeconds = 15;
 
-// What the kernel holds can no longer be overtaken by a ping or by the reply of another call.
+// Limits unsent output in the kernel, which a ping or another call's reply cannot overtake.
 constexpr int kMaxUnsentBytes = 128 << 10;
 
 union Address {

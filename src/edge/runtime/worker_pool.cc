@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::chrono::seconds kMaxIdleTime(10);
 
-// Threads that are on their way stand in line for the mutex, ahead of an I/O thread that submits.
+// Limits threads that are waking up: they wait for the mutex ahead of an I/O thread that submits.
 constexpr size_t kMaxComing = 4;
 
 }  // namespace
@@ -91,7 +91,7 @@ void WorkerPool::run_jobs(size_t helpers_wanted) {
   }
 }
 
-// False if the worker is to leave.
+// False if the worker's thread is to end.
 bool WorkerPool::await_call(Worker& self) {
   self.called = false;
   idle_.push_back(&self);

@@ -1,9 +1,9 @@
 // Threads for work that may block. There are as many as are needed for no job to wait behind a
 // blocked one, up to a limit, and idle ones leave after a while.
 //
-// Waking a thread costs more than a short job. So a thread is called only when none is on its way,
-// and a batch of short jobs is done by one or two. A thread that arrives to find that no job has
-// ended since it was called calls two more, so a batch of blocking jobs spreads out in a few steps.
+// Waking a thread costs more than a short job. So a thread is woken only while no other is waking
+// up, and one or two do a whole batch of short jobs. A woken thread that finds that no job has
+// ended since wakes two more, so a batch of blocking jobs spreads out in a few steps.
 
 #pragma once
 
@@ -66,7 +66,7 @@ class WorkerPool {
   std::list<Batch> batches_ GUARDED_BY(mutex_);
   size_t waiting_ GUARDED_BY(mutex_) = 0;  // jobs in the batches
   Workers workers_ GUARDED_BY(mutex_);
-  Workers retired_ GUARDED_BY(mutex_);            // joined by the next to retire
+  Workers retired_ GUARDED_BY(mutex_);            // joined by the next worker that retires
   std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the latest, whose caches are warm, last
   size_t coming_ GUARDED_BY(mutex_) = 0;
   size_t running_ GUARDED_BY(mutex_) = 0;

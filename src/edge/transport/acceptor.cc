@@ -6,8 +6,8 @@
 namespace kelbrant::edge {
 namespace {
 
-// After a failure, which is usually a lack of descriptors that only time can mend, and while the
-// port has all the connections that it may have.
+// The pause before the next attempt to accept, after a failure (usually a lack of descriptors) and
+// while the port has all the connections that it may have.
 constexpr std::chrono::milliseconds kPause(20);
 
 }  // namespace

@@ -11,8 +11,8 @@ namespace {
 
 using Event = SocketWatch::Event;
 
-// Short, because a ping or a small reply cannot overtake what has been produced. With the
-// framing it stays within two of the kernel's 64 KiB packets: a few bytes more would cost a third.
+// Output is produced in small portions, which a ping or a small reply cannot overtake. With
+// framing, one fits into two of the kernel's 64 KiB packets: a few bytes more would cost a third.
 constexpr size_t kWriteSize = 112 << 10;
 
 // After this much output, or this long over input, the other connections of the thread have their

@@ -28,7 +28,7 @@ class Session {
   // Appends what there is to send, and stops soon after `out` has reached `enough` bytes.
   virtual void produce(Bytes& out, size_t enough) = 0;
 
-  // Whether it has said all that it ever will.
+  // Whether there will be no more output.
   virtual bool finished() const = 0;
 };
 
@@ -42,7 +42,7 @@ class Connection final : public Actor {
   // hand is done.
   void schedule();
 
-  // So many are connected that idle ones have to make room.
+  // Whether so many clients are connected that idle connections have to be closed.
   bool is_port_crowded() const;
 
   // Stops listening, sends what the session can say at once, and then ends it and the connection.

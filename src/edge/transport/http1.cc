@@ -12,7 +12,7 @@
 namespace kelbrant::edge {
 namespace {
 
-// Of requests that were sent before their turn.
+// For pipelined requests, which wait until the one before them is answered.
 constexpr size_t kMaxEarlyBytes = 64 << 10;
 
 void append_fields(Bytes& out, const Fields& fields) {
@@ -133,7 +133,8 @@ class Http1Session final : public Session, private Carrier {
 
   void produce_head(Bytes& out) {
     const Response& response = exchange_->response();
-    // Whether a body follows that was never asked for is anybody's guess.
+    // A caller that still waits for "100 Continue" may or may not send the body after this answer,
+    // so the connection cannot be used again.
     last_response_ = parser_.terms().closes || owes_continue();
     chunked_ = !response.ended() && !parser_.terms().old_version;
     append_fields(out, response.head());

@@ -35,7 +35,7 @@ std::optional<uint64_t> parse_number(std::string_view digits, int base) {
   return number;
 }
 
-// Proxies send the whole URL.
+// The path without the query. Proxies send the whole URL.
 std::string_view path_of(std::string_view target) {
   target = target.substr(0, target.find('?'));
   const size_t scheme_end = target.find("://");
@@ -71,7 +71,7 @@ auto Http1Parser::read_head(ByteView& input) -> Parsed<std::optional<RequestHead
       return std::move(head_);
     }
   }
-  // A TLS handshake, say, which would never get to the end of a line.
+  // Other protocols, such as a TLS handshake, are refused at once: they may never end a line.
   if (state_ == State::kRequestLine && !line_.empty() && line_[0] != '\r' && is_control(line_[0])) {
     return fail(kBadRequest);
   }

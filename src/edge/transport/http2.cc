@@ -16,17 +16,17 @@
 namespace kelbrant::edge {
 namespace {
 
-// Given back on receipt: it is the windows of the streams that limit what is unread.
+// The connection's window, restored on receipt: the streams' windows limit what is unread.
 constexpr int32_t kConnectionWindow = 16 << 20;
 constexpr size_t kSmallestWindowUpdate = 16 << 10;
 constexpr size_t kDrainWindow = 1 << 20;
 
-// A window that opens by this much waits for its turn, which ends when this little is left of it.
+// A window that opens by this much waits for its turn (`UploadTurns`), until this little is left.
 constexpr size_t kLargeUpload = 512 << 10;
 constexpr size_t kEndOfUpload = 64 << 10;
 constexpr std::chrono::milliseconds kTurnPatience(10);
 
-// Honest clients cancel calls by the thousand. What protects the server is `Caller::working`.
+// High, since honest clients cancel calls by the thousand. `Caller::working` limits reset floods.
 constexpr uint64_t kResetBurst = 10'000;
 constexpr uint64_t kResetsPerSecond = 1'000;
 

@@ -244,7 +244,7 @@ TEST(Http2, EndsADownloadThatNobodyReadsButNotAnyStream) {
 TEST(Http2, ClosesWhenAPingIsNotAnsweredDuringACall) {
   constexpr auto kAnswer = 200ms;
   const TestPort port({}, {}, {.ping_interval = 50ms, .ping_answer = kAnswer});
-  // Without a call nobody minds, for however long, and the next one has the whole time.
+  // A missing answer does no harm without a call, and the next call has the whole time.
   for (const auto pause : {kAnswer * 3 / 4, kAnswer * 7 / 4}) {
     RawHttp2 client(port.address());
     while (client.read_frame() != FrameType::kPing) {

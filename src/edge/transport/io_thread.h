@@ -21,7 +21,7 @@ class IoThread {
   // `tls` is null for plaintext.
   IoThread(std::string name, Dispatcher& dispatcher, const TlsContext* tls, Timeouts timeouts);
 
-  // These two are for other threads. The second returns when all calls have been cancelled.
+  // Both are for other threads. `close_connections` returns when all calls have been cancelled.
   void adopt(Socket socket);
   void close_connections();
 
@@ -33,7 +33,7 @@ class IoThread {
   const Timeouts timeouts_;
   std::unordered_set<std::shared_ptr<Connection>> connections_;
 
-  // Lent to one connection at a time, so that an idle one needs no buffers.
+  // Buffers, lent to one connection at a time, so that idle connections need none.
   Bytes received_;
   Bytes decrypted_;
   Bytes produced_;

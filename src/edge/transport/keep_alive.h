@@ -1,9 +1,9 @@
 // Pings the peer of an HTTP/2 connection, and gives up on it if the answer does not come.
 //
-// On a slow link a ping, or its answer, stands in line behind messages. So the wait goes on for as
-// long as bulk that is ahead of either keeps moving. Nor is there a hurry while the peer has no
-// calls: a client that blocks answers only when it makes the next one, and TCP notices who is gone.
-// From then on it has the whole time.
+// On a slow link a ping, or its answer, queues behind messages, so the wait goes on for as long as
+// data ahead of either keeps moving. It also goes on while the peer has no calls: a blocking client
+// answers pings only during its next call, and TCP detects dead peers. From that call on, the peer
+// has the whole time to answer.
 
 #pragma once
 

@@ -78,8 +78,8 @@ void ask_for_certificate(SSL_CTX* context) {
   SSL_CTX_set_cert_verify_callback(context, [](X509_STORE_CTX*, void*) { return 1; }, nullptr);
 }
 
-// A resumed session has no chain. Clients still get a session to save, but none is ever found
-// again, so they fall back to a full handshake.
+// Sessions are never resumed, since a resumed one lacks the client's certificate chain. Clients
+// still get a session to save, but none is ever found again, so they fall back to a full handshake.
 void forbid_resumption(SSL_CTX* context) {
   SSL_CTX_set_options(context, SSL_OP_NO_TICKET);
   SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_SERVER | SSL_SESS_CACHE_NO_INTERNAL);

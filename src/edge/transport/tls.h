@@ -23,8 +23,8 @@ class TlsStream {
   virtual bool decrypt(ByteView records, std::span<char> buffer,
                        FunctionRef<void(ByteView)> deliver) = 0;
 
-  // Both replace `records` by what is to be sent, which includes what TLS itself has to say: so
-  // `encrypt` follows every `decrypt`, if only with nothing.
+  // Both replace `records` by the bytes to send, which include TLS's own messages. So `encrypt`
+  // must follow every `decrypt`, if need be with an empty `plain`.
   virtual bool encrypt(ByteView plain, Bytes& records) = 0;
   virtual void say_goodbye(Bytes& records) = 0;
 

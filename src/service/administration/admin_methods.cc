@@ -26,7 +26,7 @@ class ClusterPolicy {
 
   edge::Result<pb::RevokeResponse> revoke(pb::RevokeRequest request) const {
     TRY(require(!request.cid.empty(), "cid is required"));
-    // Under any other name the revocation would be recorded, and the delegation stay good.
+    // With another form of the CID, the revocation would be recorded and have no effect.
     TRY(require(authz::is_delegation_cid(request.cid),
                 "cid must be the binary CID of a delegation"));
     const int64_t now_us = Clock::system().now_us();

@@ -128,7 +128,7 @@ class Logs {
     return std::move(*page);
   }
 
-  // Or else a listing would wait for them without end.
+  // Drops nodes that have left from the cursor, or else a listing would wait for them without end.
   void forget_nodes_that_left(LogCursor& cursor) const {
     const std::vector<pb::NodeInfo> others = peers_->others();
     std::erase_if(cursor.positions, [&](const auto& entry) {
@@ -161,7 +161,7 @@ class Logs {
         fmt::format("node {}{}: {}", node, is_away ? " unreachable" : "", why.text)));
   }
 
-  // First here, and only if that succeeds, on the others.
+  // Deletes events on this node, and only if that succeeds, on the others.
   template <typename Reply, typename Method, typename Request, typename Remove>
   edge::Result<Reply> remove(edge::Call& call, std::string_view what, Method method,
                              Request request, Remove remove_here) const {

@@ -20,7 +20,7 @@
 namespace kelbrant::service {
 namespace {
 
-// With or without a scheme.
+// Whether two addresses are the same, with or without a scheme.
 bool is_same_place(const std::string& a, const std::string& b) {
   const auto peer_a = raft::host_port(a);
   const auto peer_b = raft::host_port(b);
@@ -42,7 +42,7 @@ class Membership {
     const std::vector<pb::NodeInfo> nodes = TRY(read_directory());
     const auto known = std::ranges::find(nodes, node.node_id, &pb::NodeInfo::node_id);
     if (known != nodes.end() && is_at_work(*known)) {
-      // The others would lose it, and perhaps their majority. If it moves, it tells them itself.
+      // This would cut off the running member. One that moves registers its new address itself.
       if (!is_same_place(known->addr, node.addr)) {
         return fail(edge::already_exists(
             fmt::format("node {} is already a member, at {}", node.node_id, known->addr)));
@@ -66,7 +66,7 @@ class Membership {
 
     const auto leaving = std::ranges::find(nodes, request.node_id, &pb::NodeInfo::node_id);
     if (leaving == nodes.end()) {
-      // Nodes route by what they were started with until a new cluster has stored who is in it.
+      // Until a new cluster has stored its members, nodes route by their flags.
       if (!TRY(in_context("reading the routing", meta::build_routing_table(txn, store)))) {
         return fail(edge::unavailable("the cluster is still being set up"));
       }

@@ -1,7 +1,7 @@
-// Folds entities that are one and the same into a single one. The state machine does it, and checks
-// everything again (graph/apply/merge.h). It passes over whatever bears the mark of a merged node,
-// and knows of a loser no name but the first. So the batch made here brings along what it needs to
-// leave nothing behind.
+// Merges duplicate entities into one. The state machine does it, and checks everything again
+// (graph/apply/merge.h). But it skips nodes that are already marked as merged, and takes over only
+// a loser's name, not its aliases. So the batch made here also unmarks such nodes and adds the
+// aliases.
 
 #include <algorithm>
 #include <iterator>
@@ -71,7 +71,7 @@ edge::Result<Merge> parse(const pb::MergeEntitiesRequest& request) {
   return merge;
 }
 
-// What a merge comes to, at one moment of the shard.
+// What a merge would change, according to one snapshot of the shard.
 class Plan {
  public:
   // Fills in the names, the losers and what would move.
@@ -148,7 +148,7 @@ class Plan {
     pb::MergedEntity merged{.uuid = text, .name = node->name};
     std::set<Uuid16> edges = TRY(edges_of(loser));
     if (auto other = superseded_by(*node)) {
-      // A dream marks duplicates, and leaves on them what they know.
+      // Dreams only mark duplicates, and leave their edges on them. These still have to be merged.
       edges = TRY(in_context("reading the edges of loser " + text, except_mark(loser, edges)));
       if (edges.empty()) {
         merged.already_superseded = true;
@@ -164,7 +164,7 @@ class Plan {
     return merged;
   }
 
-  // The edge that says which node stands for the loser stays with it.
+  // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
   graph::Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
     const auto supersedes = TRY(engine_.schema(txn_)).etype_id("SUPERSEDES");
     std::set<Uuid16> others;
@@ -181,7 +181,7 @@ class Plan {
     return others;
   }
 
-  // One that leads back to its own source is there once.
+  // A set, since an edge from the node to itself has two rows.
   edge::Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
     std::set<Uuid16> edges;
     auto rows =
@@ -214,7 +214,7 @@ class Plan {
   rivize::Txn txn_;
   const Merge& merge_;
   std::set<std::string> names_;  // of the losers
-  // What goes before and behind the merge itself.
+  // The effects before and after the merge itself.
   std::vector<pb::Effect> before_;
   std::vector<pb::Effect> after_;
 };

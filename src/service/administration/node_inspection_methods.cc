@@ -1,5 +1,5 @@
-// What a node sees of its cluster and is busy with. Consoles ask for it all the time: it all lies
-// in memory, but for the trace of an operation.
+// The cluster as a node sees it, and what the node is working on. Consoles poll these methods, so
+// they answer from memory, except for the trace of an operation.
 
 #include <algorithm>
 #include <functional>

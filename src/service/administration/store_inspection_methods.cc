@@ -231,7 +231,7 @@ class StoreInspection {
     return routing_->current()->owner_shard(meta::slot_of(group_id));
   }
 
-  // That of the group's shard. A node without it shows how its first shard fares.
+  // The engine of the group's shard, or of this node's first shard if it does not host that one.
   exec::Engine& engine_for(std::string_view group_id) const {
     const auto engine = std::ranges::find(engines(), owner_of(group_id), &exec::Engine::shard);
     return engine == engines().end() ? *engines().front() : **engine;
@@ -268,7 +268,7 @@ class StoreInspection {
     });
   }
 
-  // The view makes sure that the queue is there after a snapshot. 0 if it cannot be read.
+  // 0 if the queue cannot be read. `begin_read` makes sure that it is there after a snapshot.
   static uint64_t waiting_episodes(exec::Engine& engine, std::string_view group_id) {
     if (!engine.begin_read(exec::ReadConsistency::as_it_is())) return 0;
     return graph::count_pending_episodes(engine.store(), engine.shard(), group_id).value_or(0);

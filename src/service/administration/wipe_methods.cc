@@ -122,8 +122,8 @@ class Wipes {
     return {};
   }
 
-  // The shard's leader would refuse the wipe, perhaps when other shards have lost their data
-  // already.
+  // Refuses the wipe if the shard holds packs. Its leader would refuse it too, but perhaps only
+  // after other shards have lost their data.
   edge::Result<> require_no_packs(uint32_t shard, const Wipe& wipe) const {
     const auto replica = coordinator_->replica_of(shard);
     if (!replica) return {};
@@ -187,13 +187,13 @@ class Wipes {
                   is_up_to_date};
   }
 
-  // Outlasts an election.
+  // Repeats the proposal while the shard has no leader.
   edge::Result<> propose(edge::Call& call, uint32_t shard, const Wipe& wipe) const {
     constexpr int kAttempts = 8;
     for (int attempt = 1;; ++attempt) {
       const auto applied = proposer_->propose_to_group(shard, wipe.batch(shard));
       if (applied) return {};
-      // Nothing else is refused for good.
+      // The state machine rejects a wipe only because of packs. All other failures are temporary.
       if (applied.error().kind() == graph::ApplyError::Kind::kRejected) {
         return fail(holds_packs(shard));
       }

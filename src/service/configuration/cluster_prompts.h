@@ -33,8 +33,8 @@ class ClusterPrompts {
   const std::shared_ptr<inference::PromptRegistry> registry_;
   const std::shared_ptr<const meta::MetaGroup> meta_;
 
-  // Held from the read to the change of the registry, so that a slow thread never brings back what
-  // was replaced meanwhile.
+  // Held from the read to the change of the registry, so that a slow thread cannot replace newer
+  // prompts by older ones.
   Mutex mutex_;
   uint64_t applied_ GUARDED_BY(mutex_) = 0;  // the version that the registry has
 };

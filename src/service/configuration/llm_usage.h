@@ -13,7 +13,7 @@ namespace kelbrant::service {
 // In the order of the registry.
 pb::GetLlmUsageResponse usage_response(const inference::LlmUsageRegistry& registry);
 
-// Sums up what the nodes have reported, row by row. The figures of the others are missing.
+// Sums up what the nodes have reported, row by row. Unreachable nodes are only listed.
 pb::GetLlmUsageResponse merge_cluster_usage(std::vector<pb::NodeLlmUsage> reports,
                                             std::vector<uint64_t> unreachable_nodes);
 

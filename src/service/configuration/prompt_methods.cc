@@ -78,7 +78,7 @@ class Prompts {
         debug_log_(node.debug_sink) {}
 
   edge::Result<pb::ListPromptsResponse> list(const edge::Call&, const pb::ListPromptsRequest&) {
-    // Whoever edits a source names this version, so it must not be newer than the sources.
+    // Read before the sources: edits name this version, so it must not be newer than the sources.
     pb::ListPromptsResponse response{.version = TRY(cluster_->refresh()).version};
     for (inference::PromptInfo& info : registry_->list()) {
       response.prompts.push_back(info_to_proto(std::move(info)));

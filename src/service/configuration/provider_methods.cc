@@ -179,8 +179,8 @@ class Providers {
                                                .base_version = request.base_version}));
   }
 
-  // The code works once and is spent before anything can be stored, so the caller's version does
-  // not count.
+  // Ignores the request's `base_version`: the sign-in code works only once, and is spent before
+  // anything can be stored.
   edge::Result<pb::LlmConfigAck> complete_login(pb::CompleteChatGptLoginRequest request) const {
     TRY(require(!request.provider_id.empty(), "provider_id is required"));
     TRY(check_login_target(TRY(config_->read()), request.provider_id));
@@ -229,8 +229,8 @@ class Providers {
     return std::move(*sealed);
   }
 
-  // Nobody may have the stored key sent to a server of their own, not even by a change that crosses
-  // another one. So the change is for the version that was looked at.
+  // Refuses a change that would send the stored key to another server. The change holds only for
+  // the version that was checked, so two concurrent ones cannot get around this.
   edge::Result<pb::LlmConfigAck> keep_key(const pb::UpsertProviderRequest& request) const {
     const pb::Provider& provider = *request.provider;
     const uint64_t version = TRY(config_->change(

@@ -84,7 +84,7 @@ class Settings {
   }
 
  private:
-  // The routing epoch then.
+  // Returns the routing epoch after the change.
   edge::Result<uint64_t> set_in_cluster(const pb::UpdateSettingRequest& request,
                                         std::string value) const {
     const auto reply = meta_->proposer->propose_with_reply(pb::MetaCommand::set_setting(

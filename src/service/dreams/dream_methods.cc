@@ -60,7 +60,7 @@ class Dreams {
   }
 
  private:
-  // The group of the call only says where to look.
+  // The request's group only routes the call. The caller's rights must cover the job's group.
   static bool may_see(const edge::Call& call, const pb::DreamJob& job) {
     if (!call.attachment<authz::VisibilityFilter>()) return true;
     const std::string* const group = job.scope ? job.scope->target.group_id() : nullptr;

@@ -218,7 +218,7 @@ TEST_F(Triggers, AThousandSubscribersThatHangUpLeaveNothingLive) {
   }
   EXPECT_TRUE(eventually([&] { return evaluator->subscriptions() == 0; }));
   EXPECT_EQ(stored(), 1000);
-  // Calls that came at once may each have asked.
+  // Subscriptions that were opened at the same time may each have asked the model.
   const int calls = model->calls;
   must(open({.group_id = "g1", .context_text = "boats"}).next());
   EXPECT_EQ(model->calls, calls);

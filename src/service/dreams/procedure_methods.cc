@@ -31,7 +31,7 @@ std::string lowercase(std::string_view text) {
   return lower;
 }
 
-// Whatever is no such number counts from 0 again.
+// A counter among the node's attributes; 0 if it is missing or not a valid count.
 uint32_t counter(const pb::NodeRecord& node, std::string_view name) {
   const pb::PValue* const value = node.attributes.get(name);
   const int64_t* const count = value ? value->kind.int_value() : nullptr;

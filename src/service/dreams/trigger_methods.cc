@@ -30,7 +30,7 @@ using graph::Uuid16;
 constexpr size_t kQueuedNotifications = 64;
 constexpr size_t kMaxContextBytes = 32 << 10;  // more than models embed
 
-// Fits no embedder's, so a subscription with it never fires.
+// Has another length than any embedder's vectors, so a subscription with it never fires.
 std::vector<float> placeholder_embedding(std::string_view text) {
   const Blake3Digest digest = blake3(text);
   std::vector<float> embedding(8);
@@ -122,7 +122,7 @@ class Triggers {
         [listener](const pb::TriggerNotification& notification) {
           return listener->stream.try_send(notification) != edge::Offer::kClosed;
         },
-        // Without an end, the subscriber would wait here for what only the new leader finds.
+        // Ends the stream once this node does not lead: only the leader finds matches.
         [listener, coordinator = coordinator_, group_id] {
           const auto engine = coordinator->route(group_id, Access::kRead);
           if (!engine) listener->stream.finish(engine.error());

@@ -176,7 +176,7 @@ class Documents {
     write.add(pb::Effect::put_node(std::move(node)));
     if (!document.is_shared) return {};
 
-    // In the same batch, or a crash could leave a document that is never enriched.
+    // The episode is in the same batch, or a crash could leave a document that is never enriched.
     const graph::Uuid16 session =
         graph::session_uuid_from_id(document.did, graph::content_session_id(key));
     const uint64_t seq = TRY(graph::next_session_seq(write.txn, write.store, write.shard, session));

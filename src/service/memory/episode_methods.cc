@@ -31,8 +31,8 @@ namespace {
 
 using graph::Uuid16;
 
-// Callers who wait for the gate together are served together. What one of them was given, the store
-// shows only later, so it is remembered here.
+// Turns are committed in rounds. Sequence numbers that were given out earlier in a round are not in
+// the store yet, so they are remembered here.
 class EpisodeRound {
  public:
   EpisodeRound(const graph::Store& store, uint32_t shard)
@@ -48,14 +48,14 @@ class EpisodeRound {
     return entry->second++;
   }
 
-  // The document as a turn links to it; nothing if it should lie in this shard and does not. The
-  // group's own one lies with the group, not where its content would, and so do its links.
+  // Where a turn's link to a document leads; nothing if it should be in this shard but is not. A
+  // private document lies in its group's shard, not in the one that follows from its content.
   graph::Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
                                                           ByteView content_id,
                                                           std::string_view group_id) {
     using graph::AclTag;
     const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
-    // Under the second id, before ids of private documents covered their group.
+    // The second id is that of older private documents, whose ids did not depend on the group.
     for (const Uuid16& own :
          {authz::private_content_node_uuid(content_id, group_id), document.node}) {
       if (TRY(has_node(own, {group_id, group_tag}))) {
@@ -71,7 +71,7 @@ class EpisodeRound {
     return document;
   }
 
-  // The node of the turn and its link to the document. Their ids can be computed by others.
+  // Adds the turn's node and its link. Removes what other tenants have stored under these ids.
   graph::Result<> add_link(const Uuid16& episode, const std::string& group_id,
                            const graph::ContentTarget& document, uint32_t derived_from,
                            pb::EffectsBatch& batch) {

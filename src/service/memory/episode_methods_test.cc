@@ -93,7 +93,7 @@ TEST_F(EpisodeMethods, ConcurrentTurnsAreNumberedWithoutGaps) {
   EXPECT_EQ(turns("g", "even").size(), kCallers * kTurns / 2);
 }
 
-// Reads go past the gate, and those who wait at it leave the port room for others.
+// Reads do not wait for the write gate, and writers that wait for it leave threads for other calls.
 TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
   must(add({.group_id = "g", .session_id = "s", .content = "first"}));
   std::atomic<bool> holds_gate = false;

@@ -171,7 +171,7 @@ class Possession {
     return Expected{std::move(*challenge), *k_doc};
   }
 
-  // Of several calls with the right proof, one finds the challenge.
+  // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(exec::Engine& engine, const Bytes& nonce) {
     return commit(engine, [&](GroupWrite& write) -> BuildResult<bool> {
       if (!TRY(find_challenge(write.txn, write.store, write.shard, nonce))) return false;

@@ -44,8 +44,8 @@ pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id)
           .enrich_max_age_ms = integer(node, kMaxAge)};
 }
 
-// What is still in mind at the end was worth remembering. Each node keeps that to itself, and a
-// failure costs only the hint.
+// Notes in this node's statistics that the turns still in working memory when a session ends were
+// worth remembering. Failures are ignored, since this is only a hint.
 void promote_turns(exec::Engine& engine, const Uuid16& session, std::string_view group_id) {
   auto txn = engine.begin_read(exec::ReadConsistency::as_it_is());
   if (!txn) return;

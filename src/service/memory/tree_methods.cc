@@ -147,7 +147,7 @@ class Trees {
  public:
   explicit Trees(std::shared_ptr<Coordinator> coordinator) : coordinator_(std::move(coordinator)) {}
 
-  // Repeating a tree changes nothing: its nodes are found again by their names.
+  // Idempotent: the nodes of a repeated tree are found again by their names.
   edge::Result<pb::TreeNode> upsert(const edge::Call& call, pb::UpsertTreeRequest request) const {
     TRY(require_group("UpsertTree", request.group_id));
     const auto given = Uuid16::from_bytes(request.root_uuid);

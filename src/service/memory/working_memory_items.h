@@ -1,4 +1,4 @@
-// The turns of a session that are in mind now, as several methods answer them.
+// The working memory of a session, as several methods return it: its turns with the most attention.
 
 #pragma once
 
@@ -16,7 +16,7 @@ edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
     const edge::Call& call, const Coordinator& coordinator, std::string_view method,
     std::string_view group_id, std::string_view session_id, float min_attention);
 
-// How a turn is named among nodes and edges.
+// The id of a turn where it is listed among nodes and edges.
 Bytes working_memory_id(const graph::Uuid16& session, uint64_t seq);
 
 }  // namespace kelbrant::service

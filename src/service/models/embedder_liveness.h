@@ -26,7 +26,7 @@ struct EmbedderLiveness {
   bool operator==(const EmbedderLiveness&) const = default;
 };
 
-// Written by the hydrator, read by whoever is asked.
+// Written by the hydrator, read by the methods that report it.
 class LivenessCell {
  public:
   void set(EmbedderLiveness liveness) {

@@ -20,7 +20,7 @@ using inference::InferenceProfile;
 using inference::PipelineRole;
 using pb::ProviderKind;
 
-// Nothing: its weights are still being fetched. The error says why it is of no use.
+// A model's profile; nothing while its weights are being fetched. The error says why it has none.
 using Usable = kelbrant::Result<std::optional<InferenceProfile>, std::string>;
 
 class Hydrating {

@@ -16,10 +16,10 @@
 
 namespace kelbrant::service {
 
-// Any thread may use it.
-// The refusal of a change that was made for another version than the current one.
+// ABORTED, for a change that was made for another version than the current one.
 edge::Status stale_version(uint64_t current);
 
+// Any thread may use it.
 class ModelConfig final : public inference::ReplicatedConfigVersion {
  public:
   // Null: this node has no meta group, so nothing is configured, and nothing can be.
@@ -28,8 +28,8 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   // Null without a meta group.
   const authz::MetaKeyringSealer* sealer() const { return sealer_.get(); }
 
-  // Empty if nothing was ever configured. A row that cannot be read is an error and never looks
-  // like that.
+  // Empty if nothing was ever configured. A row that cannot be read is an error, and never passes
+  // for an empty configuration.
   edge::Result<pb::LlmConfig> read() const;
 
   // 0 also if it cannot be read. Cheap enough to be asked all the time.
@@ -39,9 +39,9 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   // from another version than the stored one.
   edge::Result<uint64_t> propose(const pb::MetaCommand& command) const;
 
-  // For a command that follows from what is stored: makes it from the configuration and guards it
-  // with that version. If another change comes in between, it is made anew, up to five times. A
-  // `base_version` other than 0 is the caller's own guard, which then fails at once.
+  // A change that depends on what is stored: `make` gets the configuration, and its command holds
+  // only for that version. If another change comes first, `make` is called again, up to five times.
+  // A `base_version` other than 0 is the version that the client expects: any other fails at once.
   using MakeCommand = FunctionRef<edge::Result<pb::MetaCommand>(const pb::LlmConfig& config,
                                                                 uint64_t base_version)>;
   edge::Result<uint64_t> change(uint64_t base_version, MakeCommand make) const;

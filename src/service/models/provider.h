@@ -17,22 +17,22 @@ namespace kelbrant::service {
 const pb::Provider* find_provider(const pb::LlmConfig& config, std::string_view id);
 const pb::CatalogModel* find_model(const pb::Provider& provider, std::string_view id);
 
-// How long the stored vectors are: as those of the embedder, or of the last one that told it. 0 if
-// none did.
+// The dimension of the stored vectors: that of the embedder, or else of the last embedder whose
+// dimension was known. 0 if there was none.
 uint32_t stored_dim(const pb::LlmConfig& config);
 
-// Where to call it; nothing if its kind needs a URL and it has none.
+// The URL of the provider's API; nothing if its kind needs a configured URL and it has none.
 std::optional<std::string> effective_base_url(const pb::Provider& provider);
 
-// A server that would be sent the stored key once the provider is changed, but was not before.
+// A server that would be sent the stored API key after this change, but is not now.
 std::optional<std::string> new_key_receiver(const pb::Provider& stored,
                                             const pb::Provider& changed);
 
-// Its further members of chat requests. What cannot be read is logged and left out.
+// Extra JSON members for its chat requests. What cannot be read is logged and left out.
 std::string provider_extra_body(const pb::Provider& provider);
 
-// The variable that it names, if that is set on this node, else its stored key. A subscription has
-// none: what is stored for it are the tokens of its sign-in, which no other server may see.
+// The API key: that of the environment variable it names, if set on this node, or else the stored
+// one. Empty for a subscription, as no other server may see the tokens that are stored for it.
 std::string resolve_provider_key(const authz::MetaKeyringSealer* sealer,
                                  const pb::Provider& provider, const pb::LlmConfig& config);
 

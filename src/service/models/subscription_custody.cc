@@ -17,11 +17,11 @@ using inference::StoredTokens;
 using inference::SubscriptionToken;
 using std::chrono::steady_clock;
 
-// Another node may have spent the token first. What it got in return is then about to arrive.
+// How long to wait for the tokens of another node, if that has used the refresh token first.
 constexpr std::chrono::milliseconds kOtherNodesHead{1000};
 constexpr std::chrono::milliseconds kPoll{50};
 
-// So that calls go on while the meta group has no leader.
+// The pause between attempts to store new tokens. Calls go on without waiting for a meta leader.
 constexpr std::chrono::seconds kSavePause{1};
 
 class TokenSource final : public inference::SubscriptionTokenSource {

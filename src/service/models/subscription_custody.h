@@ -1,9 +1,9 @@
 // Keeps the sign-ins of ChatGPT subscriptions usable. Their tokens lie sealed in the cluster's
 // configuration, where every node finds them, and are renewed shortly before they run out.
 //
-// A refresh token works once, and what it was exchanged for is the only way on. So one exchange
-// runs at a time for each provider, always with the newest tokens, and new ones that could not be
-// stored yet are kept here until they are.
+// A refresh token works only once. If the tokens that it was exchanged for are lost, the user has
+// to sign in again. So one renewal runs at a time for each provider, always with the newest tokens,
+// and new ones that could not be stored yet are kept here until they are.
 
 #pragma once
 
@@ -34,7 +34,7 @@ class SubscriptionCustody : public std::enable_shared_from_this<SubscriptionCust
   // For the profiles of this provider.
   std::shared_ptr<inference::SubscriptionTokenSource> token_source(std::string provider_id);
 
-  // Valid for some minutes. Waits while they are being renewed.
+  // A token that is valid for some minutes. If it has to be renewed, this waits.
   inference::Result<inference::SubscriptionToken> current_token(const std::string& provider_id,
                                                                 std::stop_token stop);
 
@@ -46,7 +46,7 @@ class SubscriptionCustody : public std::enable_shared_from_this<SubscriptionCust
 
   struct Renewal {
     bool running = false;
-    // What the stored sign-in was exchanged for, while that is not stored itself.
+    // The renewed tokens, until they are stored. `sealed` is still the sign-in that they replace.
     std::optional<SignIn> unsaved;
     std::chrono::steady_clock::time_point next_save;
   };
@@ -65,7 +65,7 @@ class SubscriptionCustody : public std::enable_shared_from_this<SubscriptionCust
 
   Mutex mutex_;
   CondVar renewed_;
-  // Whoever has set `running` uses the rest without the lock.
+  // The thread that has set `running` uses the other members of that `Renewal` without the lock.
   std::map<std::string, Renewal> renewals_ GUARDED_BY(mutex_);
 };
 

@@ -44,10 +44,10 @@ class WeightsFetcher {
   // Fetches these from now on, and gives up on any others.
   void fetch(std::vector<LocalModel> missing);
 
-  // Lets what has failed be tried again.
+  // Has models whose download has failed tried again.
   void forget_failures();
 
-  // Grows with every download that ends.
+  // How many downloads have ended so far.
   uint64_t ended() const;
 
  private:

@@ -26,7 +26,7 @@ bool is_pack_cid(ByteView bytes) {
   return cid && cid->codec == Cid::Codec::kRaw && cid->hash == Cid::Hash::kBlake3;
 }
 
-// Of a file that no node would take. Its author may know all about it.
+// The error for a pack that no node would install. Its author may see all details.
 edge::Status unfit(const pack::PackFault& fault) {
   std::string text = "no node would install this pack: " +
                      (fault.cause().empty() ? std::string(fault.message()) : fault.cause());
@@ -77,7 +77,7 @@ class PackExporter {
     const Bytes expected_cid = request.pack_cid;
     const auto selection = TRY(pack::PackSelection::from_request(std::move(request)));
 
-    // Until it is written, a pack takes as much memory as its records.
+    // Limits concurrent exports: until it is written, a pack takes as much memory as its records.
     const Slots::Slot turn = turns_.wait();
     TRY(check_waiting(call));
     pack::PackContent content = TRY(find_content(group, selection));

@@ -1,5 +1,5 @@
-// What mounted packs say, as a text for an agent's prompt. It is a stranger's: each reference is an
-// element of its own that says so, escaped, and bounded like the whole.
+// Renders what mounted packs say as a text for an agent's prompt. Packs are untrusted, so each
+// reference is escaped, marked as external, and limited in size.
 
 #pragma once
 
@@ -28,8 +28,8 @@ struct ExternalContext {
 using ProcedureLabels = std::map<uint32_t, std::optional<uint32_t>>;
 ProcedureLabels procedure_labels(std::span<const std::shared_ptr<exec::Engine>> shards);
 
-// Of the hits, the best first, as many as fit. Procedures tell an agent what to do, so the mount
-// has to allow them; otherwise a node that is one, or may be, is left out.
+// Renders as many of the hits as fit, the best first. Procedures tell an agent what to do: unless
+// the mount allows them, nodes that are procedures, or may be, are left out.
 ExternalContext render_external_context(const std::vector<cluster::HydratedResult>& hits,
                                         const pack::MountedScopes& mounts,
                                         const ProcedureLabels& procedures);

@@ -29,7 +29,7 @@ class PackDownloads {
     pack::VerifiedStagedPack pack = TRY(service_->verify(artifact, policy, true));
     TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
-    // What is left to do when the caller goes is done later.
+    // If the caller goes away, the node finishes the install later.
     return TRY(
         installer_->install(std::move(pack), std::move(artifact), request.url, call.stop_token()));
   }

@@ -1,5 +1,5 @@
 // What the methods of PackService have in common. A group of them is a file NAME_methods.cc beside
-// this one, which takes the frame from the node, and what else it needs:
+// this one, which takes this class and what else it needs from the node:
 //
 //   void pack_removal_methods(const Collaborators& node, edge::Routes& routes) {
 //     const auto packs = node.packs;
@@ -8,8 +8,8 @@
 //                [packs, remover = node.pack_remover](...) ...
 //   }
 //
-// Failures are `pack::PackFault`s, which `TRY` turns into statuses. What a node lacks answers
-// "pack is not ready".
+// Failures are `pack::PackFault`s, which `TRY` turns into statuses. A method for which the node
+// lacks a part answers "pack is not ready".
 
 #pragma once
 
@@ -34,19 +34,19 @@
 
 namespace kelbrant::service {
 
-// Of the name that a caller gives to an operation.
+// In bytes, for the `operation_id` that a caller chooses.
 inline constexpr size_t kMaxOperationId = 256;
 
 struct PackServiceConfig {
   pack::PackLimits limits;            // can only tighten the built-in ones
-  uint64_t max_chunk_bytes = 65'536;  // in a message of an upload; the same holds
-  pack::FetchLimits fetch;            // for downloads; the same holds
+  uint64_t max_chunk_bytes = 65'536;  // of an upload; likewise
+  pack::FetchLimits fetch;            // for downloads; likewise
   pack::PackTrustResolver trust;
   ptrdiff_t max_verifications = 4;  // at once
   const Clock* clock = &Clock::system();
 };
 
-// Tells when this node's replica of the catalog shows all that was committed before.
+// Waits until this node's replica of the catalog shows all that was committed before the call.
 class PackCatalogFreshness {
  public:
   virtual ~PackCatalogFreshness() = default;
@@ -68,12 +68,12 @@ class PackService {
   // To be called before the catalog is read. UNAVAILABLE if that could show old rows.
   edge::Result<> ensure_catalog_fresh() const;
 
-  // How the group judges the packs that this caller brings it. PERMISSION_DENIED for a caller
+  // The group's trust policy for packs that this caller brings. PERMISSION_DENIED for a caller
   // without a verified right to the group.
   edge::Result<pack::PackTrustPolicy> recipient_trust(const edge::Call& call,
                                                       std::string_view group_id) const;
 
-  // Judges a received file (pack/install/verify.h). Refuses when too many are being judged.
+  // Verifies a received file (pack/install/verify.h). Refuses if too many are being verified.
   edge::Result<pack::VerifiedStagedPack> verify(const pack::StagedArtifact& artifact,
                                                 const pack::PackTrustPolicy& policy,
                                                 bool require_attestation) const;

@@ -16,7 +16,7 @@ namespace {
 using Code = pack::PackFault::Code;
 using pack::refuse;
 
-// In a time that tells nothing of where they differ.
+// Compares in constant time, against timing attacks.
 bool same_secret(ByteView a, ByteView b) {
   return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
@@ -42,7 +42,7 @@ edge::Result<> check_request(const Request& request) {
   return {};
 }
 
-// Whoever sends it has seen the preview.
+// The confirmation token, which proves that its sender has seen the preview.
 Bytes token_of(const pb::PrepareMountUpdateRequest& request, ByteView preview_digest,
                const pb::PackMount& mount, int64_t expires_at_us) {
   Bytes expiry;
@@ -248,7 +248,7 @@ void PackUpdates::drop_expired(int64_t now_us) {
   std::erase_if(previews_, [&](const Preview& preview) { return preview.expires_at_us <= now_us; });
 }
 
-// Looks at all of them, however early it is found.
+// Always compares all previews, so that the time tells nothing about the tokens.
 PackUpdates::Preview* PackUpdates::find(ByteView token) {
   Preview* found = nullptr;
   for (Preview& preview : previews_) {

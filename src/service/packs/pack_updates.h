@@ -1,6 +1,6 @@
-// How a group moves from one version of a pack to another: it sees what would change, and then
-// confirms just that. Between the two the node remembers the preview for five minutes, so both
-// calls must reach the same node.
+// Moves a group from one version of a pack to another in two calls: `prepare` returns a preview of
+// the changes, and `confirm` makes just these. The node keeps the preview in memory for five
+// minutes, so both calls must reach the same node.
 
 #pragma once
 
@@ -28,7 +28,7 @@
 
 namespace kelbrant::service {
 
-// What it reads packs with.
+// How `PackUpdates` reads packs.
 struct PackReading {
   // Goes on with an install that was interrupted.
   std::function<pack::InstallResult<>(ByteView cid, const std::stop_token& stop)> recover;
@@ -58,7 +58,7 @@ class PackUpdates {
   edge::Result<pb::PackDiff> diff(const pb::DiffPacksRequest& request);
 
  private:
-  // The rows by which an update is judged.
+  // The catalog rows that a preview depends on. Once one of them changes, the preview is stale.
   struct Catalog {
     pb::PackMount mount;
     pb::InstalledPack current;

@@ -41,7 +41,7 @@ class PackUploads {
     pack::VerifiedStagedPack pack = TRY(service_->verify(upload.artifact, upload.policy, false));
     TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
-    // What is left to do when the caller goes is done later.
+    // If the caller goes away, the node finishes the install later.
     return TRY(installer_->install(std::move(pack), std::move(upload.artifact), "local-stream",
                                    call.stop_token()));
   }

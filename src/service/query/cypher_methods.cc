@@ -84,8 +84,8 @@ edge::Result<> check_may_write(const edge::Call& call) {
   return fail(authz::not_authorized(invocation->command, kWriteCommand));
 }
 
-// Two tenants may choose the same id, and nobody may guess one that the node itself uses. A group
-// that the caller only claims does not tell tenants apart, so then its rights do.
+// Two tenants may choose the same id, so it is hashed with the group, and with the caller's rights
+// if they do not cover that group. Nor can anybody guess an id that the node itself uses.
 Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edge::Call& call) {
   constexpr std::string_view kTag = "kelbrant.cypher.request.v1";
   if (client_id.empty()) return {};
@@ -100,7 +100,7 @@ Bytes engine_request_id(ByteView client_id, std::string_view group_id, const edg
       .to_bytes();
 }
 
-// Of what a repetition must ask again.
+// A digest of the script and its parameters, which must be the same in a repeated request.
 Bytes digest_of(const pb::CypherRequest& request) {
   Blake3 digest;
   digest.update(request.query);
@@ -191,12 +191,12 @@ class Cypher {
       return fail(cypher_error_to_status(request.query, plan.error()));
     }
     const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
-    // What is no Cypher counts as a write, but its author wants to know what is wrong.
+    // A script with a syntax error counts as a write, but its author should learn of the error.
     const bool is_cypher = plan || !plan.error().parse_error();
     if (writes && is_cypher) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
-    // Whoever has called the wrong node is told that first, whatever is wrong with the script.
+    // Routing errors are reported before errors in the script.
     if (!plan) return fail(cypher_error_to_status(request.query, plan.error()));
 
     exec::ScriptOptions options{

@@ -25,7 +25,7 @@ std::string_view trim_marks(std::string_view word) {
   return word.substr(begin, word.find_last_of(kKept) + 1 - begin);
 }
 
-// A number alone is seldom a year.
+// Whether a single word names a time. A number does not, as it is seldom a year.
 bool is_time_alone(std::string_view word) {
   constexpr std::array<std::string_view, 4> kWords = {"now", "today", "tomorrow", "yesterday"};
   if (std::ranges::find(kWords, word) != kWords.end()) return true;

@@ -89,7 +89,7 @@ InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text
     const MutexLock lock(mutex_);
     if (outage_ && outage_->embedder != backend) outage_.reset();
     if (outage_ && Clock::now() < outage_->ask_again_at) return fail(outage_->error);
-    // While this call finds out, no other waits for it.
+    // Only this call asks the embedder again. Meanwhile all others fail at once.
     if (outage_) outage_->ask_again_at = Clock::time_point::max();
   }
   auto vectors =

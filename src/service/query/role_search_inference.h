@@ -28,7 +28,7 @@ class RoleSearchInference : public exec::search::SearchInference {
         config_(std::move(config)) {}
 
   bool can_rerank() const override;
-  // Also with one that is chosen but not in use here, as its weights are still on their way.
+  // Also true while the configured embedder is not in use yet, such as before its weights are here.
   bool can_embed() const override;
   bool can_generate() const override;
 

@@ -97,7 +97,7 @@ std::optional<int64_t> latest_us(const edge::Call& call) {
   return std::clamp(*filter->as_of_max, -kMost, kMost) * 1000;
 }
 
-// The node itself searches for the beginning of a long text; a client has to know.
+// Refuses a query with too many terms, of which the search would use only the beginning.
 edge::Result<> check_query(const pb::SearchRequest& request) {
   const bool has_words =
       request.recipe && std::ranges::count(request.recipe->retrievers, pb::RetrieverKind::kBm25,
@@ -139,8 +139,8 @@ std::vector<Uuid16> uuids(const Results& results) {
 bool is_empty(const exec::search::SearchOutcome& outcome) { return outcome.results.empty(); }
 bool is_empty(const std::vector<cluster::HydratedResult>& results) { return results.empty(); }
 
-// A question about a time looks back from then, unless the request has filters. But what happened
-// in a year may have been told in the next, so that time never hides the whole answer.
+// A query that names a time searches the memory as of then, unless the request has filters. If that
+// finds nothing, the time is ignored: what happened in a year may have been stored in the next.
 template <typename Search>
 auto at_time_of_question(const pb::SearchRequest& request, Search search) {
   const auto time =
@@ -239,7 +239,7 @@ class Searches {
     return coordinator_->plan_search(group_ids, pack_shards);
   }
 
-  // What others have published takes part in the ranking, so that teaches the node nothing.
+  // Learns nothing from the results, since the texts of others take part in the ranking.
   edge::Result<pb::SearchResponse> search_packs(edge::Call& call, const pb::SearchRequest& request,
                                                 const MountedPacks::Mounts& mounts) const {
     constexpr uint64_t kMostAsked = 65'792;
@@ -265,7 +265,7 @@ class Searches {
                               .profile_used = std::string(profile ? profile->name : "")};
   }
 
-  // Or else what the group uses would fade once it has mounted a pack.
+  // Records what a group uses of its own, or else that would fade once it has mounted a pack.
   void count_own_accesses(const std::vector<pb::ScoredResult>& results) const {
     std::vector<Uuid16> own;
     for (const pb::ScoredResult& result : results) {
@@ -275,8 +275,8 @@ class Searches {
     stats_->record_accesses(own, Clock::system().now_ms());
   }
 
-  // So that the results can be rated. There are components only if the recipe asks for learned
-  // weights.
+  // Keeps how the results were scored, for a later `Feedback`. There are components only if the
+  // recipe asks for learned weights.
   void remember_components(std::string_view group_id, const Results& found,
                            const exec::search::SearchOutcome& outcome) const {
     if (outcome.fusion_components.empty()) return;
@@ -291,7 +291,7 @@ class Searches {
     learning_->weights.record_retrievals(group_id, retrievals);
   }
 
-  // The next search of the session may go on from these results. The answer does not depend on it.
+  // Stores the results, from which the session's next search may go on. Failures are ignored.
   void replace_manifest(std::string_view group_id, std::string_view session_id,
                         const Results& found) const {
     const auto engine = coordinator_->route(group_id, Access::kWrite);

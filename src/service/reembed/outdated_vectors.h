@@ -1,6 +1,6 @@
-// Finds the vectors of a shard that an embedder has made which is no longer in use: those of
-// another length than the present one's. A vector belongs to a node and stands for its name, or to
-// an edge and stands for its fact.
+// Finds the vectors of a shard that come from an earlier embedder: those whose length differs from
+// that of the present one's vectors. A vector belongs to a node and stands for its name, or to an
+// edge and stands for its fact.
 
 #pragma once
 

@@ -40,7 +40,7 @@ nanoseconds Reembedder::pass() {
     migration_ = {};
     return period_;
   }
-  // Until then, the embedder that this node uses is the old one.
+  // This node still uses the old embedder until its registry has the configuration's version.
   if (sources_.roles->version() != config->version) {
     return std::min<nanoseconds>(period_, std::chrono::seconds(1));
   }
@@ -88,7 +88,7 @@ auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Re
       progress.last = last;
       continue;
     }
-    // Others may have written outdated ones behind this place meanwhile.
+    // Starts over, since others may have written outdated vectors behind this place.
     if (!std::exchange(progress.last, std::nullopt)) break;
     if (refusal) return fail(*std::move(refusal));
   }
@@ -101,7 +101,7 @@ auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Re
   return rewritten;
 }
 
-// What it reads is not kept open while the model is asked.
+// The transaction ends with this function, so that it is not open while the model is asked.
 auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress)
     -> Result<std::vector<OutdatedVector>> {
   auto txn = engine.begin_read(ReadConsistency::as_it_is());

@@ -1,9 +1,9 @@
-// Carries the stored vectors along when the cluster's embedder is replaced by one whose vectors
-// have another length. Until then, nothing would be found by its meaning.
+// Embeds the stored texts again when the cluster's embedder is replaced by one whose vectors have
+// another length. Until that is done, vector search cannot find them.
 //
 // `SetEmbedder` marks such a migration in the cluster's configuration. Each node then embeds the
 // names and facts of the shards that it leads anew, a few at a time, while clients read and write.
-// What is done is seen by the length of the vectors, so nothing is done twice, also after a crash.
+// Finished vectors are known by their length, so no text is embedded twice, not even after a crash.
 // The mark is cleared by a node that sees all shards and finds nothing left.
 
 #pragma once

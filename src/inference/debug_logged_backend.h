@@ -1,5 +1,5 @@
-// Model calls as debug records, for whoever wants to see what was asked and answered. When nobody
-// listens, a call costs one question to the sink more.
+// Writes model calls to the debug log, with what was asked and answered. While the sink is
+// disabled, a call costs only the check for that.
 
 #pragma once
 
@@ -14,8 +14,7 @@
 
 namespace kelbrant::inference {
 
-// Records each call that succeeds. Of those that fail, the accounting of calls tells
-// (model/usage.h).
+// Records the calls that succeed. `accounted` (model/usage.h) reports those that fail.
 class DebugLoggedBackend : public InferenceBackend {
  public:
   static std::shared_ptr<InferenceBackend> wrap(std::shared_ptr<InferenceBackend> inner,

@@ -65,7 +65,7 @@ TEST(StageSummary, NamesWhatAStageFound) {
   EXPECT_EQ(summary->output_summary, "entities: 3 · Ada, Bob");
 }
 
-// It knows no vector for "b", and refuses whatever has it.
+// Refuses every call that includes the text "b".
 struct Choosy : ReplayInference {
   Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,
                                        const CallOptions&) override {

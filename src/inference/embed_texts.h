@@ -10,8 +10,8 @@
 
 namespace kelbrant::inference {
 
-// Exactly one outcome a text, whatever the backend returns; a missing vector is empty. A text that
-// the model refuses costs only its own: the error says why. No texts, no call.
+// Returns exactly one outcome for each text; a missing vector is empty. If the model refuses a
+// text, only that text's outcome is an error. Without texts, the backend is not called.
 Result<std::vector<Result<Embedding>>> embed_texts(InferenceBackend& backend,
                                                    std::span<const std::string> texts,
                                                    const CallOptions& options = {});

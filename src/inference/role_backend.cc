@@ -81,7 +81,7 @@ class Pool : public InferenceBackend {
     }
   }
 
-  // The one with the fewest calls in flight for its weight. Those that are equal take turns.
+  // Picks the member with the fewest calls in flight for its weight. Equal ones take turns.
   size_t choose(const std::vector<bool>& asked) {
     const MutexLock lock(mutex_);
     size_t best = members_.size();
@@ -164,7 +164,7 @@ class LiveRoleBackend : public InferenceBackend {
     const std::optional<PipelineRole>& role = asked ? asked : role_;
     if (!role) return fail(InferError::backend("the request names no pipeline role"));
     auto backend = backends_.find(*role, profile_id);
-    // Without a model, no text is to blame.
+    // Every request fails without a backend, so its text is not at fault.
     if (!backend) backend.error().set_fault(InferError::Fault::kOfProvider);
     return backend;
   }

@@ -33,8 +33,8 @@ class RoleBackends {
   explicit RoleBackends(std::shared_ptr<const SharedRoleRegistry> registry)
       : registry_(std::move(registry)) {}
 
-  // That of `profile_id` if nobody is assigned to the role. The caller's pointer keeps a backend
-  // that is replaced meanwhile until its calls have ended.
+  // The backend of the role, or of `profile_id` if the role has no target. It can still be used
+  // after it was replaced here.
   Result<SharedBackend> find(const PipelineRole& role, const std::string& profile_id = {});
 
  private:
@@ -44,7 +44,7 @@ class RoleBackends {
   std::map<std::pair<PipelineRole, std::string>, Result<SharedBackend>> built_ GUARDED_BY(mutex_);
 };
 
-// The same as one backend: each call goes to the model that its role has. Requests without a role
+// One backend for all roles: each call goes to the model that its role has. Requests without a role
 // go to that of `role`, texts to embed to the embedder's, documents to rank to the reranker's.
 SharedBackend build_live_role_backend(std::shared_ptr<const SharedRoleRegistry> registry,
                                       std::optional<PipelineRole> role = std::nullopt);

@@ -55,7 +55,7 @@ class RoleRegistry {
   // The role's only target from now on.
   void assign(const PipelineRole& role, std::string_view profile_id);
 
-  // If the role has no target and `profile_id` names one.
+  // Does nothing if the role has a target or the id is empty.
   void assign_if_vacant(const PipelineRole& role, std::string_view profile_id) {
     if (!profile_id.empty() && !assignments_.contains(role)) assign(role, profile_id);
   }
@@ -70,7 +70,7 @@ class RoleRegistry {
   void set_unprojected(std::vector<UnprojectedAssignment> assignments);
   const std::vector<UnprojectedAssignment>& unprojected() const { return unprojected_; }
 
-  // Of the configuration that this was built from.
+  // The version of the configuration that this was built from.
   void set_version(uint64_t version) { version_ = version; }
   uint64_t version() const { return version_; }
 
@@ -81,11 +81,10 @@ class RoleRegistry {
   uint64_t version_ = 0;
 };
 
-// The one registry of a node. Those who build backends from it see by its revision when to do so
-// anew.
+// The one registry of a node. Its revision tells when backends have to be built anew.
 class SharedRoleRegistry {
  public:
-  // Calls `change(RoleRegistry&)` and returns what that does; others see all of it or nothing.
+  // Applies `change(RoleRegistry&)` atomically, and returns its result.
   template <typename Change>
   decltype(auto) change(Change&& change) {
     const MutexLock lock(mutex_);
@@ -101,7 +100,7 @@ class SharedRoleRegistry {
   // Grows with every change.
   uint64_t revision() const { return revision_; }
 
-  // Of the configuration that is in use on this node.
+  // The version of the configuration that is in use on this node.
   uint64_t version() const {
     const MutexLock lock(mutex_);
     return registry_.version();
@@ -113,7 +112,7 @@ class SharedRoleRegistry {
   std::atomic<uint64_t> revision_ = 0;
 };
 
-// The newest configuration that this node knows of, whether it is projected yet or not.
+// The version of the newest configuration that this node knows of, projected or not.
 class ReplicatedConfigVersion {
  public:
   virtual ~ReplicatedConfigVersion() = default;

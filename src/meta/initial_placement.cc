@@ -81,7 +81,7 @@ std::optional<uint64_t> assigned_shard_leader(uint32_t shard, std::vector<uint64
 }
 
 bool seed_placement(MetaHandle& group, const Store& store, const pb::RoutingTable& seed) {
-  // Asked first: only a leader's store is sure to hold what an earlier one has seeded.
+  // Check leadership first: only a leader's store is sure to hold what an earlier one has seeded.
   const bool leads = group.is_meta_leader();
   const auto commands = initial_placement_commands(store, seed);
   if (!commands) return false;

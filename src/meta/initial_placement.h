@@ -24,7 +24,7 @@ pb::RoutingTable seed_multishard_routing_table(std::vector<pb::NodeInfo> nodes,
 Result<std::vector<pb::MetaCommand>> initial_placement_commands(const Store& store,
                                                                 const pb::RoutingTable& seed);
 
-// Deals the owner shards to the members in turn. Nothing for the meta group or without members.
+// The first leader of a shard: members take turns. Nothing for the meta group or without members.
 std::optional<uint64_t> assigned_shard_leader(uint32_t shard, std::vector<uint64_t> members);
 
 // These two fill a new cluster's state from the leader of its meta group. They return whether all

@@ -1,8 +1,8 @@
 // The cluster's configuration of language models and its changes to prompts: one row each, with a
 // version that every change raises.
 //
-// A change that was made from another version than the stored one is refused with the stored
-// version, and writes nothing. A base version of 0 is never refused.
+// Optimistic concurrency: a change whose base version is not the stored one is refused with the
+// stored version, and writes nothing. A base version of 0 is never refused.
 
 #pragma once
 

@@ -25,7 +25,7 @@ class MetaApplier final : public raft::RaftApplier {
   // The reply is an encoded `MetaReply`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
 
-  // Publishes once for the whole run, so nobody routes by a state from the middle of it.
+  // Publishes the routing once for a whole batch, so that nobody routes by an intermediate state.
   raft::Outcome<> on_applied_batch() override;
 
   raft::Outcome<> advance_marker(raft::LogId to) override;

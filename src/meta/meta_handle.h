@@ -15,8 +15,7 @@ class MetaHandle {
  public:
   virtual ~MetaHandle() = default;
 
-  // Whether this node leads the group and its store has every write that was ever answered. Never
-  // waits.
+  // Whether this node leads the group and its store has every acknowledged write. Never waits.
   virtual bool is_meta_leader() const = 0;
 
   // Waits until the command is applied here. On a node that does not lead it fails at once; for

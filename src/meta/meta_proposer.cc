@@ -42,7 +42,7 @@ Outcome<pb::MetaReply> RaftMetaProposer::forward(const pb::MetaCommand& command)
   pb::MetaReply* const reply = answer->reply.meta();
   if (!reply) return fail(Failure{"meta command produced a non-meta apply reply"});
 
-  // Callers read back what they have changed. The command has succeeded either way.
+  // Callers read back what they have changed. The command has succeeded even if this times out.
   (void)node->read_index(kCatchUpTimeout);
   return std::move(*reply);
 }

@@ -1,5 +1,5 @@
-// The way of a command into the meta group from any node, whichever one leads the group. Services
-// change the cluster's state by it.
+// Proposes commands to the meta group from any node, whichever one leads the group. Services use it
+// to change the cluster's state.
 
 #pragma once
 

@@ -43,7 +43,7 @@ Result<> write_pack_mount(Txn& txn, const Store& store, const pb::PackMount& mou
   return put_record(txn, store, key, mount);
 }
 
-// A mount that is there is only replaced.
+// An existing mount is only replaced.
 Result<bool> has_room_for(Txn& txn, const Store& store, const pb::PackMount& mount) {
   const Key key = TRY(pack_mount_key(mount.group_id, mount.pack_cid));
   if (TRY(graph::get_optional(txn, m_state(store), key))) return true;
@@ -84,7 +84,7 @@ bool can_follow(PackState next, PackState stored) {
   }
 }
 
-// What an installed pack keeps from its reservation on.
+// The part of a pack's row that stays the same after its reservation.
 pb::InstalledPack without_progress(pb::InstalledPack pack) {
   pack.state = {};
   pack.installed_through_ordinal = 0;
@@ -297,7 +297,7 @@ Result<PackConflict> replace_pack_mount(Txn& txn, const Store& store,
     return pack.state == PackState::kReady && pack.pack_cid == mount.pack_cid &&
            pack.pack_scope_id == mount.pack_scope_id;
   };
-  // One that is no number is not within the bounds either.
+  // A trust weight that is NaN fails the comparisons, too.
   const bool is_sound = !from.group_id.empty() && from.group_id == to.group_id &&
                         from.pack_cid != to.pack_cid && describes(current, from) &&
                         describes(target, to) && to.trust_weight >= 0 && to.trust_weight <= 1;

@@ -1,9 +1,8 @@
 // The cluster's catalog of packs: which are installed, which groups mount them, and which scope id
 // each one owns.
 //
-// The commands at the end change it only where the stored rows are as their sender believes.
-// Otherwise they write nothing and answer what stands in the way. Two records are the same if their
-// encodings are.
+// The commands at the end apply only if the stored rows are as their sender expects. Otherwise they
+// write nothing and return the conflict. Records are compared by their encodings.
 
 #pragma once
 
@@ -23,14 +22,14 @@ Result<std::optional<pb::InstalledPack>> read_installed_pack(Txn& txn, const Sto
 Result<std::optional<pb::PackScopeBinding>> read_pack_scope(Txn& txn, const Store& store,
                                                             uint64_t scope_id);
 
-// The same undecoded, for those who tell a damaged row from a failed read.
+// The same undecoded, for callers that tell a damaged row from a failed read.
 Result<std::optional<Bytes>> read_installed_pack_bytes(Txn& txn, const Store& store, ByteView cid);
 Result<std::optional<Bytes>> read_pack_scope_bytes(Txn& txn, const Store& store, uint64_t scope_id);
 
 // The scope id for a pack: always the same, unless another pack has taken it.
 Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView cid);
 
-// A part of a listing. It has a row even if none was asked for, so that every walk ends.
+// One page of a listing. A page size of 0 counts as 1, so that every walk ends.
 struct InstalledPackPage {
   std::vector<pb::InstalledPack> packs;
   bool done = true;
@@ -46,7 +45,7 @@ Result<std::optional<Bytes>> last_installed_pack_cid(Txn& txn, const Store& stor
 // The length of a mount's group id has two bytes in its key.
 inline constexpr size_t kMaxMountGroupSize = 0xffff;
 
-// Of a group, and of all groups of a search together, which fails if there are more.
+// The most mounts of a group, and of all groups of a search together.
 inline constexpr size_t kMaxMounts = 256;
 
 // The keys of the rows, for those who report a damaged one. With an empty CID, the last is what the
@@ -55,7 +54,7 @@ storage::Key installed_pack_key(ByteView cid);
 storage::Key pack_scope_key(uint64_t scope_id);
 Result<storage::Key> pack_mount_key(std::string_view group_id, ByteView cid);
 
-// All that concern the mounts of one group fail if its id is longer than that.
+// The functions for the mounts of one group fail if its id is longer than `kMaxMountGroupSize`.
 
 Result<std::optional<pb::PackMount>> read_pack_mount(Txn& txn, const Store& store,
                                                      std::string_view group_id, ByteView cid);
@@ -84,7 +83,7 @@ Result<RawPackMountPage> read_group_mount_raw_rows_page(Txn& txn, const Store& s
                                                         std::optional<ByteView> after,
                                                         size_t page_size);
 
-// In all groups.
+// Counts the mounts in all groups.
 Result<uint64_t> count_mounts_for_cid(Txn& txn, const Store& store, ByteView cid);
 
 using PackConflict = std::optional<pb::PackMetaConflict>;
@@ -95,7 +94,7 @@ Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
 Result<PackConflict> transition_installed_pack(Txn& txn, const Store& store,
                                                const pb::InstalledPack& pack);
 
-// The conflict of a group that has no room for one more names no existing pack.
+// If the group has no room for another mount, the conflict names no existing pack.
 Result<PackConflict> write_pack_mount_unless_deleting(Txn& txn, const Store& store,
                                                       const pb::PackMount& mount);
 

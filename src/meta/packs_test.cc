@@ -96,7 +96,7 @@ TEST_F(PacksTest, OnlyAPackThatNobodyMountsIsDeleted) {
   EXPECT_EQ(mount("g", "a"), conflict(0, "a", "a"));
 }
 
-// However many nodes mount at the same time.
+// Even if several nodes mount at the same time.
 TEST_F(PacksTest, AGroupMountsNoMoreThanASearchCanTake) {
   for (size_t i = 0; i < kMaxMounts; ++i) EXPECT_EQ(mount("g", std::to_string(i)), kAck);
   EXPECT_EQ(mount("g", "more"), conflict(0, "more", ""));

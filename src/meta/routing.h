@@ -1,5 +1,5 @@
-// Which shard serves what, as the meta group last agreed. Every request asks, so the answer is a
-// shared table that never changes: whoever routes by one copy sees one moment of the cluster.
+// The routing table: which shard serves which slot, as the meta group last agreed. It is immutable
+// and shared by all requests, so a request that keeps one sees a consistent state of the cluster.
 
 #pragma once
 
@@ -47,14 +47,14 @@ class Routing {
 // Nothing until both slot maps are stored. Before that, slots would seem to have no owners.
 Result<std::optional<pb::RoutingTable>> build_routing_table(Txn& txn, const Store& store);
 
-// The node's copy. The state machine of the meta group replaces it after each run of commands.
+// The node's current table, replaced by the meta group's state machine after each run of commands.
 class RoutingCache {
  public:
   // The table until the first is published.
   explicit RoutingCache(pb::RoutingTable initial)
       : routing_(std::make_shared<const Routing>(std::move(initial))) {}
 
-  // One call a request: two may answer different tables.
+  // Call this once for each request: two calls may return different tables.
   std::shared_ptr<const Routing> current() const {
     ReadLock lock(mutex_);
     return routing_;

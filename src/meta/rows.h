@@ -68,7 +68,7 @@ Result<> put_record(Txn& txn, const Store& store, const storage::Key& key, const
 // Fails while a snapshot replaces the rows: one that is missing may be among those still to come.
 Result<> require_all_rows(Txn& txn, const Store& store);
 
-// Moves whenever slots do. 0 at first.
+// The routing epoch grows whenever slots move. 0 at first.
 Result<uint64_t> read_epoch(Txn& txn, const Store& store);
 Result<> write_epoch(Txn& txn, const Store& store, uint64_t epoch);
 Result<uint64_t> bump_epoch(Txn& txn, const Store& store);
@@ -117,8 +117,8 @@ Result<> write_group_policy(Txn& txn, const Store& store, const pb::GroupPolicy&
 
 Result<std::optional<pb::Keyring>> read_keyring(Txn& txn, const Store& store);
 Result<> write_keyring(Txn& txn, const Store& store, const pb::Keyring& keyring);
-// False, and nothing is written, if the ring has another key of this id: whatever that one has
-// sealed could never be opened again.
+// False, and nothing is written, if the ring has another key of this id: replacing it would make
+// all that it has sealed unreadable.
 Result<bool> install_active_key(Txn& txn, const Store& store, uint32_t key_id, ByteView key);
 
 Result<std::optional<pb::SettingsOverrides>> read_settings(Txn& txn, const Store& store);

@@ -30,7 +30,7 @@ struct SlotMap {
   std::array<uint32_t, kSlotCount> shards = {};  // 0 for a slot without a shard
 };
 
-// Gives each shard a run of slots, all as long as can be, in the order of the list.
+// Gives each shard a run of slots, as equal as possible, in the order of the list.
 std::vector<pb::SlotAssignment> distribute_slots(std::span<const uint32_t> shards);
 
 }  // namespace kelbrant::meta

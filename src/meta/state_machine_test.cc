@@ -29,7 +29,7 @@ class StateMachineTest : public testing::Test {
 };
 
 TEST_F(StateMachineTest, TheLastOfSeveralAssignmentsCounts) {
-  // Of any namespace but that of contents.
+  // All namespaces but that of contents mean the owners.
   for (const int32_t which : {0, 1, 7}) {
     TestState state;
     EXPECT_EQ(state.apply(&Cmd::set_assign_slots,

@@ -17,7 +17,7 @@ struct Answer {
   std::string_view text;
 };
 
-// By the fault's code.
+// Indexed by the fault's code.
 constexpr Answer kAnswers[] = {
     {"Unspecified", StatusCode::kInvalidArgument, "pack operation failed"},
     {"Malformed", StatusCode::kInvalidArgument, "malformed Radizezur"},

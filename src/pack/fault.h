@@ -1,6 +1,6 @@
-// Why a pack, or a request about packs, is refused. A fault becomes the status of a call by itself,
-// so a handler passes it on with `TRY`. The text depends on the code alone, and the details hold
-// numbers and ids: nothing that a stranger has written into a pack gets into an answer.
+// Why a pack, or a request about packs, is refused. `PackFault` converts to the status of a call,
+// so a handler passes it on with `TRY`. The status text depends on the code alone, and the details
+// hold numbers and ids: nothing that a stranger has written into a pack gets into an answer.
 
 #pragma once
 
@@ -27,20 +27,20 @@ class PackFault {
   PackFault(Code code) : PackFault(code, 0, 0) {}
   PackFault(Code code, uint64_t observed, uint64_t limit)
       : detail_{.code = code, .observed = observed, .limit = limit} {}
-  // LIMIT_EXCEEDED. The quantity is for the cause alone.
+  // LIMIT_EXCEEDED. `quantity` names the limit, and appears only in `cause`.
   PackFault(std::string_view quantity, uint64_t observed, uint64_t limit)
       : PackFault(PackError::limit_exceeded(quantity, observed, limit)) {}
   PackFault(const PackError& error);
 
-  // Of a record that the fault is about. Ignored if it has not 16 bytes, or the fault has enough.
+  // Adds the id of a record at fault. Ignored unless it has 16 bytes, and beyond `kMaxLocalIds`.
   PackFault with_local_id(ByteView id) &&;
 
   Code code() const { return detail_.code; }
   const pb::PackErrorDetail& detail() const { return detail_; }
   std::string_view message() const;
 
-  // What is wrong in words that may quote the pack: for its author, and no part of an answer to
-  // anybody else. May be empty.
+  // The reason in detail. It may quote the pack, so it is only for the pack's author, and no part
+  // of the status. May be empty.
   const std::string& cause() const { return cause_; }
 
   operator wire::Status() const;
@@ -56,8 +56,8 @@ inline std::unexpected<PackFault> refuse(PackFault fault) { return fail(std::mov
 template <typename T = void>
 using Checked = kelbrant::Result<T, PackFault>;
 
-// Why an install did not end, or a pack could not be read back. It can be the answer of a node that
-// does not lead the pack's shard; the client gets that unchanged, and asks the right one.
+// Why an install did not finish, or a pack could not be read back. A `status` goes to the client
+// unchanged: it can be the redirect to the leader of the pack's shard.
 class PackInstallError {
  public:
   using Code = pb::PackErrorCode;

@@ -1,4 +1,4 @@
-// Whose packs a group takes. The policy is that of the group into whose name a pack is received.
+// Which authors' packs a group accepts. The policy of the group that receives a pack applies.
 
 #pragma once
 

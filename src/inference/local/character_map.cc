@@ -25,7 +25,7 @@ kelbrant::Result<CharacterMap, std::string> CharacterMap::parse(std::string_view
   return map;
 }
 
-// The shortest key that the characters begin with decides, also if it is shorter than they are.
+// The replacement for the shortest key that `characters` begin with, even if more of them follow.
 std::optional<std::string_view> CharacterMap::replacement_of(std::string_view characters) const {
   const auto offset = [](uint32_t unit) -> size_t { return (unit >> 10) << ((unit & 0x200) >> 6); };
   size_t node = offset(trie_[0]);
@@ -59,7 +59,7 @@ std::string CharacterMap::normalize(std::string_view text) const {
   out.reserve(text.size());
   size_t begin = 0;
   for (int32_t next; (next = ends->next()) != icu::BreakIterator::DONE;) {
-    // What a reader sees as one character may be several, which are then replaced as one.
+    // A grapheme cluster can be several characters, which are then replaced as one.
     std::string_view cluster = text.substr(begin, static_cast<size_t>(next) - begin);
     begin = static_cast<size_t>(next);
     constexpr size_t kLongestReplacedWhole = 5;

@@ -67,7 +67,7 @@ Read<EncoderConfig> EncoderConfig::parse(std::string_view json) {
   }
   config.epsilon = static_cast<float>(number_at(file, {"layer_norm_eps"}).value_or(1e-12));
   if (config.is_roberta) {
-    // Its positions count on from the token that fills up texts.
+    // RoBERTa counts positions on from the id of the padding token.
     const Json* const pad = find_member(file, "pad_token_id");
     config.first_position = (pad == nullptr ? 1 : id_in(*pad).value_or(1)) + 1;
     if (config.first_position >= config.positions) {
@@ -153,7 +153,7 @@ void Encoder::norm(float* values, const float* residual, const Norm& norm) const
                {norm.weight.data(), norm.bias.data(), config_.epsilon});
 }
 
-// The tokens of all texts are the rows of one matrix, without gaps. Only attention goes text by
+// The tokens of all texts are the rows of one matrix, without padding. Only attention goes text by
 // text.
 class Encoder::Pass {
  public:
@@ -169,7 +169,7 @@ class Encoder::Pass {
     grow(space_.states, width);
     grow(space_.attended, width);
     grow(space_.added, width);
-    // For queries, keys and values, and for the inner layer, which are never there together.
+    // For queries, keys and values, and for the inner layer, which are never needed together.
     grow(space_.wide, std::max(3 * width, config_.inner_width));
     turn_.run(texts.size(), [&](size_t text) { look_up(texts[text], begins_[text]); });
     for (const Layer& layer : encoder_.layers_) apply(layer);

@@ -48,13 +48,13 @@ class Arriving {
     return true;
   }
 
-  // What is wrong with it, if anything is.
+  // Returns what is wrong with the file, if anything is.
   std::optional<std::string> finish(const std::string& size, const std::string& hash) {
     if (failure_) return failure_;
     if (!size.empty() && parse_decimal(size) != size_) {
       return fmt::format("{} bytes arrived in place of {}", size_, size);
     }
-    // Small files have git's hash there, which is shorter.
+    // For small files, the hub gives git's hash instead, which is shorter.
     constexpr size_t kQuotedGitHash = 42;
     if (!hash.empty() && hash.size() != kQuotedGitHash && hash != '"' + hash_.finish() + '"') {
       return std::string("the SHA-256 is not the one that the hub names");

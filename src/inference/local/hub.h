@@ -19,8 +19,8 @@ struct HubRequest {
   std::stop_token stop;
 };
 
-// Writes the file to `path`, durably, and returns the commit that it is from, which can be any
-// text. Where the hub names a size and a hash, they are checked.
+// Writes the file to `path`, durably, and returns the commit that the hub names for it, unchecked.
+// Where the hub names a size and a hash, they are checked.
 kelbrant::Result<std::string, std::string> fetch_from_hub(const HubRequest& request,
                                                           const std::string& path);
 

@@ -12,7 +12,7 @@
 #define HWY_TARGET_INCLUDE "inference/local/kernels.cc"
 #include <hwy/foreach_target.h>
 #include <hwy/highway.h>
-// After it, as it is included once for every instruction set, too.
+// After foreach_target.h, because this header is included for every instruction set, too.
 #include <hwy/contrib/math/math-inl.h>
 
 HWY_BEFORE_NAMESPACE();

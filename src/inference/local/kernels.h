@@ -1,4 +1,4 @@
-// What a transformer does to numbers between its matrix products, for every instruction set.
+// The steps of a transformer between its matrix products, vectorised for every instruction set.
 
 #pragma once
 
@@ -9,7 +9,7 @@ namespace kelbrant::inference {
 // x = x * Phi(x), the exact GELU.
 void gelu(float* values, size_t size);
 
-// The shares of e^(scale * x) in their sum.
+// Replaces each x by the share of e^(scale * x) in their sum.
 void softmax(float* values, size_t size, float scale);
 
 struct NormWeights {

@@ -21,7 +21,7 @@ constexpr size_t kLongestText = 512;
 constexpr size_t kPassTokens = 2048;
 constexpr size_t kTextsAtOnce = 64;  // that are tokenized before they are needed
 
-// A folder that somebody has loaded, and who loads it now.
+// The shared model of a folder. The mutex is held while it is loaded.
 struct Slot {
   Mutex mutex;
   std::weak_ptr<const LocalModel> model GUARDED_BY(mutex);

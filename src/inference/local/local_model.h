@@ -25,7 +25,7 @@ class LocalModel : public LoadedModel {
   static kelbrant::Result<std::shared_ptr<const LocalModel>, std::string> load(
       const std::string& folder);
 
-  // Whether it was made to rank.
+  // Whether the model itself ranks pairs of texts.
   bool is_cross_encoder() const { return encoder_.has_head(); }
 
   // Both add the number of tokens that the model has read to `tokens`.
@@ -40,7 +40,7 @@ class LocalModel : public LoadedModel {
   static kelbrant::Result<std::shared_ptr<const LocalModel>, std::string> read(
       const std::string& folder);
 
-  // Calls `pass` for so many texts after each other that it takes a fraction of a second.
+  // Calls `pass` for one batch after another, each of which takes a fraction of a second.
   Result<> in_passes(
       size_t count, const CallOptions& options, uint64_t& tokens,
       FunctionRef<Tokens(size_t index)> encode,

@@ -20,12 +20,12 @@ namespace {
 template <typename T = void>
 using Outcome = kelbrant::Result<T, std::string>;
 
-// The first one names the commit for the others.
+// The answer for the first one names the commit for the others.
 constexpr std::array<std::string_view, 3> kFiles{"config.json", "tokenizer.json",
                                                  "model.safetensors"};
 constexpr std::string_view kUnfinished = ".download";
 
-// Names become paths and addresses, so none may lead anywhere else.
+// Guards against path traversal: names become parts of paths and URLs.
 bool is_name(std::string_view text, size_t most_parts) {
   size_t parts = 0;
   while (true) {
@@ -79,7 +79,7 @@ bool is_whole(const std::string& folder) {
   });
 }
 
-// What a download leaves that a crash has ended.
+// Removes what an unfinished download has left.
 Outcome<> remove_unfinished(const std::string& snapshots) {
   FileSystem& files = FileSystem::real();
   for (const std::string& name : TRY(at(snapshots, files.list(snapshots)))) {
@@ -93,7 +93,7 @@ Outcome<> remove_unfinished(const std::string& snapshots) {
   return {};
 }
 
-// The folder may be there already, with a part of the files.
+// `folder` may exist already, with a part of the files.
 Outcome<> publish(const std::string& unfinished, const std::string& folder) {
   FileSystem& files = FileSystem::real();
   TRY(at(unfinished, files.sync_dir(unfinished)));
@@ -165,7 +165,7 @@ kelbrant::Result<std::string, std::string> ModelCache::download_model(std::strin
       if (!is_commit(*named)) named = fail(std::string("the hub names no commit"));
       commit = named.value_or("");
       folder = fmt::format("{}/{}", place->snapshots, commit);
-      if (named && is_whole(folder)) break;  // under the name of another revision
+      if (named && is_whole(folder)) break;  // cached already, for another revision
     }
     if (!named) {
       TRY(remove_unfinished(place->snapshots));

@@ -54,7 +54,7 @@ TEST_F(ModelCacheTest, FetchesAModelOnce) {
   EXPECT_EQ(cache_.cached_snapshot(kModel, ""), std::nullopt);
   EXPECT_EQ(cache_.download_model(kModel, commit, {}), *folder);
   EXPECT_EQ(requests(), asked.size());
-  // Only its name is missing.
+  // The files are cached, but not the commit of "main".
   EXPECT_EQ(cache_.download_model(kModel, "", {}), *folder);
   EXPECT_EQ(requests(), asked.size() + 2);
   EXPECT_EQ(cache_.cached_snapshot(kModel, ""), *folder);

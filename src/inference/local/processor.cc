@@ -17,7 +17,7 @@ constexpr uint64_t kOneJob = uint64_t{1} << 32;
 
 uint64_t tasks_in(uint64_t untaken) { return untaken % kOneJob; }
 
-// The next job of a pass comes within microseconds.
+// Spins before sleeping: the next job of a pass comes within microseconds.
 template <typename Condition>
 void spin_until(Condition condition) {
   for (int i = 0; i < 2000 && !condition(); ++i) relax_cpu();

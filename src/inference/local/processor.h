@@ -1,5 +1,5 @@
-// The processor time of all local models together. One pass through a model runs at a time, on as
-// many threads as the node may use, so that calls never add up to more.
+// The thread pool of all local models together. One pass through a model runs at a time, on as many
+// threads as the node may use, so that calls never add up to more.
 //
 //   const Processor::Turn turn(Processor::global(), urgent);
 //   turn.run(rows, [&](size_t row) { ... });
@@ -19,7 +19,7 @@ namespace kelbrant::inference {
 
 class Processor {
  public:
-  // Counts whoever has the turn.
+  // `threads` includes the thread that has the turn.
   explicit Processor(size_t threads);
   ~Processor();
 

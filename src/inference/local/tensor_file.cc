@@ -124,7 +124,7 @@ kelbrant::Result<std::vector<float>, std::string> TensorFile::read(const std::st
   }
   const size_t width = width_of(tensor.type);
   if (width == 0) return fail(fmt::format("the tensor {} is of the type {}", name, tensor.type));
-  // Down from the size, as the product of a shape can overflow.
+  // Divide the size by each side, because the product of a shape can overflow.
   uint64_t count = tensor.size / width;
   for (const uint64_t side : shape) count = side == 0 || count % side != 0 ? 0 : count / side;
   if (count != 1 || tensor.size % width != 0) {
@@ -132,7 +132,7 @@ kelbrant::Result<std::vector<float>, std::string> TensorFile::read(const std::st
         fmt::format("the tensor {} has {} bytes, which do not fit its shape", name, tensor.size));
   }
   std::vector<float> values(tensor.size / width);
-  // Narrow numbers are read into the upper half of their place, and widened from the front.
+  // 16-bit numbers are read into the upper half of the buffer, and widened in place from the front.
   char* const bytes = reinterpret_cast<char*>(values.data() + values.size()) - tensor.size;
   if (const auto read = file_->read_exact_at(tensor.begin, {bytes, tensor.size}); !read) {
     return fail(fmt::format("the tensor {}: {}", name, read.error().message()));

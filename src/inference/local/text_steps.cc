@@ -151,7 +151,7 @@ Read<Pattern> compile(const std::string& source) {
   return Pattern(pattern, PatternDeleter());
 }
 
-// What takes the place of several characters counts as the last of them.
+// A replacement for several characters counts as the last of them, and so is not at the start.
 void note_replaced(Piece& piece, size_t at, std::string_view match, std::string_view content) {
   if (at > 0) return;
   take_code_point(match);

@@ -17,7 +17,7 @@ struct Piece {
   bool at_start = false;  // begins with the first character of the whole text
 };
 
-// What a file of a model says, or what of it cannot be used.
+// A part of a model's file, or why it cannot be used.
 template <typename T = void>
 using Read = kelbrant::Result<T, std::string>;
 

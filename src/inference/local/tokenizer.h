@@ -26,12 +26,12 @@ class Tokenizer {
   // The error names what cannot be used.
   static kelbrant::Result<Tokenizer, std::string> parse(std::string_view json);
 
-  // What goes beyond `limit` tokens is cut off; a pair loses it at the end of its longer text. The
-  // time does not grow with the part that is cut off, as long as there is white space.
+  // Truncates to `limit` tokens; of a pair, the longer text first. The time does not grow with the
+  // part that is cut off, as long as there is white space.
   Tokens encode(std::string_view text, size_t limit) const;
   Tokens encode_pair(std::string_view first, std::string_view second, size_t limit) const;
 
-  // Of all tokens that a text can give.
+  // The largest of all tokens that a text can give.
   TokenId largest_id() const;
   uint32_t largest_type() const;
 
@@ -47,7 +47,7 @@ class Tokenizer {
     bool takes_blanks_before = false;
     bool takes_blanks_after = false;
   };
-  // Where a text of a pair goes, or a token between them.
+  // A part of a `Frame`: the place of a text, or special tokens around it.
   struct Slot {
     int text = -1;
     std::vector<TokenId> ids;

@@ -47,7 +47,7 @@ constexpr AnswerField<Owner, T> field(std::string_view name, T Owner::* member,
   return {name, member, description};
 }
 
-// One that keeps its value if the answer leaves it out.
+// A field that keeps its default value if the answer leaves it out.
 template <typename Owner, typename T>
 constexpr AnswerField<Owner, T> field_with_default(std::string_view name, T Owner::* member,
                                                    std::string_view description = {}) {
@@ -210,10 +210,10 @@ struct AnswerPart<T> {
   static void add(Json& properties, Json& required, const AnswerField<T, M>& field) {
     Json& property = properties[std::string(field.name)] = schema_of<M>();
     if (!field.description.empty()) property["description"] = field.description;
-    required.push_back(field.name);  // providers accept no others
+    required.push_back(field.name);  // providers refuse optional members
   }
 
-  // Models that are not held to the schema leave out what is null.
+  // Reads a missing member as null: models that are not held to the schema leave nulls out.
   template <typename M>
   static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
                               const std::string& place) {

@@ -35,7 +35,7 @@ struct ChatMessage {
 
 struct ChatRequest {
   std::optional<PipelineRole> role;
-  std::string profile_id;  // who answers if nobody is assigned to the role; may be empty
+  std::string profile_id;  // asked if the role has no profile; may be empty
   std::string model;       // a label for logs; the model that is asked is the backend's
   std::string prompt_version;
   std::vector<ChatMessage> messages;
@@ -51,8 +51,8 @@ struct CallOptions {
   // Somebody waits for the answer: the call goes ahead of background work.
   bool urgent = false;
 
-  // Another backend is asked if this one fails for the moment. So it does not try again itself, and
-  // such a failure is not counted as a call.
+  // Another backend is asked if this one fails for the moment. So this one does not retry, and such
+  // a failure is not counted as a call.
   bool has_alternative = false;
 };
 

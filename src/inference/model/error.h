@@ -19,7 +19,7 @@ class InferError {
     kUnsupported,  // this backend has no such operation
   };
 
-  // Why it failed: any other request would have failed as well, or this one is at fault.
+  // Whether any other request would have failed as well, or this one is at fault.
   enum class Fault : uint8_t { kUnclear, kOfProvider, kOfRequest };
 
   static InferError backend(std::string reason, bool retryable = false,
@@ -40,7 +40,7 @@ class InferError {
   Kind kind() const { return kind_; }
   bool retryable() const { return retryable_; }  // the same call may succeed later
 
-  // Where that is unclear, what passes is taken for the provider's.
+  // If the fault is unclear, a retryable error counts as the provider's.
   bool is_of_provider() const {
     return fault_ == Fault::kUnclear ? retryable_ : fault_ == Fault::kOfProvider;
   }
@@ -49,7 +49,7 @@ class InferError {
 
   const std::string& reason() const { return reason_; }
 
-  // The reason in the frame of its kind.
+  // The reason, after the text of its kind.
   std::string message() const;
 
  private:

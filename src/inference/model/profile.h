@@ -33,7 +33,7 @@ struct SubscriptionToken {
   std::string account_id;
 };
 
-// Whoever keeps the sign-in of a subscription, and renews it in time.
+// Gives out the access token of a subscription, and renews it in time.
 class SubscriptionTokenSource {
  public:
   virtual ~SubscriptionTokenSource() = default;
@@ -50,7 +50,7 @@ struct InferenceProfile {
   pb::Capabilities capabilities;
   std::string base_url;     // empty for the provider's own
   std::string api_key_ref;  // the environment variable that holds the key
-  std::string api_key;      // goes before the variable
+  std::string api_key;      // takes precedence over the variable
   pb::RateLimits rate_limits;
   pb::CostModel cost_model;
   ExtraHeaders extra_headers;  // go with every request
@@ -65,8 +65,8 @@ struct InferenceProfile {
 // What a profile of this kind can do unless it says otherwise.
 pb::Capabilities default_capabilities(BackendKind kind);
 
-// The extra body of a profile, as an operator writes it: compact, and empty if it has no members.
-// Those that each request sets itself are refused. The error is a text for the operator.
+// Checks a profile's extra body, and returns it as compact JSON; empty if it has no members.
+// Members that each request sets itself are refused. The error is a text for the operator.
 kelbrant::Result<std::string, std::string> read_extra_body(std::string_view text);
 
 // By its name.

@@ -98,11 +98,11 @@ class LlmUsageRegistry {
   std::map<LlmUsageKey, Row> rows_ GUARDED_BY(mutex_);
 };
 
-// Tells the debug log of the process, which keeps errors also while it captures nothing else.
+// Writes to the debug log of the process, which keeps errors even while it captures nothing else.
 void report_failure(const LlmCall& call, const InferError& error);
 
-// Runs a call and records how it went; `body` fills in what it learns about the call. A failure
-// that another backend makes up for is no call.
+// Runs `body`, which fills in the call's tokens and cost, and records the call. A failure of the
+// provider is not recorded if another backend is asked instead.
 template <typename T>
 Result<T> accounted(LlmCall call, const CallOptions& options,
                     FunctionRef<Result<T>(LlmCall& call)> body) {

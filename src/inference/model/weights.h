@@ -23,7 +23,7 @@ class ModelWeights {
  public:
   virtual ~ModelWeights() = default;
 
-  // Under which all the folders lie.
+  // The directory that holds all the folders.
   virtual const std::string& directory() const = 0;
 
   // The folder with these weights, if the disk has them whole.

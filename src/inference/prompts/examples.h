@@ -1,5 +1,5 @@
-// The examples in the built-in prompts speak of names that nobody has. Small models copy them, and
-// by these names it shows.
+// The invented names in the examples of the built-in prompts. Small models copy examples into their
+// answers, and these names reveal it.
 
 #pragma once
 

@@ -177,7 +177,7 @@ std::vector<std::string> PromptRegistry::versions(PromptRole role) const {
   for (const auto& entry : prompts_) {
     if (entry.first.first == role) found.push_back(&entry);
   }
-  // "v10" is newer than "v9".
+  // Shorter names first: "v10" is newer than "v9".
   std::ranges::stable_sort(found, {}, [](const auto* entry) { return entry->first.second.size(); });
   std::vector<std::string> versions;
   for (const auto* entry : found) versions.push_back(entry->second.active().version);

@@ -45,7 +45,7 @@ class PromptRole {
 
   std::string_view canonical_name() const { return kNames[index_]; }
 
-  // What its templates are tried with.
+  // The context with which its templates are tested.
   const Json& sample_context() const;
   std::string sample_context_pretty() const;
 
@@ -103,7 +103,7 @@ using PromptResult = kelbrant::Result<T, PromptError>;
 // Any thread may use it.
 class PromptRegistry {
  public:
-  // With the folder that KELBRANT_PROMPTS_DIR names. What cannot be used of it is left out, with a
+  // With the folder that KELBRANT_PROMPTS_DIR names. Files that cannot be used are left out, with a
   // line in the log.
   PromptRegistry();
 
@@ -155,7 +155,7 @@ class PromptRegistry {
   std::map<Key, Prompt> prompts_ GUARDED_BY(mutex_);
 };
 
-// Text from a shared pack as an element that a model can tell from its instructions.
+// Escapes and wraps text from a pack, so that a model can tell it from its instructions.
 std::string render_external_memory(std::string_view cid, std::string_view body, float trust_weight);
 
 }  // namespace kelbrant::inference

@@ -76,7 +76,7 @@ class Value {
   const Json* operator->() const { return json_; }
   const std::string& name() const { return name_; }
 
-  // A part of this, which keeps what it is a part of.
+  // A part of this value, which keeps the whole alive.
   Value part(const Json& json) const {
     Value value(json);
     value.made_ = made_;
@@ -295,7 +295,7 @@ class Renderer {
     if (name == "!=") return Value(Json(*left != *right));
     if (name == "in") {
       if (right->is_array()) {
-        // A long list costs as many steps.
+        // Searching a list costs a step for each item.
         steps_ += right->size();
         return Value(Json(std::ranges::count(*right, *left) > 0));
       }
@@ -365,7 +365,7 @@ class Renderer {
     return made_text(line, std::move(changed));
   }
 
-  // Texts that are made add to the steps, or a loop could copy a long one a million times.
+  // Creating a text costs steps by its length, or a loop could copy a long one a million times.
   TemplateResult<Value> made_text(uint32_t line, std::string text) {
     if (text.size() > kMaxTextBytes) return fail(at_line(line, "a text of more than 16 MiB"));
     steps_ += text.size() / 64;

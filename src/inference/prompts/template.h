@@ -3,7 +3,7 @@
 // `is defined`, `is none`, and the filters `length`, `join`, `default`, `upper`, `lower`, `trim`
 // and `tojson`. Anything else does not compile.
 //
-// What is undefined cannot be used. Values are never read as templates themselves. The time and
+// Using an undefined value is an error. Values are never read as templates themselves. The time and
 // memory that a template can take are bounded.
 
 #pragma once

@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kMaxTextsPerRequest = 128;
 
-// Models that reason aloud, or write Markdown, put the JSON in a wrapping.
+// Removes what some models put around the JSON: their reasoning, or a Markdown code block.
 std::string_view unwrapped(std::string_view text) {
   text = trim_white_space(text);
   if (text.starts_with("<think>")) {
@@ -47,15 +47,15 @@ float cosine(const Embedding& a, const Embedding& b) {
   return lengths > 0 ? static_cast<float>(dot / lengths) : 0;
 }
 
-// What a provider is asked to see whether it answers anything.
+// A probe that shows whether a provider answers anything.
 std::vector<ChatMessage> own_question(const std::vector<ChatMessage>&) {
   return {{.content = "This is a test. Answer as briefly as you can."}};
 }
 std::vector<std::string> own_question(const std::vector<std::string>&) { return {"test"}; }
 
-// A provider may refuse a request because of its text, or refuse everything, with the same
-// status. So a failure that does not tell is followed by a question of our own, unless somebody
-// waits or another backend can be asked.
+// Finds out whether a failure is the fault of the request or of the provider, which can have the
+// same status. If the error does not tell, a probe is sent, unless somebody waits for the answer or
+// another backend can be asked.
 template <typename Asked, typename Ask>
 auto find_fault(const CallOptions& options, const Asked& asked, Ask ask) {
   auto outcome = ask(asked, options);

@@ -1,4 +1,4 @@
-// The models of other servers, in any of their dialects.
+// Backends for models on other servers, in any of the supported APIs.
 
 #pragma once
 
@@ -16,12 +16,12 @@ namespace kelbrant::inference {
 Result<std::shared_ptr<InferenceBackend>> build_remote_backend(
     InferenceProfile profile, std::optional<PipelineRole> role = std::nullopt);
 
-// Where a profile without a base URL is asked; empty for the kinds that have no home.
+// The base URL of profiles that name none; empty for kinds that have no default server.
 std::string_view default_base_url(BackendKind kind);
 
-// The key in an environment variable, whose name must end in "_API_KEY": or else whoever may
-// configure models could have any secret of the node sent to a server of theirs. Empty if there is
-// none.
+// Reads an API key from an environment variable, whose name must end in "_API_KEY": otherwise
+// anybody who may configure models could have any secret of the node sent to their own server.
+// Empty if there is none.
 bool names_api_key(std::string_view variable);
 std::string api_key_in(const std::string& variable);
 

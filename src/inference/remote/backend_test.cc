@@ -150,7 +150,7 @@ TEST(RemoteBackend, TriesAgainWhatMayPass) {
   EXPECT_EQ(usage_of("flaky").calls, 1);
   EXPECT_EQ(usage_of("flaky").errors, 0);
 
-  // Whoever asks for a longer pause is left alone.
+  // A longer pause than 30 s is not waited for.
   server.set_script({{{"status", 503}, {"headers", {{"Retry-After", "31"}}}}});
   const auto refused = backend->chat(question("Who?"), {});
   EXPECT_TRUE(!refused && refused.error().retryable());
@@ -283,7 +283,7 @@ TEST(RemoteBackend, TellsARefusedTextFromAProviderThatRefusesEverything) {
   const ModelServer server;
   const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
   for (const int status : {400, 401, 403, 413, 500}) {
-    const bool tells = status == 401;  // by itself
+    const bool tells = status == 401;  // without a probe
     for (const std::string text : {"", "Who?"}) {
       SCOPED_TRACE(fmt::format("{} to \"{}\"", status, text));
       server.set_script({{{"status", status}, {"contains", text}}});

@@ -1,5 +1,5 @@
-// Long answers full of numbers, read into floats as they are parsed: a tree of them would cost more
-// than the request.
+// Parses the JSON of an answer straight into vectors of floats, because a tree of so many numbers
+// would cost more than the request.
 
 #include <cmath>
 #include <cstdint>

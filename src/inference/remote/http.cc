@@ -34,7 +34,7 @@ struct UrlDeleter {
   void operator()(CURLU* url) const { curl_url_cleanup(url); }
 };
 
-// A handle keeps its connections, so one that has talked to the same server goes first.
+// A pool of curl handles by server. Reusing one reuses its open connections.
 class IdleHandles {
  public:
   static IdleHandles& global() {
@@ -334,7 +334,7 @@ InferError status_error(std::string_view context, int status, std::string_view b
     quoted += "…";
   }
   std::string reason = fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted);
-  // Others may be about what was asked, even 403 and 500.
+  // Other statuses, even 403 and 500, may be the fault of what was asked.
   if (status == 401 || status == 402 || status == 404) {
     return InferError::misconfigured(std::move(reason));
   }

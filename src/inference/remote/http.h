@@ -60,7 +60,7 @@ class Client {
   // Without a timeout a call may last for ever.
   explicit Client(std::optional<std::chrono::milliseconds> timeout) : timeout_(timeout) {}
 
-  // Any status is a response.
+  // Any HTTP status is a response, not an error.
   kelbrant::Result<Response, TransportError> send(const Request& request,
                                                   std::stop_token stop = {}) const;
 
@@ -68,7 +68,7 @@ class Client {
   std::optional<std::chrono::milliseconds> timeout_;
 };
 
-// What is wrong with a header that must not be sent; the text does not quote its value.
+// Why a header must not be sent, if there is a reason; the text does not quote its value.
 std::optional<std::string> fault_in_header(std::string_view name, std::string_view value);
 
 // "application/x-www-form-urlencoded", for a body.
@@ -77,7 +77,7 @@ std::string form(const std::vector<std::pair<std::string_view, std::string_view>
 // Without white space at its ends and slashes at its end.
 std::string_view trim_base_url(std::string_view url);
 
-// Whose limits a request counts against.
+// The server whose limits a request counts against.
 struct Endpoint {
   std::string host;
   std::string port;

@@ -11,12 +11,12 @@
 
 namespace kelbrant::inference {
 
-// 0 for what the node was started with. Never less than 5 s.
+// The timeout of model calls: 0 for the one at startup. Never less than 5 s.
 void set_live_timeout_secs(uint64_t seconds);
 std::chrono::seconds live_timeout();
 
-// 0 for a schema, 1 for any JSON object with the schema in the prompt, 2 for what the node was
-// started with.
+// How structured answers are asked for: 0 with a schema, 1 as any JSON object with the schema in
+// the prompt, 2 as at startup.
 void set_live_structured_mode(uint8_t mode);
 
 struct StructuredOverride {

@@ -1,5 +1,5 @@
-// What the dialects of the providers have in common. Each speaks its own JSON; the backend around
-// it repeats requests, holds them back and counts them.
+// The interface to the APIs of the providers, and what these have in common. A `Provider` only
+// speaks its API; the backend around it adds retries, rate limits and accounting.
 
 #pragma once
 
@@ -33,7 +33,7 @@ struct Question {
   StructuredMode mode = StructuredMode::kUnspecified;  // of an answer with a schema
 };
 
-// Vectors or scores in the order of what was asked about.
+// Vectors or scores, in the order of the texts or documents.
 template <typename T>
 struct Measured {
   std::vector<T> values;
@@ -93,7 +93,7 @@ std::string_view name_of(ChatMessage::Role role);  // "assistant"
 // All system messages as one text, for the dialects that keep it apart.
 std::string system_text(const std::vector<ChatMessage>& messages);
 
-// As OpenAI's chat completions have it, and watsonx too.
+// The messages and answers of OpenAI's chat completions, which watsonx shares.
 Json chat_messages(const Question& question);
 void add_sampling(Json& body, const pb::ChatParams& params);
 Attempt<Completion> read_chat_completion(std::string_view context, const Json& answer,

@@ -56,7 +56,7 @@ Governor& Governor::of(const std::string& endpoint) {
 
 std::optional<Governor::Slot> Governor::enter(const CallOptions& options) {
   Waiter waiter;
-  // Made before the lock is taken, as it runs at once if the stop was requested already.
+  // Made before the lock is taken: if the stop was requested already, its callback would deadlock.
   const std::stop_callback wake(options.stop, [&] {
     const MutexLock lock(mutex_);
     waiter.admitted.notify_one();
@@ -95,7 +95,7 @@ void Governor::leave(Slot slot, Outcome outcome) {
       served_ = 0;
     }
   } else if (outcome == Outcome::kOverloaded && slot.epoch == epoch_) {
-    // The others in flight were sent under the old limit; their failures tell nothing new.
+    // The other requests in flight were sent under the old limit, and must not halve it again.
     limit_ = std::max(limit_ / 2, 1U);
     served_ = 0;
     ++epoch_;

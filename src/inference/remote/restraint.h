@@ -1,8 +1,8 @@
-// Keeps this node from asking more of a provider than that can take.
+// Concurrency and rate limits for requests to model providers.
 //
-// `Governor` bounds the requests in flight at one endpoint. It backs off when the endpoint says
-// that it is overloaded and feels its way up again. `RatePacer` holds one profile to the rates that
-// its operator has set. `with_retries` runs a call under both, again and again while that may help.
+// `Governor` bounds the requests in flight at one endpoint. It halves the bound when the endpoint
+// is overloaded, and raises it again step by step. `RatePacer` holds one profile to the rates that
+// its operator has set. `with_retries` runs a call under both, and retries it while that may help.
 
 #pragma once
 
@@ -28,11 +28,11 @@ class Governor {
 
   explicit Governor(uint32_t ceiling) : ceiling_(ceiling), limit_(ceiling) {}
 
-  // The one for "host:port". Its ceiling is KELBRANT_LLM_MAX_INFLIGHT as of the first call, or 6.
+  // The governor of "host:port". Its ceiling is KELBRANT_LLM_MAX_INFLIGHT at the first call, or 6.
   static Governor& of(const std::string& endpoint);
 
-  // Permission for one request; whoever has it must `leave`. Nothing if the caller is to stop.
-  // Urgent requests go first, others in the order of their arrival.
+  // Waits for permission to send one request, which has to be given back by `leave`. Nothing if the
+  // call was stopped. Urgent requests go first, others in the order of their arrival.
   struct Slot {
     uint64_t epoch;
   };
@@ -63,7 +63,7 @@ class RatePacer {
  public:
   using Time = std::chrono::steady_clock::time_point;
 
-  // The one of a profile, for all backends built from it.
+  // The pacer of a profile, for all backends built from it.
   static RatePacer& of(const std::string& profile_id);
 
   // Counts a request that starts now; or says when to ask again.

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::chrono::seconds kTimeout{120};
 
-// `secrets` may appear in an error of the server, but not in ours.
+// `secrets` are removed from the server's error text, which may echo them.
 Result<Json> ask_issuer(std::string_view context, http::Request request,
                         std::initializer_list<std::string_view> secrets) {
   request.url = fmt::format("{}/oauth/token", kSignInIssuer);

@@ -15,7 +15,7 @@ namespace kelbrant::inference {
 inline constexpr std::string_view kSignInIssuer = "https://auth.openai.com";
 inline constexpr std::string_view kSignInClientId = "app_EMoamEEZ73f0CkXaXp7hrann";
 
-// What the browser has brought. All of it serves once.
+// What the browser has brought. It can be exchanged only once.
 struct SignInCode {
   std::string code;
   std::string verifier;
@@ -23,7 +23,7 @@ struct SignInCode {
 };
 Result<StoredTokens> exchange_sign_in_code(const SignInCode& code);
 
-// The refresh token of `tokens` is spent by this. What the answer leaves out stays as it was.
+// This uses up the refresh token of `tokens`. Fields that the answer leaves out stay as they were.
 Result<StoredTokens> refresh_sign_in(const StoredTokens& tokens);
 
 }  // namespace kelbrant::inference

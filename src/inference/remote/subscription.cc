@@ -37,7 +37,7 @@ class Answer {
  public:
   explicit Answer(std::string_view secret) : secret_(secret) {}
 
-  // False once the answer is whole, or never will be.
+  // False once the answer is complete, or has failed.
   bool take(std::string_view data) {
     const auto event = parse_json(data);
     const std::string type = event ? text_at(*event, {"type"}).value_or("") : "";

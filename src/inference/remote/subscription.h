@@ -15,7 +15,7 @@ namespace kelbrant::inference {
 
 inline constexpr std::string_view kCodexVersion = "0.144.1";
 
-// Makes the request one of the subscription's command-line client, the only one that its backend
+// Adds the headers of the subscription's command-line client, the only client that its backend
 // serves.
 void add_codex_headers(http::Request& request, const SubscriptionToken& token,
                        std::string_view accept);
@@ -33,7 +33,7 @@ struct StoredTokens {
   static Result<StoredTokens> from_bytes(ByteView bytes);
   std::string to_bytes() const;
 
-  // Or about to, within five minutes.
+  // Also true within five minutes before the access token expires.
   bool expired(int64_t now_s) const;
   SubscriptionToken snapshot() const { return {access_token, account_id}; }
 };
@@ -44,7 +44,7 @@ struct IdTokenClaims {
   std::string account_id;
 };
 
-// Both read the token's payload and leave its signature to those who are shown the token.
+// Both read the token's payload without checking its signature: the servers that get it do that.
 std::optional<IdTokenClaims> decode_id_token_claims(std::string_view id_token);
 std::optional<int64_t> decode_jwt_exp(std::string_view jwt);
 

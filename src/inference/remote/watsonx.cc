@@ -45,7 +45,7 @@ Attempt<BearerToken> sign_in(const std::string& api_key, std::stop_token stop) {
     // The chat endpoint is another server: nothing is known of its load.
     FailedAttempt failure(
         http::status_error(kSignInContext, response->status, response->body, api_key));
-    // What it says of a key that it does not know.
+    // The status for an unknown API key.
     if (response->status == 400) {
       failure.error = InferError::misconfigured(failure.error.reason());
     }
@@ -102,7 +102,7 @@ class SignIn {
       outcome = sign_in(api_key_, stop);
     }
     signing_in_ = false;
-    // That this caller gave up says nothing to the others.
+    // Do not share the failure of a caller that was stopped.
     if (outcome || !stop.stop_requested()) ++round_;
     changed_.notify_all();
     if (!outcome) {

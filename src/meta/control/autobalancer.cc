@@ -16,7 +16,7 @@ constexpr std::chrono::seconds kBalancingInterval{2};
 
 bool is_heavier(double a, double b) { return std::strong_order(a, b) > 0; }
 
-// Says each thing once.
+// Logs each pair of shards once.
 class UnmovedSlots {
  public:
   void report(uint32_t from, const pb::AssignSlots& move) {

@@ -1,6 +1,6 @@
-// Finds shards that have too much to do. One that stays hot is split. Between a busy and an idle
-// shard, slots would move; but no data moves with them, so the groups in them would vanish. Such a
-// decision is therefore only printed.
+// Detects overloaded shards. One that stays hot is split. Moving slots from a busy to an idle shard
+// is decided, but only logged and not done: no data moves with the slots, so their groups would
+// vanish.
 
 #pragma once
 

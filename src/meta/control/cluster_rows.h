@@ -10,8 +10,8 @@
 
 namespace kelbrant::meta {
 
-// Whether a new cluster has stored its first placement. Before that, a loop would take nodes for
-// gone that are only not listed yet. Fails while a snapshot replaces the rows.
+// Whether the initial placement of a new cluster is stored. Before that, a loop would take nodes
+// for gone that are only not listed yet. Fails while a snapshot replaces the rows.
 Result<bool> is_settled(Txn& txn, const Store& store);
 
 inline bool contains(const std::vector<uint64_t>& nodes, uint64_t node) {
@@ -20,7 +20,7 @@ inline bool contains(const std::vector<uint64_t>& nodes, uint64_t node) {
 
 std::vector<pb::NodeInfo> up_nodes(std::vector<pb::NodeInfo> nodes);
 
-// Those that have a Raft group. The new shard of a split has none until slots are routed to it.
+// Owner shards with a Raft group. The new shard of a split has none until slots are routed to it.
 Result<std::vector<pb::ShardInfo>> read_owner_shards(Txn& txn, const Store& store);
 
 }  // namespace kelbrant::meta

@@ -34,7 +34,7 @@ TEST_F(LeaderBalancerTest, HandsOverOneShardAfterTheOther) {
   view.shards[2] = 3;
   EXPECT_EQ(decide(), std::pair(0, LeaderDecision(ClearHandoff())));
   view.handoff.reset();
-  // The three passes of the pause do not count what they see, so the others' wait goes on.
+  // The cooldown keeps the other shards' counts of passes.
   EXPECT_EQ(decide(), std::pair(3, LeaderDecision(LeaderHandoff{.shard = 1, .target = 2})));
 }
 

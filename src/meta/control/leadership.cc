@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kWatchInterval{300};
 
-// The shard's row as it should be; nothing if it is, or if there is none.
+// The new row for the shard; nothing if the stored one is up to date, or there is none.
 std::optional<pb::ShardInfo> outdated_row(const Store& store, uint32_t shard, uint64_t leader,
                                           std::vector<uint64_t> voters) {
   Txn txn = store.begin();

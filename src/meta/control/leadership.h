@@ -39,7 +39,7 @@ class LeadershipRealizer {
   PeriodicThread thread_;
 };
 
-// Each attempt at a node that is down would refuse all writes for an election timeout.
+// Whether the target can lead. If not, an attempt would block all writes for an election timeout.
 bool can_take_over(const raft::Status& leader, const raft::ConfState& conf, uint64_t target);
 
 }  // namespace kelbrant::meta

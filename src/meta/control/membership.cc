@@ -147,7 +147,7 @@ void MembershipReconciler::reconcile() {
   if (const auto* const over = std::get_if<HandOver>(&action)) {
     (void)node->transfer_leader(over->target);
   } else if (const auto* const change = std::get_if<Change>(&action)) {
-    // Where the node is reached must be known before the group talks to it.
+    // The node's address must be known before the group talks to it.
     const auto row = std::ranges::find(wanted->nodes, change->node, &pb::NodeInfo::node_id);
     if (!host_->peers()->addr(change->node)) host_->peers()->set(change->node, row->addr);
     raft::Awaited<raft::ConfState> answer;

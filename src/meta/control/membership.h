@@ -58,8 +58,7 @@ class MembershipReconciler {
   const std::shared_ptr<const raft::ShardHost> host_;
   const std::shared_ptr<const Store> store_;
   const raft::GroupId group_;
-  // As of the last pass: what commits meanwhile never ends, and a learner is always a little
-  // behind.
+  // The commit index of the last pass: a learner is always a little behind the current one.
   std::optional<raft::Index> committed_;
   PeriodicThread thread_;
 };

@@ -49,12 +49,12 @@ TEST(MembershipTest, TakesOneSafeStepAtATime) {
       {{1}, {4}, {4}, {}, {1, 4}, {}, {1, 4}, "nothing"},
       {{1}, {4}, {}, {4}, {1, 4}, {}, {1, 4}, "nothing"},
       {{1}, {4}, {}, {}, {1, 4}, {}, {1, 4}, "let vote 4"},
-      // Who is up stays on as a learner; who is not, goes.
+      // A node that is up stays as a learner; one that is not is removed.
       {{1, 2, 3, 4}, {}, {}, {}, {1, 2, 3, 4}, {}, {1, 2, 4}, "make a learner of 3"},
       {{1, 2, 3, 4}, {}, {3}, {}, {1, 2, 4}, {3}, {1, 2, 4}, "remove 3"},
       {{1, 2}, {3}, {}, {}, {1, 2}, {3}, {1, 2}, "remove 3"},
       {{1, 2}, {3}, {}, {}, {1, 2, 3}, {}, {1, 2}, "nothing"},
-      // No vote is taken before all that should vote do, or if the others could not go on alone.
+      // No voter is retired before all wanted ones vote, or if the others would have no majority.
       {{1, 2, 3}, {4}, {3, 4}, {}, {1, 2, 4}, {3}, {1, 2, 4}, "nothing"},
       {{1, 2, 3}, {}, {2}, {}, {1, 2}, {3}, {1, 2}, "nothing"},
       {{1, 2, 3, 4}, {}, {2}, {}, {1, 2, 4}, {3}, {1, 2, 4}, "remove 3"},
@@ -121,7 +121,7 @@ class OperatedCluster {
   void join(NodeId id) { directory[id] = {.node_id = id, .status = kUp}; }
   void leave(NodeId id) { directory[id].status = kDraining; }
 
-  // A second of the reconciler on whichever node leads.
+  // One pass of the reconciler on the leader.
   void pass() {
     group_.run(30);
     const auto leader = group_.leader();
@@ -210,7 +210,7 @@ TEST(MembershipTest, NoMistypedAddressCostsTheMajority) {
       for (const NodeId voter : cluster.voters()) ASSERT_FALSE(mistyped.contains(voter)) << story;
       if (random.one_in(2)) continue;
 
-      // The mistakes are put right. Then a node dies, and is let go.
+      // The mistyped nodes leave. Then a node dies, and leaves, too.
       for (const NodeId wrong : mistyped) cluster.leave(wrong);
       mistyped.clear();
       cluster.settle();

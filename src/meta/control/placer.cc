@@ -110,7 +110,7 @@ class Planner {
     }
   }
 
-  // From the most to the least loaded node between which a replica can move.
+  // Moves a replica from the most to the least loaded node between which that is possible.
   bool move_one() {
     std::vector<std::pair<size_t, uint64_t>> by_load;
     for (const auto& [id, node] : nodes_) by_load.emplace_back(node.load, id);
@@ -131,7 +131,7 @@ class Planner {
     return false;
   }
 
-  // A shard that the source should lead moves only if no other can.
+  // The members of a shard that can move; one that the source should lead only if no other can.
   Members* movable(uint64_t source, uint64_t target) {
     Members* led = nullptr;
     for (auto& [shard, members] : members_) {

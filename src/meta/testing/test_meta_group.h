@@ -21,7 +21,7 @@ class TestMetaGroup final : public MetaProposer {
     return state.apply(command);
   }
 
-  // All proposals to come.
+  // Fails all later proposals.
   void fail_with(std::optional<std::string> failure) {
     const MutexLock lock(mutex_);
     failure_ = std::move(failure);

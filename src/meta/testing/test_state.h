@@ -67,7 +67,7 @@ class TestState {
   std::unique_ptr<MetaApplier> applier_;
 };
 
-// Leads, until it has taken as many commands as it may.
+// Leads the group until so many commands were proposed.
 class TestMetaHandle final : public MetaHandle {
  public:
   explicit TestMetaHandle(TestState& state, int commands = 100) : state_(state), left_(commands) {}

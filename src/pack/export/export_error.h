@@ -15,14 +15,14 @@ namespace kelbrant::pack {
 
 class PackExportError {
  public:
-  // The request, or what the group holds, does not make a pack.
+  // The request is invalid, or the group's content cannot be made into a pack.
   static PackExportError refused(std::string text) {
     return {wire::StatusCode::kInvalidArgument, std::move(text)};
   }
   static PackExportError invalid_stored(std::string_view field);
   static PackExportError limit_exceeded(std::string_view limit, uint64_t observed, uint64_t most);
   static PackExportError unknown_schema(std::string_view kind, uint32_t id);
-  // Does not tell which record, since the caller may not know of it.
+  // Names no record, since the caller may not be allowed to know of it.
   static PackExportError scope_crossing();
 
   PackExportError(const graph::GraphError& error);

@@ -38,7 +38,7 @@ constexpr uint64_t kMaxOutputRecords = 1'000'000;
 
 std::unexpected<PackExportError> crossing() { return fail(PackExportError::scope_crossing()); }
 
-// What a node is to a pack, by the first of its labels that says so.
+// Whether a node may be exported, judged by its labels.
 enum class Standing : uint8_t {
   kOther,    // of labels that packs don't know
   kPrivate,  // part of a conversation, or of an agent's own plans
@@ -134,7 +134,7 @@ class ScopeExport {
 
   // --- The scan ---
 
-  // Shows the group's rows to the visitor. Those of others count, and are not looked into.
+  // Visits the group's rows. The rows of other groups are skipped, but count towards the limits.
   template <typename Access, typename Visitor>
   ExportResult<> scan(Cf family, Visitor visit) {
     const uint64_t max_bytes = std::min(8 * selection_.max_output_bytes, kMaxScanBytes);
@@ -179,7 +179,7 @@ class ScopeExport {
         });
   }
 
-  // Tells whether the node is of a selected category.
+  // Sets the standing, and returns whether the node is of a selected category.
   bool read_labels(const std::vector<uint32_t>& labels, Node& node) const {
     bool has_category = false;
     for (const uint32_t label : labels) {
@@ -224,7 +224,7 @@ class ScopeExport {
         });
   }
 
-  // A type of the group's own is only taken by its name.
+  // Custom edge types are exported only if the request lists them.
   bool is_allowed(std::string_view type) const {
     const auto category = category_of_edge_type(type);
     const bool is_listed = std::ranges::binary_search(selection_.edge_types, type);
@@ -232,8 +232,8 @@ class ScopeExport {
            (is_listed || (category && selection_.edge_types.empty()));
   }
 
-  // Dreams join turns of a conversation by edges of the same type as facts. Those are no knowledge,
-  // and leave only if somebody names them, which fails.
+  // Dreams link turns of a conversation by edges of the same type as facts. These edges are
+  // skipped, but fail the export if the request includes them by id.
   bool joins_turns(uint32_t etype, const Edge& edge) {
     if (etype != graph::etypes::kRelatesTo || !selection_.include.empty()) return false;
     const auto is_turn = [&](const Uuid16& id) {
@@ -264,7 +264,7 @@ class ScopeExport {
     return true;
   }
 
-  // The first fault of a record that was considered. Those of the scan itself come before it.
+  // Keeps the first fault of a record for later, because the scan's own faults take precedence.
   void note(PackExportError error) {
     if (!seed_error_) seed_error_ = std::move(error);
   }
@@ -320,14 +320,14 @@ class ScopeExport {
 
   // --- The pack ---
 
-  // Several records may claim one name: a copy from a pack that was made of this very group, or
-  // copies from two versions of a pack. The name stays with the record whose uuid it is, or else
-  // with the first that has it; the others go by their uuids.
+  // Several records can have the same pack-local id: a copy from a pack that was made of this very
+  // group, or copies from two versions of a pack. The id stays with the record whose uuid it is, or
+  // else with the first that has it; the others go by their uuids.
   void settle_names() {
     std::set<Bytes> taken;
     std::erase_if(named_, [&](const auto& named) {
       const auto& [id, name] = named;
-      if (!name) return false;  // reported if the record is to leave
+      if (!name) return false;  // reported if the record is exported
       const Uuid16 claimed = Uuid16::load(name->data());
       const bool is_others =
           claimed != id &&
@@ -398,8 +398,8 @@ class ScopeExport {
     return {};
   }
 
-  // What a fact was learned from, as far as it was made a source that others may look up. All other
-  // turns stay in their sessions.
+  // The nodes that a fact was learned from, as far as they have `citation.` attributes. Other turns
+  // are private, and not cited.
   ExportResult<std::vector<Node*>> sources_of(const pb::EdgeRecord& fact) {
     std::vector<Node*> sources;
     for (const Bytes& episode : fact.episodes) {
@@ -416,11 +416,11 @@ class ScopeExport {
     return sources;
   }
 
-  // Where there is no room for the citations of all facts, each fact has fewer.
+  // If the citations of all facts exceed `kMaxCitedBytes`, each fact has fewer.
   ExportResult<> limit_citations() {
     if (std::ranges::none_of(nodes_, &Node::citation_size)) return {};
     std::array<uint64_t, kMaxCitationsOfRecord>
-        sizes{};  // of the first ones of all facts, and so on
+        sizes{};  // of all first citations, of all second ones, and so on
     graph::AscendingLookup records = rows(Cf::kGEdge);
     for (const Edge& edge : edges_) {
       if (!edge.is_selected) continue;
@@ -469,7 +469,7 @@ class ScopeExport {
   uint64_t output_records_ = 0, output_bytes_ = 0;
   std::vector<Node> nodes_;  // the group's, in the order of their ids, as are the edges
   std::vector<Edge> edges_;
-  // Of the records that came from a pack, their names there.
+  // The pack-local ids of the records that came from a pack.
   std::map<Uuid16, ExportResult<Bytes>> named_;
   std::optional<PackExportError> seed_error_;
   std::vector<std::pair<Node*, uint32_t>>

@@ -1,6 +1,6 @@
-// Finds what of a group goes into a pack. Only records of the group itself leave: an edge that
-// leads to another one's, or to a record that is not knowledge but part of the conversation, fails
-// the export rather than being left out.
+// Selects the records of a group that go into a pack. Only the group's own knowledge is exported:
+// an edge to another group's record, or to a part of a conversation, fails the export rather than
+// being left out.
 
 #pragma once
 
@@ -14,14 +14,14 @@
 
 namespace kelbrant::pack {
 
-// Reads the shard in this one transaction. It passes over all of the shard's nodes and edges, so a
-// shard with more than a million of them exports nothing.
+// Scans all nodes and edges of the shard in this one transaction, and fails if there are more than
+// a million.
 ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
                                                uint32_t shard, const graph::AclScope& scope,
                                                const PackSelection& selection);
 
-// The same content under the same manifest makes the same pack, down to its bytes. Of the manifest
-// only what an author says of the pack is taken.
+// Deterministic: the same content and manifest give the same bytes. Of the manifest, only the
+// fields that an author fills in are used.
 ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
                                        const PackLimits& limits);
 

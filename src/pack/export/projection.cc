@@ -22,8 +22,8 @@ namespace {
 constexpr uint64_t kMaxValueDepth = 64;
 constexpr std::string_view kLicense = "citation.spdx_license";
 
-// Whether an attribute travels as a property. The others have a field of their own in packs, or no
-// meaning elsewhere; what a pack install has noted would pass for the new pack's own.
+// Whether an attribute is exported as a property. Others have their own field in packs, no meaning
+// elsewhere, or are stamps of an install, which would pass for the new pack's.
 bool is_portable(std::string_view key) {
   for (const std::string_view own :
        {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid"}) {
@@ -38,7 +38,7 @@ bool is_portable(std::string_view key) {
 
 std::string in_nfc(std::string text) { return is_nfc(text) ? std::move(text) : to_nfc(text); }
 
-// Of equal ones only the first stays.
+// Sorts the items, and keeps only the first of equal ones.
 template <typename T, typename Key = std::identity>
 void make_set(std::vector<T>& items, Key key = {}) {
   if (std::ranges::adjacent_find(items, std::greater_equal(), key) == items.end()) return;
@@ -111,7 +111,7 @@ std::string source_class(const Attributes& attributes) {
 
 std::string actor(const Attributes& attributes) { return text(attributes, "origin_actor_id"); }
 
-// For what authors give to be passed on: another kind of value is a mistake of theirs.
+// For attributes that authors set for citations: a value that is no text is an error.
 ExportResult<std::optional<std::string>> strict_text(const Attributes& attributes,
                                                      std::string_view key) {
   if (!attributes.contains(key)) return std::nullopt;
@@ -141,8 +141,7 @@ ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_vie
 
 bool is_blank(std::string_view text) { return trim_white_space(text).empty(); }
 
-// What nobody has given stays zero. A hash of the source's text would tell whoever guesses the text
-// that the guess is right.
+// All zeros unless the author has set one. A hash of the private text would confirm a guess of it.
 ExportResult<Bytes> source_digest(const Attributes& attributes) {
   constexpr std::string_view kKey = "citation.source_digest";
   if (!attributes.contains(kKey)) return Bytes(sizeof(Blake3Digest), '\0');

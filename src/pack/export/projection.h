@@ -1,7 +1,6 @@
-// Stored records as packs carry them. What belongs to this memory alone stays behind: who may see a
-// record, where it lies, its vectors. So does an attribute that no pack can hold, such as a number
-// that is not finite. Texts are brought into NFC; of keys or labels that are equal then, the first
-// stays.
+// Converts stored records into those of packs. Access rights, placement and vectors are left out,
+// and so are attributes that no pack can hold, such as a number that is not finite. Texts are
+// brought into NFC; of keys or labels that are equal then, the first stays.
 
 #pragma once
 
@@ -17,12 +16,12 @@
 
 namespace kelbrant::pack {
 
-// The name of a record within a pack: its uuid, unless it came from a pack with another one.
+// The pack-local id of a record: its uuid, or for a copy from a pack, the id that it had there.
 ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes);
 
 ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth = 1);
 
-// In what follows, ids are those within the pack.
+// The ids below are pack-local.
 
 ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
                                         const graph::SchemaRegistry& schema);
@@ -36,12 +35,12 @@ struct EdgeIds {
 ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
                                         const graph::SchemaRegistry& schema);
 
-// How much a citation of the node adds to each record that has it; 0 if nobody has said how to cite
-// the node. Such a one is no source: a turn's text and name are what was said in private.
+// How many bytes a citation of the node adds to each record that cites it. 0 if the node has no
+// `citation.` attributes: then it is never cited, because the text and name of a turn are private.
 uint32_t citation_size(const Attributes& attributes);
 
-// A node as the source of facts, in no other words than its `citation.` attributes, and its
-// content, which goes by the same id.
+// A node as a citation, made from its `citation.` attributes alone, and as evidence, which is its
+// content under the same id.
 ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id);
 ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id);
 

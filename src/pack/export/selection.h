@@ -14,7 +14,7 @@
 
 namespace kelbrant::pack {
 
-// Contents, as numbers of `PackContentCategory`.
+// A set of `PackContentCategory`.
 class Categories {
  public:
   void add(pb::PackContentCategory category) { bits_ |= bit(category); }

@@ -39,7 +39,7 @@ constexpr Block kSpecialV4[] = {
     {"240.0.0.0", 4},       // reserved
 };
 
-// These lie in special blocks.
+// Public blocks within the special ones.
 constexpr Block kPublicV6[] = {
     {"2001:1::1", 128},   {"2001:1::2", 128}, {"2001:3::", 32},
     {"2001:4:112::", 48}, {"2001:20::", 28},  {"2001:30::", 28},
@@ -95,7 +95,7 @@ std::optional<IpAddress> IpAddress::from_socket(const sockaddr& address) {
 
 bool IpAddress::is_public() const {
   const auto is_here = [this](const Block& block) { return is_in(block.address, block.bits); };
-  // An old form has zeros in place of the ffff.
+  // An old form of IPv4 addresses has zeros in place of the ffff.
   IpAddress v4 = *this;
   if (is_in("::", 96)) v4.bytes_[10] = v4.bytes_[11] = 0xff;
   if (v4.is_in("::ffff:0:0", 96)) {
@@ -140,7 +140,7 @@ std::optional<FetchUrl> FetchUrl::read(Parsed parsed, const std::string& text) {
   }
   const auto host = part(url, CURLUPART_HOST);
   const auto port = part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
-  // Other alphabets have a spelling in this one, and IPv6 addresses have names.
+  // Only ASCII names: others have to be given in Punycode. IPv6 literals are refused.
   const auto is_plain = [](char c) { return c > ' ' && c <= '~' && c != '['; };
   if (!host || host->empty() || !std::ranges::all_of(*host, is_plain) || !port) return std::nullopt;
   if (const auto address = IpAddress::from_text(*host); address && !address->is_public()) {

@@ -1,5 +1,5 @@
-// Where a download may go. The URL comes from a stranger, and the node that follows it may stand in
-// a network where others trust it: so it only goes to addresses that anyone can reach.
+// Guards downloads against server-side request forgery: the URL comes from a stranger, and machines
+// in this node's network may trust the node, so only public addresses are allowed.
 
 #pragma once
 
@@ -33,13 +33,13 @@ class IpAddress {
   std::array<uint8_t, 16> bytes_{};
 };
 
-// An https URL whose host is a name or a public address. It is held as the HTTP client has parsed
-// it, so that what was checked is what is asked for.
+// An https URL whose host is a name or a public address. It is kept as libcurl has parsed it, so
+// that the checks and the request cannot read it differently.
 class FetchUrl {
  public:
   static std::optional<FetchUrl> parse(const std::string& text);
 
-  // Where an answer from here points to.
+  // The target of a redirect from this URL.
   std::optional<FetchUrl> follow(const std::string& location) const;
 
   const std::string& host() const { return host_; }

@@ -138,7 +138,7 @@ TEST(FetchLimits, CanOnlyBeTightened) {
   EXPECT_EQ(tightened.max_redirects, 5);
 }
 
-// Sends what the path of the request stands for, and closes.
+// Sends the answer for the path of the request, and closes.
 class TlsServer {
  public:
   TlsServer(const edge::MintedIdentity& identity, std::map<std::string, std::string> answers)

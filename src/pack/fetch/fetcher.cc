@@ -38,7 +38,7 @@ Checked<> HttpsFetcher::fetch(const std::string& text, const FetchLimits& wanted
 
   uint64_t received = 0;
   const auto receive = [&](const FetchResponse& response, ByteView bytes) -> Checked<> {
-    // What the server declares counts before anything of it is taken.
+    // The declared length counts, too: refuse a file that is too large before its first byte.
     const uint64_t size = std::max(received + bytes.size(), response.length.value_or(0));
     if (size > limits.max_bytes) return refuse({Code::kLimitExceeded, size, limits.max_bytes});
     received += bytes.size();
@@ -49,7 +49,7 @@ Checked<> HttpsFetcher::fetch(const std::string& text, const FetchLimits& wanted
   for (int redirects = 0; url; ++redirects) {
     const auto addresses =
         TRY(resolver_->resolve(url->host(), std::min(limits.request, TRY(time_left()))));
-    // A single private address among public ones is reason enough.
+    // Refuse a host with a single private address, even among public ones.
     if (addresses.empty() || !std::ranges::all_of(addresses, &IpAddress::is_public)) break;
     limits.total = TRY(time_left());
     const FetchResponse response = TRY(transport_->get(*url, addresses, limits, stop, receive));

@@ -1,6 +1,5 @@
-// Downloads packs from the Internet, for callers who may want to learn through the node what only
-// the node can reach. So an answer tells no more than that a download was refused, took too long or
-// was too large.
+// Downloads packs from the Internet. A caller could use this to probe the node's private network,
+// so errors only tell that a download was refused, took too long or was too large.
 
 #pragma once
 
@@ -20,7 +19,7 @@
 
 namespace kelbrant::pack {
 
-// The defaults are also the most.
+// The defaults are also the upper bounds.
 struct FetchLimits {
   std::chrono::milliseconds connect = std::chrono::seconds(10);
   std::chrono::milliseconds request = std::chrono::seconds(15);  // to find a host; to get an answer
@@ -50,8 +49,8 @@ struct FetchResponse {
 
 class PackTransport {
  public:
-  // Shown the head of a successful answer with no bytes, and then each piece of its body. A fault
-  // ends the transfer and is its result.
+  // Called with the head of a successful answer and no bytes, and then with each piece of its body.
+  // A fault ends the transfer and is its result.
   using Receive = FunctionRef<Checked<>(const FetchResponse&, ByteView)>;
 
   virtual ~PackTransport() = default;
@@ -63,7 +62,7 @@ class PackTransport {
                                      Receive receive) const = 0;
 };
 
-// The machine's own.
+// The resolver of the operating system.
 std::shared_ptr<const PackResolver> system_resolver();
 
 // Trusts the public certificate authorities, or instead of them the one given in PEM.
@@ -75,7 +74,7 @@ class HttpsFetcher {
                         std::shared_ptr<const PackTransport> transport = https_transport())
       : resolver_(std::move(resolver)), transport_(std::move(transport)) {}
 
-  // Hands over the file piece by piece. Only after success was that all of it.
+  // Passes the file to `write` piece by piece. It is complete only if this succeeds.
   Checked<> fetch(const std::string& url, const FetchLimits& limits, std::stop_token stop,
                   FunctionRef<Checked<>(ByteView)> write) const;
 

@@ -25,17 +25,17 @@ struct ListDeleter {
 };
 
 struct Transfer {
-  // A fault ends the transfer; without one, an end before the end was wanted.
+  // Notes why the transfer fails. One that ends early without a fault was ended on purpose.
   bool refuse(PackFault reason) {
     if (!fault) fault = std::move(reason);
     return false;
   }
 
-  // The head is complete. Of anything but a success it is all that counts.
+  // Called when the head is complete. The body is only read if the answer is a success.
   bool take_head() {
     long status = 0;
     curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
-    if (status < 200) return true;  // the real one is still to come
+    if (status < 200) return true;  // an interim response
     response.status = static_cast<int>(status);
     curl_off_t length = -1;
     curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
@@ -60,7 +60,7 @@ struct Transfer {
   std::optional<PackFault> fault;
 };
 
-// Whatever else the client may have found out about the host, this has the last word.
+// Refuses addresses that were not checked, even if libcurl has resolved the host itself.
 curl_socket_t open_socket(void* user, curlsocktype, curl_sockaddr* to) {
   const auto& transfer = *static_cast<const Transfer*>(user);
   const auto address = IpAddress::from_socket(to->addr);
@@ -82,7 +82,7 @@ size_t take_body(char* bytes, size_t, size_t size, void* user) {
   return static_cast<Transfer*>(user)->take_bytes({bytes, size}) ? size : CURL_WRITEFUNC_ERROR;
 }
 
-// Asked about once a second when nothing happens.
+// libcurl calls this about once a second while nothing happens.
 int check_time(void* user, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
   auto& transfer = *static_cast<Transfer*>(user);
   const auto patience =
@@ -110,7 +110,7 @@ class HttpsTransport final : public PackTransport {
   Checked<FetchResponse> get(const FetchUrl& url, std::span<const IpAddress> addresses,
                              const FetchLimits& limits, std::stop_token stop,
                              Receive receive) const override {
-    // A new one, whose connections nobody else has opened or will use.
+    // A new handle, so that no connection of another request is reused.
     const std::unique_ptr<CURL, EasyDeleter> easy(curl_easy_init());
     INVARIANT(easy != nullptr, "there is memory for an HTTP request");
     CURL* const handle = easy.get();
@@ -146,7 +146,7 @@ class HttpsTransport final : public PackTransport {
     if (transfer.fault) return fail(std::move(*transfer.fault));
     if (code == CURLE_OPERATION_TIMEDOUT) return refuse(Code::kFetchTimeout);
     FetchResponse& response = transfer.response;
-    // One that is no success was left at its head.
+    // An unsuccessful answer was ended after its head on purpose.
     if (code != CURLE_OK && (response.status == 0 || response.is_success())) {
       return refuse(Code::kFetchDenied);
     }

@@ -21,7 +21,7 @@ Addresses look_up(const std::string& host) {
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owner(found, freeaddrinfo);
   Addresses addresses;
   for (; found; found = found->ai_next) {
-    // One of an unknown kind is none that anybody has checked.
+    // An address of an unknown family cannot be checked.
     const auto address = IpAddress::from_socket(*found->ai_addr);
     if (!address) return {};
     addresses.push_back(*address);
@@ -33,7 +33,7 @@ class SystemResolver final : public PackResolver {
  public:
   Checked<Addresses> resolve(const std::string& host,
                              std::chrono::milliseconds timeout) const override {
-    // The system can't be told to stop. Its own limits end what nobody waits for any more.
+    // `getaddrinfo` cannot be cancelled. After `timeout` it runs on until the system's own limits.
     std::packaged_task<Addresses()> task([host] { return look_up(host); });
     std::future<Addresses> answer = task.get_future();
     try {

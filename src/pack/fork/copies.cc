@@ -30,7 +30,7 @@ std::unexpected<ExecError> stop(Refusal& refusal, const PackFault& why) {
   return fail(ExecError::type(refusal->text));
 }
 
-// A copy says where it comes from, and so can be larger than its original.
+// A copy also holds its provenance, and so can be larger than its original.
 template <typename Record>
 exec::Result<> check_size(const Record& copy, const Uuid16& local_id, Refusal& refusal) {
   constexpr uint64_t kMost = graph::kMaxRecordSize;
@@ -55,7 +55,7 @@ void move_attribute(Attributes& from, std::string_view key, Attributes& to,
   from.erase(found);
 }
 
-// What the record was before it became the group's own is kept apart.
+// Stamps the copy, and moves the original's times and origin into `kOriginalOrigin`.
 exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16& local_id,
                           int64_t created_us, std::optional<int64_t> expired_us) {
   for (const std::string_view key :
@@ -92,7 +92,7 @@ exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16
   return {};
 }
 
-// A copy made by another fork differs only in its times.
+// Whether two copies are equal, but for the time of their forks.
 template <typename Record>
 bool is_same_copy(Record a, Record b, int64_t Record::* created) {
   for (Record* each : {&a, &b}) {
@@ -205,15 +205,15 @@ ForkPage first_page(ForkPage records) {
 exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
                                                const Fork& fork, ForkPage page,
                                                graph::SchemaCache& schemas, Refusal& refusal) {
-  // No two pages of a fork have the same ends. A pack has a million records at most.
+  // A page is identified by its ends, which fit: a pack has a million records at most.
   const uint64_t ends = page.back()->ordinal << 32 | page.front()->ordinal;
   const Id16 request_id = fork_request_id(fork.group_id, fork.pack_cid, fork.operation_id, ends);
   pb::EffectsBatch batch{.shard_id = shard,
                          .request_id = Bytes(as_view(request_id)),
                          .created_at_us = fork.forked_at_us,
                          .write_origin = pb::WriteOrigin::kNormal};
-  // The gate is held, so the store itself says which copies are there. A reply can outlast them:
-  // the group may have been wiped since.
+  // The write gate is held, so the store itself shows which copies exist. If the id is known
+  // already, drop it: the copies may have been wiped since.
   rivize::Txn txn = store.begin();
   if (TRY(graph::dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
     batch.request_id.clear();

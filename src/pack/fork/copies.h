@@ -1,7 +1,6 @@
-// Writes the chosen records of a pack into a group as memory of its own. The copy of a record
-// always has the same uuid in the same group, so a fork that is repeated finds what it has done: a
-// copy that is there as it would be written stays, and one that the group has changed is never
-// touched.
+// Copies selected records of a pack into a group. A copy's uuid is derived from the group and the
+// record, so a repeated fork is idempotent: it skips copies that are there, and fails with a
+// conflict, rather than overwrite it, where the group has changed one.
 
 #pragma once
 
@@ -34,18 +33,18 @@ struct Fork {
   int64_t forked_at_us = 0;
 };
 
-// A builder that refuses notes here why, since the engine passes on only texts: FORK_CONFLICT where
-// something else is stored in place of a copy, or LIMIT_EXCEEDED for too many new names or a copy
-// that no group can store.
+// Why the builder of a batch has refused, since the engine's errors carry only text: FORK_CONFLICT
+// if a different record is stored under a copy's uuid, or LIMIT_EXCEEDED for too many new names or
+// a copy that no group can store.
 using Refusal = std::optional<wire::Status>;
 
-// Reads the store as it is inside the write gate, once for as many records as it copies.
+// Compares all records with one snapshot of the store, which the constructor takes.
 class RecordCopier {
  public:
   RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
                graph::SchemaCache& schemas);
 
-  // Adds the copy to the batch, unless it is there.
+  // Adds the copy to the batch, unless the store has it.
   exec::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch, Refusal& refusal);
 
  private:
@@ -60,14 +59,13 @@ class RecordCopier {
   std::optional<graph::SchemaRegistry> names_;
 };
 
-// The records that have no copy yet. Fails if one of them could not be copied, so that a fork which
-// cannot end does not begin. For a large pack this takes a while, so no other writer may have to
-// wait for it.
+// The records that have no copy yet. Fails if any record cannot be copied, so that such a fork does
+// not begin. This is slow for a large pack, so call it outside the write gate.
 exec::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
     std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
 
-// Records that are copied in one batch, between which others write.
+// The records that one batch copies. Other writers get their turn between batches.
 using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
 
@@ -75,8 +73,7 @@ exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint
                                                const Fork& fork, ForkPage page,
                                                graph::SchemaCache& schemas, Refusal& refusal);
 
-// The marker that lets a fork be finished later, and the time that all its copies carry: that of
-// the first attempt.
+// The batch with the fork's marker, and the time that all copies carry: that of the first attempt.
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,
                                                                      uint32_t shard,
                                                                      const Fork& fork,

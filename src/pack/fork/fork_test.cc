@@ -149,7 +149,7 @@ TEST_F(ForkTest, NeverTouchesWhatTheGroupHasChanged) {
   EXPECT_FALSE(node_at(id_of(2)));
 }
 
-// Or the group's whole shard would wait for as long as a large pack takes.
+// The pack is compared outside the write gate, which a large one would block for long.
 TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
   must(fork(part("op", {id_of(1)})));
   must(engine(kGroupShard)->execute("MATCH (n {name: 'node 1'}) SET n.name = 'mine'"));

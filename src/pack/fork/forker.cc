@@ -67,7 +67,7 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   Fork fork(request, *pack, clock_.now_us());
   Refusal refusal;
   graph::SchemaCache schemas;
-  // So that the records are compared with all that the group has changed before the call.
+  // Catch up first, to compare the records with all that the group has changed before the call.
   if (const auto fresh = engine->begin_read(exec::ReadConsistency::linearizable()); !fresh) {
     return fail(failed(refusal, "marker proposal", fresh.error()));
   }

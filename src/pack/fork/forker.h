@@ -1,5 +1,5 @@
-// Copies records of an installed pack into a group, as memory of its own. What was copied stays
-// when the pack goes. A fork that broke off is finished by the same request.
+// Copies records of an installed pack into a group. The copies outlive the pack. Repeating the
+// request finishes a fork that was interrupted.
 
 #pragma once
 
@@ -21,7 +21,7 @@
 
 namespace kelbrant::pack {
 
-// The most that the records of a pack can take when they are read from a shard. LIMIT_EXCEEDED for
+// The most bytes that so many records can take when they are read from a shard. LIMIT_EXCEEDED for
 // none, or more than the limits allow.
 edge::Result<uint64_t> source_read_byte_ceiling(uint64_t records, const PackLimits& limits);
 
@@ -39,8 +39,8 @@ class PackForker {
   explicit PackForker(Parts parts, const Clock& clock = Clock::system())
       : parts_(std::move(parts)), clock_(clock) {}
 
-  // For a caller with a right to the group, after the catalog has been made fresh. The group must
-  // have mounted the pack, unless the caller's own rights name it.
+  // The caller has checked the client's right to the group, and refreshed the catalog. The group
+  // must have mounted the pack, unless `allows_unmounted`.
   edge::Result<pb::ForkPackResponse> fork(const pb::ForkPackRequest& request, bool allows_unmounted,
                                           const std::stop_token& stop = {}) const;
 

@@ -43,7 +43,7 @@ edge::Result<> ForkSelection::add(const pb::PackSourceRecord& record) {
   if (const pb::NodeRecord* node = record.record.node()) {
     if (record.label_names.size() != node->labels.size()) return fail(escaped("node"));
     added.local_id = TRY(identify(node->acl_tag, node->uuid, node->attributes, "node"));
-    // An edge may still ask for it.
+    // A selected edge may need it.
     added.encoded = wire::encode(record);
     nodes_.emplace(Uuid16::load(node->uuid.data()), added.local_id);
   } else if (const pb::EdgeRecord* edge = record.record.edge()) {
@@ -91,7 +91,7 @@ edge::Result<SelectedRecords> ForkSelection::select() && {
     }
     for (size_t i = 0; i < records_.size(); ++i) {
       if (!chosen[i] || !records_[i].ends) continue;
-      // These are nodes, so nothing more follows from them.
+      // The ends are nodes, so nothing more follows from them.
       chosen[TRY(place_of(records_[i].ends->first))] = true;
       chosen[TRY(place_of(records_[i].ends->second))] = true;
     }

@@ -17,7 +17,7 @@
 
 namespace kelbrant::pack {
 
-// Waits encoded, since a stranger's lists take many times as much room when decoded.
+// Kept encoded, because a decoded record can take many times as much memory.
 struct SelectedRecord {
   pb::PackSourceRecord decode() const;
 
@@ -41,7 +41,7 @@ class ForkSelection {
   ForkSelection(const pb::InstalledPack& pack, const pb::ForkPackRequest& request)
       : pack_(pack), request_(request) {}
 
-  // All records of the pack, the nodes before the edges.
+  // To be called with all records of the pack, the nodes before the edges.
   edge::Result<> add(const pb::PackSourceRecord& record);
 
   edge::Result<SelectedRecords> select() &&;

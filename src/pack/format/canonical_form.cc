@@ -220,7 +220,7 @@ Result<bool> make_canonical(pb::PackCitation& citation) {
   TRY(form.nfc("citation.source_author", citation.source_author));
   TRY(optional_text(form, "citation.repository_revision", citation.repository_revision));
   TRY(optional_text(form, "citation.path", citation.path));
-  // Neither, or both in order.
+  // No line range, or a valid one.
   if ((citation.start_line == 0) != (citation.end_line == 0) ||
       citation.end_line < citation.start_line) {
     return refuse<kInvalidManifestField>("citation.line_range",

@@ -1,6 +1,6 @@
-// The one form that the parts of a pack may have, so that equal content has equal bytes and with
-// them one name: sets are sorted and without duplicates, texts are in NFC, numbers are finite, and
-// so on; docs/pack-format.md has the list.
+// The canonical form of a pack's parts, which gives equal content equal bytes and so the same CID:
+// sets are sorted and without duplicates, texts are in NFC, numbers are finite, and so on;
+// docs/pack-format.md has the list.
 
 #pragma once
 
@@ -11,14 +11,14 @@
 
 namespace kelbrant::pack {
 
-// What a pack may hold: refined knowledge, and no working memory, which is nobody else's business.
+// The content policy of packs: refined knowledge, but no working memory, which is private.
 inline constexpr std::string_view kContentPolicy = "refined-v1";
 
 // Whether the policy keeps out nodes with this label.
 bool is_private_label(std::string_view label);
 
-// Each rewrites its argument into canonical form, and tells whether that changed anything. What
-// has no such form is refused, and then left half rewritten.
+// Each rewrites its argument into canonical form, and returns whether that changed anything. After
+// a failure the argument is partly rewritten.
 Result<bool> make_canonical(pb::PackNode& node);
 Result<bool> make_canonical(pb::PackEdge& edge);
 Result<bool> make_canonical(pb::PackCitation& citation);
@@ -33,7 +33,7 @@ Result<M> require_canonical(std::string_view name, M message) {
   return message;
 }
 
-// What a manifest must say of each of its frames.
+// Checks the descriptor of one frame in a manifest.
 Result<> check_frame(const pb::PackFrameDescriptor& frame);
 
 }  // namespace kelbrant::pack

@@ -17,7 +17,7 @@ using enum PackError::Kind;
 
 constexpr size_t kMaxItemsInFrame = 1024;
 
-// A record is one level deep in an entry, and that in a batch. Others may decode all of it at once.
+// A record is nested in an entry, and that in a batch. Other readers may decode all of it at once.
 constexpr uint64_t kLevelsAroundRecord = 2;
 
 pb::PackRecordKind record_kind(std::span<const PackItem> items) {

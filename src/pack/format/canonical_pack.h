@@ -23,7 +23,7 @@ class CanonicalPack {
   static Result<CanonicalPack> normalize(pb::PackManifest manifest, PackContent content,
                                          const PackLimits& limits);
 
-  // For one that was read: nothing may need a change.
+  // For a pack that was read, which must be in canonical form already.
   static Result<CanonicalPack> from_wire(pb::PackManifest manifest, PackContent content);
 
   const pb::PackManifest& manifest() const { return manifest_; }
@@ -34,7 +34,7 @@ class CanonicalPack {
 
   Cid semantic_cid() const;
 
-  // Whether a reader with these limits takes it.
+  // Fails if a reader with these limits would refuse the pack.
   Result<> validate_profile(const PackLimits& limits) const;
 
   // Hands over each frame with its items, in file order.

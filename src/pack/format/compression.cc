@@ -11,8 +11,8 @@ using enum PackError::Kind;
 // With a flush after so many bytes, even zeros compress no better than 64 to 1.
 constexpr size_t kShortInterval = 256;
 
-// The base-two logarithm of the window that a payload of this size needs. A reader allows no more
-// than the largest payload does.
+// The base-two logarithm of the window that a payload of this size needs. A reader allows no larger
+// window than the largest payload needs.
 int window_log(uint64_t size) {
   return std::clamp<int>(std::bit_width(size - (size > 0 ? 1 : 0)), 10, 31);
 }
@@ -32,8 +32,8 @@ Result<ByteView> FrameCompressor::compress(uint64_t ordinal, ByteView payload) {
     uint64_t most;
     return !__builtin_mul_overflow(compressed.size(), ratio, &most) && most < payload.size();
   };
-  // A reader takes a frame that unfolds too far for an attack. If honest content compresses that
-  // well, it is compressed worse.
+  // Readers refuse frames above the ratio as decompression bombs. If honest content compresses that
+  // well, compress it worse.
   ByteView compressed = TRY(compress(ordinal, payload, payload.size()));
   if (is_refused(compressed)) compressed = TRY(compress(ordinal, payload, kShortInterval));
   if (is_refused(compressed)) {
@@ -80,7 +80,7 @@ FrameDecompressor::FrameDecompressor(const PackLimits& limits)
 }
 
 Result<Buffer> FrameDecompressor::decompress(uint64_t ordinal, ByteView compressed, uint64_t size) {
-  // Otherwise zstd would step over a frame without content, or read one of an old format.
+  // Without this check, zstd would skip a frame without content, or read one of an old format.
   if (compressed.size() < sizeof(uint32_t) ||
       load_le<uint32_t>(compressed.data()) != ZSTD_MAGICNUMBER) {
     return refuse<kZstd>(ordinal, "Unknown frame descriptor");

@@ -1,4 +1,4 @@
-// The zstd frames in which payloads are stored. One of each of these serves a whole file.
+// Compresses payloads into zstd frames, and back. One object serves all frames of a file.
 
 #pragma once
 
@@ -33,8 +33,8 @@ class FrameDecompressor {
  public:
   explicit FrameDecompressor(const PackLimits& limits);
 
-  // `compressed` must be one zstd frame of exactly so many bytes. A wrong one costs no more than a
-  // right one.
+  // `compressed` must be one zstd frame with exactly `size` bytes of content. Malformed input costs
+  // no more than valid input.
   Result<Buffer> decompress(uint64_t ordinal, ByteView compressed, uint64_t size);
 
  private:

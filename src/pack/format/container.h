@@ -26,7 +26,7 @@ struct FileHeader {
     append_be(out, frame_count);
   }
 
-  // The caller has looked at the magic.
+  // The caller has checked the magic.
   static FileHeader decode(const char* from) {
     return {load_be<uint16_t>(from + 8), load_be<uint16_t>(from + 10), load_be<uint32_t>(from + 12),
             load_be<uint64_t>(from + 16), load_be<uint32_t>(from + 24)};

@@ -24,13 +24,13 @@ class PackContent {
   Result<> add(pb::PackCitation citation) { return add_message(citation); }
   Result<> add(pb::PackEvidence evidence) { return add_message(evidence); }
 
-  // Of a file, where they must have that form already. An attestation is passed over.
+  // Adds a frame that was read, whose items must be canonical already. Attestations are ignored.
   Result<> add(DecodedFrame frame);
 
   // Orders each kind by id, and refuses ids that occur twice. Tells whether anything moved.
   Result<bool> sort();
 
-  // Whether all that edges and evidence refer to is there. They must be sorted.
+  // Fails if a record or evidence refers to an item that is missing. Call `sort` first.
   Result<> check_references() const;
 
   const std::vector<PackItem>& records() const { return records_; }

@@ -1,5 +1,5 @@
-// The names that follow from a pack's content: its own CID, and the ids of all that a node makes
-// from it. Whoever repeats an install or a fork arrives at the same ids, so nothing is done twice.
+// Ids derived from a pack's content: its CID, and those of the records and batches that installs
+// and forks write. They are deterministic, so repeating an install or a fork is idempotent.
 
 #pragma once
 
@@ -17,7 +17,7 @@ namespace kelbrant::pack {
 
 using Id16 = std::array<uint8_t, 16>;
 
-// Of the manifest core's canonical encoding and its frames, whose digests have 32 bytes.
+// Both hash the manifest core's canonical encoding and its frames, whose digests have 32 bytes.
 Blake3Digest semantic_root(ByteView core, std::span<const pb::PackFrameDescriptor> frames);
 Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames);
 
@@ -26,15 +26,15 @@ Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames)
 // The group that all installed records of the pack belong to: "pack:" and the CID's text.
 std::string installed_group_id(ByteView pack_cid);
 
-// Of an installed record, also as an endpoint of an edge.
+// The uuid of an installed record, also as an endpoint of an edge.
 Id16 installed_uuid(ByteView pack_cid, ByteView local_id);
-// Of a batch of effects.
+// The request id of an install's batch.
 Id16 install_request_id(ByteView pack_cid, uint64_t ordinal);
-// Of the one batch that cleans up after the pack.
+// The request id of the last batch of a removal.
 Id16 cleanup_request_id(ByteView pack_cid);
 Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk);
 
-// Of the copy of a record in another group.
+// The uuid of a record's copy in another group.
 Id16 forked_uuid(std::string_view group_id, ByteView pack_cid, ByteView local_id);
 Id16 fork_request_id(std::string_view group_id, ByteView pack_cid, std::string_view operation_id,
                      uint64_t ordinal);

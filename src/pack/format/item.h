@@ -31,7 +31,7 @@ using LogicalRecord = std::variant<pb::PackNode, pb::PackEdge>;
 // Memory that stays where it is when its owner is moved, unlike that of a short string.
 using Buffer = std::vector<char>;
 
-// A view; whoever hands it out owns the bytes.
+// A view of an item's bytes, which must outlive it.
 class PackItem {
  public:
   PackItem(ItemKind kind, ByteView bytes)
@@ -43,7 +43,7 @@ class PackItem {
   // Of an item in canonical form, which starts with the id's field.
   ByteView local_id() const { return {data_ + 2, 16}; }
 
-  // The item has been decoded before, by whoever made this.
+  // Cannot fail: the bytes were checked before.
   template <typename M>
   M decode() const {
     INVARIANT(kItemKind<M> == kind(), "a pack item is decoded as what it is");
@@ -57,7 +57,7 @@ class PackItem {
   }
 
  private:
-  // There may be millions of small ones.
+  // Packed, because there may be millions.
   const char* data_;
   uint64_t size_ : 56;
   uint64_t kind_ : 8;

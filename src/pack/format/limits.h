@@ -37,7 +37,7 @@ struct PackLimits {
   PackLimits at_most_defaults() const;
 };
 
-// What follows is not said of the file, but no node installs a pack with more, so none is exported.
+// No node installs a pack beyond the limits below, so none is exported. The format allows more.
 inline constexpr size_t kMaxCitationsOfRecord = 16;
 // Each record is stored with a copy of the summaries of its citations.
 inline constexpr uint64_t kMaxCitedBytes = 64 << 20;

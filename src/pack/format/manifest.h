@@ -1,5 +1,5 @@
-// What a manifest declares, and the two hashes over it: the digest of all of it, and the pack's
-// name, which leaves out where updates are found.
+// Checks what a manifest declares, and computes the two hashes over it: the digest of all of it,
+// and the pack's CID, which leaves the transport hints out.
 
 #pragma once
 

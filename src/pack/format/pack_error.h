@@ -110,8 +110,8 @@ class PackError {
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
-  // Of a limit that was exceeded, the nesting of values included; otherwise 0. Of a frame that
-  // unfolds too far, its size and the highest ratio.
+  // For an exceeded limit, the observed value and the limit; otherwise 0. For an exceeded
+  // compression ratio, the frame's uncompressed size and the highest ratio.
   uint64_t observed() const { return observed_; }
   uint64_t limit() const { return limit_; }
 

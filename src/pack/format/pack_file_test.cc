@@ -30,7 +30,7 @@ std::vector<pb::PackNode> nodes(size_t count) {
   return nodes;
 }
 
-// Inside so many lists.
+// A value inside so many lists.
 pb::PackProperty nested(int lists) {
   pb::PackValue value = pb::PackValue::int_value(1);
   for (; lists > 0; --lists) {

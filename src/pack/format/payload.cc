@@ -10,7 +10,7 @@ namespace {
 
 using enum PackError::Kind;
 
-// Tags of fields 1 and 2, with content.
+// Tags of the length-delimited fields 1 and 2.
 constexpr char kFirstField = 0x0a;
 constexpr char kSecondField = 0x12;
 
@@ -138,7 +138,7 @@ Result<std::vector<PackItem>> split_payload(const pb::PackFrameDescriptor& frame
   if (format != kBatchFormat) {
     return refuse<kUnsupportedBatchFormat>(frame.ordinal, static_cast<uint32_t>(format));
   }
-  // The entries lie one after another. If they leave no byte over, each has its shortest form.
+  // The entries are contiguous. If their total size is the smallest, each has its shortest form.
   const char* const end = items.back().bytes().data() + items.back().bytes().size();
   if (payload_size(items) != payload.size() ||
       ByteView(end, payload.data() + payload.size() - end) != kBatchEnd) {

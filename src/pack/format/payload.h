@@ -29,7 +29,7 @@ struct DecodedFrame {
 uint64_t payload_size(std::span<const PackItem> items);
 void append_payload(std::span<const PackItem> items, Bytes& out);
 
-// The opposite, for the payload of the frame with this descriptor.
+// Splits the payload of the frame with this descriptor into its items.
 Result<std::vector<PackItem>> split_payload(const pb::PackFrameDescriptor& frame, ByteView payload,
                                             QuotaScan& quotas);
 

@@ -1,6 +1,5 @@
-// Holds encoded messages against the limits before they are decoded, and items against them before
-// they are written. One pass over the bytes does it all, and it recurses no deeper than a value may
-// be nested.
+// Checks encoded messages against the limits before they are decoded, and items before they are
+// written. It takes one pass over the bytes, and recurses no deeper than `max_value_depth`.
 
 #pragma once
 
@@ -13,7 +12,7 @@
 
 namespace kelbrant::pack {
 
-// Of all items of a pack: it counts on from one to the next.
+// Adds up the quotas over all items of a pack.
 class QuotaScan {
  public:
   explicit QuotaScan(const PackLimits& limits) : limits_(limits) {}

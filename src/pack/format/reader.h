@@ -43,7 +43,7 @@ class PackReader {
 
   Result<VerifiedArtifact> finish() &&;
 
-  // As the file claims.
+  // As the file claims; `finish` verifies them.
   const pb::PackManifest& manifest() const { return manifest_; }
   const Cid& semantic_cid() const { return semantic_cid_; }
 

@@ -1,6 +1,6 @@
-// Whether one part of a pack, taken alone, is in canonical form: for those who read a file frame by
-// frame and never hold it whole. What needs the whole pack is theirs to check: the order of the
-// items, and that all they refer to is there.
+// Checks that one part of a pack is in canonical form, for callers that read a file frame by frame
+// and never hold it whole. They have to check the order of the items, and that references resolve,
+// themselves.
 
 #pragma once
 
@@ -13,7 +13,7 @@ namespace kelbrant::pack {
 // The digest and the declared counts are not looked at.
 Result<> validate_stream_manifest(const pb::PackManifest& manifest);
 
-// Return the decoded item. It is of the kind that the name says.
+// These return the decoded item, which must be of the kind that the function names.
 Result<LogicalRecord> validate_stream_record(const PackItem& record);
 Result<pb::PackCitation> validate_stream_citation(const PackItem& citation);
 Result<pb::PackEvidence> validate_stream_evidence(const PackItem& evidence);

@@ -32,7 +32,7 @@ class WireFields {
 
   uint32_t number() const { return number_; }
 
-  // A text, some bytes or a message: what stands in `content`. Other fields have a `value`.
+  // Whether the field is length-delimited: a text, bytes or a message, which is then in `content`.
   bool has_content() const { return has_content_; }
   bool has_content(uint32_t number) const { return has_content_ && number_ == number; }
   ByteView content() const { return content_; }

@@ -146,7 +146,7 @@ Result<std::unique_ptr<File>> PackWriter::write_pack(
   Output out(**file, limits_, level_);
   if (auto written = write_all(out, pack, plan); !written) {
     file->reset();
-    // What cannot be removed either is left to whoever clears the directory.
+    // If this fails, too, the file is left to the cleanup of its directory.
     (void)files_.remove(path);
     return fail(std::move(written).error());
   }

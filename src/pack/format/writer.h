@@ -1,5 +1,5 @@
-// Writes pack files. Nothing is written before it is known that a reader with the same limits takes
-// the pack, and at most one frame is in memory beside it.
+// Writes pack files. A pack is checked against the limits before anything is written, and at most
+// one frame is in memory beside it.
 
 #pragma once
 

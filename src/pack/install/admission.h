@@ -1,8 +1,8 @@
-// What bounds the installs of packs on a node: how many run, how many for the same author or
-// recipient, and one at a time for the same pack. Nobody waits here; who is refused comes again.
+// Admission control for the installs on a node: how many run, how many for the same author or
+// recipient, and one at a time for each pack. Refused installs are not queued.
 //
-// An install takes all three, and holds them until it ends. They must not outlive what they were
-// taken from.
+// An install takes a permit, a slot and a lease, and holds them until it ends. They must not
+// outlive the object that gave them.
 
 #pragma once
 
@@ -51,8 +51,8 @@ class KeyedAdmission {
   };
   using Permit = std::unique_ptr<KeyedAdmission, Release>;
 
-  // Null if one of them has to wait. The group may be empty. Name only authors who have proved that
-  // the pack is theirs: others would use up somebody else's turns.
+  // Null if the group or an author is at a limit. The group may be empty. Name only authors who
+  // have signed the pack: a forged name would use up somebody else's limit.
   Permit try_acquire(std::string_view recipient_group, std::span<const std::string> authors)
       EXCLUDES(mutex_);
 
@@ -62,7 +62,7 @@ class KeyedAdmission {
     int64_t window_start = 0;
     size_t in_window = 0;
 
-    // After the clock was set back, a window has ended, too.
+    // A window also ends when the clock is set back.
     bool window_runs(int64_t now) const {
       return now >= window_start && now < window_start + kWindowSeconds;
     }

@@ -81,13 +81,13 @@ class Copy {
   pb::PutPackArtifactChunk chunk_;
 };
 
-// Whether what the shard holds is the pack of the catalog's row.
+// Verifies that the stored file is the pack of the catalog's row.
 InstallResult<> check_stored_artifact(const exec::Engine& engine, const pb::InstalledPack& pack,
                                       const PackLimits& limits) {
   const auto file =
       open_stored_artifact(engine.store(), engine.shard(), pack, graph::kMaxPackArtifactBytes);
   if (!file) {
-    // The disk may read the next time; what was read and is wrong stays so.
+    // An I/O error may pass; corrupt data stays corrupt.
     return fail(file.error().engine_kind() ? Code::kInstallIncomplete : Code::kDigestMismatch);
   }
   auto reader = PackReader::open(*file, limits);
@@ -152,7 +152,7 @@ InstallResult<> replicate_canonical_artifact(const cluster::Coordinator& coordin
 
 graph::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
                                                 const pb::InstalledPack& pack, uint64_t max_bytes) {
-  // Begun before the check, as a removal may follow it.
+  // Take the snapshot before the check, because a removal may follow it.
   rivize::Txn txn = store.begin();
   const uint64_t scope = pack.pack_scope_id;
   TRY(graph::copy_pack_artifact(store, shard, scope, pack.pack_cid, max_bytes,

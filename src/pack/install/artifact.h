@@ -19,24 +19,24 @@
 
 namespace kelbrant::pack {
 
-// Of a whole file, which must have this length.
+// The hash of a whole file, which must have this length.
 InstallResult<Blake3Digest> digest_artifact(const File& file, uint64_t length);
 
-// Of the file whose first chunk the shard holds. A scope never takes another file, so a pack that
-// comes with other attestations than before cannot be installed over it.
+// The digest of the file in this scope. A scope never takes another file, so a pack that comes with
+// other attestations than before cannot be installed over it.
 InstallResult<std::optional<Bytes>> stored_artifact_digest(const exec::Engine& engine,
                                                            uint64_t scope);
 
-// Writes the chunks that the shard does not have yet, and proves that what it then holds is the
-// pack of the catalog's row. Fails with kDigestMismatch if it is not, and never will be; after any
-// other failure the install can go on later. A stop is one of those.
+// Writes the chunks that the shard lacks, and verifies that the stored file is the pack of the
+// catalog's row. kDigestMismatch is final; after any other failure, or a stop, the install can be
+// resumed.
 InstallResult<> replicate_canonical_artifact(const cluster::Coordinator& coordinator,
                                              exec::Engine& engine, const pb::InstalledPack& pack,
                                              FileSystem& files,
                                              const PersistedStagedArtifact& artifact,
                                              const std::stop_token& stop = {});
 
-// The stored file of a pack, in a shard whose store outlives it. All its chunks have been checked.
+// The stored file of a pack, with all its chunks checked. The store must outlive it.
 graph::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
                                                 const pb::InstalledPack& pack, uint64_t max_bytes);
 

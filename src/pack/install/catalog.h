@@ -1,7 +1,7 @@
-// The cluster's catalog of packs, as those who install, remove and repair them use it. A row moves
-// from state to state; the meta group refuses any other change (docs/meta.md).
+// The cluster's catalog of packs, for the code that installs, removes and repairs them. The meta
+// group only accepts valid transitions of a row's state (docs/meta.md).
 //
-// Every failure is kInstallIncomplete: whoever asks again may succeed.
+// Every failure is kInstallIncomplete: trying again may succeed.
 
 #pragma once
 
@@ -21,7 +21,7 @@ class PackCatalog {
  public:
   explicit PackCatalog(std::shared_ptr<const meta::MetaGroup> group) : group_(std::move(group)) {}
 
-  // As this node's replica has it, which may be behind. Packs go by the 36 bytes of their CID.
+  // Reads this node's replica, which may be behind. `cid` is always the CID in its 36 bytes.
   InstallResult<std::optional<pb::InstalledPack>> read_descriptor(ByteView cid) const;
   InstallResult<uint64_t> mount_count(ByteView cid) const;
   // Fails unless the pack alone owns the scope that its row names.
@@ -35,8 +35,8 @@ class PackCatalog {
   InstallResult<> put(const pb::InstalledPack& pack) const;
   InstallResult<> fail(pb::InstalledPack pack, pb::PackErrorCode why) const;
 
-  // Turns a ready or failed pack into one that is being deleted, for good. False if the row is no
-  // longer the one given, or somebody has mounted the pack.
+  // Marks a ready or failed pack as being deleted, which cannot be undone. False if the row has
+  // changed since it was read, or a group has mounted the pack.
   InstallResult<bool> claim_deletion(const pb::InstalledPack& pack) const;
 
   const meta::MetaGroup& group() const { return *group_; }

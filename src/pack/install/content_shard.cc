@@ -15,7 +15,7 @@ PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinato
     return pb::PackErrorCode::kInstallIncomplete;
   }
   if (auto route = coordinator.route_exact_shard(shard); !route) return std::move(route).error();
-  // It leads again, and the client only has to repeat the call.
+  // This node leads again, and the client only has to repeat the call.
   return cluster::routing_stale_status(coordinator.place_of_content({}).routing_epoch);
 }
 

@@ -1,4 +1,4 @@
-// What installs and removals make of a failure to write to the shard that holds a pack's records.
+// What a failed write to the shard that holds a pack's records means to the client.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace kelbrant::pack {
 
-// If the node leads the shard no longer, whom the client has to ask; else kInstallIncomplete.
+// A redirect if this node does not lead the shard any more; else kInstallIncomplete.
 PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,
                                           const exec::EngineError& error);
 

@@ -9,10 +9,10 @@
 namespace kelbrant::pack {
 namespace {
 
-// A field that holds so many bytes; its tag has one.
+// The size of a length-delimited field with a tag of one byte.
 constexpr uint64_t field_size(uint64_t content) { return 1 + varint_size(content) + content; }
 
-// A name with its id, as if that were of the largest.
+// The size of a name with its id, reckoned with the largest id.
 uint64_t assignment_size(std::string_view name) {
   constexpr uint64_t kIdField = 1 + varint_size(MaterializedRecord::kNoId);
   return field_size(field_size(name.size()) + kIdField);

@@ -1,6 +1,6 @@
-// The records of one batch of an install. Where one batch ends and the next begins depends on the
-// pack alone, so that an install that goes on elsewhere cuts the same batches, under the same
-// request ids, and loses no record.
+// The records of one batch of an install. The boundaries of batches depend on the pack alone, so an
+// install that is resumed on another node cuts the same batches, under the same request ids, and
+// loses no record.
 
 #pragma once
 
@@ -19,12 +19,12 @@
 
 namespace kelbrant::pack {
 
-// Ids of labels and edge types never come back, and all groups share them, so packs may not take
-// more than the first half.
+// Packs may take only the first half of the ids for labels and edge types, because all groups share
+// them, and they are never freed.
 inline constexpr uint32_t kMaxPackSchemaId = 32'767;
 
-// The id of a name that a record of a pack has, which becomes one of the batch's assignments even
-// if the shard knows it already. Nothing if packs may not take a new one.
+// The id for a label or edge type of a pack. Unless it is built in, it is added to the batch's
+// assignments, even if the shard has it already. Nothing if packs may not take a new one.
 std::optional<uint32_t> assign_pack_name(std::string_view name,
                                          graph::SchemaRegistry::Interned interned,
                                          graph::SchemaRegistry::Assignments& assignments);
@@ -35,7 +35,7 @@ class InstallPage {
   static constexpr uint64_t kMaxBytes = 4 << 20;
   static constexpr uint64_t kFrameBytes = 64;  // the batch's fixed fields have fewer
 
-  // Of a batch with this record alone.
+  // The size of a batch with this record alone.
   static uint64_t size_of_one(const MaterializedRecord& record);
 
   // Takes the record unless the page is full; a record that fits alone always fits an empty page.
@@ -43,14 +43,14 @@ class InstallPage {
 
   bool empty() const { return records_.empty(); }
 
-  // The batch, for which this is the page number `ordinal` of the pack. It is only asked for once.
+  // The batch for page number `ordinal` of the pack. Call it only once: it moves the records out.
   exec::Result<pb::EffectsBatch> build(const storage::Store& store, uint32_t shard,
                                        graph::SchemaCache& schemas, const pb::InstalledPack& pack,
                                        uint64_t ordinal);
 
  private:
   std::vector<MaterializedRecord> records_;
-  // Of the records, which keep the texts.
+  // The names in the records, as views of their texts.
   std::set<std::string_view> labels_;
   std::set<std::string_view> etypes_;
   uint64_t bytes_ = kFrameBytes;

@@ -35,7 +35,7 @@ class Comparison {
                    keys::edge_key(shard_, storage::Uuid16::load(edge->edge_uuid.data())));
   }
 
-  // All records have been checked.
+  // After all records were checked: fails if the scope has others.
   InstallResult<> finish(uint64_t scope) {
     const auto stored = graph::read_pack_scope_counts_in_txn(txn_, store_, shard_, scope);
     if (!stored) return fail(Code::kInstallIncomplete);

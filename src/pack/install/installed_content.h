@@ -1,4 +1,4 @@
-// The proof that a shard holds exactly the records of a pack.
+// Verifies that a shard holds exactly the records of a pack.
 
 #pragma once
 
@@ -14,8 +14,8 @@
 namespace kelbrant::pack {
 
 // Compares each record of the file with what is stored, byte for byte. Fails with kDigestMismatch
-// if one is missing or different, or there are others in the pack's scope. After any other failure
-// nothing is known, and the install can go on later. A stop is one of those.
+// if one is missing or different, or there are others in the pack's scope. After any other failure,
+// or a stop, the install can be resumed.
 InstallResult<> verify_installed(const exec::Engine& engine, const pb::InstalledPack& pack,
                                  FileSystem& files, const PersistedStagedArtifact& artifact,
                                  const Materializer& materializer,

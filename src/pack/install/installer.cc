@@ -16,9 +16,9 @@ namespace {
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
 
-// What an install takes up on the disk at most, until the shard's logs are cut and its tables
-// compacted: as measured, each byte of the file and its content up to four times, and up to 6 KiB
-// for the index entries of a record.
+// Requires room for all that an install takes up on the disk, until the shard's logs are cut and
+// its tables compacted: as measured, each byte of the file and its content up to four times, and up
+// to 6 KiB for the index entries of a record.
 InstallResult<> check_room(const StagingStore& staging, uint64_t content_bytes, uint64_t records,
                            uint64_t file_bytes) {
   constexpr uint64_t kCopies = 4;
@@ -27,7 +27,7 @@ InstallResult<> check_room(const StagingStore& staging, uint64_t content_bytes, 
   return {};
 }
 
-// Of a row that somebody has made before.
+// Fails unless an install may go on from this existing row.
 InstallResult<> check_state(const pb::InstalledPack& row, ByteView manifest_digest) {
   if (row.manifest_digest != manifest_digest) return fail(Code::kDigestMismatch);
   if (row.state == State::kReady) return fail(Code::kAlreadyInstalled);
@@ -44,9 +44,8 @@ InstallResult<graph::SchemaRegistry> schema_of(const exec::Engine& engine) {
   return std::move(*schema);
 }
 
-// Why the shard would refuse this batch again and again, if it would: it has no ids left for new
-// names, since another pack was installed at the same time, or somebody else's records have the ids
-// of the pack's.
+// The code if the shard would refuse this batch at every retry: it has no ids left for new names,
+// since another pack was installed at the same time, or other records have the ids of the pack's.
 std::optional<Code> refusal_in(const exec::EngineError& error) {
   const exec::ExecError* const cause = error.exec_error();
   if (!cause) return std::nullopt;
@@ -105,7 +104,7 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
     row->installed_at_us = options_.clock.now_us();
     TRY(check_row(*row));
   }
-  // Before the reservation, so that there is never a row without a file to go on with.
+  // Persist the file first, so that there is never a row without a file to resume from.
   const PersistedStagedArtifact persisted =
       TRY(staging_->persist(std::move(artifact), pack.pack_cid));
   if (row->pack_scope_id == 0) row = TRY(catalog_.reserve(std::move(*row)));
@@ -142,7 +141,7 @@ InstallResult<> PackInstaller::check_file(const StagedArtifact& artifact,
   if (!staged) return {};
   const auto file = staging_->files().open(staged->path, OpenMode::kRead);
   if (!file || digest_artifact(**file, staged->length) == digest) return {};
-  // A damaged one makes room.
+  // A damaged file may be replaced.
   if (!verify_persisted_for_resume(staging_->files(), *staged, row)) return {};
   return fail(Code::kDigestMismatch);
 }
@@ -190,8 +189,7 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
                                          });
     if (!committed) {
       if (const auto why = refusal_in(committed.error())) {
-        // From then on it can be removed. Only another upload may end better, so the node itself
-        // does not try again.
+        // A failed pack can be removed. The node does not retry: only another upload may succeed.
         TRY(catalog_.fail(row, *why));
         staging_->remove_persisted(row.pack_cid);
         return fail(*why);
@@ -202,7 +200,7 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     return catalog_.put(row);
   };
 
-  // An edge needs both its nodes.
+  // Nodes first, because an edge needs both its nodes.
   for (const ItemKind kind : {ItemKind::kNode, ItemKind::kEdge}) {
     auto records = TRY(InstallRecordStream::open(staging_->files(), artifact, kind));
     InstallPage page;

@@ -1,9 +1,9 @@
 // Installs packs: puts the records of a verified file into the shard that will hold them, a batch
 // at a time, then the file itself, and at last marks the pack as ready in the catalog.
 //
-// The catalog says how far an install has come, and the staged file stays until it ends. So it can
-// go on from wherever a crash, a failure or an election has stopped it; what is done again changes
-// nothing. docs/packs.md has the states.
+// The catalog records an install's progress, and the staged file stays until it ends. So an install
+// can be resumed after a crash, a failure or an election; repeated steps are idempotent.
+// docs/packs.md has the states.
 
 #pragma once
 
@@ -28,7 +28,7 @@
 
 namespace kelbrant::pack {
 
-// A node has one, and any number of threads share it. Who would have to wait is refused.
+// One for each node, shared by any number of threads. Installs beyond the limits are refused.
 class PackInstaller {
  public:
   struct Options {
@@ -49,8 +49,8 @@ class PackInstaller {
   // Goes on with an interrupted install, if this node has its file.
   InstallResult<pb::InstalledPack> resume(ByteView pack_cid, const std::stop_token& stop = {});
 
-  // For those who read packs back, or clean up after installs. Whoever holds a pack's lease keeps
-  // others from it.
+  // For code that reads packs back, or cleans up after installs. While a pack's lease is held, no
+  // install of it can run.
   InstallLeaseRegistry& leases() { return guards_.leases; }
   const cluster::Coordinator& coordinator() const { return *coordinator_; }
   const PackCatalog& catalog() const { return catalog_; }
@@ -67,7 +67,7 @@ class PackInstaller {
   InstallResult<Permits> acquire(ByteView pack_cid, const std::string& recipient_group,
                                  std::span<const std::string> authors);
 
-  // Whether the file may take the place of what an earlier install has left.
+  // Fails if an interrupted install of the pack has begun with a different file.
   InstallResult<> check_file(const StagedArtifact& artifact, const pb::InstalledPack& row,
                              const exec::Engine& engine) const;
 
@@ -75,7 +75,7 @@ class PackInstaller {
                                                      const VerifiedStagedPack& pack,
                                                      const PersistedStagedArtifact& artifact,
                                                      const std::stop_token& stop) const;
-  // Notes in the row, and in the catalog, how far it has come.
+  // Commits the records in batches, and notes the progress in the catalog.
   InstallResult<> put_records(exec::Engine& engine, pb::InstalledPack& row,
                               const PersistedStagedArtifact& artifact,
                               const Materializer& materializer, const std::stop_token& stop) const;

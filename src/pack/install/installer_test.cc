@@ -24,7 +24,7 @@ constexpr std::string_view kIncomplete = "pack installation is temporarily unava
 constexpr std::string_view kTooMuch = "pack resource limit exceeded";
 const PackTrustPolicy kUnsigned{.allow_unsigned = true};
 
-// Fails, once it has let so many commands through.
+// Fails after `left_to_pass` commands.
 class Proposer final : public meta::MetaProposer {
  public:
   explicit Proposer(meta::MetaProposer& group) : group_(group) {}
@@ -126,7 +126,7 @@ TEST_F(InstallerTest, GoesOnFromWhereverItWasInterrupted) {
     if (round < 8) {
       proposer_->left_to_pass = round;  // seven are all that an install needs
     } else {
-      // Among the pages, in the proof, or among the chunks.
+      // While pages are written, records verified or chunks copied.
       disk_->before_each([&](const FileOperation& operation) {
         if (operation.kind == FileOp::kRead && reads-- == 0) stop.request_stop();
       });
@@ -138,7 +138,7 @@ TEST_F(InstallerTest, GoesOnFromWhereverItWasInterrupted) {
     if (!first) {
       ++interrupted;
       EXPECT_EQ(error_text(first), kIncomplete);
-      // Without a row there is nothing to go on with but a second upload.
+      // Without a row there is nothing to resume, only a second upload.
       ASSERT_OK(row(pack) ? installer_->resume(pack.row.pack_cid) : install(pack.file));
     }
     const pb::InstalledPack ready = *row(pack);
@@ -202,7 +202,7 @@ TEST_F(InstallerTest, WhatTheShardCannotTakeIsRefusedBeforeAnythingIsReserved) {
       "CREATE (:StillNew {uuid: '00000000-0000-4000-8000-000000000001', group_id: 'home'})"));
 }
 
-// Both find room for their names, and then there is none for those of the slower one.
+// Both installs find ids left for their names, but the faster one takes them.
 TEST_F(InstallerTest, APackThatTheShardCannotTakeAfterAllFailsAtOnce) {
   const auto pack_of = [](char first) {
     Sample sample;

@@ -61,7 +61,7 @@ Checked<pb::PValue> materialize_value(pb::PackValue value) {
   return refuse(Code::kMalformed);
 }
 
-// A property of the pack must not pass for one that only the node may set.
+// Fails if the attribute exists: a pack's property must not pass for a stamp of the node.
 Checked<> stamp(Attributes& attributes, std::string_view key, pb::PValue value) {
   if (!attributes.emplace(key, std::move(value)).second) return refuse(Code::kMalformed);
   return {};
@@ -169,7 +169,7 @@ Checked<> Materializer::stamp_common(Attributes& attributes, Record& record) con
   TRY(stamp(attributes, stamps::kPackCid, pb::PValue::string_value(hex_cid_)));
   TRY(stamp(attributes, stamps::kLocalId, pb::PValue::string_value(to_hex(record.local_id))));
   if (record.citation_ids.empty()) {
-    // Whatever stands there by the pack's own account would pass for checked citations.
+    // Remove the pack's own properties of these names: they would pass for checked citations.
     attributes.erase(stamps::kCitationIds);
     attributes.erase(stamps::kCitations);
   } else {

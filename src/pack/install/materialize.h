@@ -1,6 +1,6 @@
 // Turns the records of a pack into those that a shard stores: tagged with the pack, so that they
-// can be found, cited and removed as one. The same record always becomes the same bytes, but for
-// the ids of its labels or its type, which are the shard's own.
+// can be found, cited and removed as one. The result is deterministic, but for the ids of labels
+// and edge types, which each shard assigns.
 
 #pragma once
 
@@ -20,7 +20,7 @@
 
 namespace kelbrant::pack {
 
-// What readers are told of the citations that a pack's records name.
+// The summaries of the citations that a pack's records refer to.
 class CitationIndex {
  public:
   CitationIndex() = default;
@@ -38,17 +38,17 @@ class CitationIndex {
 };
 
 struct MaterializedRecord {
-  // Stands for the ids of labels and edge types. No real one takes more bytes.
+  // Placeholder for the ids of labels and edge types. No real id takes more bytes.
   static constexpr uint32_t kNoId = 0xffffffff;
 
   // A `put_node` or a `put_edge`, with `kNoId` in place of each such id.
   pb::Effect effect;
-  // What these ids stand for, in their order: the node's labels, or the edge's one type.
+  // The names behind the placeholders, in their order: the node's labels, or the edge's one type.
   std::vector<std::string> names;
 
   bool is_node() const { return effect.op.put_node() != nullptr; }
 
-  // Puts in the shard's ids; false if it does not know all the names.
+  // Replaces the placeholders by the shard's ids; false if the shard lacks one of the names.
   bool resolve(const graph::SchemaRegistry& registry);
 };
 

@@ -19,8 +19,8 @@
 
 namespace kelbrant::pack {
 
-// What it means that a file which was verified before cannot be read: what has come to be wrong
-// stays so, but a disk may read the next time.
+// The error for a verified file that can no longer be read: an I/O error may pass, but any other
+// means that the file is corrupt.
 inline PackInstallError unreadable(const PackError& error) {
   return error.kind() == PackError::kIo ? pb::PackErrorCode::kInstallIncomplete
                                         : pb::PackErrorCode::kDigestMismatch;
@@ -34,7 +34,7 @@ class InstallRecordStream {
                                                  const PersistedStagedArtifact& artifact,
                                                  std::optional<ItemKind> kind = {});
 
-  // In the order of the file; nothing after the last, when the whole file has proved sound.
+  // In the order of the file; nothing after the last, when the whole file has been verified.
   InstallResult<std::optional<LogicalRecord>> next();
 
  private:

@@ -20,7 +20,7 @@ constexpr std::string_view kExtension = ".radizezur";
 constexpr std::string_view kRecipientExtension = ".recipient";
 constexpr uint64_t kMaxRecipientBytes = 64 << 10;
 
-// The disk's failures are no fault of the pack; whoever comes again may succeed.
+// A disk error is not the pack's fault, and the call may succeed if it is repeated.
 std::unexpected<PackFault> disk_failed() { return refuse(Code::kInstallIncomplete); }
 
 std::string temporary_name(Random& random) {
@@ -31,7 +31,7 @@ std::string temporary_name(Random& random) {
   return name;
 }
 
-// Of the name of a pack's file.
+// The CID in the name of a pack's file.
 std::optional<Bytes> cid_in(std::string_view name) {
   if (!name.ends_with(kExtension)) return std::nullopt;
   name.remove_suffix(kExtension.size());
@@ -109,7 +109,7 @@ IoResult<> StagingStore::remove_leftovers() const {
   const std::vector<std::string> list = TRY(names);
   const std::unordered_set<std::string> all(list.begin(), list.end());
   for (const std::string& name : all) {
-    // A crash can come between a pack's file and what is noted beside it.
+    // A crash can leave the recipient's file without the pack's file that it belongs to.
     const bool is_alone = name.ends_with(kRecipientExtension) &&
                           !all.contains(name.substr(0, name.size() - kRecipientExtension.size()));
     if (name.starts_with(kTemporaryPrefix) || is_alone) TRY(files_.remove(dir_ + '/' + name));
@@ -147,7 +147,7 @@ Checked<PersistedStagedArtifact> StagingStore::persist(StagedArtifact artifact,
                                                        ByteView pack_cid) const {
   const std::string path = path_of(pack_cid);
   const auto persist = [&]() -> IoResult<> {
-    // The recipient first: it must be there when the install goes on.
+    // Persist the recipient first: it must be there when the install is resumed.
     TemporaryFile recipient = TRY(create_temporary());
     TRY(recipient.file().write_at(0, artifact.transfer.recipient_group));
     TRY(std::move(recipient).persist(path + std::string(kRecipientExtension)));

@@ -1,5 +1,5 @@
-// The directory where pack files wait: those that are being received or made, which are gone with
-// the call they belong to, and those whose install has not ended, which survive a crash.
+// The staging directory for pack files: temporary ones, which are removed with the call that
+// receives or makes them, and those of unfinished installs, which survive a crash.
 //
 // A node has one `StagingStore`, and nobody else touches the directory.
 
@@ -21,7 +21,7 @@
 
 namespace kelbrant::pack {
 
-// A file that only this process knows, and that is removed with its handle.
+// A temporary file, which is removed with this object unless it is persisted.
 class TemporaryFile {
  public:
   TemporaryFile(FileSystem& files, std::string path, std::unique_ptr<File> file)
@@ -36,7 +36,7 @@ class TemporaryFile {
   const std::string& path() const { return path_; }
   File& file() const { return *file_; }
 
-  // Durable under this name, in the same directory, in place of a file that may be there.
+  // Durably renames the file to `path`, in the same directory, and replaces a file there.
   IoResult<> persist(const std::string& path) &&;
 
  private:
@@ -49,8 +49,8 @@ class TemporaryFile {
   std::unique_ptr<File> file_;
 };
 
-// Bounds the files that are being received or sent, each of which may fill as much of the disk as a
-// pack may have, for as long as its client goes on. No group can take up all the room.
+// Limits the files that are being received or sent, in all and for each group: each may fill as
+// much of the disk as a pack may have, for as long as its client goes on.
 class TransferTurns {
  public:
   static constexpr size_t kMax = 16;
@@ -80,7 +80,7 @@ struct Transfer {
   PackLimits limits;
 };
 
-// A whole file that nobody has looked at yet.
+// A file that was received whole, but not verified yet.
 struct StagedArtifact {
   Transfer transfer;
   TemporaryFile file;
@@ -88,8 +88,8 @@ struct StagedArtifact {
   TransferTurns::Turn turn;
 };
 
-// How much more fits on the disk of a directory. Packs leave room on it, because a shard that
-// cannot write any more stops for all groups, until the node is started again.
+// Checks the free space on the disk of a directory. Packs leave `kLeft` bytes free, because a shard
+// that cannot write any more stops for all groups, until the node is started again.
 class RoomOnDisk {
  public:
   using Measure = std::function<uint64_t(const std::string& dir)>;
@@ -106,7 +106,7 @@ class RoomOnDisk {
   Measure measure_;
 };
 
-// Takes a file piece by piece. Without `finish`, nothing is left of it.
+// Receives a file piece by piece, and removes it unless `finish` is called.
 class StagingSink {
  public:
   StagingSink(Transfer transfer, TemporaryFile file, TransferTurns::Turn turn,
@@ -151,15 +151,15 @@ class StagingStore {
   FileSystem& files() const { return files_; }
   const RoomOnDisk& room() const { return room_; }
 
-  // Before anything else is asked of it: removes the files of calls that a crash has ended.
+  // Removes the temporary files that a crash has left. To be called before the store is used.
   IoResult<> remove_leftovers() const;
 
   IoResult<TemporaryFile> create_temporary() const;
   // kLimitExceeded while too many others are being received.
   Checked<StagingSink> receive(Transfer transfer) const;
 
-  // The rest is about the file of one pack, which goes by the 36 bytes of its CID. Whoever changes
-  // it holds the pack's install lease.
+  // The functions below are about the staged file of one pack, which goes by the 36 bytes of its
+  // CID. Changes need the pack's install lease.
 
   // Keeps a verified file until the install ends, in place of one that may be there.
   Checked<PersistedStagedArtifact> persist(StagedArtifact artifact, ByteView pack_cid) const;

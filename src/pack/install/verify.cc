@@ -62,7 +62,7 @@ class Content {
   explicit Content(const pb::PackManifest& manifest)
       : records_to_come_(manifest.core->record_count), state_(validate_stream_manifest(manifest)) {}
 
-  // Keeps the first failure, because the file's own faults go before it.
+  // Keeps the first failure for `finish`, because faults of the file itself take precedence.
   void add(const DecodedFrame& frame) {
     for (const PackItem& item : frame.items) {
       if (!state_) return;
@@ -70,7 +70,7 @@ class Content {
     }
   }
 
-  // Of all the content: the citations that records name.
+  // Checks all references, and returns the citations that records name.
   Checked<CitationIndex> finish() {
     TRY(std::move(state_));
     std::ranges::sort(endpoints_);
@@ -79,7 +79,7 @@ class Content {
     TRY(require_all(endpoints_, nodes_));
     TRY(require_all(cited_, citations_));
     TRY(require_all(cited_by_evidence_, citations_));
-    // Each record gets a copy of its own.
+    // Each record is stored with a copy of its summaries.
     uint64_t bytes = 0;
     std::erase_if(summaries_, [&](const pb::PackCitationSummary& summary) {
       const size_t count = std::ranges::equal_range(cited_, id_from(summary.local_id)).size();
@@ -143,7 +143,7 @@ class Content {
       return refuse(PackFault("citation_summary_bytes", size, kMaxSummaryBytes)
                         .with_local_id(summary.local_id));
     }
-    // Where the records come first, as they do in our own packs, the others are never kept.
+    // If the records came first, as in our own packs, drop citations that none of them names.
     if (records_to_come_ == 0) {
       if (!are_cited_sorted_) sort_cited();
       if (!std::ranges::binary_search(cited_, citations_.back())) return {};
@@ -166,7 +166,7 @@ class Content {
   PackSchema schema_;
 
   Ids records_, nodes_, citations_, evidence_;
-  // What refers to them, with repetitions.
+  // The ids that items refer to, with repetitions.
   Ids endpoints_, cited_, cited_by_evidence_;
   bool are_cited_sorted_ = false;
 
@@ -174,8 +174,8 @@ class Content {
   uint64_t kept_bytes_ = 0;
 };
 
-// The signatures behind the content. What they sign is known before the content is, by the file's
-// own account, which the reader then checks.
+// Checks the signatures, which follow the content in the file, against the CID and the digest of
+// the manifest. The reader verifies those at the file's end.
 class Attestations {
  public:
   Attestations(const PackReader& reader, const PackTrustPolicy& policy, uint64_t now_s)
@@ -249,7 +249,7 @@ Checked<> check_size(const MaterializedRecord& record) {
 // Whether each record can be stored, and committed in a batch.
 Checked<> validate_materialized_content(const File& file, const PackLimits& limits,
                                         ByteView pack_cid, const CitationIndex& citations) {
-  // No real scope takes more bytes.
+  // The largest scope id: no real one takes more bytes.
   const Materializer materializer(pack_cid, ~uint64_t{0}, citations);
   PackReader reader = TRY(PackReader::open(file, limits));
   while (const auto frame = TRY(reader.next_frame())) {
@@ -329,9 +329,9 @@ pb::InstalledPack VerifiedStagedPack::row() const {
           .created_at_us = core.created_at_us};
 }
 
-// It takes two readings: records are checked with the citations that they name, which come later in
-// the file. Faults are reported in this order whatever comes first: those of the file, of its name,
-// of its signatures and of its content.
+// Reads the file twice, because records are checked with the citations that they name, which come
+// later in the file. Faults take precedence in this order: those of the file, of its CID, of its
+// signatures and of its content.
 Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool require_attestation,
                                           const PackTrustPolicy& policy, uint64_t now_s) {
   const Transfer& transfer = artifact.transfer;

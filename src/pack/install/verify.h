@@ -19,7 +19,7 @@
 
 namespace kelbrant::pack {
 
-// The labels and edge types of a pack. A shard has ids for only so many names, of all groups.
+// The labels and edge types of a pack. All groups of a shard share its limited ids for them.
 class PackSchema {
  public:
   using Names = std::set<std::string, std::less<>>;
@@ -29,7 +29,7 @@ class PackSchema {
   const Names& labels() const { return labels_; }
   const Names& etypes() const { return etypes_; }
 
-  // More than a shard could know. They are then not all kept.
+  // Whether a shard has too few ids for the names. They are then not all kept.
   bool is_excessive() const { return is_excessive_; }
 
  private:
@@ -41,16 +41,16 @@ class PackSchema {
   bool is_excessive_ = false;
 };
 
-// Whether a shard with these names can take up all of the pack's.
+// Fails if the pack has more new names than the shard can take.
 Checked<> check_schema(const PackSchema& pack, const graph::SchemaRegistry& shard);
 
-// Whether the catalog takes the row.
+// Fails if the row is too large for the catalog.
 Checked<> check_row(const pb::InstalledPack& row);
 
 struct VerifiedStagedPack {
-  // What a client is told who only wants to know.
+  // The answer to a client that only inspects the pack.
   pb::PackInspection inspection() const;
-  // What the catalog will say of it by the file alone.
+  // The pack's row in the catalog, as far as it follows from the file.
   pb::InstalledPack row() const;
 
   pb::PackManifest manifest;  // with a core
@@ -68,8 +68,8 @@ struct VerifiedStagedPack {
 Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool require_attestation,
                                           const PackTrustPolicy& policy, uint64_t now_s);
 
-// Whether a node with an empty shard would install the file once it is signed. For those who make
-// packs: the fault has a cause, and names the record that it is about.
+// Fails if a node with an empty shard would refuse the file even once it is signed. For those who
+// make packs: the fault has a cause, and names the record that it is about.
 Checked<> check_installable(const StagedArtifact& artifact);
 
 // Whether a file that was verified before is still the pack of the catalog's row. Signatures are

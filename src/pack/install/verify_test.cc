@@ -33,7 +33,7 @@ pb::PackValue nested(int lists) {
 
 class VerifyTest : public testing::Test {
  protected:
-  // Of a pack by this author, if any, signed by these.
+  // The file of a pack by Ada, signed by `signers`.
   static Bytes file_of(const Sample& sample, std::span<const uint8_t> signers = {},
                        uint64_t expires_s = kNow) {
     pb::PackManifest manifest = plain_manifest();
@@ -79,7 +79,7 @@ TEST_F(VerifyTest, SignaturesDecideByThePolicyOfTheGroup) {
   EXPECT_EQ(outcome(signed_by_ada, {}, true), "Verified");
   EXPECT_EQ(outcome(signed_by_ada, {.allowed_authors = {bob}}), "publication author disallowed");
   EXPECT_EQ(outcome(signed_by_ada, {.allowed_authors = {ada, bob}}), "Verified");
-  // One that has expired is not made up for by another.
+  // A valid signature does not make up for an expired one.
   EXPECT_EQ(outcome(expired), "publication attestation expired");
   EXPECT_EQ(outcome(expired, {.allow_expired = true}), "AttestationExpired");
   // Bob is no author of the pack, whoever may trust him.
@@ -145,7 +145,7 @@ TEST_F(VerifyTest, TakesAllThatTheFormatAllowsAndNothingElseUnderItsName) {
     }
     file[random.below(file.size())] ^= 1 << random.below(8);
     const auto damaged = verify(file, {.allow_unsigned = true});
-    // What is packed in another way is still the same.
+    // Only the compression can differ.
     if (damaged) {
       EXPECT_EQ(damaged->pack_cid, must(sound).pack_cid);
     }

@@ -27,7 +27,7 @@ class RemoteFile {
     return fail(IoError::other(failure_->text));
   }
 
-  // Why the last piece did not come.
+  // The error that ended the stream, if any.
   const std::optional<edge::Status>& failure() const { return failure_; }
 
  private:
@@ -113,7 +113,7 @@ InstallResult<CanonicalPack> PackArtifactReader::read_from(raft::NodeId leader,
     return fail(PackInstallError(
         edge::unavailable("dialing Pack artifact leader failed: " + channel.error().text)));
   }
-  // It moves as much as an image does.
+  // The file can be as large as a snapshot.
   RemoteFile remote(channel->read(pb::RaftService::kReadPackArtifact, request,
                                   {.timeout = std::chrono::seconds(raft::fetch_timeout())}),
                     max_bytes);

@@ -23,7 +23,7 @@ class PackArtifactReader {
                      std::shared_ptr<PackInstaller> installer)
       : host_(std::move(host)), installer_(std::move(installer)) {}
 
-  // Makes sure that the pack is ready, by going on with its install if that was interrupted.
+  // Makes sure that the pack is ready, by resuming its install if that was interrupted.
   InstallResult<> recover_target(ByteView cid, const std::stop_token& stop = {}) const;
 
   // Whole, in memory. kNotReady unless the pack's install has ended; kDigestMismatch if what is

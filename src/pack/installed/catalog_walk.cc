@@ -51,7 +51,7 @@ std::optional<ReconcileCheckpoint> ReconcileCheckpoint::decode(ByteView bytes) {
   ReconcileCheckpoint at;
   if (flags & 1) at.cursor = body.substr(kHeaderSize, cursor_size);
   if (flags & 2) at.cycle_end = body.substr(kHeaderSize + cursor_size);
-  // A missing one has no bytes.
+  // This also refuses a CID whose flag is not set.
   if (!is_valid(at) || at.encode() != bytes) return std::nullopt;
   return at;
 }

@@ -2,8 +2,8 @@
 // node restarts. A round ends at the pack that was the last when it began; those that are added
 // meanwhile wait for the next one.
 //
-// What was done is noted before it is done: whatever ends the process is not met again before the
-// next round. docs/packs.md shows the file.
+// The checkpoint is written before a pack is worked on, so one that crashes the process is not
+// tried again before the next round. docs/packs.md shows the file.
 
 #pragma once
 
@@ -41,10 +41,10 @@ class ReconcileCatalog {
   ReconcileCatalog(PackCatalog catalog, const std::string& dir,
                    FileSystem& files = FileSystem::real());
 
-  // Failures of both leave the walk where it was.
+  // A failure of either function below leaves the checkpoint unchanged.
 
-  // Those behind the last one taken up, in the order of their CIDs. An empty page ends a round, or
-  // there are no packs.
+  // The packs after the checkpoint's cursor, in the order of their CIDs. An empty page ends a
+  // round, or there are no packs.
   InstallResult<std::vector<pb::InstalledPack>> next_page(size_t page_size);
 
   // To be called before anything is done about a pack of the page.

@@ -15,7 +15,7 @@ namespace {
 constexpr std::chrono::seconds kBarrierTimeout(5);
 
 // This node's replica of a shard, once it shows all that was committed before the call. It need not
-// lead: a member that reaches the leader knows as much.
+// lead: ReadIndex catches a follower up with the leader.
 edge::Result<std::shared_ptr<exec::Engine>> caught_up_replica(
     const raft::ShardHost& host, const cluster::Coordinator& coordinator, uint32_t shard,
     std::string_view what, std::string_view target) {
@@ -99,7 +99,7 @@ edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(
 edge::Status pack_artifact_read_status(const graph::GraphError& error) {
   using Kind = graph::GraphError::Kind;
   if (error.kind() == Kind::kResourceLimit) return edge::resource_exhausted(error.message());
-  // Of a replica that is behind the install, chunks are missing.
+  // A replica that lags behind the install lacks chunks, so trying again may succeed.
   if (error.kind() == Kind::kMalformed) return edge::unavailable(error.message());
   return edge::internal("reading replicated Pack artifact failed: " + error.message());
 }

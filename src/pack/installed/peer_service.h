@@ -1,6 +1,6 @@
-// What a node lets its peers read of the packs in its shards: two streaming methods of
-// `RaftService`, whose other methods are in raft/net/. Each request must be signed, whatever the
-// transport, and sees all that was committed before it.
+// Lets other nodes read the packs in this node's shards: two streaming methods of `RaftService`,
+// whose other methods are in raft/net/. Each request must be signed, whatever the transport, and
+// sees all that was committed before it.
 
 #pragma once
 
@@ -45,7 +45,7 @@ edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost
                                                            const cluster::Coordinator& coordinator,
                                                            uint32_t shard);
 
-// Whoever reads a pack's file, here or from a peer, starts with these.
+// The first steps of reading a pack's file, whether for this node or for a peer.
 edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_t max_bytes);
 edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(
     const raft::ShardHost& host, const cluster::Coordinator& coordinator, uint32_t shard);

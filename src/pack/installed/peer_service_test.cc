@@ -49,7 +49,7 @@ class PackPeersTest : public testing::Test {
   }
   raft::NodeId other() const { return (leader_ + 1) % 3; }
 
-  // The error behind the records that come before it.
+  // The records, and the error that follows them.
   std::pair<std::vector<pb::PackSourceRecord>, std::string> read_source(
       pb::PackSourceReadReq request) {
     must(cluster_[other()].host->authenticate_pack_source_request(leader_, request));

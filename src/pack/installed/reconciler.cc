@@ -14,7 +14,7 @@ bool needs_work(State state) {
   return is_unfinished(state) || state == State::kFailed || state == State::kDeleting;
 }
 
-// Whether the next attempt may end better: the node was too busy, or could not write or read.
+// Whether the failure is transient: the node was too busy, or could not write or read.
 bool is_passing(Code code) {
   return code == Code::kLimitExceeded || code == Code::kInstallIncomplete;
 }
@@ -33,7 +33,7 @@ InstallResult<> PackReconciler::run_once(const std::stop_token& stop) {
   for (const pb::InstalledPack& pack : packs) {
     if (stop.stop_requested()) return {};
     const bool has_work = needs_work(pack.state);
-    // Packs that need nothing are passed over together, with one write.
+    // Packs that need nothing are skipped together, with one write of the checkpoint.
     if (has_work || &pack == &packs.back()) TRY(walk_.advance_before_action(pack.pack_cid));
     if (has_work) TRY(act(pack, stop));
   }
@@ -50,13 +50,13 @@ InstallResult<> PackReconciler::act(const pb::InstalledPack& pack, const std::st
 InstallResult<> PackReconciler::finish_install(const pb::InstalledPack& pack,
                                                const std::stop_token& stop) {
   const auto resumed = installer_->resume(pack.pack_cid, stop);
-  // With a status, another node leads the shard by now.
+  // A status means that another node leads the shard by now.
   if (resumed || resumed.error().status() || stop.stop_requested()) return {};
   return settle(pack, resumed.error().code());
 }
 
 InstallResult<> PackReconciler::settle(const pb::InstalledPack& pack, Code why) {
-  // Nobody can take the install up meanwhile, and whoever has done so goes on undisturbed.
+  // The lease keeps new installs of the pack away. If one is running, leave the pack to it.
   const auto lease = installer_->leases().acquire(pack.pack_cid);
   if (!lease) return {};
   const PackCatalog& catalog = installer_->catalog();
@@ -64,7 +64,7 @@ InstallResult<> PackReconciler::settle(const pb::InstalledPack& pack, Code why) 
   if (!row) return fail(Code::kInstallIncomplete);
   const bool is_late = is_past_grace(row->installed_at_us);
   if (is_unfinished(row->state)) {
-    // From then on it can be removed, and still be gone on with.
+    // A failed install can be removed, but also still be resumed.
     return is_passing(why) && !is_late ? InstallResult<>() : catalog.fail(*row, why);
   }
   const bool has_failed_twice = row->state == State::kFailed && pack.state == State::kFailed;
@@ -82,7 +82,7 @@ InstallResult<> PackReconciler::remove_needless_files() {
       if (!row) return is_past_grace(file.modified_ns / 1'000);
       return row->state == State::kReady || row->state == State::kTombstoned;
     };
-    // Without the lease, so that no upload is refused because of a file that stays.
+    // First check without the lease, which would make a concurrent upload of the pack fail.
     if (!TRY(is_needless())) continue;
     const auto lease = installer_->leases().acquire(file.pack_cid);
     if (lease && TRY(is_needless())) staging.remove_persisted(file.pack_cid);

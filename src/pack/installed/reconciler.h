@@ -1,7 +1,7 @@
-// Finishes what crashes and elections have left of installs and removals. Every node walks the
+// Finishes installs and removals that crashes and elections have interrupted. Every node walks the
 // whole catalog, and takes care of the packs whose shards it leads.
 //
-// A removed pack can never be installed again, so nothing is removed that might still end well.
+// A removed pack can never be installed again, so an install that may still succeed is not removed.
 
 #pragma once
 
@@ -20,7 +20,7 @@
 namespace kelbrant::pack {
 
 struct ReconcilerConfig {
-  // From its beginning on, an install has so long before it may be given up.
+  // How long after its start an install may be given up.
   std::chrono::microseconds cleanup_grace = std::chrono::hours(24);
   size_t page_size = 64;  // packs in a run
   const Clock* clock = &Clock::system();
@@ -32,19 +32,19 @@ class PackReconciler {
   PackReconciler(std::shared_ptr<PackInstaller> installer,
                  std::shared_ptr<const PackRemover> remover, ReconcilerConfig config = {});
 
-  // Takes up the next packs of the catalog, and clears the staging directory. A failure ends this
-  // run; the next one goes on behind the pack that has caused it. So does a stop, which leaves an
-  // install to be gone on with.
+  // Works on the next packs of the catalog, and removes staged files that are not needed any more.
+  // A failure ends this run, and the next one continues after the pack that has caused it. After a
+  // stop, an interrupted install can be resumed.
   InstallResult<> run_once(const std::stop_token& stop = {});
 
  private:
   InstallResult<> act(const pb::InstalledPack& pack, const std::stop_token& stop);
   InstallResult<> finish_install(const pb::InstalledPack& pack, const std::stop_token& stop);
-  // Of an install that cannot go on, for this reason.
+  // Gives up an install that could not be resumed, or leaves it for another try.
   InstallResult<> settle(const pb::InstalledPack& pack, pb::PackErrorCode why);
   InstallResult<> remove_needless_files();
 
-  // Whether this was longer ago than an install may take.
+  // Whether `cleanup_grace` has passed since this time.
   bool is_past_grace(int64_t time_us) const;
 
   const std::shared_ptr<PackInstaller> installer_;

@@ -36,7 +36,7 @@ class ReconcilerTest : public testing::Test {
     return std::move(sink).finish();
   }
 
-  // What an install has left that stopped in this state, with its file.
+  // The row and the file of an install that stopped in this state.
   pb::InstalledPack leave(TestPack pack, State state) {
     pack.row.content_shard = engine_->shard();
     pack.row.installed_at_us = clock_.now_us();
@@ -107,7 +107,7 @@ TEST_F(ReconcilerTest, AnInstallWithoutItsFileCanBeRemovedAfterADay) {
   clock_.advance(microseconds(1));
   run();
   EXPECT_EQ(row(left).error_code, "InstallIncomplete");
-  // Not by itself: somebody may still bring the file again.
+  // The row stays: somebody may still upload the file again.
   clock_.advance(hours(48));
   run();
   EXPECT_EQ(row(left).state, State::kFailed);

@@ -11,8 +11,8 @@ namespace {
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
 
-// Proves that nothing is left, and leaves a receipt. Always the same for the same pack, so that it
-// takes effect once.
+// The last batch of a removal: proves that nothing is left, and leaves a receipt. Idempotent, as it
+// is always the same for the same pack.
 pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
   pb::EffectsBatch batch{.shard_id = pack.content_shard,
                          .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
@@ -40,7 +40,7 @@ InstallResult<pb::InstalledPack> PackRemover::remove(ByteView cid) const {
     return fail(Code::kNotReady);
   }
   TRY(require_unmounted(cid));
-  // Whoever has to ask another node has not begun anything here.
+  // Redirect to the shard's leader before anything is changed.
   TRY(coordinator_->route_exact_shard(pack->content_shard));
   if (pack->state != State::kDeleting && !TRY(catalog_.claim_deletion(*pack))) {
     TRY(require_unmounted(cid));

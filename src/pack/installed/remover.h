@@ -1,8 +1,8 @@
-// Takes installed packs away again, for good: a pack that was removed cannot come back.
+// Removes installed packs, for good: a removed pack can never be installed again.
 //
 // First its row in the catalog says that it is being deleted, then all that it has in its shard is
-// wiped (exec/wipe.h), and at last the row says that it is gone. Each step can be done again, by
-// whoever finds a removal that has not ended.
+// wiped (exec/wipe.h), and at last the row says that it is gone. Each step is idempotent, so a
+// later call can finish a removal that was interrupted.
 
 #pragma once
 
@@ -26,13 +26,13 @@ class PackRemover {
   // pack's shard; any other one changes nothing.
   InstallResult<pb::InstalledPack> remove(ByteView cid) const;
 
-  // Finishes a removal, or clears a failed install away. A pack that somebody has taken up since
-  // the row was read is left alone.
+  // Finishes a removal, or removes a failed install. Does nothing if the install's row has changed
+  // since it was read.
   InstallResult<> cleanup(const pb::InstalledPack& pack) const;
 
  private:
   InstallResult<> require_unmounted(ByteView cid) const;
-  // Of a pack whose row says that it is being deleted.
+  // The pack's row must say that it is being deleted.
   InstallResult<pb::InstalledPack> wipe(pb::InstalledPack pack) const;
 
   const std::shared_ptr<const cluster::Coordinator> coordinator_;

@@ -56,7 +56,7 @@ TEST_F(RemoverTest, NothingOfThePackIsLeftAndItStaysRemoved) {
   EXPECT_EQ(must(remover_.remove(pack.pack_cid)).state, State::kTombstoned);
   EXPECT_EQ(state_of(pack), State::kTombstoned);
   EXPECT_FALSE(is_stored(pack));
-  // Only what makes each batch and each edge count once is there for good, and the shard's names.
+  // Only the records that make batches and edges idempotent remain, and the shard's names.
   using storage::Cf;
   for (const auto& [key, value] : rows()) {
     if (before.contains(key)) continue;
@@ -103,7 +103,7 @@ TEST_F(RemoverTest, AnInstallIsRemovedOnceItHasFailed) {
   EXPECT_EQ(remove(pack), "pack is not ready");
   ASSERT_OK(catalog_.fail(pack, pb::PackErrorCode::kDigestMismatch));
   EXPECT_EQ(must(catalog_.read_descriptor(pack.pack_cid))->error_code, "DigestMismatch");
-  // The row that is given was read before that.
+  // `pack` is a stale row.
   EXPECT_OK(remover_.cleanup(pack));
   EXPECT_EQ(state_of(pack), State::kFailed);
   EXPECT_EQ(remove(pack), kNoError);

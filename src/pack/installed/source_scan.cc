@@ -19,7 +19,7 @@ using storage::ElementKind;
 using storage::Uuid16;
 namespace keys = storage::keys;
 
-// Reads all records of one pack at one moment.
+// Reads all records of one pack from one snapshot.
 class SourceScan {
  public:
   SourceScan(const exec::Engine& engine, const pb::PackSourceReadReq& request)

@@ -59,7 +59,7 @@ bool read_citations(const Attributes& attributes, Take take) {
   return true;
 }
 
-// NaN comes last: it is no weaker or stronger than anything, and no order could be made of that.
+// NaN comes last: compared as a number, it would break the strict weak ordering that sorting needs.
 bool ranks_before(const pb::ScoredResult& a, const pb::ScoredResult& b) {
   const bool a_is_nan = std::isnan(a.score);
   if (a_is_nan != std::isnan(b.score)) return !a_is_nan;
@@ -113,7 +113,7 @@ pb::PackProvenance provenance_of(const HydratedResult& hit, const ReadyMount& mo
 std::vector<pb::ScoredResult> finalize_mounted_results(std::vector<HydratedResult> hits,
                                                        const MountedScopes& mounts, bool explain,
                                                        uint32_t limit) {
-  // Of each hit that may be shown, its mount; null for one of the groups themselves.
+  // Each hit that may be shown, with its mount; null for a record of a group.
   std::vector<std::pair<HydratedResult*, const ReadyMount*>> shown;
   size_t without_mount = 0;
   size_t inconsistent = 0;

@@ -1,5 +1,5 @@
-// Proves of what searches find in mounted packs that it belongs to the pack it names, and ranks it
-// by the trust that the group has put into that pack. Whatever cannot be proven is never shown.
+// Verifies that search hits from mounted packs belong to the pack that they name, and weights their
+// scores by the group's trust in that pack. Hits that fail the check are never shown.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-// Puts packs into groups and takes them out again. A mount is one row of the cluster's catalog, and
-// the meta group decides what wins when several change it.
+// Mounts packs in groups, and unmounts them. A mount is one row of the cluster's catalog, and the
+// meta group decides what wins when several change it.
 
 #pragma once
 
@@ -17,7 +17,7 @@
 
 namespace kelbrant::pack {
 
-// Any thread may use it. The failures are those that a caller is answered.
+// Any thread may use it. Failures are ready to be returned to the client.
 class PackMountManager {
  public:
   explicit PackMountManager(std::shared_ptr<const meta::MetaGroup> group,

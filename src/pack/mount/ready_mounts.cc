@@ -30,7 +30,7 @@ void audit(ByteView key, const pb::PackMount& mount, std::string_view reason) {
 
 bool is_weight(float weight) { return weight >= 0 && weight <= 1; }  // and so not NaN
 
-// Reads what the mounts of one group lead to.
+// Resolves the mounts of one group to their packs.
 class Resolver {
  public:
   Resolver(meta::Txn& txn, const meta::Store& catalog, std::string_view group_id)
@@ -108,7 +108,7 @@ std::unexpected<PackFault> too_many_mounts() {
 }
 
 ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::of_group(std::string_view group_id) const {
-  // Read before the rows are: they may be newer than what they are kept for, never older.
+  // Read this before the rows: cached rows may be newer than their index, but never older.
   const auto applied = graph::read_applied_index(*catalog_, meta::kMetaShard);
   if (!applied) return catalog_unreadable();
   {
@@ -121,7 +121,7 @@ ReadyMounts::Result<ReadyMounts::Mounts> ReadyMounts::of_group(std::string_view 
   }
   Mounts mounts = TRY(resolve(group_id));
   const MutexLock lock(mutex_);
-  // While a snapshot replaces the catalog, its index reads 0.
+  // Cache nothing while a snapshot replaces the catalog, when its index reads 0.
   if (applied_ == *applied && *applied != 0) {
     if (resolved_.size() >= kMaxKnownGroups) resolved_.clear();
     resolved_.emplace(group_id, mounts);
@@ -149,7 +149,7 @@ ReadyMounts::Result<MountedScopes> ReadyMounts::of_groups(
     std::span<const std::string> group_ids) const {
   MountedScopes scopes;
   for (const std::string& group_id : std::set(group_ids.begin(), group_ids.end())) {
-    // Held for as long as the loop: others may drop it from what is known.
+    // Keep the list alive during the loop: other threads may drop it from the cache.
     const Mounts mounts = TRY(of_group(group_id));
     for (const ReadyMount& found : *mounts) {
       const auto [place, is_new] = scopes.try_emplace(found.mount.pack_scope_id, found);

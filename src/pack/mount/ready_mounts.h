@@ -36,7 +36,7 @@ struct ReadyMount {
 // What several groups have mounted, each pack once, by its scope id.
 using MountedScopes = std::map<uint64_t, ReadyMount>;
 
-// Any thread may use it. The failures are those that a caller is answered: LIMIT_EXCEEDED for too
+// Any thread may use it. Failures are ready to be returned to the client: LIMIT_EXCEEDED for too
 // many mounts, or that the catalog could not be read.
 class ReadyMounts {
  public:
@@ -50,7 +50,7 @@ class ReadyMounts {
   // In the order of their CIDs.
   Result<Mounts> of_group(std::string_view group_id) const EXCLUDES(mutex_);
 
-  // A pack that several groups have mounted is trusted as the most careful of them does.
+  // If several groups have mounted a pack, their lowest trust and strictest permission apply.
   Result<MountedScopes> of_groups(std::span<const std::string> group_ids) const EXCLUDES(mutex_);
 
  private:
@@ -58,7 +58,7 @@ class ReadyMounts {
 
   const std::shared_ptr<const meta::Store> catalog_;
 
-  // What was found for as long as the catalog has not changed.
+  // A cache for `of_group`, which is cleared when the catalog's applied index moves.
   mutable Mutex mutex_;
   mutable uint64_t applied_ GUARDED_BY(mutex_) = 0;
   mutable std::map<std::string, Mounts, std::less<>> resolved_ GUARDED_BY(mutex_);

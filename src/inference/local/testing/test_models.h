@@ -37,7 +37,7 @@ class ModelCopy {
   Bytes read(std::string_view file) const;
   void write(std::string_view file, ByteView content) const;
 
-  // Puts the text in place of another that is there once and as long.
+  // Replaces `old`, which must occur once, by a text of the same length.
   void replace(std::string_view file, std::string_view old, std::string_view text) const;
 
  private:

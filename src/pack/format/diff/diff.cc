@@ -102,7 +102,7 @@ class FieldCollector {
     const std::string* const new_text = after ? after->kind.string_value() : nullptr;
     if (old_text && new_text) return text(path, *old_text, *new_text);
     if (before && after && *before == *after) return;
-    // Whichever is missing differs from the other.
+    // The pointers always differ: one is null, or the values are not equal.
     change(path, before, after, [&](const pb::PackValue* value) {
       BoundedString out(bound());
       if (value) render_value(*value, out);
@@ -243,7 +243,7 @@ class Differ {
 
   bool records() {
     return walk(base_.records(), target_.records(), [&](const PackItem* old, const PackItem* now) {
-      // A node that became an edge is another record.
+      // A node that became an edge counts as removed, and the edge as added.
       if (old && now && old->kind() != now->kind())
         return record(old, nullptr) && record(nullptr, now);
       return record(old, now);

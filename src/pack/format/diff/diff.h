@@ -1,5 +1,5 @@
-// What changes for a reader who moves from one pack to another. The texts come from strangers, so
-// the answer is bounded in number and in size.
+// The differences between two packs, such as two versions of one. Packs come from strangers, so the
+// result is bounded in number and in size.
 
 #pragma once
 

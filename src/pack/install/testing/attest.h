@@ -12,7 +12,7 @@
 
 namespace kelbrant::pack {
 
-// The author's own word that the pack is theirs. Its manifest must name them.
+// The author's signature under the pack, whose manifest must name the author.
 inline pb::PackAttestation attest(const CanonicalPack& pack, uint8_t author,
                                   std::optional<uint64_t> expires_s = {}) {
   authz::PublicationBinding binding{.pack_cid = pack.semantic_cid().to_bytes(),

@@ -30,7 +30,7 @@ class MountedHits {
     return {{pack_->pack_scope_id, {mount, pack_}}};
   }
 
-  // The next one of the pack, with all labels 9.
+  // A hit for the pack's next node. All its labels have the id 9.
   cluster::HydratedResult node(pb::PackNode content, float score = 1) {
     content.local_id = local_id(next_++);
     MaterializedRecord record = must(materializer_.materialize(std::move(content)));

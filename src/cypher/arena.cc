@@ -5,8 +5,8 @@ namespace kelbrant::cypher {
 void* Arena::allocate(size_t size, size_t alignment) {
   void* place = free_;
   if (std::align(alignment, size, place, left_) == nullptr) {
-    // Each block doubles what there is, so that a short script stays small, up to a size that no
-    // long one minds. New blocks are aligned for every type.
+    // Each block doubles the arena, up to 1 MiB, so that a short script stays small. New blocks are
+    // aligned for every type.
     left_ = std::max(size, std::clamp<size_t>(bytes_, 1 << 10, 1 << 20));
     blocks_.push_back(std::make_unique_for_overwrite<std::byte[]>(left_));
     bytes_ += left_;

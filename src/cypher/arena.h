@@ -44,7 +44,7 @@ class Arena {
     return {bytes.data(), bytes.size()};
   }
 
-  // What it holds of the heap.
+  // How much of the heap the arena takes.
   size_t bytes() const { return bytes_; }
 
  private:

@@ -7,8 +7,8 @@
 namespace kelbrant::cypher {
 namespace {
 
-// Clauses, with the WHERE and the ORDER BY or LIMIT of a projection, MATCH patterns and hops: each
-// may add a level to the plan of its statement.
+// Parts of one statement that may each add a level to its plan: clauses, the WHERE and the ORDER BY
+// or LIMIT of a projection, MATCH patterns and hops.
 constexpr size_t kMaxParts = 5000;
 
 constexpr uint32_t kMaxSubqueryDepth = 64;

@@ -17,7 +17,7 @@ constexpr std::string_view kBinOps[] = {
 constexpr std::string_view kUnaryOps[] = {"Neg", "Not"};
 constexpr std::string_view kDirections[] = {"Out", "In", "Undirected"};
 
-// A child that may be missing; null is.
+// An optional child; null if it is missing.
 template <typename T>
 struct Maybe {
   const T* child;

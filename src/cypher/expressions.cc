@@ -9,10 +9,10 @@ namespace {
 
 using Op = ast::BinOp;
 
-// Of expressions read inside one another: in parentheses, as arguments, as items.
+// How deep expressions may nest: in parentheses, as arguments, as items.
 constexpr uint32_t kMaxExpressionDepth = 64;
 
-// Of what chained comparisons repeat, in one statement.
+// How many nodes the chained comparisons of one statement may repeat.
 constexpr uint64_t kMaxCopiedNodes = 100'000;
 
 }  // namespace

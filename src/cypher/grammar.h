@@ -1,8 +1,7 @@
 // The grammar of one statement, as a parser by recursive descent. It decides every step by the
 // token at hand and the one after it, never goes back, and stops at the first error.
 //
-// Nothing that a script can write recurses without a bound: what may nest is counted, the rest
-// loops.
+// No script can exhaust the stack: what may nest is counted and limited, and loops read the rest.
 
 #pragma once
 
@@ -25,7 +24,7 @@ class Grammar {
   // The tokens of one statement, at least one, without the ";".
   Grammar(std::span<const Token> tokens, Arena& arena) : tokens_(tokens), arena_(arena) {}
 
-  // All of them.
+  // Reads all the tokens.
   Parsed<ast::Statement> statement();
 
  private:

@@ -1,4 +1,4 @@
-// Scripts that mean harm, and scripts that mean nothing.
+// Scripts that try to exhaust the parser and planner, and random ones.
 
 #include <array>
 

@@ -17,7 +17,7 @@ namespace {
 struct KindInfo {
   std::string_view name;
   std::string_view spelling;  // keywords in lower case; empty for the kinds that carry a value
-  // In messages it stands as it is written, not by its name.
+  // Messages show the spelling instead of the name.
   bool plain = false;
 };
 

@@ -109,7 +109,7 @@ struct Token {
 // The script must outlive the tokens.
 Parsed<std::vector<Token>> lex(std::string_view script, Arena& arena);
 
-// How many tokens there are, up to the first fault. All that is made of a script grows with them.
+// How many tokens there are, up to the first fault. A parsed script takes memory in proportion.
 size_t count_tokens(std::string_view script);
 
 // Of the digits of a `kInt` or a `kFloat`.

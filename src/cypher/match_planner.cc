@@ -11,7 +11,7 @@
 namespace kelbrant::cypher {
 namespace {
 
-// Of a disjunction that may be an early test.
+// The greatest height of a disjunction that may be an early test.
 constexpr uint32_t kShallow = 100;
 
 struct NodeIndex {
@@ -126,7 +126,7 @@ Planned<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path,
   }
   if (path.name) {
     if (elements.size() == 1) {
-      // No hop would make the path of a single node, so a walk of no hops does.
+      // Only `Expand` makes paths, so the path of a single node takes one of no hops.
       plan = chain(plan, plan::Expand{.from_var = from,
                                       .to_var = anonymous(),
                                       .direction = ast::Direction::kOut,
@@ -258,7 +258,7 @@ StatementPlanner::Conjuncts StatementPlanner::split_and(const Expr* predicate) c
   return conjuncts;
 }
 
-// Tests the elements known so far, as far as a plain test can tell. Null stays null.
+// Filters by the early tests of the elements bound so far. A null plan stays null.
 const PlanNode* StatementPlanner::narrowed(const PlanNode* plan, Conjuncts& conjuncts) {
   if (plan == nullptr) return nullptr;
   const auto tests = std::ranges::stable_partition(

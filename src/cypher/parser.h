@@ -19,7 +19,7 @@ class Script {
   std::string_view text() const { return text_; }
   std::span<const ast::Statement> statements() const { return statements_; }
 
-  // What it takes of the heap, for caches with a limit.
+  // How much of the heap the script takes, for caches with a limit.
   size_t bytes() const { return sizeof(*this) + arena_.bytes(); }
 
  private:

@@ -8,12 +8,11 @@
 // `pattern` of an `Optional`, and run once for each row of what precedes them, with the values of
 // that row.
 //
-// The planner settles which names are in scope, so that nobody has to guess it from a row that
-// still carries a name that a WITH has dropped:
+// The planner settles which names are in scope. The engine could not tell from a row, which still
+// carries the names that a WITH has dropped:
 //
 //   - a name whose `…_bound` flag is set is in scope. The node does not bind it anew; it admits
-//   only
-//     the element that the name holds, and nothing when that is null.
+//     only the element that the name holds, and nothing when that is null.
 //   - any other name is new, and replaces whatever a row holds under it.
 //
 // Names that begin with "__anon" belong to elements that the query left unnamed.
@@ -98,7 +97,7 @@ struct Expand {
   bool extends_path;
 };
 
-// The name decides when it runs, and may be unknown.
+// The engine looks up the name when the call runs; it may be unknown.
 struct ProcedureCall {
   std::string_view name;
   ast::Exprs args;

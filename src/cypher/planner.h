@@ -56,7 +56,7 @@ class Plan {
   // Whether any statement writes.
   bool write() const;
 
-  // What it takes of the heap, the script included.
+  // How much of the heap the plan takes, the script included.
   size_t bytes() const { return sizeof(*this) + script_->bytes() + arena_.bytes(); }
 
  private:

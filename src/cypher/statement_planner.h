@@ -88,7 +88,7 @@ class StatementPlanner {
 
   // Puts the name in scope for an element of a MATCH; true when it was not there.
   bool bind(std::string_view name);
-  // Puts it in scope for a new value.
+  // Puts the name in scope for a new value.
   void assign(std::string_view name);
   void assign_all(const ast::PathPattern& pattern);
   std::string_view anonymous();
@@ -96,12 +96,12 @@ class StatementPlanner {
   VectorScans vector_scans_;
   Arena& arena_;
   std::unordered_set<std::string_view> scope_;
-  // Those of the names in scope that hold what a procedure yielded.
+  // The names in scope that hold what a procedure yielded.
   std::unordered_set<std::string_view> yields_;
   // The names that the MATCH at hand has put in scope.
   std::vector<std::string_view> binds_;
-  // Of its predicates, the one variable that each is a plain test of, once that has been asked.
-  // There may be thousands of hops, and huge predicates.
+  // Caches `tested_variable` for the predicates of that MATCH. There may be thousands of hops, and
+  // huge predicates.
   std::unordered_map<const Expr*, std::optional<std::string_view>> tested_;
   uint64_t anonymous_ = 0;
 };

@@ -110,8 +110,8 @@ plan::Sort StatementPlanner::with_vector_scan(const plan::Sort& sort) {
     return sort;
   }
 
-  // With a limit, the scan itself gives only the best. That are the rows sought if nothing behind
-  // it drops or reorders any of them.
+  // With a limit, the scan itself gives only the best rows. Those are the rows sought only if
+  // nothing behind the scan drops or reorders any.
   if (sort.top_k != nullptr) {
     const bool by_score = sort.keys.size() == 1 && sort.keys[0].descending &&
                           is_variable(*sort.keys[0].expr, found->score);

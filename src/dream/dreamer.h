@@ -27,13 +27,13 @@ class Dreamer {
           std::shared_ptr<const inference::PromptRegistry> prompts, Account account,
           std::stop_token stop);
 
-  // Whoever asks for much looks before each call, and debits after it.
+  // Operations that ask often check `may_spend` before each call, and debit its tokens after it.
   bool may_spend() const { return !account_.limits->over_budget(account_.group_id); }
   void debit(uint64_t tokens) const { account_.limits->debit(account_.group_id, tokens); }
 
   inference::ChatRequest request(std::string prompt_version, std::string text) const;
 
-  // With the newest version of a template.
+  // Uses the newest version of the template.
   inference::PromptResult<inference::ChatRequest> render(inference::PromptRole prompt,
                                                          const inference::Json& context) const;
 

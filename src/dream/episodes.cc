@@ -22,7 +22,7 @@ consteval uint16_t group_index(uint32_t label) {
 }
 constexpr uint16_t kIndex = group_index(graph::labels::kEpisodic);
 
-// A turn that names a document has a node at once. What was said comes with enrichment.
+// A turn that names a document has a node at once, but no text before it is enriched.
 bool has_text(const pb::NodeRecord& episode) {
   return !episode.name.empty() || episode.attributes.contains("content");
 }
@@ -44,7 +44,7 @@ graph::Result<> each_unconsolidated_episode(
   const auto visit_batch = [&]() -> graph::Result<storage::Walk> {
     std::vector<graph::Key> keys;
     for (const Uuid16& uuid : batch) keys.push_back(graph::keys::node_key(shard, uuid));
-    // A group's episodes lie all over the shard.
+    // Prefetch, because a group's episodes are spread over the whole shard.
     txn.prefetch(store[graph::Cf::kGNode], std::vector<ByteView>(keys.begin(), keys.end()));
     for (const Uuid16& uuid : std::exchange(batch, {})) {
       const auto node = TRY(graph::get_node(txn, store, shard, uuid));
@@ -94,7 +94,7 @@ graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const grap
       const auto tag = graph::AclTag::from_bytes(node->acl_tag);
       const bool is_pack = tag && tag->kind == graph::AclTag::Kind::kPackScope;
       if (!is_pack) groups.insert(node->group_id);
-      rows.seek(*storage::prefix_end(group));  // over all the others of this group
+      rows.seek(*storage::prefix_end(group));  // skips this group's other rows
     }
     TRY(rows.status());
   }

@@ -7,7 +7,7 @@
 namespace kelbrant::dream {
 namespace {
 
-// What enrichment would leave to others, dreams do, too.
+// What enrichment leaves to the next leader is not the fault of a dream job, either.
 bool is_fault_of_work(const enrich::EnrichError& error) {
   return error.remedy() != enrich::EnrichError::Remedy::kLeave;
 }

@@ -38,8 +38,8 @@ class DreamError {
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
-  // Whether the job is at fault, and not that this node cannot work on the shard now. Then it fails
-  // after some attempts; otherwise whoever can goes on from what is stored.
+  // Whether the job itself is at fault: then it is given up after some attempts. Otherwise this
+  // node cannot work on the shard now, and the next leader goes on from what is stored.
   bool is_fault_of_job() const { return is_fault_of_job_; }
 
  private:

@@ -1,6 +1,6 @@
-// Where the records of groups lie whose jobs wait. A shard has no index of a group's records, so a
-// job has to pass over those of all groups. On the way it notes the others' here, and they need no
-// pass of their own.
+// The uuids of the records of those groups whose jobs wait. A shard has no index of a group's
+// records, so a job has to scan those of all groups. On the way it notes the records of the other
+// waiting groups here, which then need no scan of their own.
 
 #pragma once
 
@@ -25,7 +25,7 @@ class GroupElements {
     for (const std::string& group : groups) none_.try_emplace(group);
   }
 
-  // In order. Null if there was no whole pass over the family yet, or the group did not wait then.
+  // The group's uuids in order. Null if the family was not scanned yet, or the group did not wait.
   const std::vector<Uuid16>* find(graph::Cf family, std::string_view group_id) const {
     const auto lists = families_.find(family);
     if (lists == families_.end()) return nullptr;
@@ -33,7 +33,7 @@ class GroupElements {
     return list == lists->second.end() ? nullptr : &list->second;
   }
 
-  // For a pass to fill, which hands them in at its end.
+  // Empty lists, which a scan fills and hands to `end_pass`.
   Lists begin_pass() const { return none_; }
   void end_pass(graph::Cf family, Lists lists) { families_[family] = std::move(lists); }
 

@@ -1,17 +1,17 @@
-// The queue of a shard's dream jobs: passes over the memory of one group that nobody waits for. A
-// job is one row, which is at once its place in the queue and the record of how it went:
+// The queue of a shard's dream jobs: background passes over the memory of one group. A job is one
+// row, which is at once its place in the queue and the record of how it went:
 //
 //   PENDING → DONE                  most operations take one step
 //   PENDING → RUNNING → … → DONE    or several
 //   any of them → FAILED            after the fifth failure in a row
 //
-// Whoever leads the shard works on it (worker.h). To queue one and to see how it fares:
+// The shard's leader works on it (worker.h). To queue a job, and to read its state:
 //
 //   const Uuid16 job = storage::random_uuid();
 //   TRY(enqueue(engine, policies, {.uuid = job, .group_id = "g1", .op = pb::DreamOp::kDecay}));
 //   const auto row = TRY(graph::get_dream_job(engine.store(), engine.shard(), job));
 //
-// Nobody takes a job back; it is gone when its group is wiped.
+// A job cannot be cancelled. It is deleted when its group is wiped.
 
 #pragma once
 
@@ -37,12 +37,12 @@ struct NewDreamJob {
   std::string group_id;
   pb::DreamOp op{};
   Bytes params = {};  // kept with the job; no operation has any yet
-  // Nobody has asked for it. It is dropped if the group was wiped while it waited for the gate.
+  // Queued by the scheduler, not by a client. Dropped if the group is wiped before the commit.
   bool is_scheduled = false;
 };
 
-// Returns once the job is durable, or false if there is one of this uuid already, whatever has
-// become of it. Fails with `kImmutable` if the group's memory may not be changed.
+// Returns once the job is durable, or false if there is a job with this uuid already, whatever its
+// state. Fails with `kImmutable` if the group's memory may not be changed.
 Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
                      const Clock& clock = Clock::system());
 
@@ -51,8 +51,8 @@ Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const 
 // The batch that stores the row and does nothing else.
 pb::EffectsBatch single_job_batch(uint32_t shard, pb::DreamJob job, int64_t now_us);
 
-// Commits what is made of a job's row as it is stored, if there is one, inside the write gate.
-// False if that is nothing.
+// Inside the write gate, gives the job's stored row, if there is one, to `change`, and commits the
+// batch that this returns. False if it returns none.
 using ChangeJob = FunctionRef<exec::Result<std::optional<pb::EffectsBatch>>(
     std::optional<pb::DreamJob> row, int64_t now_us)>;
 Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& clock,

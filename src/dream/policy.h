@@ -23,11 +23,11 @@ struct DreamPolicy {
 // Any thread may use it.
 class DreamPolicies {
  public:
-  // Without a meta group every group has the policy of one that nobody has set.
+  // Without a meta group, every group has the default policy.
   DreamPolicies(std::shared_ptr<const meta::MetaGroup> meta,
                 std::shared_ptr<const settings::Resolver> settings);
 
-  // As it is now. It fails while this node cannot tell: nobody's memory is changed on a guess.
+  // The current policy. Fails while this node does not know it: no memory is changed on a guess.
   graph::Result<DreamPolicy> find(std::string_view group_id) const;
 
  private:

@@ -18,8 +18,8 @@ DreamPool::DreamPool(std::shared_ptr<DreamWorker> worker, Share share)
 
 Result<size_t> DreamPool::poll_once() {
   const DreamCollaborators& with = worker_->with();
-  // A node that has just started does not know its models yet. Without them, dreams would pass over
-  // for good what they were meant to think about.
+  // After a start, jobs wait until this node knows its models. An operation that runs without one
+  // marks what it has seen as done, and no model would ever get to see it.
   if (with.model_config && with.roles->version() < with.model_config->latest()) return 0;
 
   size_t moved = 0;
@@ -62,7 +62,7 @@ DreamPoolThreads::DreamPoolThreads(DreamCollaborators with) {
     threads_.emplace_back(
         "kelbrant-dream-pool",
         [worker, pool = std::make_unique<DreamPool>(worker, share)] {
-          // What keeps this node from working on its jobs now may be over by the next time.
+          // Errors are ignored: the next call tries again.
           if (worker->with().engine->applier().is_leader()) (void)pool->poll_once();
           return std::chrono::seconds(1);
         },

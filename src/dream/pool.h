@@ -22,9 +22,9 @@ class DreamPool {
 
   explicit DreamPool(std::shared_ptr<DreamWorker> worker, Share share = Share::kAll);
 
-  // Takes each job of its share one step further that nobody holds, first those that somebody has
-  // asked for, also if they come in meanwhile. Returns how many have moved. An error leaves the
-  // others to the next call.
+  // Takes each job of its share that is not leased one step further. Jobs that clients have asked
+  // for go first, even if they are queued meanwhile. Returns how many jobs have moved. After an
+  // error, the remaining jobs wait for the next call.
   Result<size_t> poll_once();
 
  private:
@@ -41,7 +41,7 @@ class DreamPoolThreads {
  public:
   explicit DreamPoolThreads(DreamCollaborators collaborators);
 
-  // Breaks off model calls. What was not committed is done again by whoever leads next.
+  // Cancels model calls. Work that was not committed is done again by the next leader.
   ~DreamPoolThreads() { stop_.request_stop(); }
 
  private:

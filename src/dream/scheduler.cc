@@ -47,7 +47,7 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
 
     const auto queue_if = [&](pb::DreamOp op, auto is_needed) {
       const Uuid16 uuid = scheduler_job_uuid(group_id, op, now_us);
-      // To see whether there is one already costs less than to see whether it is needed.
+      // Looking for an earlier job costs less than `is_needed`, so that comes first.
       const auto earlier = graph::get_dream_job(engine_->store(), engine_->shard(), uuid);
       if (!earlier || *earlier || !is_needed()) return;
       const NewDreamJob job{.uuid = uuid, .group_id = group_id, .op = op, .is_scheduled = true};

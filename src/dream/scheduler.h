@@ -23,7 +23,7 @@ class DreamScheduler {
                  std::shared_ptr<inference::InferenceLimits> limits,
                  const Clock& clock = Clock::system());
 
-  // Returns the jobs that it has queued. What goes wrong with a group waits for the next time.
+  // Returns the jobs that it has queued. A group that fails is tried again at the next call.
   std::vector<Uuid16> schedule_once();
 
  private:
@@ -34,15 +34,15 @@ class DreamScheduler {
   const std::shared_ptr<inference::InferenceLimits> limits_;
   const Clock& clock_;
 
-  // In this period, the groups that had too few episodes to consolidate, and their nodes then.
+  // Groups that had too few episodes to consolidate in this period, and their number of nodes then.
   int64_t period_ = 0;
   std::unordered_map<std::string, uint64_t> nodes_when_counted_;
 };
 
-// The same in each period of six hours, so that a job is queued only once in it, whoever leads.
+// The same throughout a period of six hours, so that each job is queued only once, whoever leads.
 Uuid16 scheduler_job_uuid(std::string_view group_id, pb::DreamOp op, int64_t now_us);
 
-// Whether the job was queued so in this period or the last.
+// Whether the scheduler has queued the job, in this period or the last.
 bool is_scheduler_job(const Uuid16& job, std::string_view group_id, pb::DreamOp op, int64_t now_us);
 
 }  // namespace kelbrant::dream

@@ -20,8 +20,8 @@ using std::chrono::steady_clock;
 // A group of three replicas refuses a batch that is much larger. One more record, of at most 1 MiB,
 // can come on top.
 constexpr size_t kBatchBytes = 3 << 20;
-// Clients that write wait meanwhile; this many changes take some 30 ms, and less if they find their
-// records as they should be.
+// Writing clients wait while a batch is built: this many changes take some 30 ms, and less if most
+// records need no change.
 constexpr size_t kBatchChanges = 1000;
 
 bool is_terminal(pb::DreamState state) {
@@ -72,7 +72,7 @@ Label label_of(pb::DreamOp op) {
   }
 }
 
-// Null for a job that is about no group. Nothing of those is ever changed.
+// Null for a job without a group, which changes nothing.
 const std::string* group_of(const pb::DreamJob& job) {
   return job.scope ? job.scope->target.group_id() : nullptr;
 }
@@ -86,8 +86,8 @@ DebugRecord record_of(const pb::DreamJob& job) {
           .stage = label_of(job.op).stage};
 }
 
-// The same end of a job, committed twice within a day, happens once. Steps in between have no id of
-// their own: only one of them would happen at all.
+// Makes the end of a job idempotent: committed twice within a day, it happens once. The steps
+// before have no request id: they would all share one, and only the first would be committed.
 Bytes request_id(const pb::DreamJob& job) {
   if (!is_terminal(job.state)) return {};
   return "dr" + job.job_uuid + static_cast<char>(std::to_underlying(job.state));
@@ -189,7 +189,7 @@ Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamOp op,
   if (const auto profile = roles.profile_for(role)) {
     return Dreamer(backend_, profile->model, with_.prompts, {with_.limits, group_id}, with_.stop);
   }
-  // To dream without a model that was meant to help would be for good.
+  // Without the model that it should have, the operation would mark its records as done for good.
   for (const inference::UnprojectedAssignment& assignment : roles.unprojected()) {
     if (assignment.role == role.canonical_name()) {
       return fail(DreamError::stage_failed(
@@ -199,7 +199,7 @@ Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamOp op,
   return std::nullopt;
 }
 
-// Once for each time that a group runs out of it.
+// Alerts once each time that a group runs out of its budget.
 void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id) {
   const auto use = with_.limits->over_budget(group_id);
   const MutexLock lock(alerts_mutex_);
@@ -222,7 +222,7 @@ void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::strin
   with_.debug_sink->emit(std::move(record));
 }
 
-// --- Inside it ---
+// --- Inside the write gate ---
 
 Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const DreamPlan& plan,
                                                uint64_t& mutations) const {

@@ -5,8 +5,8 @@
 //   commit    writes what it has found, together with the new state of the job
 //
 // The job's row is read again inside the write gate for every batch. If it is gone, finished, or
-// somebody else's, the group was wiped or the job taken over meanwhile: then nothing is written. So
-// nothing that was derived from a wiped group outlives the wipe.
+// leased by another node, the group was wiped or the job taken over meanwhile: then nothing is
+// written. So nothing that was derived from a wiped group outlives the wipe.
 
 #pragma once
 
@@ -65,7 +65,7 @@ class DreamWorker {
   // The state of a job, or nothing if it was taken away.
   using Moved = std::optional<pb::DreamState>;
 
-  // Each gets the job as it was leased.
+  // `job` is the row as `lease` has returned it.
   Result<std::optional<pb::DreamJob>> lease(const Uuid16& job) const;
   Result<DreamPlan> compute(const pb::DreamJob& job, GroupElements* elements);
   Result<std::optional<Dreamer>> dreamer_for(pb::DreamOp op, const std::string& group_id) const;

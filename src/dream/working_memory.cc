@@ -10,8 +10,8 @@
 namespace kelbrant::dream {
 namespace {
 
-// Attention only falls with age, unless a clock was set back. After so many older turns in a row
-// that found no place, none further back will.
+// Turns are read from the newest to the oldest, and attention falls with age. After this many in a
+// row that found no place, the older ones are not read.
 constexpr size_t kEnoughFailures = 64;
 
 float attention_at(const pb::SessionMessage& turn, int64_t now_us) {

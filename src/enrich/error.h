@@ -22,7 +22,7 @@ class EnrichError {
   enum class Remedy : uint8_t {
     kRetry,  // the stage failed; after some attempts the episode is given up
     kWait,   // the model cannot be reached, or refuses the key: no fault of the episode
-    kLeave,  // this node cannot work on the shard now: whoever can goes on from what is stored
+    kLeave,  // this node cannot work on the shard now; the next leader goes on from the store
   };
 
   EnrichError(const graph::GraphError& cause);

@@ -1,6 +1,6 @@
-// What the memory of this node is busy with, for operators who look for what is stuck: each
-// operation under way, and whether the pipeline of each shard can work. None of it is stored; the
-// transitions go on to a sink, which keeps their history.
+// The memory operations of this node, for operators who look for what is stuck: each operation
+// under way, and whether the pipeline of each shard can work. None of it is stored; the transitions
+// go on to a sink, which keeps their history.
 //
 // Any thread may use the registry. No call waits for the sink under a lock.
 
@@ -28,11 +28,11 @@ BlockedOn blocked_on_llm(std::string role);
 BlockedOn blocked_on_proposal(uint32_t group);
 BlockedOn blocked_on_group_lock(std::string reason);
 
-// "ENRICH_STATE_PENDING"; a number that has no name stands for itself.
+// Such as "ENRICH_STATE_PENDING", or the digits of a number that has no name.
 std::string state_label(int32_t state);
 
-// States are numbers of `EnrichState`, as long as enrichment is all that is traced. Whoever begins
-// an operation fills in the first part.
+// States are numbers of `EnrichState`, as long as enrichment is all that is traced. The caller of
+// `begin` fills in the fields above the blank line.
 struct MemoryOp {
   graph::Uuid16 op_id;  // of an enrichment: the episode
   pb::MemoryOpKind kind{};
@@ -60,7 +60,7 @@ struct MemoryOpTransition {
   int64_t at_us = 0;
   int64_t dur_us = 0;
   bool ok = false;
-  BlockedOn blocked_on;  // until now
+  BlockedOn blocked_on;  // before the transition
   std::string detail;
 };
 
@@ -75,10 +75,10 @@ class MemoryOpRegistry {
   explicit MemoryOpRegistry(std::shared_ptr<MemoryOpSink> sink = nullptr)
       : sink_(std::move(sink)) {}
 
-  // One that is known goes on, and keeps its age.
+  // An operation that is known already keeps its `created_us`.
   void begin(MemoryOp op, int64_t now_us) EXCLUDES(ops_mutex_);
 
-  // The others do nothing if the operation is not known.
+  // `block`, `record` and `forget` do nothing if the operation is not known.
 
   void block(const graph::Uuid16& op_id, BlockedOn on) EXCLUDES(ops_mutex_);
 
@@ -91,13 +91,13 @@ class MemoryOpRegistry {
   };
   void record(const graph::Uuid16& op_id, Step step, int64_t now_us) EXCLUDES(ops_mutex_);
 
-  // What it worked on is gone.
+  // For an operation whose episode is gone, or that another node has taken over.
   void forget(const graph::Uuid16& op_id) EXCLUDES(ops_mutex_);
 
   // The oldest first.
   std::vector<MemoryOp> snapshot() const EXCLUDES(ops_mutex_);
   std::map<int32_t, uint64_t> counts_by_state() const EXCLUDES(ops_mutex_);
-  // With the time at which it began.
+  // The oldest operation of each state, with its `created_us`.
   std::map<int32_t, std::pair<graph::Uuid16, int64_t>> oldest_by_state() const EXCLUDES(ops_mutex_);
 
   // One for each shard, in their order.
@@ -112,7 +112,7 @@ class MemoryOpRegistry {
  private:
   const std::shared_ptr<MemoryOpSink> sink_;
 
-  // None is taken while another is held.
+  // No two of these are held at once.
   mutable SharedMutex ops_mutex_;
   std::unordered_map<graph::Uuid16, MemoryOp> ops_ GUARDED_BY(ops_mutex_);
   mutable SharedMutex pipelines_mutex_;

@@ -12,10 +12,10 @@
 
 namespace kelbrant::enrich {
 
-// By the number of the state that the stage leads to.
+// Prompt versions by the number of the state that the stage leads to.
 using StageVersions = decltype(pb::EnrichCheckpoint::stage_prompt_versions);
 
-// Of the stages that ask with a prompt.
+// For the stages that ask with a prompt.
 StageVersions current_stage_versions(const inference::PromptRegistry& prompts);
 
 // Notes under which version the stage to `target` runs now, if it has a prompt.

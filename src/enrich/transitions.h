@@ -4,8 +4,8 @@
 //   PENDING → CONTEXT_RETRIEVED → … → COMMUNITY_DIRTY → ENRICHED      a stage a step
 //   any of them → FAILED                                              after the fifth failure
 //
-// Each move is an effects batch like any other. All here are functions of their arguments alone.
-// Every batch holds the state that it was built from, and changes no row that is in another one.
+// Each move is an effects batch like any other, built by a pure function. It is a compare-and-swap:
+// a checkpoint that is not in the expected state any more is left as it is.
 
 #pragma once
 
@@ -59,16 +59,16 @@ pb::EffectsBatch retry_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCh
 pb::EffectsBatch fail_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
                             pb::EnrichState stage, std::string error_text, int64_t batch_us);
 
-// Moves the episode on to `target` with the output of that stage. Whoever adds what the stage
-// writes to the graph appends its effects: nodes before the edges that need them. The versions of
-// the prompts are those of `checkpoint`, which the worker has brought up to date.
+// Moves the episode on to `target` with the output of that stage. The caller appends the effects of
+// the stage on the graph, nodes before edges. The versions of the prompts are those of
+// `checkpoint`, which the worker has brought up to date.
 pb::EffectsBatch build_stage_batch(uint32_t shard, const Uuid16& episode, pb::EnrichState target,
                                    Bytes output, pb::EnrichCheckpoint checkpoint, int64_t batch_us);
 
-// The same advance, committed twice within a day, happens once; after a replay it is another one.
+// Makes the advance idempotent: committed twice within a day, it happens once. Replays get new ids.
 Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t replay_generation);
 
-// Of a record that a stage makes for an episode. The same name gives the same record again.
+// The uuid of a record that a stage makes for an episode. The same name gives the same uuid again.
 Uuid16 derived_uuid(const Uuid16& episode, std::string_view name);
 
 }  // namespace kelbrant::enrich

@@ -1,5 +1,5 @@
-// Decoding for callers who may be hostile: two bytes can announce a record of hundreds, so what a
-// message takes in memory is asked for before it is allocated.
+// Limits the memory that decoding takes, for input that may be hostile: two bytes can announce a
+// record of hundreds, so the budget is asked before memory is allocated.
 
 #pragma once
 

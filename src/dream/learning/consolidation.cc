@@ -128,7 +128,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
   return committed;
 }
 
-// --- What follows on what ---
+// --- Transitions ---
 
 exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
   const Store& store = engine_.store();
@@ -173,7 +173,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
   }
 }
 
-// --- What belongs together ---
+// --- Pairs of nodes ---
 
 // Judges pairs by one view of the shard. It is fastest if they come sorted.
 class DreamConsolidation::Pairs {
@@ -200,7 +200,7 @@ class DreamConsolidation::Pairs {
     std::optional<pb::EdgeRecord> edge;
     const bool can_join = may_join(*first_->access, *second);
     if (can_join) edge = TRY(edge_between(lo, hi));
-    // Maybe by an earlier leader, and for good.
+    // An earlier leader may have potentiated the pair, which is for good.
     counter.potentiated |= edge && is_potentiated(*edge) && !is_expired(*edge);
 
     const float weight = graph::coactivation_weight(counter, now_us_);
@@ -255,7 +255,7 @@ class DreamConsolidation::Pairs {
     return tag && tag->kind != graph::AclTag::Kind::kPackScope && second.acl_tag == first.acl_tag;
   }
 
-  // One that still holds, if there is any.
+  // An edge between the two nodes, if possible one that still holds.
   exec::Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
     std::optional<pb::EdgeRecord> expired;
     for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
@@ -280,7 +280,7 @@ class DreamConsolidation::Pairs {
     return stored && *stored;
   }
 
-  // The stored weight follows if it is noticeably another, and the record has room for it.
+  // The stored weight is replaced if it differs noticeably, and the record has room for it.
   static Act weight_act(const pb::EdgeRecord& edge, const Judgement& judgement) {
     constexpr size_t kWeightBytes = 100;
     if (wire::encoded_size(edge) > graph::kMaxRecordSize - kWeightBytes) return Act::kNothing;
@@ -399,7 +399,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian(
   return committed;
 }
 
-// --- The weights of searches ---
+// --- Fusion weights ---
 
 uint64_t DreamConsolidation::fusion_groups() const {
   return learning_ ? learning_->weights.learned_since(last_fusion_step_).groups.size() : 0;
@@ -425,7 +425,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
   for (std::span rest(learned.groups); !rest.empty();) {
     const auto next = rest.first(std::min(rest.size(), kMostChecked));
     committed += TRY(commit(next, add));
-    // At once: should a later batch fail, these must not learn the same again.
+    // Noted after each batch: if a later one fails, the next pass must not add these again.
     for (const auto& [group_id, logits] : next) materialized_[group_id] = logits;
     rest = rest.subspan(next.size());
   }

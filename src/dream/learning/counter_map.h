@@ -12,7 +12,7 @@ namespace kelbrant::dream {
 
 inline constexpr size_t kMostCounted = 1'000'000;
 
-// Its owner locks it.
+// Not thread-safe: its owner has to lock it.
 template <typename Key, typename Counter, typename Hash = std::hash<Key>>
 class CounterMap {
  public:

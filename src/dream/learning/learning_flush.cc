@@ -23,7 +23,7 @@ class Holdings {
  private:
   using Known = std::unordered_map<Uuid16, bool>;
 
-  // What cannot be read teaches nothing.
+  // An element that cannot be read counts as missing.
   template <typename Read>
   bool find(Known& known, Read read, const Uuid16& uuid) {
     const auto [place, is_new] = known.try_emplace(uuid, false);

@@ -1,4 +1,4 @@
-// The latest entries of a map that clients fill. A new one takes the place of the oldest.
+// A map of bounded size that clients fill: a new entry evicts the oldest.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace kelbrant::dream {
 
-// Its owner locks it.
+// Not thread-safe: its owner has to lock it.
 template <typename Key, typename Value, typename Hash = std::hash<Key>>
 class RecentMap {
  public:

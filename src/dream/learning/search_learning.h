@@ -26,7 +26,7 @@ struct ScoredElement {
   float score = 0;
 };
 
-// Of a longer list of results, only so many teach anything: their pairs grow with its square.
+// Only the first results of a longer list are recorded: the number of pairs grows with its square.
 inline constexpr size_t kMostPaired = 100;
 
 // Elements that are found together belong together, the more so the better they score. Any thread
@@ -47,7 +47,7 @@ class HebbianBuffer {
   Lists lists_ GUARDED_BY(mutex_);
 };
 
-// What a session was given, and what it was given next. Any thread may record and drain.
+// Which elements a session was given after which others. Any thread may record and drain.
 class PasBuffer {
  public:
   void record_transitions(std::span<const graph::Uuid16> earlier,
@@ -55,7 +55,7 @@ class PasBuffer {
   std::vector<graph::TransitionDelta> drain();
 
  private:
-  // Of each transition the earlier list, and behind it the later one; likewise.
+  // For each transition the earlier list, followed by the later one, within the same limit.
   struct Lists {
     std::vector<graph::Uuid16> elements;
     std::vector<std::pair<uint8_t, uint8_t>> sizes;

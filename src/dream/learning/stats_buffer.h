@@ -18,7 +18,7 @@ namespace kelbrant::dream {
 // Any thread may record and flush.
 class StatsBuffer {
  public:
-  // An element that stands there twice was used twice.
+  // An element that is listed twice counts twice.
   void record_accesses(std::span<const graph::Uuid16> elements, int64_t now_ms);
 
   // Does nothing unless the boost is positive.

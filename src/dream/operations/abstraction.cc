@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kAbstraction = "abstraction";
 constexpr uint64_t kMinCandidates = 5;
 constexpr size_t kMinSupport = 2;
-// They take four fifths of what a record may have.
+// The uuids of so many facts take four fifths of the maximum size of a record.
 constexpr size_t kMaxFacts = 20'000;
 
 // Who did something, and since when it is known.
@@ -73,7 +73,7 @@ Procedure procedure_of(const std::string& action, std::vector<Member> members,
   return procedure;
 }
 
-// What was counted of a procedure that is stored already, and what it was found to be, stays.
+// A procedure that is stored already keeps its counts and its status.
 graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {

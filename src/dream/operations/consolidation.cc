@@ -113,7 +113,7 @@ Result<Window> next_window(const DreamStep& step) {
   return window;
 }
 
-// An answer that cannot be read says nothing; one that never came fails the step.
+// An answer that cannot be read counts as empty; a call that gets none fails the step.
 Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& window) {
   constexpr inference::PromptRole kPrompt("dream_consolidation");
   inference::Json episodes = inference::Json::array();
@@ -145,7 +145,7 @@ Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& win
   return std::move(*verdict);
 }
 
-// --- What comes of it ---
+// --- What is written ---
 
 struct Preference {
   std::string statement;
@@ -249,7 +249,7 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
         step.engine->store(), step.engine->shard(), step.group_id, kMinEpisodes));
     if (waiting < kMinEpisodes) return DreamPlan();
   }
-  // What is left waits for the next job.
+  // Out of budget: the remaining episodes wait for the next job.
   if (step.dreamer && !step.dreamer->may_spend()) return DreamPlan();
 
   Window window = TRY(next_window(step));
@@ -260,7 +260,7 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   if (step.dreamer) verdict = TRY(summarize(*step.dreamer, window));
   Changes changes = changes_of(std::move(window), std::move(verdict));
 
-  // The stamps come last: what has one is never looked at again.
+  // The stamps are written last: an episode that has one is never consolidated again.
   const size_t relations = changes.preferences.size();
   const size_t episodes = relations + changes.relations.size();
   plan.changes = episodes + changes.episodes.size();

@@ -48,7 +48,7 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
           return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
         }
         const auto [smaller, larger] = std::minmax(*source, *target);
-        // Clients need not name what its type says already.
+        // A fact without a name goes by its edge type.
         const std::string_view type = schema.etype_name(edge.etype).value_or("");
         facts.push_back({smaller, larger, uuid, edge.name.empty() ? std::string(type) : edge.name,
                          !edge.fact.empty()});
@@ -71,7 +71,7 @@ class Judge {
     return pairs_.size() < kPairsPerCall ? Result<>() : finish();
   }
 
-  // Asks about those that still wait.
+  // Asks about the pairs that are left.
   Result<> finish() {
     const std::vector<Pair> pairs = std::exchange(pairs_, {});
     has_given_up_ = has_given_up_ || !step_.dreamer || !step_.dreamer->may_spend();
@@ -123,7 +123,7 @@ class Judge {
     return item;
   }
 
-  // All in one call; what that leaves open, one by one. A call that fails answers nothing.
+  // Asks about all in one call, then one by one about the rest. A call that fails answers nothing.
   Verdicts judge(const std::vector<enrich::InvalidationItem>& items) {
     constexpr inference::PromptRole kAll("invalidation_batch");
     constexpr inference::PromptRole kOne("invalidation");
@@ -153,7 +153,7 @@ class Judge {
     if (!request) return std::nullopt;
     auto answer = dreamer.ask<A>(*request);
     if (answer) return *std::move(answer);
-    // When nobody is there, the other pairs would only wait for the same.
+    // If the provider cannot be reached, the other pairs would only wait for the same failure.
     has_given_up_ = answer.error().is_of_provider();
     return std::nullopt;
   }

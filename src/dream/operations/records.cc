@@ -31,7 +31,7 @@ Result<> each(const DreamStep& step, std::string_view operation, graph::Cf famil
   };
   GroupElements::Lists waiting;
   const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<> {
-    // Most records of a shard belong to others, and need not be taken apart any further.
+    // Most records of a shard belong to other groups. Of those, only the group and tag are decoded.
     const auto access = wire::decode<Access>(row);
     if (!access) return undecodable();
     if (const auto list = waiting.find(access->group_id); list != waiting.end()) {

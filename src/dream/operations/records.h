@@ -1,4 +1,4 @@
-// What the operations share: the records of a group, and how those look that they leave behind.
+// What the operations share: reading the records of a group, and marking those that they write.
 
 #pragma once
 
@@ -31,17 +31,17 @@ std::string text_of(const pb::NodeRecord& node);
 
 pb::PValue text_list(const std::set<std::string>& texts);
 
-// "dream:decay" as the actor, under a name that no other operation uses.
+// For "decay", sets "decay_origin_actor_id" to "dream:decay".
 void set_actor(Attributes& attributes, std::string_view operation);
 void set_synthetic(Attributes& attributes, std::string_view name = "origin_source_class");
 
-// Of a record that follows from others: found again, it is the same.
+// The uuid of a record that follows from others. The same parts give the same uuid.
 Uuid16 derived_uuid(std::initializer_list<ByteView> parts);
 
-// Behind a text, it tells where the text ends.
+// Separates the texts that are hashed, so that different ones never look the same.
 inline constexpr std::string_view kZero("\0", 1);
 
-// "This one takes the place of that one." Nothing if the graph has it already.
+// Adds the edge that says that `source` supersedes `target`, unless the graph has it already.
 graph::Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation,
                                const Uuid16& uuid, const Uuid16& source, const Uuid16& target);
 

@@ -118,7 +118,7 @@ Result<> ask_for_importance(const DreamStep& step, std::span<Element> elements) 
                           text)));
     step.dreamer->debit(estimated_tokens(text) + kTokensPerAnswer);
     if (verdict) element.importance = std::clamp(verdict->importance, 0.0F, 1.0F);
-    // Nobody is there: the others would only wait for the same.
+    // The provider cannot be reached: the other elements would only wait for the same failure.
     if (!verdict && verdict.error().is_of_provider()) break;
   }
   return {};

@@ -1,5 +1,5 @@
-// What the subjects mean that people have subscribed to, so that the embedder is not asked again
-// for each of a thousand agents that wait for the same.
+// Caches the embeddings of the subjects that clients have subscribed to, so that a thousand agents
+// that wait for the same one cost a single call of the embedder.
 
 #pragma once
 

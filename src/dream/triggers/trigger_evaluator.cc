@@ -55,8 +55,8 @@ struct TriggerEvaluator::Live {
   int64_t refilled_at_us;
 };
 
-// What is taken out of the table is let go after the lock: its `Deliver` may end a call, and wait
-// for that call's own attempt to unsubscribe.
+// Removed subscriptions are destroyed without the lock: destroying a `Deliver` may end its call,
+// and wait for that call to unsubscribe. With the lock held, that would be a deadlock.
 
 void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliver,
                                  IsServed is_served, int64_t now_us) {
@@ -64,7 +64,7 @@ void TriggerEvaluator::subscribe(TriggerSubscription subscription, Deliver deliv
   auto live = std::make_shared<Live>(std::move(subscription), std::move(deliver),
                                      std::move(is_served), now_us);
   const MutexLock lock(subscriptions_mutex_);
-  // Nothing comes before this, and whoever has heard it misses nothing and can unsubscribe.
+  // Under the lock, so that this comes first, and the subscriber misses nothing after it.
   live->deliver({.sub_uuid = uuid.to_bytes()});
   subscriptions_[uuid].swap(live);
 }
@@ -81,7 +81,7 @@ void TriggerEvaluator::unsubscribe(const Uuid16& uuid) {
     gone = subscriptions_.extract(uuid);
   }
   const MutexLock lock(queue_mutex_);
-  // The rows of the others are found when all are looked through.
+  // If the queue is full, `rows_without_call` finds the rows that are left out here.
   if (!gone || ended_.size() == kMostQueued) return;
   ended_.push_back(uuid);
   wake_.notify_all();
@@ -157,7 +157,7 @@ size_t TriggerEvaluator::deliver_queued(const IsRevoked& is_revoked, int64_t now
 
 size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
                                  const IsRevoked& is_revoked, int64_t now_us) {
-  // Many subscribers have the same rights.
+  // Each proof is checked once, because many subscribers have the same.
   std::map<ByteView, std::optional<bool>> asked;
   const auto is_allowed = [&](const Bytes& proof) -> std::optional<bool> {
     const auto [place, is_new] = asked.try_emplace(proof);
@@ -250,7 +250,7 @@ std::vector<Uuid16> TriggerThread::rows_without_call(exec::Engine& engine) const
     if (uuid && !evaluator_->knows(*uuid)) found.push_back(*uuid);
     return {};
   };
-  // What cannot be read now is found the next time.
+  // Rows that cannot be read now are found the next time.
   (void)storage::scan_prefix(txn, engine.store()[graph::Cf::kTrigSubs],
                              graph::keys::trig_subs_prefix(engine.shard()), visit);
   return found;
@@ -275,7 +275,7 @@ void TriggerThread::run() {
   while (true) {
     const TriggerEvaluator::Wake wake = evaluator_->wait(due - steady_clock::now());
     if (wake == TriggerEvaluator::Wake::kStop) return;
-    // Urgent candidates, however many, put nothing off.
+    // Also when woken by a candidate: urgent ones must not put off the periodic work.
     const bool is_due = wake == TriggerEvaluator::Wake::kTime || steady_clock::now() >= due;
     if (is_due) {
       due = steady_clock::now() + period_;
@@ -289,7 +289,7 @@ void TriggerThread::run() {
     for (const auto& engine : led) {
       remove_rows(*engine, is_due ? rows_without_call(*engine) : ended);
     }
-    // What is queued waits for a node that may lead again.
+    // Queued candidates are kept, in case this node leads again.
     if (led.empty()) continue;
     evaluator_->deliver_queued(is_revoked_, Clock::system().now_us());
     if (!is_due || !evaluator_->has_subscribers()) continue;

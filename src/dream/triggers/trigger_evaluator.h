@@ -1,5 +1,5 @@
-// Tells whoever waits for a subject when something close to it arrives. A subscription lives on the
-// node that took the call, for as long as the call is open; nobody else delivers for it.
+// Notifies subscribers when something close to their subject arrives. A subscription lives on the
+// node that took the call, for as long as the call is open; no other node delivers for it.
 //
 //   evaluator.subscribe({.uuid = uuid, .group_id = "g1", .embedding = meaning_of("sailing")},
 //                       [stream](const pb::TriggerNotification& notification) { ... },
@@ -48,18 +48,18 @@ struct TriggerSubscription {
 // Any thread may use it.
 class TriggerEvaluator final : public enrich::TriggerCandidateSink {
  public:
-  // Hands over a notification without waiting, and calls nothing here. False if nobody is there any
-  // more.
+  // Hands over a notification. It must not block, nor call the evaluator, which may hold a lock.
+  // False if the subscriber has gone.
   using Deliver = std::function<bool(const pb::TriggerNotification&)>;
 
-  // Whether a delegation was taken back; nothing while that cannot be told.
+  // Whether a delegation was revoked; nothing while this node cannot tell.
   using IsRevoked = std::function<std::optional<bool>(ByteView cid)>;
 
   // Whether this node still serves the group. If it does not, the subscriber has been told so.
   using IsServed = std::function<bool()>;
 
-  // Announces a subscription whose row is about to be stored, so that nobody takes the row for that
-  // of one that has ended. Either `subscribe` or `unsubscribe` follows.
+  // Announces a subscription whose row is about to be stored, so that the `TriggerThread` does not
+  // remove the row as that of an ended call. Either `subscribe` or `unsubscribe` follows.
   void expect(const graph::Uuid16& uuid);
 
   // The first notification names the subscription and no element.
@@ -82,7 +82,7 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
 
   enum class Wake : uint8_t { kTime, kCandidate, kStop };
 
-  // Until a candidate comes that is not to wait, a subscription ends, or the time has passed.
+  // Waits until an urgent candidate comes, a subscription ends, or the time has passed.
   Wake wait(std::chrono::steady_clock::duration longest);
   void stop();
 
@@ -95,7 +95,7 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   // Drops the subscriptions that only another node could deliver for.
   void drop_unserved();
 
-  // Those that have been dropped since the last call.
+  // The subscriptions that were dropped since the last call.
   std::vector<graph::Uuid16> take_ended();
   bool knows(const graph::Uuid16& uuid) const;
 
@@ -105,7 +105,7 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   std::vector<std::shared_ptr<Live>> live() const;
 
   mutable Mutex subscriptions_mutex_;
-  // Null while it is only expected.
+  // Null between `expect` and `subscribe`.
   std::unordered_map<graph::Uuid16, std::shared_ptr<Live>> subscriptions_
       GUARDED_BY(subscriptions_mutex_);
 
@@ -117,13 +117,13 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   bool is_stopped_ GUARDED_BY(queue_mutex_) = false;
 };
 
-// The names of entities, in the order of their uuids. Comparing them again and again finds what
-// was stored while nobody listened, or came by another way than enrichment.
+// The names of entities, in the order of their uuids. Comparing them again and again finds those
+// that were stored while nobody had subscribed, or by another way than enrichment.
 graph::Result<std::vector<enrich::TriggerCandidate>> scan_drift_candidates(
     const graph::Store& store, uint32_t shard, size_t limit);
 
-// Delivers for the shards that the node leads, and removes the rows of calls that have ended, be it
-// because their node has.
+// Delivers for the shards that the node leads, and removes the rows of subscriptions whose call has
+// ended, or whose node has.
 class TriggerThread {
  public:
   TriggerThread(std::shared_ptr<TriggerEvaluator> evaluator,

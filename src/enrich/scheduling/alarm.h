@@ -1,4 +1,4 @@
-// Ends the sleep of the thread that looks for work. Any thread may ring.
+// Wakes the thread that looks for work. Any thread may ring.
 
 #pragma once
 
@@ -19,7 +19,7 @@ class Alarm {
     changed_.notify_one();
   }
 
-  // Nobody sleeps any more.
+  // Ends the current sleep, and every later one at once.
   void stop() EXCLUDES(mutex_) {
     {
       const MutexLock lock(mutex_);
@@ -28,8 +28,8 @@ class Alarm {
     changed_.notify_one();
   }
 
-  // Until it rings, or has rung since the last sleep; if it may not wake, for all of the time.
-  // False when it is time to stop.
+  // Sleeps for `duration`; with `may_wake` only until `ring`, which also counts if it came since
+  // the last sleep. False after `stop`.
   bool sleep(std::chrono::nanoseconds duration, bool may_wake) EXCLUDES(mutex_) {
     const auto end = std::chrono::steady_clock::now() + duration;
     const MutexLock lock(mutex_);

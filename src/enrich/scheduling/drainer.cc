@@ -42,7 +42,7 @@ std::shared_ptr<EnrichmentWorker> make_worker(const DrainerCollaborators& with,
                           .stop = std::move(stop)});
 }
 
-// Rings for episodes that wait.
+// Rings the alarm when a commit adds waiting episodes.
 class Doorbell final : public graph::FeedFollower {
  public:
   explicit Doorbell(std::shared_ptr<Alarm> alarm) : alarm_(std::move(alarm)) {}
@@ -144,7 +144,7 @@ void EnrichmentDrainer::run() {
                interval.count());
     }
 
-    // There may be more where this came from.
+    // After progress, look again at once: more episodes may be waiting.
     std::chrono::nanoseconds sleep = advanced && !is_idle ? milliseconds(0) : interval;
     if (const auto due_us = pool_.next_due_us(); is_idle && leads && due_us) {
       const std::chrono::microseconds left(std::max<int64_t>(*due_us - clock.now_us(), 0));

@@ -29,7 +29,7 @@ struct DrainerCollaborators {
   std::shared_ptr<exec::Engine> engine;
   std::shared_ptr<const inference::SharedRoleRegistry> roles;
   std::shared_ptr<const inference::PromptRegistry> prompts;
-  // The others may be missing.
+  // The collaborators below may be null.
   std::shared_ptr<const ReviewerRegistry> reviewers;
   std::shared_ptr<DebugSink> debug_sink;
   std::shared_ptr<TriggerCandidateSink> trigger_sink;
@@ -40,7 +40,7 @@ class EnrichmentDrainer {
  public:
   EnrichmentDrainer(DrainerCollaborators collaborators, EnrichSettings settings);
 
-  // Breaks off model calls. What was not committed is done again by whoever leads next.
+  // Cancels model calls. Work that was not committed is done again by the next leader.
   ~EnrichmentDrainer();
 
  private:

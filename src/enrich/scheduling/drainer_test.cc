@@ -32,7 +32,7 @@ class DrainerTest : public testing::Test, protected WaitingShard {
                             {}};
 };
 
-// Roles come one at a time. Whoever begins before the last one is there fails every turn.
+// Roles are assigned one at a time. Beginning before the last one would fail every turn.
 TEST_F(DrainerTest, BeginsWhenAllModelsAreThere) {
   const Uuid16 first = add_turn("g", "s", "I like tea.");
   const auto reason = [&] {

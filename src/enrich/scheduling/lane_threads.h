@@ -20,7 +20,7 @@
 
 namespace kelbrant::enrich {
 
-// Episodes of one group, each of another session.
+// Episodes of one group, each of a different session.
 struct LaneWork {
   std::vector<Episode> episodes;  // at least one
   std::optional<FlushReason> flush = {};
@@ -32,12 +32,12 @@ class LaneThreads {
  public:
   using Run = std::function<void(LaneWork& work)>;
 
-  // The last eighth of the threads is for groups that have nothing at work: long texts of one group
-  // must not take them all. `alarm` rings whenever work is done.
+  // An eighth of the threads is reserved for groups that have no work running, so that long texts
+  // of one group cannot take them all. `alarm` rings after each unit of work.
   LaneThreads(size_t count, Run run, Alarm& alarm)
       : count_(count), run_(std::move(run)), alarm_(alarm) {}
 
-  // Waits for what is at work.
+  // Waits for the work that is running.
   ~LaneThreads();
   LaneThreads(const LaneThreads&) = delete;
   LaneThreads& operator=(const LaneThreads&) = delete;
@@ -45,7 +45,7 @@ class LaneThreads {
   struct Session {
     std::string group_id;
     Bytes uuid;
-    pb::EnrichState state{};  // from which it was begun
+    pb::EnrichState state{};  // when its work was begun
   };
   struct Progress {
     std::vector<Session> at_work;
@@ -53,13 +53,13 @@ class LaneThreads {
         begun;  // groups that have got a thread since the last recall, in order
   };
 
-  // Takes back what no thread has begun.
+  // Takes back the work that no thread has begun.
   Progress recall() EXCLUDES(mutex_);
 
-  // To be begun in this order. One caller at a time.
+  // Replaces the waiting work, which is begun in this order. One caller at a time.
   void hand_out(std::list<LaneWork> works) EXCLUDES(mutex_);
 
-  // For whoever runs the work: leaves each of these episodes to a thread of its own.
+  // For `Run`: moves the episodes `apart` out of the work, each to a thread of its own.
   void split(LaneWork& work, const std::unordered_set<Uuid16>& apart) EXCLUDES(mutex_);
 
  private:

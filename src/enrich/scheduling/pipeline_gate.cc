@@ -65,7 +65,7 @@ void PipelineGate::publish(const inference::RoleRegistry& roles,
                        .profile_id = left_out.provider_id + "/" + left_out.model_id,
                        .error = left_out.reason});
   }
-  // They are passed over, which keeps nothing else waiting.
+  // Reviewers without a model are only reported: they are passed over, and hold nothing back.
   for (const pb::Reviewer& reviewer :
        reviewers_ ? reviewers_->list() : std::vector<pb::Reviewer>()) {
     const auto profile = resolve_reviewer_role(roles, reviewer);

@@ -1,6 +1,6 @@
-// Enrichment begins when all the models are there that it needs. Roles are mostly assigned one
-// after another: with only some of them, every episode would fail at the first stage that lacks its
-// own.
+// Holds enrichment back until all the models that it needs are assigned. Roles are mostly assigned
+// one after another: with only some of them, every episode would fail at the first stage whose role
+// has no model.
 
 #pragma once
 
@@ -20,8 +20,7 @@ namespace kelbrant::enrich {
 // For one thread.
 class PipelineGate {
  public:
-  // The state of the shard's pipeline is published in `memory_ops`, if that is there. Reviewers may
-  // be missing.
+  // Publishes the state of the shard's pipeline in `memory_ops`. That and `reviewers` may be null.
   PipelineGate(uint32_t shard, std::shared_ptr<const inference::SharedRoleRegistry> roles,
                std::shared_ptr<const ReviewerRegistry> reviewers,
                std::shared_ptr<MemoryOpRegistry> memory_ops);

@@ -23,7 +23,7 @@ namespace {
 using enum pb::EnrichState;
 using std::chrono::steady_clock;
 
-// Lines that would come many times a second: one of a kind for all shards of the process.
+// Limits how often a log line is written, counting all shards of the process together.
 class RateLimit {
  public:
   explicit constexpr RateLimit(int64_t interval_us) : interval_us_(interval_us) {}
@@ -60,7 +60,7 @@ bool asks_a_model(pb::EnrichState target) {
 const std::string& group_of(const Episode& episode) { return episode.second.group_id; }
 pb::EnrichState target_of(const Episode& episode) { return next_state(episode.second.state); }
 
-// Of a session, which a client may close, and for which it may have said how long a turn can wait.
+// What a client has set for a session: that it is closed, and how long its turns may wait.
 struct SessionSchedule {
   bool closed = false;
   std::optional<int64_t> max_age_us;
@@ -94,7 +94,7 @@ EnrichmentPool::EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichS
       threads_(settings_.max_lanes, [this](LaneWork& work) { run(work); }, *alarm_) {}
 
 Result<uint64_t> EnrichmentPool::poll_once() {
-  // Sweeps look at every session that waits. However many those are, they take a fifth of the time.
+  // A sweep looks at every waiting session. Rests in between keep sweeps to a fifth of the time.
   constexpr int kRest = 4;
   while (alarm_->sleep(rest_, false)) {
     const steady_clock::time_point start = steady_clock::now();
@@ -136,7 +136,7 @@ Result<size_t> EnrichmentPool::sweep() {
   return units;
 }
 
-// --- Which ---
+// --- Choosing episodes ---
 
 EnrichmentPool::AtWork EnrichmentPool::recall_work() {
   LaneThreads::Progress progress = threads_.recall();
@@ -153,7 +153,7 @@ EnrichmentPool::AtWork EnrichmentPool::recall_work() {
 Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_work, int64_t now_us) {
   std::vector<graph::PendingFrontier> frontier =
       TRY(lanes_.pending_frontier(settings_.group_prefix));
-  // A group is flushed as a whole, and once at a time.
+  // The schedule "batch" flushes a group as a whole, and once at a time.
   const auto is_at_work = [&](const Episode& episode) {
     return settings_.schedule.batch()
                ? at_work.groups.contains(group_of(episode))
@@ -212,9 +212,9 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
   return lanes;
 }
 
-// One of each group in turn, so that a group with many sessions keeps none of the others waiting.
-// What it has at work counts as its first, and whoever has waited longest begins. Within a group,
-// those go first that have come least far, so that extractions can be shared.
+// Round-robin over the groups, so that a group with many sessions keeps none of the others waiting.
+// Sessions at work count as turns that the group has had, and the group that has waited longest
+// begins. Within a group, the earliest states go first, so that extractions can be shared.
 void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const {
   std::ranges::sort(lanes, {}, [](const Episode& episode) {
     const pb::EnrichCheckpoint& checkpoint = episode.second;
@@ -248,21 +248,21 @@ void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_wo
   lanes = std::move(ordered);
 }
 
-// --- At once ---
+// --- Schedule "stream" ---
 
-// In the order of the lanes. Those that share an extraction come with the first of them.
+// In the order of the lanes. Sessions that share an extraction take the place of the first of them.
 std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
                                                 const AtWork& at_work) const {
   using Extraction = std::pair<std::string, pb::EnrichState>;  // of a group, and its target
   std::list<LaneWork> works;
   std::map<Extraction, LaneWork*> extractions;
-  std::set<Extraction> to_come;  // have sessions that will be ready before these are begun
+  std::set<Extraction> to_come;  // extractions that more sessions will soon be ready for
   for (const std::string& group_id : at_work.new_turns) {
     to_come.emplace(group_id, kEntitiesExtracted);
   }
   for (Episode& episode : lanes) {
     const pb::EnrichState target = target_of(episode);
-    // One that has failed before must not spoil the call of others.
+    // An episode that has failed before is asked about alone: it could fail the shared call.
     const bool shares = is_extraction(target) && episode.second.attempt == 0;
     LaneWork* alone = nullptr;
     LaneWork*& open = shares ? extractions[{group_of(episode), target}] : alone;
@@ -270,7 +270,7 @@ std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
     if (!open || open->episodes.size() >= settings_.batch_size) open = &works.emplace_back();
     open->episodes.push_back(std::move(episode));
   }
-  // They can share the call.
+  // An extraction with room left waits for the sessions that can soon share the call.
   std::erase_if(works, [&](const LaneWork& work) {
     return work.episodes.size() < settings_.batch_size &&
            to_come.contains({work.group_id(), target_of(work.episodes[0])});
@@ -308,7 +308,7 @@ Result<uint64_t> EnrichmentPool::take_progress() {
   return advanced;
 }
 
-// As far as the episode comes without another extraction, which several sessions may share.
+// Moves the episode on up to the next extraction, which several sessions may share.
 Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
   std::vector<Episode> leased = TRY(worker_->lease({&episode, 1}));
   if (leased.empty()) return 0;
@@ -330,7 +330,7 @@ Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
   return advanced;
 }
 
-// They take many calls in a row, for which the others need not wait.
+// Long texts take many calls in a row: each gets its own thread, so that the others need not wait.
 void EnrichmentPool::part_long_texts(LaneWork& work) {
   if (work.episodes.size() == 1) return;
   const exec::Engine& engine = worker_->engine();
@@ -355,7 +355,7 @@ Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Ep
   return settled;
 }
 
-// --- A group at a time ---
+// --- Schedule "batch" ---
 
 Result<std::list<LaneWork>> EnrichmentPool::batch_work(const BatchSchedule& schedule,
                                                        std::vector<Episode> lanes, int64_t now_us) {
@@ -396,7 +396,7 @@ Result<std::list<LaneWork>> EnrichmentPool::batch_work(const BatchSchedule& sche
   return flushes;
 }
 
-// In the order of their lanes.
+// The groups in the order of their first lanes.
 Result<std::vector<EnrichmentPool::WaitingGroup>> EnrichmentPool::waiting_groups(
     const BatchSchedule& schedule, std::vector<Episode> lanes, int64_t now_us) {
   const graph::Store& store = worker_->engine().store();
@@ -469,7 +469,7 @@ Result<uint64_t> EnrichmentPool::flush_group(const BatchSchedule& schedule, cons
   uint64_t advanced = 0;  // counts an episode for each of its stages
   std::map<pb::EnrichState, std::vector<Episode>> work;
   for (const Episode& episode : flush.episodes) work[target_of(episode)].push_back(episode);
-  // Those that have come furthest wait for the others, so that they go on together.
+  // Episodes that have come further wait for the others, so that they go on together.
   while (!work.empty()) {
     auto stage = work.extract(work.begin());
     const std::vector<Episode> next = std::move(stage.mapped());

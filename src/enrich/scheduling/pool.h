@@ -1,5 +1,5 @@
-// Finds the episodes of one shard that can be worked on, and has them worked on. In each session
-// that is the oldest episode that waits: what a turn means depends on those before it.
+// Schedules the episodes of one shard. In each session only the oldest waiting episode can be
+// worked on: what a turn means depends on the turns before it.
 //
 //   sweep                 schedule "stream": every session's next episode moves on
 //   ├─ together           extraction, for several sessions of a group in one model call
@@ -34,7 +34,7 @@
 
 namespace kelbrant::enrich {
 
-// For one thread. It has others of its own, which go on between the calls.
+// One thread calls it. The pool's own threads go on working between the calls.
 class EnrichmentPool {
  public:
   // `alarm` is to ring when new episodes wait.
@@ -42,7 +42,7 @@ class EnrichmentPool {
                  std::shared_ptr<Alarm> alarm = std::make_shared<Alarm>());
 
   // Sweeps until some episodes have moved on, and returns how many; 0 once nothing can be worked
-  // on. What goes wrong with one keeps no other waiting, and is returned when it is known.
+  // on. An error keeps no other episode waiting: the first one since the last call is returned.
   Result<uint64_t> poll_once();
 
   // When the next parked episode can be worked on, as of the last sweep.
@@ -54,26 +54,26 @@ class EnrichmentPool {
   struct AtWork {
     std::set<std::pair<std::string, Bytes>> sessions;   // with their groups
     std::map<std::string, size_t, std::less<>> groups;  // how many sessions of each
-    std::set<std::string> new_turns;  // the groups of those that were just taken up
+    std::set<std::string> new_turns;                    // groups with a PENDING episode at work
   };
 
-  // Returns how much is at work then.
+  // Returns how much work is running or handed out after it.
   Result<size_t> sweep();
   AtWork recall_work();
-  // One a session, in the order in which they are to be worked on.
+  // The episodes that can be worked on, one for each session, in the order in which they should be.
   Result<std::vector<Episode>> leasable_lanes(const AtWork& at_work, int64_t now_us);
   void take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const;
   std::list<LaneWork> stream_work(std::vector<Episode> lanes, const AtWork& at_work) const;
 
   void run(LaneWork& work) EXCLUDES(progress_mutex_);
-  // Of all that was done since the last call.
+  // How many episodes have moved on since the last call, or the first error.
   Result<uint64_t> take_progress() EXCLUDES(progress_mutex_);
   Result<uint64_t> run_lane(Episode episode);
   void part_long_texts(LaneWork& work);
 
   struct WaitingGroup {
     std::string id;
-    uint64_t pending = 0;  // in all its sessions, also behind the episodes below
+    uint64_t pending = 0;  // in all its sessions, also those queued behind `episodes`
     bool has_closed_session = false;
     // Of the episode that is most overdue, or will be first; 0 without a deadline.
     int64_t waited_us = 0;
@@ -89,7 +89,7 @@ class EnrichmentPool {
   Result<uint64_t> flush_group(const BatchSchedule& schedule, const LaneWork& work);
 
   // Moves episodes of one group and state on together. Returns them as they are then: some may have
-  // to try again, or have failed. What was taken away meanwhile is not among them.
+  // to try again, or have failed. Those that were wiped, replayed or taken over are left out.
   Result<std::vector<Episode>> advance_together(std::span<const Episode> episodes);
 
   const std::shared_ptr<EnrichmentWorker> worker_;
@@ -98,12 +98,12 @@ class EnrichmentPool {
   graph::PendingLanes lanes_;
   std::optional<int64_t> next_due_us_;
   std::chrono::nanoseconds rest_{};                       // before the next sweep
-  uint64_t begun_ = 0;                                    // how much, so far
-  std::unordered_map<std::string, uint64_t> last_begun_;  // of each group, since all was idle
+  uint64_t begun_ = 0;                                    // units of work, so far
+  std::unordered_map<std::string, uint64_t> last_begun_;  // by group: `begun_` at its last work
 
-  // Of the schedule "batch".
+  // Only for the schedule "batch".
   WaitClock waits_;
-  std::unordered_set<std::string> draining_;  // flushed until nothing of theirs waits
+  std::unordered_set<std::string> draining_;  // groups that are flushed until they are empty
 
   Mutex progress_mutex_;
   uint64_t advanced_ GUARDED_BY(progress_mutex_) = 0;

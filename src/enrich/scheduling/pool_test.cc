@@ -98,7 +98,7 @@ TEST_F(PoolTest, EnrichesTheTurnsOfASessionInTheirOrder) {
   EXPECT_EQ(state(disabled), kPending);
 }
 
-// Neither texts that take a model long, nor many of them.
+// Neither slow texts nor many texts of another group keep a new turn waiting.
 TEST_F(PoolTest, BeginsATurnWhateverOtherGroupsDo) {
   struct Case {
     EnrichSettings settings;
@@ -146,7 +146,7 @@ TEST_F(PoolTest, LeavesALongTextToAThreadOfItsOwn) {
   }
 }
 
-// Such as a newer version may have written before the node was set back.
+// A newer version may have written such a state before the node was downgraded.
 TEST_F(PoolTest, LeavesAStateAloneThatItDoesNotKnow) {
   const Uuid16 unknown = add_turn("g", "s", "hello");
   pb::EnrichCheckpoint later = *checkpoint(unknown);
@@ -177,8 +177,8 @@ TEST_F(PoolTest, LetsEachEpisodeAnswerForItself) {
   EXPECT_EQ(pool.next_due_us(), checkpoint(bad)->lease->expires_at_us);
 }
 
-// One that no model can take in time looks like an outage. It must not hold up the others for long,
-// and an outage must not cost a call for each of them.
+// An episode that no model can answer in time looks like an outage. It must not hold up the others
+// for long, and an outage must not cost a call for each of them.
 TEST_F(PoolTest, AsksNoFurtherWhileAModelCannotBeReached) {
   add_sessions("g", 4);
   EnrichmentPool pool = make_pool({});

@@ -69,7 +69,7 @@ Schedule::Parsed<EnrichSettings> EnrichSettings::from_environment() {
   given.has_subject_entity = startup_switch("enrich.subject_entity");
   given.folded_lease = startup_switch("enrich.folded_lease");
 
-  // A flush is as wide as the calls of a stream, if those are wider than its default.
+  // Unless it is set, a flush shares at least as many episodes in a call as a stream does.
   const uint64_t width = settings::startup_override(*settings::Setting("enrich.flush_batch_size"))
                              ? 1
                              : given.batch_size;

@@ -23,9 +23,9 @@ struct StreamSchedule {
 
 struct BatchSchedule {
   uint64_t flush_batch_size = 32;    // episodes in a model call
-  uint64_t trigger_episodes = 64;    // so many waiting ones flush their group; 0: no number does
-  int64_t max_age_us = 300'000'000;  // an episode waits so long; 0: for ever
-  bool flush_on_close = true;        // so does a session that is closed
+  uint64_t trigger_episodes = 64;    // waiting episodes that flush a group; 0: disabled
+  int64_t max_age_us = 300'000'000;  // longest wait of an episode; 0: no limit
+  bool flush_on_close = true;        // closing a session flushes its group
 
   bool operator==(const BatchSchedule&) const = default;
 };
@@ -38,7 +38,7 @@ class Schedule {
   Schedule() = default;  // at once
   Schedule(BatchSchedule batch) : schedule_(batch) {}
 
-  // By its name; `batch` is for those that batch.
+  // "stream" or "batch", which alone uses `batch`.
   static Parsed<Schedule> parse(std::string_view name, const BatchSchedule& batch);
 
   // Null if episodes are enriched at once.
@@ -67,8 +67,8 @@ struct EnrichSettings {
   bool has_subject_entity = false;
   bool folded_lease = false;
 
-  // The error is for the operator, who must not find a node running on settings that he did not
-  // choose. A number outside the schedule that cannot be read gives way to its default.
+  // Fails if the schedule is unknown, so that no node runs on settings that the operator did not
+  // choose. A number that cannot be read gives way to its default.
   static Schedule::Parsed<EnrichSettings> from_environment();
 };
 
@@ -77,7 +77,7 @@ class WaitClock {
  public:
   int64_t observe(const graph::Uuid16& episode, int64_t now_us);
 
-  // Forgets the others.
+  // Forgets all other episodes.
   void retain(const std::unordered_set<graph::Uuid16>& episodes);
 
  private:

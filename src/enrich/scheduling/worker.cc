@@ -13,7 +13,7 @@ namespace {
 
 using enum pb::EnrichState;
 
-// Their output depends on what others write in the group meanwhile.
+// Whether the stage's output depends on what other turns of the group write meanwhile.
 bool depends_on_group(pb::EnrichState target) {
   return target == kEntitiesResolved || target == kInvalidated;
 }
@@ -99,7 +99,7 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
       writes.push_back(claim->group_id + '\0' + claim->normalized_name);
     }
   }
-  // Two batches would give one number to different names.
+  // New names get the next free numbers: two batches could give one number to different names.
   if (!batch.interned.empty() || !batch.interned_etypes.empty()) writes.emplace_back("names");
   if (std::ranges::any_of(writes, [&](const Bytes& key) { return written_.contains(key); })) {
     return false;
@@ -168,8 +168,8 @@ bool EnrichmentWorker::is_held(const Episode& episode, int64_t now_us) const {
   if (!checkpoint.lease || !graph::is_held_until(checkpoint.lease->expires_at_us, now_us)) {
     return false;
   }
-  // What this node had claimed when it was last stopped, it may go on with. A claim that waits for
-  // another attempt is not of that kind.
+  // After a restart, this node may go on with the episodes that it had leased itself, but not with
+  // those whose lease is the back-off before another attempt.
   const bool is_of_last_run = checkpoint.lease->worker_node == with_.node_id &&
                               checkpoint.attempt == 0 &&
                               checkpoint.lease->expires_at_us < started_us_ + kLeaseUs;
@@ -199,8 +199,8 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
   }
   auto outputs = with_.stages->run(target, episodes, {.stop = with_.stop});
   if (!outputs && outputs.error().remedy() != EnrichError::Remedy::kLeave && episodes.size() > 1) {
-    // One of them may be at fault: alone, each answers for itself. An outage need not cost a call
-    // for each of them.
+    // A single episode may have failed the shared call, so each is run alone. After the first
+    // outage the rest are skipped: they would only cost a failing call each.
     const Result<Bytes>* outage = nullptr;
     for (size_t i = 0; i < episodes.size(); ++i) {
       if (outage) {
@@ -242,8 +242,8 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
   return moved ? std::move(moved) : record_failure(episode, moved.error(), started);
 }
 
-// The models are asked without the group's lock for as long as that can work: after two rounds in
-// which others were faster, they have to wait.
+// Optimistic at first: models are asked without holding the group's mutex. If other commits have
+// made the output stale three times, the stage runs once more while holding it.
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode& episode,
                                                                   PreparedStage prepared) {
   constexpr int kRounds = 3;
@@ -366,7 +366,7 @@ std::shared_ptr<EnrichmentWorker::Decisions> EnrichmentWorker::decisions_in(
   return decisions;
 }
 
-// --- Telling what it does ---
+// --- Reporting ---
 
 void EnrichmentWorker::begin_op(const Episode& episode, BlockedOn on) const {
   if (!with_.memory_ops) return;
@@ -397,7 +397,7 @@ void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoi
 
 void EnrichmentWorker::forget_lost_operations() {
   if (!with_.memory_ops) return;
-  // Taken first, so that the view of the store has the episode of each, unless it was wiped.
+  // Taken before `txn`, which therefore has the episode of each operation, unless it was wiped.
   const std::vector<MemoryOp> operations = with_.memory_ops->snapshot();
   const exec::Engine& shard = engine();
   const bool leads = shard.applier().is_leader();
@@ -406,7 +406,7 @@ void EnrichmentWorker::forget_lost_operations() {
     if (!leads) return true;
     const auto stored = graph::read_checkpoint(txn, shard.store(), shard.shard(), op.op_id);
     if (!stored) return false;  // it may be readable the next time
-    // Whoever has just ended it is about to say so.
+    // The thread that has just finished the episode will record that itself.
     constexpr int64_t kMinuteUs = 60'000'000;
     return !*stored || (is_terminal((*stored)->state) && now_us() - op.updated_us > kMinuteUs);
   };
@@ -434,7 +434,7 @@ void EnrichmentWorker::tell_stage(const Episode& episode, pb::EnrichState target
 
 void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error,
                                     TimePoint started) const {
-  // The log keeps errors also while it captures nothing else.
+  // Not only if `enabled`: the debug log keeps errors even while it captures nothing else.
   with_.debug_sink->emit({.group_id = episode.second.group_id,
                           .title = "enrichment stage failed (retry/backoff applies)",
                           .error = error.message(),

@@ -45,9 +45,9 @@ namespace kelbrant::enrich {
 struct PreparedStage {
   pb::EnrichState target{};
   Result<Bytes> output;    // or why there is none
-  bool was_tried = true;   // if not, it is to come again without the one that has failed
+  bool was_tried = true;   // false: skipped, because the model was out of reach just before
   StageVersions version;   // of its prompt, when it began
-  uint64_t decisions = 0;  // of its kind that it has seen in its group
+  uint64_t decisions = 0;  // `Decisions::taken` when it began
   std::chrono::steady_clock::time_point started;
 };
 
@@ -74,22 +74,22 @@ class EnrichmentWorker {
 
   explicit EnrichmentWorker(WorkerCollaborators collaborators);
 
-  // Those that are still to be worked on, as they are stored now. One batch claims them all, unless
-  // leases are folded: then nobody learns of the claim.
+  // Returns the episodes that are still in the state given, as they are stored now. One batch
+  // writes a lease on all of them, unless `folded_lease` is set: then no lease is written.
   Result<std::vector<Episode>> lease(std::span<const Episode> episodes);
 
-  // One outcome an episode. They are all in the state before `target`.
+  // One outcome for each episode. All must be in the state before `target`.
   std::vector<PreparedStage> run(pb::EnrichState target, std::span<const Episode> episodes);
 
-  // Runs the stage again if it should have seen what others have written since. If it has failed,
-  // that is noted.
+  // Runs the stage again if its output is stale (stage_runner.h). If the stage has failed, that is
+  // noted in the checkpoint.
   Result<Moved> commit(const Episode& episode, PreparedStage prepared);
 
-  // Both, for one episode.
+  // `run` and `commit` for one episode.
   Result<Moved> advance(const Episode& episode);
 
-  // Operators should not see forever what nobody works on any more: its episode was wiped while it
-  // waited for the next stage, or another node leads the shard by now.
+  // Removes operations from `memory_ops` that nobody works on any more: the episode was wiped while
+  // it waited for the next stage, or another node leads the shard by now.
   void forget_lost_operations() EXCLUDES(outages_mutex_);
 
   // Whether a lease keeps the episode from being taken up now.
@@ -101,8 +101,8 @@ class EnrichmentWorker {
  private:
   using TimePoint = std::chrono::steady_clock::time_point;
 
-  // Batches that are committed together (exec/commit_queue.h), as far as none depends on another:
-  // the store does not show them yet.
+  // Batches that are committed together (exec/commit_queue.h). None may depend on another of the
+  // same round, because the store does not show that one yet.
   class Round {
    public:
     Round(const graph::Store& store, uint32_t shard)
@@ -111,7 +111,7 @@ class EnrichmentWorker {
     // The episodes that are still in the state in which they were taken up.
     graph::Result<std::vector<Episode>> read(std::span<const Episode> episodes);
 
-    // False if the batch has to wait until the others are in the store.
+    // False if the batch writes a record of an earlier one: it has to wait for another round.
     bool admit(const pb::EffectsBatch& batch);
 
     const graph::Store& store;
@@ -122,7 +122,7 @@ class EnrichmentWorker {
     std::unordered_set<Bytes> written_;  // records, and names that entities have claimed
   };
 
-  // Only one at a time decides in a group who is who, and only one what contradicts what.
+  // For one group and a stage that depends on it: commits take turns, and each sees the one before.
   struct Decisions {
     Mutex mutex;
     std::atomic<uint64_t> taken = 0;
@@ -164,7 +164,7 @@ class EnrichmentWorker {
   const int64_t started_us_;
   exec::CommitQueue<Round> commits_;
 
-  Mutex groups_mutex_;  // never held together with a group's
+  Mutex groups_mutex_;  // never held together with a `Decisions::mutex`
   std::map<std::pair<std::string, pb::EnrichState>, std::shared_ptr<Decisions>> groups_
       GUARDED_BY(groups_mutex_);
 

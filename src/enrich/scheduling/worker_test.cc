@@ -174,7 +174,7 @@ TEST_F(WorkerTest, AsksAgainWhenOthersHaveWrittenWhatItShouldHaveSeen) {
   auto prepared = worker->run(kEntitiesResolved, {&mine, 1});
   const auto resolutions = [&] { return stages->asked(kEntitiesResolved).size(); };
 
-  // Nobody has written since: there is nothing to ask.
+  // No commit of the group since the stage ran: it is not even asked whether the output is stale.
   stages->on_stale = [](auto&) { return true; };
   EXPECT_EQ(advance(other)->state, kEntitiesResolved);
   EXPECT_EQ(resolutions(), 2u);

@@ -1,4 +1,4 @@
-// What the models are asked for. Everything is required, and null stands for "none".
+// The structured answers that models must give. Every field is required; null stands for "none".
 
 #pragma once
 
@@ -35,8 +35,8 @@ struct EntitiesAnswer {
 };
 
 struct ResolutionAnswer {
-  std::optional<int64_t> candidate;    // its number; none of them: a new entity
-  std::optional<std::string> summary;  // of what is known of it now
+  std::optional<int64_t> candidate;    // its number; none: the entity is new
+  std::optional<std::string> summary;  // of all that is known of the entity now
 
   static constexpr std::string_view kName = "Resolution";
   static constexpr auto fields() {

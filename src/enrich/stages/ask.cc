@@ -32,8 +32,8 @@ bool is_of_turn(const Question& question, const Question& earlier) {
 std::vector<Asker::SharedRequest> Asker::shared_requests(
     const Prompts& prompts, std::span<const Question> questions) const {
   std::vector<SharedRequest> requests;
-  // The answers are stored with the version of the template for one question. If only that one was
-  // changed, the others would not ask what the operator wants.
+  // Answers are stored with the version of the `single` template. If the operator has overridden
+  // only that one, the shared templates would not ask what he wants.
   const bool only_single_is_overridden =
       is_overridden(prompts_.newest_version(prompts.single)) &&
       !is_overridden(
@@ -42,10 +42,10 @@ std::vector<Asker::SharedRequest> Asker::shared_requests(
   return requests;
 }
 
-// The limit is for what is sent, which only the template knows.
+// The size limit is for the rendered request. If it is too large, the questions are halved.
 void Asker::share(const Prompts& prompts, std::span<const Question> questions,
                   std::vector<SharedRequest>& requests) const {
-  // One question alone needs no other template.
+  // A single question is left to `ask_alone`.
   if (questions.size() < 2) return;
   if (questions.size() <= kMaxQuestions) {
     auto request = request_for(prompts, questions);

@@ -92,7 +92,7 @@ struct Together<InvalidationVerdict> {
   }
 };
 
-// One model on behalf of one pipeline role.
+// Asks one model on behalf of one pipeline role.
 class Asker {
  public:
   Asker(const inference::PromptRegistry& prompts, inference::InferenceBackend& backend,
@@ -105,8 +105,8 @@ class Asker {
         role_(std::move(role)),
         model_(std::move(model)) {}
 
-  // One answer for each question, in order. If a question has none even when it is put alone, its
-  // episode has failed, and what is returned for it says nothing.
+  // One answer for each question, in order. A question that gets none even when it is asked alone
+  // fails its episode, and the answer returned for it is empty.
   template <inference::Answer A>
   Result<std::vector<A>> ask(const Prompts& prompts, const std::vector<Question>& questions) const {
     std::vector<std::optional<A>> slots(questions.size());
@@ -149,7 +149,7 @@ class Asker {
     return TRY(inference::structured<A>(backend_, request, options_));
   }
 
-  // For the questions that are asked together, as far as the limits of a call allow.
+  // Questions that share a call, as many as its limits allow.
   struct SharedRequest {
     std::span<const Question> questions;
     inference::ChatRequest request;

@@ -34,7 +34,7 @@ namespace fields = graph::fields;
 using graph::Cf;
 using storage::AclTag;
 
-// Of an entity with more facts in one direction, only the indexes tell which of them matter.
+// An entity with more facts than this is searched through the index instead of reading them all.
 constexpr size_t kMaxFactsRead = 250;
 
 // A word in more episodes says nothing about what they have in common.
@@ -50,12 +50,12 @@ std::string text_attribute(const pb::NodeRecord& node, std::string_view name) {
   return text ? *text : std::string();
 }
 
-// The words of the text by their terms, as they can be searched for.
+// The words of a text that can be searched for, by their index terms.
 std::map<std::string, std::string> searchable_words(std::string_view text) {
   const graph::Tokenizer tokenizer;
   std::map<std::string, std::string> words;
   for (const std::string_view word : split_words(text)) {
-    // With a colon it would name a field.
+    // In a query, a colon would make the word the name of a field.
     if (word.contains(':')) continue;
     std::vector<std::string> terms = tokenizer.tokenize(word);
     if (terms.size() == 1) words.try_emplace(std::move(terms.front()), word);
@@ -97,14 +97,14 @@ SearchScopes::SearchScopes(const pb::EnrichCheckpoint& checkpoint)
 graph::Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn,
                                                            const graph::Store& store,
                                                            uint32_t shard, Uuid16 uuid) {
-  // A winner can lose a later merge. Merges never form a circle, so this ends sooner.
+  // Merged entities can be merged again. Merges form no cycle, but attributes written by hand may.
   constexpr int kMaxMerges = 64;
   std::optional<CurrentEntity> entity;
   for (int i = 0; i < kMaxMerges; ++i) {
     auto node = TRY(graph::get_node(txn, store, shard, uuid));
     if (!node) return std::nullopt;
-    // Merges stay inside a group. But its members may write any attribute, and must not get at the
-    // entities of others by this one.
+    // Merges stay inside a group. A link that leads out of it was written by a member, who must not
+    // get at the entities of other tenants.
     if (entity &&
         (node->group_id != entity->record.group_id || node->acl_tag != entity->record.acl_tag)) {
       return entity;
@@ -247,7 +247,7 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
 
   std::vector<FactCandidate> between;
   std::vector<FactCandidate> of_relation;
-  // What was told last of a relation stands for all that was told of it: they end together.
+  // Facts with the same relation and entities end together, so the one stated last stands for all.
   const auto find_same = [](std::vector<FactCandidate>& found, const pb::EdgeRecord& record) {
     return std::ranges::find_if(found, [&](const FactCandidate& other) {
       return other.record.src == record.src && other.record.dst == record.dst &&
@@ -290,7 +290,7 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       for (const Uuid16& uuid : facts) TRY(take(uuid));
       continue;
     }
-    // For each on its own: all who live in a town must not crowd out where one of them lived.
+    // Each entity on its own: the people of a town must not crowd out where one of them lived.
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
       const auto record = TRY(live_fact(uuid));
       return record && is_candidate(*record) && has_same_relation(*record) &&
@@ -301,7 +301,7 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       TRY(take(uuid));
     }
   }
-  // Another home of the same person matters more than another person in the same town.
+  // The same source goes first: a person's other home matters more than the town's other people.
   std::ranges::stable_partition(of_relation,
                                 [&](const auto& found) { return found.record.src == source; });
 
@@ -372,7 +372,7 @@ Result<std::vector<std::string>> Candidates::relation_names(std::span<const Uuid
   for (const Uuid16& entity : entities) {
     for (const Uuid16& uuid : TRY(facts_of(entity, kFactsOfEntity))) {
       if (names.size() == count) return names;
-      // Also of what has ended: it may begin again.
+      // Facts that have ended count too: their relation may begin again.
       auto fact = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
       if (fact && scopes_.admit(*fact) && std::ranges::find(names, fact->name) == names.end()) {
         names.push_back(std::move(fact->name));

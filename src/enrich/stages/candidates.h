@@ -1,5 +1,5 @@
-// What the graph has already that a turn may be about. Only the episode's own scopes are searched,
-// inside the indexes, so that other tenants neither show up nor crowd anything out.
+// Finds what the graph already has that a turn may be about. The indexes search the episode's own
+// scopes only, so that other tenants neither show up nor crowd anything out.
 
 #pragma once
 
@@ -24,8 +24,8 @@ namespace kelbrant::enrich {
 // The groups in which an episode's entities may be found, its own first.
 std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView filter_snapshot);
 
-// The same with their access tags. A record counts if both fit: a client could name its group like
-// a document's.
+// The resolution scopes with their access tags. A record must match a group and a tag: a client
+// could name its group like a document's scope.
 struct SearchScopes {
   explicit SearchScopes(const pb::EnrichCheckpoint& checkpoint);
 
@@ -38,7 +38,7 @@ struct SearchScopes {
   graph::AclScope scope;
 };
 
-// The entity that a uuid stands for today: merged ones stand for the winner. Nothing if it is gone.
+// The entity that a uuid stands for today, after all merges. Nothing if it is gone.
 struct CurrentEntity {
   Uuid16 uuid;
   pb::NodeRecord record;
@@ -67,12 +67,12 @@ struct FactCandidate {
   pb::EdgeRecord record;
 };
 
-// The graph as it was when this was made. One thread uses it.
+// Reads records as they were when this was made. One thread uses it.
 class Candidates {
  public:
   Candidates(exec::Engine& engine, const pb::EnrichCheckpoint& checkpoint);
 
-  // The holder of the name, then those with a similar name or summary.
+  // The entity that holds the name, then those with a similar name or summary.
   Result<std::vector<EntityCandidate>> lookup_entity_candidates(std::string_view name,
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);

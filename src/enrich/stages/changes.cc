@@ -14,7 +14,7 @@
 namespace kelbrant::enrich {
 namespace {
 
-// Whatever a model made of a turn.
+// The attributes of every record that a model has derived from a turn.
 wire::Map<std::string, pb::PValue> derived_attributes() {
   return {
       {"origin_source_class", pb::PValue::int_value(std::to_underlying(pb::SourceClass::kLlm))}};

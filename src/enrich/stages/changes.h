@@ -1,5 +1,5 @@
-// The graph with the changes of one batch on top, for whoever builds the batch inside the write
-// gate. Records that come out as they are stored are not written again.
+// Collects the graph changes of one batch inside the write gate, and reads the graph with them
+// applied. Records that end up as they are stored are not written again.
 
 #pragma once
 
@@ -44,13 +44,13 @@ class GraphChanges {
   graph::Result<std::optional<pb::NodeRecord>> node(const Uuid16& uuid);
   graph::Result<std::optional<pb::EdgeRecord>> edge(const Uuid16& uuid);
 
-  // Whosever it is. Only for what the group has been allowed to see, never for an id that was
-  // derived: others can compute those too.
+  // The record, whoever owns it. Only for ids that a search has found in the group's scopes, never
+  // for derived ids: other tenants can compute those, too.
   graph::Result<std::optional<pb::NodeRecord>> any_node(const Uuid16& uuid);
   graph::Result<std::optional<pb::EdgeRecord>> any_edge(const Uuid16& uuid);
 
-  // What the group knows of one relation between two entities, in the order of the uuids. That is a
-  // sentence or two; of those about which everything has been said, it is the first thousand.
+  // The group's facts of one relation between two entities, in the order of their uuids: the first
+  // thousand.
   graph::Result<std::vector<pb::EdgeRecord>> facts_of(const Uuid16& source, const Uuid16& target,
                                                       std::string_view relation);
 
@@ -64,13 +64,13 @@ class GraphChanges {
   pb::EdgeRecord new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
                           const Uuid16& target) const;
 
-  // Both replace the whole record. What another owner has at its id goes, with all that hangs on
-  // it. False if the record has grown too large to be stored: then all stays as it is, so that one
-  // full record does not hold up everything else.
+  // Both replace the whole record. If another owner has a record with this id, that is removed with
+  // all that hangs on it. False if the record is too large to be stored: then nothing changes, so
+  // that one full record does not hold up everything else.
   graph::Result<bool> put(pb::NodeRecord node);
   graph::Result<bool> put(pb::EdgeRecord edge);
 
-  // An edge that says nothing but that it is there. The tag tells its kind.
+  // Adds an edge that carries no data. The tag tells its kind, and is part of the derived uuid.
   graph::Result<> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
                            const Uuid16& target);
   graph::Result<> put_vector(uint8_t kind, const Uuid16& element, std::span<const float> vector);
@@ -79,11 +79,11 @@ class GraphChanges {
   // The bytes of all records that were put.
   size_t size() const { return size_; }
 
-  // Of one of the node's own names (graph/own_names.h).
+  // The numbers of names that the server itself uses (graph/own_names.h).
   graph::Result<uint32_t> label(std::string_view name);
   graph::Result<uint32_t> etype(std::string_view name);
 
-  // The nodes before the edges: an edge without them would be dropped.
+  // The effects have nodes before edges: an edge without its nodes would be dropped.
   StageEffects take(Bytes output) &&;
 
  private:

@@ -19,8 +19,8 @@ namespace kelbrant::enrich {
 // LIKES and DISLIKES.
 bool structural_contradiction(std::string_view relation, std::string_view other);
 
-// Of the `Conflict` node that says that these facts dispute each other, given their uuids as texts.
-// The same dispute is one node, whoever finds it.
+// The uuid of the `Conflict` node for a dispute between these facts, given their uuids as texts.
+// Whoever finds the same dispute gets the same node.
 graph::Uuid16 conflict_uuid(const std::set<std::string>& disputed_facts);
 
 // A fact as the model sees it.
@@ -31,7 +31,7 @@ struct ExtractedEdge {
   std::string target_entity;
 };
 
-// One that it may contradict.
+// A stored fact that the new one may contradict.
 struct EdgeCandidate {
   std::string uuid;
   std::string name;

@@ -17,7 +17,7 @@ struct StageEffects {
   graph::SchemaRegistry::Assignments interned;
   graph::SchemaRegistry::Assignments interned_etypes;
 
-  // Behind what the batch has already.
+  // Appends the effects to those that the batch has already.
   void append_to(pb::EffectsBatch& batch) &&;
 };
 

@@ -34,7 +34,7 @@ void drop_examples(EntitiesAnswer& answer, const inference::Json& asked) {
   }
 }
 
-// The candidate was chosen for another entity, too.
+// If the summary was copied, the candidate was chosen for the example's entity, too.
 void drop_examples(ResolutionAnswer& answer, const inference::Json& asked) {
   if (Material(asked).lacks(answer.summary.value_or(""))) answer = {};
 }

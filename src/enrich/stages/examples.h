@@ -1,4 +1,4 @@
-// What a model has copied from the examples of its prompt says nothing of what it was asked about.
+// Removes from an answer what the model has copied from the examples of its prompt.
 
 #pragma once
 

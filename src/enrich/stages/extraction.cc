@@ -73,7 +73,7 @@ struct Window {
   std::string_view text;
 };
 
-// Points into the contexts. A turn without text has no windows.
+// The windows point into `contexts`. A turn without text has none.
 std::vector<Window> all_windows(const std::vector<SessionContext>& contexts) {
   std::vector<Window> windows;
   for (size_t episode = 0; episode < contexts.size(); ++episode) {
@@ -201,7 +201,7 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
           {{"number", uuids.size()}, {"name", entity.name}, {"type", entity.entity_type}});
       uuids.push_back(entity.uuid);
     }
-    // A fact is about two of them.
+    // A fact needs two entities.
     if (uuids.size() < 2) continue;
     Candidates graph(tools.engine, episodes[window.episode].second);
     auto relations = TRY(graph.relation_names(uuids, kRelationNames));
@@ -257,7 +257,7 @@ Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlo
     fact.target = target->uuid;
     fact.name = relation_name(fact.name);
     fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
-    // Windows overlap. What is said again with other words may have more to say.
+    // Windows overlap, so facts repeat. Those in other words are kept: they may say more.
     const auto is_same = [&](const FactEdge& other) {
       return other.uuid == fact.uuid && other.fact == fact.fact;
     };

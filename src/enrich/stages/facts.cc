@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kStatedAt = "stated_at";
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
-// Of one fact. A record has a largest size, and who says it once more adds nothing by then.
+// Episodes that a fact remembers. Records have a maximum size, and by then one more adds nothing.
 constexpr size_t kMaxEpisodes = 4096;
 
 bool has_real_end(const std::optional<int64_t>& end_us) {
@@ -32,7 +32,7 @@ bool says_all(const pb::EdgeRecord& fact, const Statement& statement) {
   return statement.news.empty() || std::ranges::includes(terms_of(fact.fact), statement.news);
 }
 
-// Whether it says that the relation holds again, or did, after the fact had ended.
+// Whether the statement says that the relation holds again, or did, after the fact had ended.
 bool begins_anew(const pb::EdgeRecord& fact, const Statement& statement) {
   const FactBounds& bounds = statement.bounds;
   if (statement.said_at_us < stated_at_us(fact) || bounds.t_invalid_us == kFailClosedEnd ||
@@ -123,7 +123,7 @@ pb::EdgeRecord* find_restated(std::span<pb::EdgeRecord> known, const Statement& 
     if (is_of_turn && !told.contains(Uuid16::load(fact.edge_uuid.data()))) return Reason::kSameTurn;
     return only_ends(fact, statement) ? Reason::kEnds : Reason::kNone;
   };
-  // For the same reason the one that was stated last.
+  // Among facts with the same reason, the one that was stated last.
   std::pair best(Reason::kNone, kNever);
   pb::EdgeRecord* found = nullptr;
   for (pb::EdgeRecord& fact : known) {
@@ -151,7 +151,7 @@ std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement)
   set_stated_at(fact, statement.said_at_us);
 
   const FactBounds& bounds = statement.bounds;
-  // What nobody could place in time is replaced by what somebody can.
+  // A fact whose bounds made no sense takes those of the statement, if these do.
   if (fact.t_invalid_us == kFailClosedEnd) {
     if (bounds.t_invalid_us == kFailClosedEnd) return std::nullopt;
     fact.t_valid_us = bounds.t_valid_us;
@@ -182,7 +182,7 @@ FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRec
     end_us = std::max(end_us, until_us);
   }
   if (start_us == kNever) {
-    // Nobody said that it held meanwhile.
+    // The relation had ended, and nobody said when it began again: it begins with the statement.
     if (had_ended && !bounds.t_valid_us && !statement.is_over()) bounds.t_valid_us = at_us;
     return bounds;
   }

@@ -1,6 +1,6 @@
 // How facts live in time. A fact holds from `t_valid_us` to `t_invalid_us`, as far as anybody said,
-// and `stated_at` is when it was last said. These rules decide from records alone, so that a story
-// told in any order leaves the same present.
+// and `stated_at` is when it was last said. These rules use nothing but the records, so that the
+// order in which turns are enriched does not change which facts hold in the end.
 //
 // Two entities can have several facts of one relation: a sentence for each new thing that was said
 // of it ("Ada visits Rome", "Ada's passport was stolen in Rome"), and for each time that it began
@@ -48,7 +48,7 @@ struct Statement {
   Statement(const Uuid16& episode, std::string_view fact, std::string_view known_words,
             const FactBounds& bounds, int64_t said_at_us);
 
-  // The period that it speaks of was over by then.
+  // Whether the stated period was over at `said_at_us`.
   bool is_over() const;
 
   Uuid16 episode;
@@ -63,16 +63,16 @@ struct Statement {
 pb::EdgeRecord* find_restated(std::span<pb::EdgeRecord> known, const Statement& statement,
                               const std::set<Uuid16>& told);
 
-// Has the fact begin when the bounds say, if nobody said it before and they name no later moment
-// than this. False if nothing changed.
+// Sets the start of a fact that has none to that of the bounds, unless it is after `latest_us`.
+// False if nothing changed.
 bool take_start(pb::EdgeRecord& fact, const FactBounds& bounds, int64_t latest_us);
 
-// Notes who has repeated the fact, and since when it holds. Returns the end that the statement
-// tells of, if any. A turn that was said before others only confirms what they said.
+// Adds the statement's episode to the fact, and its start if the fact has none. Returns the end
+// that it tells of, if any. A statement older than the fact's last one only adds its episode.
 std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement);
 
-// When a new fact holds: where the statement does not say it, as long as what is known of its
-// relation at that time.
+// The bounds of a new fact. What the statement leaves open is taken from the known facts of its
+// relation that hold at that time.
 FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRecord> known);
 
 // The uuid of a fact whose relation was known before.

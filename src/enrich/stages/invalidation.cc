@@ -31,7 +31,7 @@ FactEdge fact_of(const FactCandidate& candidate) {
           .fact = candidate.record.fact};
 }
 
-// What a new fact may end: nothing if it is gone, or was over when it was stated.
+// The stored facts that a new one may end: none if it is gone, or was over when it was stated.
 Result<FactCandidates> rivals_of(Candidates& graph, const StageTools& tools, const Uuid16& episode,
                                  const FactEdge& fact, const PackedVector& vector) {
   const auto record = TRY(graph.fact(fact.uuid));
@@ -39,7 +39,7 @@ Result<FactCandidates> rivals_of(Candidates& graph, const StageTools& tools, con
   return graph.lookup_fact_candidates(fact, vector.values, {.episode = episode}, limits_of(tools));
 }
 
-// What a contradiction ends, as it looks now; the commit decides again.
+// A fact that a contradiction ends, as the records are now; `end_facts` decides again.
 struct Ending {
   FactCandidate fact;
   int64_t winner_stated_us = 0;
@@ -52,7 +52,7 @@ class Plan {
   Plan(const StageTools& tools, const Episode& episode, size_t place, InvalidatedBlob output)
       : tools_(tools), episode_(episode), place_(place), output_(std::move(output)) {}
 
-  // What the model must say about the new facts. Those that contradict by their names alone need no
+  // Adds the questions about the new facts. Relations that exclude each other by name need no
   // model.
   Result<> find_candidates(std::vector<Question>& questions) {
     Candidates graph(tools_.engine, episode_.second);
@@ -166,7 +166,7 @@ class Plan {
     return endings;
   }
 
-  // What could end with these facts, and the questions about it.
+  // Finds the facts that could end together with `endings`, and adds the questions about them.
   Result<> find_dependents(std::vector<Ending>& endings, const std::set<Uuid16>& done,
                            std::vector<Question>& questions,
                            std::vector<std::pair<Ending, FactCandidates>>& asked) {
@@ -311,7 +311,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
     if (!decided) continue;
     pb::EdgeRecord& winner = decided == &*fact ? *fact : *other;
     pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
-    // The other held until then, so this one holds only since.
+    // The loser ends when the winner starts, so the winner needs a start.
     winner.t_valid_us = winner_start_us(winner);
     const Ended by{*winner.t_valid_us, stated_at_us(winner)};
     TRY(changes.put(std::move(winner)));

@@ -25,7 +25,7 @@ struct AnswerPart<enrich::PackedVector> {
   static Decoded decode(const Json& value, enrich::PackedVector& out, const std::string& place);
 };
 
-// As people write them.
+// Written in the usual text form.
 template <>
 struct AnswerPart<storage::Uuid16> {
   static Json encode(const storage::Uuid16& uuid) { return storage::uuid_text(uuid); }

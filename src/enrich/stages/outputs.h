@@ -20,7 +20,7 @@ namespace kelbrant::enrich {
 using graph::Uuid16;
 using inference::field;
 
-// What answered, and to which prompt.
+// Which model answered, and to which version of the prompt.
 struct StageProvenance {
   std::string profile_id;
   std::string model_id;
@@ -34,7 +34,7 @@ struct StageProvenance {
   }
 };
 
-// Of what the caller of AddEpisode supplied itself.
+// For entities that the caller of AddEpisode supplied itself.
 inline StageProvenance caller_provenance() { return {"caller", "caller-provided", ""}; }
 
 // --- CONTEXT_RETRIEVED ---
@@ -79,7 +79,7 @@ struct EntitiesExtractedBlob {
 
 // --- ENTITIES_RESOLVED ---
 
-// An entity of the graph that a new one may be.
+// An entity of the graph that may be the same as an extracted one.
 struct EntityCandidate {
   Uuid16 uuid;
   std::string name;
@@ -100,7 +100,7 @@ struct ResolutionPlanItem {
   std::vector<EntityCandidate> candidates;
   std::optional<Uuid16> existing;  // none: it is a new one
   std::string summary;             // of the entity from now on; empty: as it was
-  bool subject = false;            // whoever says "I"
+  bool subject = false;            // whom "I" means
 
   static constexpr std::string_view kName = "ResolutionPlanItem";
   static constexpr auto fields() {
@@ -228,7 +228,7 @@ struct Contradiction {
   }
 };
 
-// A fact that ends whenever another one does.
+// `fact` ends whenever `ended` does.
 struct Consequence {
   Uuid16 ended;
   Uuid16 fact;
@@ -297,7 +297,7 @@ struct PersistPlan {
   }
 };
 
-// --- Their bytes ---
+// --- Encoding ---
 
 template <inference::Answer T>
 Bytes to_blob(const T& output) {

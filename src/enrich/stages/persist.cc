@@ -41,7 +41,7 @@ Result<std::vector<Embedded>> names_of(const StageTools& tools, const Invalidate
   return names;
 }
 
-// All of them have to travel in one batch, with room for everything else in it.
+// All vectors have to fit into one batch: keeps as many as take half of its maximum size.
 void keep_what_fits(PersistPlan& plan, const Uuid16& episode) {
   const size_t wanted = plan.facts.size() + plan.names.size();
   size_t left = raft::max_raft_message_bytes() / 2;

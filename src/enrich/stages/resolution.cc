@@ -65,7 +65,7 @@ void decide_by_name(ResolutionPlanItem& item) {
   if (!same->summary.empty()) item.summary = same->summary;
 }
 
-// Whoever says "I", unless the turn is a document or names the subject itself.
+// Adds the entity that "I" means, or marks it if the turn names it. Documents have none.
 void add_subject(ResolutionPlan& plan, const SessionContext& context, std::string_view subject) {
   if (subject.empty() || context.is_document) return;
   const auto named = std::ranges::find_if(plan.items, [&](const ResolutionPlanItem& item) {
@@ -152,7 +152,7 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
     if (item.existing || item.subject) continue;
     for (const EntityCandidate& found : TRY(graph.lookup_entity_candidates(
              item.entity.name, item.vector.values, name_limits(tools)))) {
-      // One that has taken the name meanwhile is found when the plan is committed.
+      // An entity that has taken the same name meanwhile does not matter here: the commit finds it.
       if (is_same_name(found.name, item.entity.name)) continue;
       if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==
           item.candidates.end()) {
@@ -201,7 +201,7 @@ class EntityWriter {
     // Somebody may have taken the name while the models were asked.
     if (!entity) {
       entity = TRY(holder_of(normalized));
-      // A document's scope and a group that is called like it share the names.
+      // A group that is called like a document's scope shares its names, but not its entities.
       const bool is_foreign = entity && !changes_.owns(entity->record);
       if (!entity || is_foreign) entity = TRY(make(normalized, item, !is_foreign));
     }
@@ -226,7 +226,7 @@ class EntityWriter {
   EntitiesResolvedBlob take() && { return std::move(resolved_); }
 
  private:
-  // With what this batch changes.
+  // The current entity, with the changes of this batch applied.
   Result<std::optional<CurrentEntity>> current(const Uuid16& uuid) {
     if (const auto changed = TRY(changes_.any_node(uuid));
         changed && !graph::is_superseded(*changed)) {
@@ -252,7 +252,7 @@ class EntityWriter {
   Result<CurrentEntity> make(const std::string& normalized, const ResolutionPlanItem& item,
                              bool claims_name) {
     const Uuid16 uuid = derived_uuid(episode_, "entity:" + normalized);
-    // It is there if this stage has run before and the claim was lost.
+    // The entity exists if this stage has run before and the claim to the name was lost.
     auto entity = TRY(current(uuid));
     if (!entity || !changes_.owns(entity->record)) {
       entity = CurrentEntity{uuid, changes_.new_node(uuid, graph::labels::kEntity)};
@@ -277,7 +277,7 @@ class EntityWriter {
       return;
     }
     known->subject |= item.subject;
-    // Without windows it belongs to all of them.
+    // An entity without windows belongs to all of them.
     if (item.entity.windows.empty()) known->windows.clear();
     if (known->windows.empty()) return;
     std::ranges::copy(item.entity.windows, std::back_inserter(known->windows));

@@ -220,8 +220,8 @@ Result<pb::EffectsBatch> build_attached_review_batch_from_pb(const graph::Store&
 
 namespace {
 
-// A review is an extra: without it the turn is learned all the same. So a reviewer has as many
-// attempts as a stage, whatever keeps it from answering.
+// Reviews are optional: if a reviewer has not answered after as many attempts as a stage has, the
+// turn goes on without its review, whatever the error.
 Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
                                                 const pb::EnrichCheckpoint& checkpoint,
                                                 const inference::ChatRequest& request) {
@@ -248,13 +248,13 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
     if (!session) {
       return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
     }
-    // Reading a whole session is for those who have a reviewer for it.
+    // Read the whole session only if the group has a reviewer at all.
     if (reviewers && !reviewers->applicable(checkpoint.group_id, kAnySize).empty()) {
       const std::string subject = TRY(session_subject_text(
           tools.engine.store(), tools.engine.shard(), *session, checkpoint.group_id));
       for (const pb::Reviewer& reviewer :
            reviewers->applicable(checkpoint.group_id, subject.size())) {
-        // The status of the pipeline says which have no model.
+        // Reviewers without a model are skipped; the status of the pipeline lists them.
         const auto profile = resolve_reviewer_role(tools.roles.snapshot(), reviewer);
         if (!profile) continue;
         auto content =

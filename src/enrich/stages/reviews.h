@@ -33,7 +33,7 @@ bool applies(const pb::Applicability& applicability, std::string_view group_id, 
 // Any thread may use it.
 class ReviewerRegistry {
  public:
-  // Replaces a reviewer of the same id. Those it gives out always have an applicability.
+  // Replaces a reviewer with the same id. All reviewers returned have an applicability.
   void register_reviewer(pb::Reviewer reviewer) EXCLUDES(mutex_);
 
   // By id.
@@ -43,7 +43,7 @@ class ReviewerRegistry {
   // Grows with every registration.
   uint64_t revision() const { return revision_; }
 
-  // Those that review whatever a group takes in, if the session has so much text.
+  // The reviewers for sessions of this group with `size` bytes of text.
   std::vector<pb::Reviewer> applicable(std::string_view group_id, uint64_t size) const
       EXCLUDES(mutex_);
 

@@ -25,8 +25,8 @@ struct StageTools {
     return {prompts, backend, options, failures, role, provenance.model_id};
   }
 
-  // One vector a text, in their order. What the embedder refuses has an empty one, which finds
-  // nothing and is not stored.
+  // One vector for each text, in order. A text that the embedder refuses gets an empty one, which
+  // finds nothing and is not stored.
   Result<std::vector<inference::Embedding>> embed(const std::vector<std::string>& texts) const;
 
   exec::Engine& engine;

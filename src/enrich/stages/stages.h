@@ -45,7 +45,7 @@ struct ExtractionStages {
 struct ResolutionStage {
   float min_similarity = 0.5F;  // of the names' vectors
   size_t max_candidates = 8;
-  // Whoever says "I" is the entity "the user". Otherwise it is the speaker, if a turn names one.
+  // "I" always means the entity "the user"; otherwise the speaker, if the turn names one.
   bool has_subject = false;
 };
 

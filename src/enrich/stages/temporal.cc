@@ -39,8 +39,7 @@ FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
   return bounds;
 }
 
-// Stores the fact, or finds that the graph has it. Then it is that one, with its uuid and its
-// words.
+// Stores the fact. If the graph has it already, `fact` takes over the uuid and words of that one.
 Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& statement,
                     const std::set<Uuid16>& told) {
   std::vector<pb::EdgeRecord> known = TRY(changes.facts_of(fact.source, fact.target, fact.name));

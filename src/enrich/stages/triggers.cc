@@ -30,7 +30,8 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       const std::string* text = fact.kind.string_value();
       const auto uuid = text ? storage::parse_uuid(*text) : std::nullopt;
       if (!uuid) continue;
-      // Scripts may write this attribute too, and name the facts of others in it.
+      // Scripts may write this attribute too, and name facts of other tenants in it. So each
+      // candidate has the access of the fact itself.
       const auto edge = TRY(graph::get_edge(txn, store, shard, *uuid));
       auto embedding = TRY(stored_vector(txn, store, shard, kFactVectors, *uuid));
       if (!edge || embedding.empty()) continue;

@@ -1,5 +1,5 @@
-// What clients that wait for a subject may want to hear of: whatever a committed batch adds, by its
-// meaning.
+// Candidates for triggers: what a committed batch adds to the graph, with its embedding, for
+// clients that wait to hear of a subject.
 
 #pragma once
 
@@ -26,7 +26,7 @@ class TriggerCandidateSink {
  public:
   virtual ~TriggerCandidateSink() = default;
 
-  // Finding candidates costs reads while the write gate is closed, for nothing if nobody listens.
+  // Asked first: finding candidates costs reads inside the write gate.
   virtual bool has_subscribers() const = 0;
   virtual void signal(TriggerCandidate candidate) = 0;
 };

@@ -24,7 +24,7 @@ constexpr int64_t kTurnLifetimeUs = int64_t{30} * 24 * 3600 * 1'000'000;
 
 bool continues_character(char c) { return (c & 0xc0) == 0x80; }
 
-// Behind the last of these marks, if it lies in the text's second half.
+// The position behind the last of these marks, if it lies in the text's second half.
 std::optional<size_t> end_at(std::string_view text, std::initializer_list<std::string_view> marks) {
   size_t end = 0;
   for (const std::string_view mark : marks) {

@@ -33,7 +33,7 @@ inline std::string_view truncate_source_message(std::string_view text) {
 // The same text always gives the same windows.
 std::vector<std::string_view> windows_of(std::string_view text);
 
-// The turn's content, up to 512 KiB. What is not UTF-8 has no text.
+// The turn's content, up to 512 KiB. Content that is not UTF-8 counts as empty.
 std::string_view text_of(const pb::SessionMessage& turn);
 
 // The turn that an episode stands for. Fails if it is gone.
@@ -45,14 +45,14 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
                                         const graph::Uuid16& session, std::string_view group_id,
                                         uint64_t seq, const pb::SessionMessage& turn);
 
-// When it was said, or else when it was taken in.
+// When the turn was said, or else when it was taken in.
 int64_t reference_time_us(const pb::SessionMessage& turn);
 
 struct SessionContext {
   std::string text;
   int64_t reference_us = 0;
   std::string source_description;
-  std::string speaker;  // of whom the turn's origin tells; may be empty
+  std::string speaker;  // from the turn's origin; may be empty
   bool is_document = false;
   std::vector<std::string> earlier;  // the turns before it, the oldest first
 

@@ -116,7 +116,7 @@ std::shared_ptr<grpc::ChannelCredentials> credentials_for(const std::optional<Cl
                                identity ? tls->certificate_chain : ""});
 }
 
-// grpc++ aborts on anything else.
+// grpc++ aborts on illegal metadata.
 bool is_legal_metadata(const std::string& name, const std::string& value) {
   const grpc_slice name_slice = grpc_slice_from_static_buffer(name.data(), name.size());
   const grpc_slice value_slice = grpc_slice_from_static_buffer(value.data(), value.size());
@@ -124,7 +124,7 @@ bool is_legal_metadata(const std::string& name, const std::string& value) {
          (grpc_is_binary_header(name_slice) || grpc_header_nonbin_value_is_legal(value_slice));
 }
 
-// What every kind of call has.
+// What all kinds of calls have in common.
 class Call {
  public:
   Call(std::string_view path, RpcMethod::RpcType type, const CallOptions& options)

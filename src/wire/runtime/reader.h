@@ -44,7 +44,7 @@ class Reader {
   template <typename Form, typename T>
   const char* field(Form form, const char* name, T& value, uint32_t key, const char* at,
                     const char* end) {
-    // Only the arm of a oneof is a message that stands neither in a list nor in its parent.
+    // A plain message type is the arm of a oneof, which is allocated on the heap.
     if constexpr (Decodable<T>) {
       if (!afford(sizeof(T))) return blame(name);
     }
@@ -214,7 +214,7 @@ class Reader {
     return size <= static_cast<uint64_t>(end - at) ? at + size : cut_off(size, at);
   }
 
-  // Grows like a vector that is appended to, but asks first.
+  // Grows like a vector that is appended to, but asks the budget first.
   template <typename T>
   bool make_room(std::vector<T>& list, size_t more) {
     if (list.size() + more <= list.capacity()) [[likely]] {

@@ -37,7 +37,7 @@ class ScriptedStages final : public StubStages {
   std::function<Result<>(const Asked& asked)> on_run = [](const Asked&) { return Result<>(); };
   std::function<bool(const Episode& episode)> on_stale = [](const Episode&) { return false; };
 
-  // Also for a target alone.
+  // All runs so far, or those of one target.
   std::vector<Asked> asked(std::optional<pb::EnrichState> target = {}) const {
     const MutexLock lock(mutex_);
     std::vector<Asked> found = asked_;

@@ -29,7 +29,7 @@ class EnrichedShard {
   // Takes episodes up to a state, all stages of each together.
   void advance(std::vector<Episode>& episodes, pb::EnrichState to = pb::EnrichState::kEnriched);
 
-  // Both.
+  // `add`, then `advance` to the end.
   Episode tell(std::string_view date, std::string text, pb::AddEpisodeRequest request = {});
 
   // Enriches it again from the start, as after a change of the prompts.

@@ -1,7 +1,7 @@
 // admin_bench DIR [WORKLOAD...]
 //
-// What operators do to a large store. A line gives the costs at two sizes, their ratio, and the
-// largest ratio that is allowed (`must`) or wanted (`aim`).
+// The cost of administrative operations on a large store. A line gives the costs at two sizes,
+// their ratio, and the largest ratio that is allowed (`must`) or wanted (`aim`).
 
 #include <algorithm>
 #include <memory>
@@ -36,7 +36,7 @@ struct WipeCost {
   size_t largest_commit = 0;
 };
 
-// Of a group whose nodes have a fact each.
+// The cost of wiping a group whose nodes have a fact each.
 WipeCost wipe_group(const std::string& dir, uint64_t nodes) {
   const auto engine = must(exec::Engine::open(dir));
   const Bytes tag = storage::AclTag::group_for("group").to_bytes();

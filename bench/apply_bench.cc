@@ -103,7 +103,7 @@ pb::Effect put_fact(const Uuid16& uuid, const Uuid16& src, const Uuid16& dst) {
                                .t_created_us = 1'700'000'000'000'000});
 }
 
-// A node with as many edges, to and from as many neighbours.
+// A node with `edges` edges, each to or from another neighbour.
 class Hub {
  public:
   Hub(Shard& shard, Random& random, uint64_t edges) : shard_(shard), uuid_(random_uuid(random)) {
@@ -190,7 +190,7 @@ void group_wipe(const std::string& dir) {
       per_row, per_row > 1024 ? "  MISSED" : "", deleted, time);
 }
 
-// The rows are counted where they end up, so those that a batch writes twice count once.
+// Counts the rows in the store, so a row that a batch writes twice counts once.
 void nodes(const std::string& dir) {
   constexpr uint64_t kNodes = 200'000;
   constexpr uint64_t kPlainRows = 2'000'000;

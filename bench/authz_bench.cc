@@ -1,10 +1,10 @@
 // authz_bench DIR: what the access gate costs a caller.
 //
-// First the gate alone, in units of one bare signature check, which it cannot do without, and when
-// it refuses a call that is made to cost it much. Then whole calls over loopback gRPC: 64 callers
-// read the turns of a session, each time with a new invocation, which was signed beforehand. The
-// sides take turns, and each figure is the median of its rounds. They are processor time, of the
-// callers too, so that other load on the machine counts little.
+// First the gate alone, in units of one signature check, the least that it can do; also the refusal
+// of a call that is made to be expensive. Then whole calls over loopback gRPC: 64 callers read the
+// turns of a session, each time with a new invocation, which was signed beforehand. The sides take
+// turns, and each figure is the median of its rounds. The figures are processor time, also that of
+// the callers, so that other load on the machine counts little.
 //
 // Last, the canonical form of documents, whose cost must not grow faster than they do.
 
@@ -46,7 +46,7 @@ Bytes number(uint32_t i) {
   return bytes;
 }
 
-// A chain from the custodian, of so many delegations.
+// A chain of `length` delegations from the custodian.
 struct Chain {
   explicit Chain(uint8_t length) : holder(kCustodian + length) {
     for (uint8_t from = kCustodian; from < holder; ++from) {
@@ -106,7 +106,7 @@ void measure_gate(std::string_view name, const Chain& chain, const Guard& guard)
              admit / 1000, check / 1000, admit / check);
 }
 
-// Of a caller who names as many delegations as can be, each as large as can be, which lead nowhere.
+// Refuses a caller with the most and largest delegations allowed, none of which belongs to a chain.
 void measure_refusal() {
   const authz::Cbor::List many(8'000, authz::Cbor("7 bytes"));
   Grant grant{.from = kCustodian,
@@ -133,7 +133,7 @@ void measure_refusal() {
              refuse / 1000, check / 1000);
 }
 
-// One node, and what it takes to call it.
+// One node of the comparison, with its callers and the measured costs.
 class Side {
  public:
   Side(std::string name, const std::string& dir, service::Collaborators collaborators,

@@ -1,6 +1,6 @@
-// busy_bench DIR [MIB]: one shard store with a memory budget of 1 GiB, written flat out beside two
-// readers. Prints how fast the writer was, how long the slowest commit and reads took, and how much
-// of the disk the store needed at most.
+// busy_bench DIR [MIB]: one shard store with a memory budget of 1 GiB, with one writer at full
+// speed and two readers. Prints how fast the writer was, how long the slowest commit and reads
+// took, and how much of the disk the store needed at most.
 
 #include <algorithm>
 #include <atomic>

@@ -1,4 +1,4 @@
-// cluster_bench DIR [WORKLOAD...]: what it costs that a node is one of a cluster.
+// cluster_bench DIR [WORKLOAD...]: the costs of a cluster that a single node does not have.
 //
 //   route-8  routing decisions of eight threads, with 1 shard and with 64
 //   outbox   copies of edges that a shard delivers to another, with few waiting and with many
@@ -25,7 +25,7 @@ using storage::numbered_uuid;
 
 // --- Routing ---
 
-// A second.
+// Routing decisions a second.
 double decisions(const cluster::Coordinator& coordinator, const std::vector<std::string>& groups) {
   std::atomic<bool> stop = false;
   std::atomic<uint64_t> total = 0;
@@ -77,7 +77,7 @@ void put(const TestCluster& nodes, uint32_t shard, std::vector<pb::Effect> effec
                     }));
 }
 
-// Rows a second, from shard 1 to shard 2 on another node.
+// Outbox rows a second that are delivered from shard 1 to shard 2 on another node.
 double deliveries(uint64_t waiting) {
   const TestCluster nodes(3, 2);
   nodes.make_leader(1, 0);

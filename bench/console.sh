@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# What an operator of the browser console waits for, in Chromium and with a new node.
+# Measures how long the browser console takes to respond, in Chromium and with a new node.
 set -euo pipefail
 repository=$PWD
 cd "$2"

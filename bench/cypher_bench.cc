@@ -1,8 +1,8 @@
 // cypher_bench DIR [WORKLOAD...]
 //
-// What Cypher costs on the engine of one shard, in directories that it creates under DIR. Its shard
-// has 200,000 entities in 1,000 groups with two relationships each. A line gives the rates, how
-// they compare, and the limit that must hold (`must`) or is wanted (`aim`).
+// The speed of Cypher on the engine of one shard, in directories that it creates under DIR. The
+// shard has 200,000 entities in 1,000 groups with two relationships each. A line gives the rates,
+// their ratio, and the limit that must hold (`must`) or is wanted (`aim`).
 
 #include <atomic>
 #include <cstdio>
@@ -37,7 +37,7 @@ constexpr uint64_t kNodes = 200'000;
 
 Value text(const Uuid16& uuid) { return Value(storage::uuid_text(uuid)); }
 
-// An engine whose shard has so many entities.
+// An engine whose shard has `nodes` entities.
 class Graph {
  public:
   Graph(const std::string& dir, uint64_t nodes) : engine_(must(Engine::open(dir))) {
@@ -157,7 +157,7 @@ void group(const std::string& dir) {
       many, kNodes, few, few / many, missed(few > 10 * many));
 }
 
-// Creates and deletes so many linked pairs, each with one statement; the pairs a second of both.
+// Creates `count` linked pairs in one statement, and deletes them in another; the pairs a second.
 std::pair<double, double> pair_rates(Engine& engine, uint64_t count) {
   Random random(count);
   Value::List pairs;
@@ -211,7 +211,7 @@ void commit(const std::string& dir) {
       }
     });
   };
-  // What the log alone allows: batches with nothing in them but their id.
+  // The upper bound that the log sets: batches that contain only a request id.
   const auto proposals = [&] {
     return per_second(kCommits, [&] {
       for (uint64_t i = 0; i < kCommits; ++i) {

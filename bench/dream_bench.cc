@@ -1,12 +1,12 @@
 // dream_bench DIR [WORKLOAD...]
 //
-// What dreams cost a node on which nothing happens, and what it costs to learn.
+// The cost of dreams on an idle node, and of learning from searches.
 //
 //   tick          a scheduler's first look at 200,000 episodes, all consolidated, in 10 groups and
 //                 in 1,000
 //   poll          the pool's look at its queue, with 100 finished jobs and with 100,000
-//   hebbian       writing what nodes have to do with each other: 20,000 new pairs and 200,000, half
-//                 of them with one busy node
+//   hebbian       writing associations between nodes: 20,000 new pairs and 200,000, half of them
+//                 with one busy node
 //   record        searches of 20 results by a node that learns from them, and by one that does not
 //
 // A thousand groups may cost at most three times as much as ten, 100,000 finished jobs at most five
@@ -80,7 +80,7 @@ void tick(const std::string&) {
       return pb::Effect::put_node(std::move(episode));
     });
     const auto look = [&] {
-      // One that has looked before counts only the episodes of groups with new nodes.
+      // A new scheduler, since later calls count only the episodes of groups with new nodes.
       dream::DreamScheduler(shard.engine(), policies(),
                             std::make_shared<inference::InferenceLimits>())
           .schedule_once();
@@ -114,7 +114,7 @@ void poll(const std::string&) {
   compare(cost_of(100), cost_of(100'000), 5);
 }
 
-// The pairs of a pass: half of them have one node in common.
+// Writes the pairs of a Hebbian pass, half of which have one node in common.
 void hebbian(const std::string&) {
   double longest_wait_us = 0;
   double idle_us = 0;

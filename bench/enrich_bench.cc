@@ -1,7 +1,7 @@
 // enrich_bench DIR [WORKLOAD...]
 //
-// What the server adds to the time of the models. They answer by script: three entities and two
-// facts a turn.
+// The cost of enrichment without the time of the models, which answer by script: three entities and
+// two facts a turn.
 //
 //   sessions      1,000 sessions of 50 groups with one turn each, once with models that answer at
 //                 once and once with some that take 200 ms
@@ -128,7 +128,7 @@ class Shard {
     must(engine_->commit(exec::CommitMode::kShared, batch));
   }
 
-  // In milliseconds, for as long as `goes_on`. These turns are not enriched.
+  // The milliseconds to add a turn that is not enriched. Adds turns while `goes_on` returns true.
   double cost_of_adding(FunctionRef<bool()> goes_on) {
     uint64_t turns = 0;
     const auto start = steady_clock::now();
@@ -150,7 +150,7 @@ class Shard {
     return seconds_since(start) * 1000 / static_cast<double>(turns);
   }
 
-  // What a hundred turns leave behind that the models have read long ago.
+  // Stores a hundred turns in the state that enrichment leaves behind.
   void remember(uint64_t first_seq) {
     constexpr uint64_t kTurns = 100;
     const uint32_t id = engine_->shard();

@@ -1,4 +1,4 @@
-// fair_bench DIR [WORK...]: whether the work of one caller holds up the others.
+// fair_bench DIR [WORK...]: fairness: whether the work of one caller holds up the others.
 //
 // A shard has 1,000 groups, and eight callers add turns, read points and search in them all the
 // time. Beside them something large is done in one more group, in two sizes, the second four times
@@ -91,7 +91,7 @@ pb::google::Value numbers(uint64_t first, uint64_t count) {
   return pb::google::Value::list_value(std::move(list));
 }
 
-// So many nodes with texts, some thousand at a time.
+// Adds `count` nodes with texts.
 void add_people(const Place& place, const std::string& group_id, uint64_t prefix, uint64_t count) {
   constexpr uint64_t kAtOnce = 2'000;
   for (uint64_t first = 0; first < count; first += kAtOnce) {
@@ -118,7 +118,7 @@ void each_at_once(uint64_t count, int threads, const std::function<void(uint64_t
   }
 }
 
-// Only a few are for the models.
+// Most turns are not enriched (`kDisabled`), so that the models do not set the pace.
 pb::AddEpisodeRequest turn(const std::string& group_id, uint64_t session, std::string text,
                            pb::EnrichMode mode = pb::EnrichMode::kDisabled) {
   return {.group_id = group_id,
@@ -138,7 +138,7 @@ void add_turns(const Place& place, uint64_t count) {
 
 // --- The others ---
 
-// Something that the others ask for now and then, and that takes its time to come about.
+// A slow request that the other callers make now and then, beside their short calls.
 using Errand = std::function<void(const Place& place, const std::string& group_id)>;
 
 constexpr std::array kKinds = {"add", "read", "search", "errand"};
@@ -179,7 +179,7 @@ void call_as_others(const Place& place, uint64_t seed, const std::atomic<bool>& 
   }
 }
 
-// What the others wait for while `work` goes on, and for at least three seconds.
+// The response times of the other callers while `work` goes on, and for at least three seconds.
 Waits waits_during(const Place& place, const Errand& errand, const std::function<void()>& work) {
   std::atomic<bool> is_done = false;
   std::array<Waits, kCallers + 1> waits;
@@ -211,7 +211,7 @@ Waits waits_during(const Place& place, const Errand& errand, const std::function
   return all;
 }
 
-// Returns the longest wait for an answer. Errands take as long as they take.
+// Returns the longest wait for an answer, without errands.
 double print(const std::string& when, Waits waits) {
   double longest = 0;
   fmt::print("{:<24}", when);
@@ -274,7 +274,7 @@ void in_real_node(const std::string& dir, const Work& work) {
   measure({node.channel(), node.pid()}, work);
 }
 
-// How a script ends that is too much is its caller's affair.
+// The script may fail, since it may exceed a limit.
 void run_large_script(const Place& place, std::string script) {
   const auto answer = run_script(place, std::move(script));
   if (!answer) log_line("the script has failed: {}", answer.error().message());
@@ -361,7 +361,7 @@ void postings(const std::string& dir) {
        .deletes = true});
 }
 
-// In this process: a port takes only signed packs.
+// Runs the node in this process, since a server accepts only signed packs.
 void pack(const std::string& dir) {
   BenchNode node(dir);
   Bytes cid;

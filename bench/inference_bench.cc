@@ -1,5 +1,4 @@
-// What a model call costs its caller in CPU time, beside the time that the model takes. The
-// stand-in model server answers.
+// The CPU time that a model call costs its caller. The stand-in model server answers.
 
 #include <cstdio>
 #include <ctime>
@@ -33,7 +32,7 @@ size_t append(char* bytes, size_t, size_t count, void* body) {
   return count;
 }
 
-// The least that a POST over libcurl can cost.
+// A plain POST over libcurl, as the lower bound.
 class BarePost {
  public:
   BarePost(std::string url, std::string body) : url_(std::move(url)), body_(std::move(body)) {

@@ -1,5 +1,5 @@
-// Models that always understand, and answer at once or after a given time. Of "Ada met Bob7 and
-// Carl7" they tell that three people are named, and that the first has met the others.
+// Fake models that answer at once or after a given time. From "Ada met Bob7 and Carl7" they extract
+// three people, and the facts that the first has met the others.
 
 #pragma once
 
@@ -36,7 +36,7 @@ inline Json no_contradiction() {
   return {{"contradicts", false}, {"contradicted_edge_uuid", nullptr}, {"reasoning", ""}};
 }
 
-// The named lines of each, as an object.
+// The "name: value" lines of each question in a prompt, as an object.
 inline std::vector<Json> questions_in(std::string_view prompt) {
   std::vector<Json> questions{Json::object()};
   bool is_numbered = false;
@@ -92,7 +92,7 @@ inline Json answer_to(const Json& question, const Json& fields) {
   return {{"valid_from", nullptr}, {"valid_to", nullptr}};
 }
 
-// What a structured call asks for.
+// The answer to a structured call, by the fields of its schema.
 inline Json understand(const Json& schema, std::string_view prompt) {
   const Json& fields = schema["properties"];
   const std::vector<Json> questions = questions_in(prompt);
@@ -110,7 +110,7 @@ inline Json understand(const Json& schema, std::string_view prompt) {
   return Json{{fields.contains("verdicts") ? "verdicts" : "answers", std::move(answers)}};
 }
 
-// Names that differ by a digit are hardly alike.
+// Random vectors by the hash of the text, so that even names that differ by a digit are unlike.
 inline inference::Embedding embed(std::string_view text) {
   Random random(xxh3(text));
   inference::Embedding vector(256);

@@ -1,5 +1,5 @@
 #!/usr/bin/python3 -B
-"""What a large group waits for when it shares what it knows: the time of each step, from the first
+"""Measures how long a large group takes to share a pack: the time of each step, from the first
 record to the removal of the pack on another node.
 
     bench/large_pack.py BUILD_DIR DIR [PEOPLE]

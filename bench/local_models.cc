@@ -1,5 +1,5 @@
-// How long a model of a common shape takes on this machine, and what must hold of it: that neither
-// a long text among short ones, nor a very long one, nor many of them cost more than their tokens.
+// The speed of local inference for a model of a common shape. The time must follow the number of
+// tokens, also for a long text among short ones, a very long text, and many texts.
 //
 //   local_models SCRATCH_DIR THREADS
 
@@ -104,7 +104,7 @@ void make_model(const std::string& folder) {
             .dump());
 }
 
-// With so many tokens, two of which are added to it.
+// A text that has `tokens` tokens with the two special ones that the tokenizer adds.
 std::string text_of(size_t tokens) {
   static Random random(2);
   std::string text;

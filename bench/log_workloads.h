@@ -1,5 +1,5 @@
-// What it costs to log what a node does, to read the log, and to be scraped by Prometheus. Each
-// function is a workload of admin_bench.
+// The costs of writing and reading a node's debug log, and of a scrape by Prometheus. Each function
+// is a workload of admin_bench.
 
 #pragma once
 
@@ -29,7 +29,7 @@ class LoggingNode {
         log_(std::make_shared<logs::DebugLog>(0, store_)),
         node_(dir, {.debug_sink = log_, .debug_log = log_}) {}
 
-  // Of the size that a call leaves behind.
+  // Adds log entries of the size that a call writes.
   void fill(uint64_t events) {
     std::vector<storage::LogEntry> entries;
     for (uint64_t i = 1; i <= events; ++i) {
@@ -108,7 +108,7 @@ inline void log_search(const std::string& dir) {
   fmt::print("{} of 100,000 events by a rare word in {:.0f} ms (aim 200)\n", found, 1e3 * seconds);
 }
 
-// The two take turns, as a disk's speed drifts.
+// Runs with and without capture take turns, since a disk's speed drifts.
 inline void capture(const std::string& dir) {
   constexpr int kRounds = 7;
   LoggingNode node(dir);

@@ -1,4 +1,4 @@
-// memory_bench DIR [TURNS]: a whole memory, as its users meet it.
+// memory_bench DIR [TURNS]: a whole node, from an empty store to a large one, as clients see it.
 //
 //   empty    what a new node takes
 //   ingest   64 callers add turns (200,000 unless you say otherwise) in 1,000 groups, in ten

@@ -1,5 +1,5 @@
-// What the configuration of models costs a node: while nothing changes, until a change is in use,
-// and when another embedder replaces all vectors.
+// The costs of the model configuration on a node: while nothing changes, until a change is in use,
+// and when a new embedder replaces all vectors.
 
 #include <algorithm>
 #include <atomic>
@@ -22,7 +22,7 @@
 
 namespace {
 
-// The bytes that a thread has taken from the heap and that are not freed yet, by whomever.
+// The bytes that a thread has allocated and that no thread has freed yet.
 struct alignas(16) Held {
   std::atomic<int64_t> bytes = 0;
 };
@@ -141,8 +141,8 @@ storage::Uuid16 numbered(uint64_t number) {
   return uuid;
 }
 
-// Each second element has no text and keeps its vector. These are all the same and one more than
-// the others, so they alone are in the index, and it costs nothing to keep.
+// Every second element has no text and so keeps its vector. These vectors are all the same and one
+// more than the others, so the index holds only them, and costs nothing to maintain.
 void fill(exec::Engine& engine, uint64_t vectors, uint32_t dimension) {
   constexpr uint64_t kAtOnce = 500;
   const Bytes tag = storage::AclTag::group_for("g").to_bytes();

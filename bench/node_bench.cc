@@ -81,7 +81,7 @@ pb::SessionMessage turn() {
   return {.content = Bytes(256, 't'), .attention0 = 1, .last_touch_us = Clock::system().now_us()};
 }
 
-// Writes effects past the port, some thousand in a batch.
+// Writes effects directly to the engine, some thousand in a batch.
 void fill(exec::Engine& engine, uint64_t count,
           const std::function<pb::Effect(uint64_t number)>& effect) {
   for (uint64_t next = 0; next < count;) {
@@ -103,7 +103,7 @@ class Bench {
                                             .session_id = "session " + std::to_string(caller),
                                             .content = Bytes(256, 't')}));
     };
-    // The same turn without a port, and without a session to look up.
+    // The same turn, proposed directly to the engine and without looking up a session.
     uint64_t seq = 0;
     const auto propose = [&](int) {
       pb::EffectsBatch batch{.shard_id = node_.engine().shard(), .created_at_us = 1};

@@ -1,7 +1,7 @@
 // pack_bench DIR [WORKLOAD...]
 //
-// What packs cost those who make, check and compare them, also when they were made to cost much. A
-// line ends in what must hold of it, or what is wanted (`aim`).
+// The costs of writing, verifying and comparing packs, also of malicious ones. A line ends with the
+// limit that must hold, or is wanted (`aim`).
 
 #include <algorithm>
 #include <string>

@@ -1,8 +1,8 @@
 // pack_install_bench DIR [WORKLOAD...]
 //
-// What it costs a node, and the others who write to its shard, to install packs, and what an export
-// takes. The node that installs is whole: a cluster of one, with every commit on the disk. A line
-// ends in what must hold of it, or what is wanted (`aim`).
+// The costs of installing packs, also for other writers of the shard, and of exports. The
+// installing node is a cluster of one, with every commit synced. A line ends with the limit that
+// must hold, or is wanted (`aim`).
 
 #include <algorithm>
 #include <atomic>
@@ -29,7 +29,7 @@ namespace {
 using namespace pack;
 using std::chrono::steady_clock;
 
-// Beside the small one, on the same node, so that both meet the same disk.
+// Installs a pack, and a small one to compare with on the same node, so that both meet one disk.
 void compare(const std::string& dir, uint64_t records, size_t text_size, std::string_view goal) {
   constexpr uint64_t kSmall = 5'000;
   const Bytes small = file_of(kSmall, 150), other = file_of(records, text_size);

@@ -82,7 +82,7 @@ class BenchNode {
 
  private:
   static node::NodeConfig config(const std::string& dir) {
-    // Nobody else on the machine of a benchmark takes it meanwhile.
+    // The port is free again until the node binds it. No other program here takes it meanwhile.
     const std::string address = must(edge::Listener::bind("127.0.0.1:0")).address();
     node::NodeConfig config{.data_dir = dir, .listen = address};
     config.cluster.stand_alone(address);

@@ -1,7 +1,7 @@
 // pack_use_bench DIR [WORKLOAD...]
 //
-// What mounted packs cost the searches of a node, and how long a group takes to copy a pack or to
-// compare two. A line ends in what must hold of it, or what is wanted (`aim`).
+// The cost of mounted packs for searches, and the time to fork a pack or to compare two. A line
+// ends with the limit that must hold, or is wanted (`aim`).
 
 #include <algorithm>
 #include <atomic>
@@ -29,7 +29,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// A pack of named entities, whose CID its names decide.
+// A pack of entities named after `name`, so that another name gives another CID.
 pack::CanonicalPack pack_of(uint64_t records, const std::string& name, uint64_t changed = 0) {
   pack::PackContent content;
   for (uint64_t i = 0; i < records; ++i) {
@@ -108,7 +108,7 @@ void search_0(const std::string& dir) {
   for (int i = 10; i < 1'000; ++i) mount(node, fmt::format("group {}", i), cid);
   const double many = search_rate(node.address(), "w7", 64);
 
-  // The same node behind a port that knows no packs.
+  // The same node behind a server without pack methods.
   edge::Routes routes;
   service::add_methods({.coordinator = node.handles().coordinator}, routes);
   const edge::TestPort port({}, std::move(routes));
@@ -154,8 +154,8 @@ double commit_seconds(exec::Engine& engine, int commits) {
   return seconds_since(start);
 }
 
-// Every record is a commit that waits for the disk, so the small forks come before and after the
-// large one, and meet the same disk as it.
+// Every record is a commit that waits for the disk, whose speed drifts. So there are small forks
+// both before and after the large one.
 void fork_packs(const std::string& dir) {
   BenchNode node(dir);
   const auto engine = node.handles().coordinator->owner_shard_engines().front();

@@ -1,5 +1,5 @@
-// The port with the methods of "edge/testing/port_test_service.h", for tests, benchmarks and
-// review. It prints the address that it has bound, and serves until it is told to stop.
+// A server with the methods of "edge/testing/port_test_service.h", for tests and benchmarks. It
+// prints the address that it has bound, and serves until SIGINT or SIGTERM.
 
 #include <csignal>
 #include <cstdio>
@@ -23,7 +23,7 @@ constexpr std::string_view kUsage =
     "usage: port_echo ADDRESS [--cert F --key F [--client-ca F | --ask-client-cert]] [--schema F]";
 constexpr uint64_t kMaxFileSize = 64 << 20;
 
-// With the contents of the files in place of their names.
+// The command line, with the contents of the files in place of their names.
 struct Arguments {
   std::string address;
   std::optional<edge::TlsConfig> tls;
@@ -58,7 +58,7 @@ Result<Arguments, std::string> parse(std::span<char*> words) {
 }
 
 Result<void, std::string> serve(const Arguments& arguments) {
-  // Before any thread starts, so that none of them gets the signals.
+  // Blocks the signals before any thread starts, so that only the wait below gets them.
   sigset_t stop;
   sigemptyset(&stop);
   sigaddset(&stop, SIGINT);

@@ -71,7 +71,7 @@ std::vector<double> median_rates(const std::vector<Subject>& subjects) {
   return medians;
 }
 
-// Entries a second, in the first and in the second half of the way.
+// Entries a second with which a lagging member catches up, in the first and the second half.
 std::pair<double, double> catch_up(const std::string& dir) {
   Group group(dir, {0, 1, 2});
   group.network().isolate(2);
@@ -90,7 +90,7 @@ std::pair<double, double> catch_up(const std::string& dir) {
   };
   const raft::Index behind = group.node(2).shared_status().last_log();
   group.network().heal();
-  // The way begins with the leader's next heartbeat.
+  // The member starts to catch up with the leader's next heartbeat.
   while (group.node(2).shared_status().last_log() <= behind) std::this_thread::sleep_for(1ms);
   const double first_half = reach(kEntriesBehind / 2);
   return {first_half, reach(group.node(0).committed_sync())};

@@ -1,4 +1,4 @@
-// The `core` workload of raft_bench: what the consensus library alone can do. Three raw nodes with
+// The `core` workload of raft_bench: the speed of the consensus library alone. Three raw nodes with
 // their storage in memory take turns on one thread, and 64 writers each wait for their command.
 
 #pragma once

@@ -1,6 +1,6 @@
-// What the disk alone makes of replication. The members of raft_bench share one, which a real group
-// does not, and it flushes its cache for one of them at a time. Here each member only overwrites a
-// page and syncs it, and nobody sleeps in between: no engine, no log, no message, no waking.
+// The upper bound that the disk sets for replication. The members of raft_bench share one disk, as
+// those of a real group do not, and it flushes its cache for one of them at a time. Here each
+// member only overwrites a page and syncs it in a loop: there is no engine, no log and no message.
 
 #pragma once
 

@@ -20,7 +20,7 @@
 
 namespace kelbrant::bench {
 
-// Free until somebody else takes it.
+// An address that is free now. Another program may take it before the node does.
 inline std::string free_address() { return must(edge::Listener::bind("127.0.0.1:0")).address(); }
 
 // The program that was built with this benchmark.
@@ -31,7 +31,7 @@ inline std::string kelbrant() {
 
 class RealNode {
  public:
-  // Runs, and can be called.
+  // Starts the node, and waits until it can be called.
   explicit RealNode(const std::string& dir, std::vector<std::string> flags = {},
                     std::string address = free_address())
       : address_(std::move(address)),
@@ -44,11 +44,11 @@ class RealNode {
     using namespace std::chrono_literals;
     process_.reset(new ChildProcess(ChildProcess::start(command_)));
     while (true) {
-      // An older channel would wait before it tries again.
+      // A new channel each time, since a failed one waits before it connects again.
       channel_.emplace(address_);
       const auto goals =
           channel_->call(pb::MemoryService::kListGoals, {.group_id = "g"}, {.timeout = 5s});
-      // Or it names another node.
+      // An error with details is also an answer: it names the leader.
       if (goals || !goals.error().details.empty()) return;
       std::this_thread::sleep_for(10ms);
     }
@@ -66,7 +66,7 @@ class RealNode {
   std::optional<wire::Channel> channel_;
 };
 
-// A change of the configuration takes a moment to come into use.
+// Repeats a call until it succeeds, since a change of the configuration takes a moment to apply.
 inline void patiently(const auto& call) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   while (true) {

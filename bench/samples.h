@@ -44,7 +44,7 @@ inline std::string query(Random& random) {
 inline constexpr size_t kDimension = 768;
 using Vector = std::vector<float>;
 
-// Around 100 centres, like the embeddings of texts on as many subjects.
+// Random vectors around 100 centres, like the embeddings of texts on 100 subjects.
 class VectorSource {
  public:
   VectorSource() : projection_(kDimension * kFactors), centres_(kCentres * kFactors) {

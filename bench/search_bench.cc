@@ -5,9 +5,9 @@
 // one group and asks for ten results. Prints each workload's median time, with one caller, or its
 // rate, with 64.
 //
-// What a search costs follows from its own group: in a store with ten of these groups it may be at
-// most five times cheaper. If it is more, or if a search by vectors alone misses more than one in
-// twenty of the best, the program ends with status 1.
+// The cost of a search must depend on its own group, not on the size of the store: in a store with
+// ten of these groups it may be at most five times cheaper. Otherwise, or if a search by vectors
+// alone misses more than one in twenty of the best, the program ends with status 1.
 
 #include <algorithm>
 #include <atomic>
@@ -47,7 +47,7 @@ constexpr uint64_t kResults = 10;
 
 std::string group(uint64_t number) { return fmt::format("group-{}", number); }
 
-// Elements of all kinds have numbers of their own.
+// Episodes, entities and facts with the same number have different uuids.
 storage::Uuid16 episode_uuid(uint64_t number) { return numbered_uuid(uint64_t{1} << 40 | number); }
 storage::Uuid16 entity_uuid(uint64_t number) { return numbered_uuid(uint64_t{2} << 40 | number); }
 storage::Uuid16 fact_uuid(uint64_t number) { return numbered_uuid(uint64_t{3} << 40 | number); }
@@ -117,7 +117,7 @@ struct Recipe {
 const pb::Retriever kEpisodeWords{.kind = pb::RetrieverKind::kBm25, .index = "episode_content"};
 const pb::Retriever kEntityWords{.kind = pb::RetrieverKind::kBm25,
                                  .index = "node_name_and_summary"};
-const pb::Retriever kMeaning{.kind = pb::RetrieverKind::kCosine};  // of a vector that is drawn
+const pb::Retriever kMeaning{.kind = pb::RetrieverKind::kCosine};  // with a random vector
 const Recipe kKeyword{{kEpisodeWords}};
 const Recipe kHybrid{{kEpisodeWords, kEntityWords, kMeaning}};
 const Recipe kGraph{{kEpisodeWords, kEntityWords, kMeaning, {.kind = pb::RetrieverKind::kPpr}},
@@ -131,7 +131,7 @@ class Node {
     VectorSource source;
     for (size_t i = 0; i < vectors_.size(); ++i) source.next();
     for (int i = 0; i < 1000; ++i) probes_.push_back(source.next());
-    // Also until all that searches need is in memory.
+    // Waits until the node answers and has loaded its indexes.
     while (!process_.channel().call(pb::QueryService::kSearch, request(kHybrid, 0))) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
@@ -245,7 +245,7 @@ int run(const std::string& dir, uint64_t groups) {
 
   constexpr uint64_t kSearches = 2000;
   const auto compare = [&](const char* workload, const Recipe& recipe, const char* aim) {
-    // Once before, to fill the caches.
+    // A first round fills the caches.
     for (const Node* either : {&small, &node}) either->times(recipe, kSearches);
     const double alone = median(small.times(recipe, kSearches));
     const double among_many = median(node.times(recipe, kSearches));

@@ -31,7 +31,7 @@ bool add_turn(const RealNode& node, int caller) {
 
 class Nodes {
  public:
-  // Without a size, a bare node.
+  // Starts a cluster of `size` nodes, or without a size a node that is in no cluster.
   Nodes(const std::string& dir, std::optional<size_t> size) {
     std::vector<edge::Listener> ports;
     for (size_t i = 0; i < size.value_or(1); ++i) {
@@ -53,7 +53,7 @@ class Nodes {
     }
   }
 
-  // The node that takes turns. It may take an election until there is one.
+  // The node that accepts writes. Waits for an election if there is none.
   RealNode& leader() {
     while (true) {
       for (RealNode& node : nodes_) {

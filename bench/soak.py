@@ -39,10 +39,10 @@ KEY = "sk-the-key-of-the-soak-test"
 TENANTS = 12
 LIFETIME = 90  # seconds, until a tenant is wiped
 PEOPLE = ["Ada", "Bob", "Carl", "Dora", "Emil", "Fay", "Gus", "Hana", "Ivan", "Jane"]
-# What is learned from a document belongs to no tenant and outlives them all.
+# A fixed set, since what is learned from documents belongs to no tenant and is never wiped.
 DOCUMENTS = [os.urandom(100_000) for _ in range(20)]
-# Wipes leave by design what edges once joined, their numbers in the text index, which requests were
-# answered, and the log of operations. The images of the shards hold all that, too.
+# Wipes keep these by design: which nodes edges once joined, document ids of the text index, replies
+# to requests, and the log of operations. Snapshots of the shards contain them, too.
 LEFT_BY_WIPES = ("cf-g_edge_incidence", "cf-d_docid", "cf-s_dedup", "mem-ops", "dod-raft/snapshots")
 PLACES = ["Berlin", "Lisbon", "Oslo", "Rome", "Paris", "Quito", "Riga", "Seoul", "Tunis", "Vienna"]
 
@@ -111,7 +111,7 @@ def live(agent, group, clock, until):
 
 
 def share(node, clock, until):
-    """Packs come and go."""
+    """Installs and removes packs."""
     from pack_install import signed_pack
     from pack_life import pinned
     while time.monotonic() < until:
@@ -125,7 +125,7 @@ def share(node, clock, until):
 
 
 def sizes_in(directory):
-    """In all, and without what wipes leave."""
+    """The size of all files, and without those that wipes keep."""
     total = left = 0
     for folder, _, names in os.walk(directory):
         for name in names:

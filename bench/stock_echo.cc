@@ -1,5 +1,5 @@
-// What the port is measured against: an echo on the stock gRPC server, with its asynchronous API
-// and four completion queues. It runs until it is killed.
+// The baseline for port_echo: an echo on the stock gRPC server, with its asynchronous API and four
+// completion queues. It runs until it is killed.
 //
 //   stock_echo ADDRESS [CERT_FILE KEY_FILE]
 

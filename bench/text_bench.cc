@@ -4,8 +4,8 @@
 // workload: its name, then its figure. Rates are searches a second for the ten best hits, with the
 // parsing of the text and the making of the filter.
 //
-// What one tenant's search costs must not grow with all the others, nor with the writes between
-// searches; if it does, or if the hits are not the expected ones, the program ends with status 1.
+// A tenant's search must not cost more with more tenants, nor with writes between searches. If it
+// does, or if the hits are not the expected ones, the program ends with status 1.
 
 #include <cstdio>
 #include <string>

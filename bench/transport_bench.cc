@@ -1,5 +1,5 @@
-// transport_bench DIR: what it costs that the members of a group are processes of their own, which
-// reach each other over loopback.
+// transport_bench DIR: the cost of replication between processes, which reach each other over
+// loopback.
 //
 //   replicate-N  writes a second of N writers, beside those of members in one process
 //   fetch        an image of 512 MiB, and the memory that this takes on either side
@@ -74,7 +74,7 @@ void replicate(const std::string& dir, const std::string& tls) {
   }
 }
 
-// Stages an image, serves it, and says what that took once the image has been fetched.
+// Stages an image, serves it, and reports its memory once the image has been fetched.
 CHILD_MAIN(image_server) {
   const raft::TestHost host(1, args[0], {.voters = {1}, .peers = {{2, "127.0.0.1:1"}}});
   const auto snapshots = must(raft::SnapshotStore::open(args[0] + "/raft/snapshots"));
@@ -154,7 +154,7 @@ void verify() {
       median(many), ratio, ratio > 3 ? ": MISSED" : ""));
 }
 
-// The state machine alone: beside the log's sync its cost would not show.
+// Measures the state machine without the log, whose sync would hide its cost.
 class MetaCommits {
  public:
   explicit MetaCommits(int rows) : rows_(rows) {

@@ -175,7 +175,7 @@ void run(const std::string& dir, size_t count) {
               index.insert({&element, 1}, alone);
             }
           }));
-    // How many times the raw vectors.
+    // The memory of the index in units of the raw vectors.
     print("memory",
           (resident_bytes() - before) / static_cast<double>(count * kDimension * sizeof(float)));
   }

@@ -55,7 +55,7 @@ inline double seconds_of(const std::function<void()>& work) {
   return seconds_since(start);
 }
 
-// The best of many, so that other load on the machine does not count.
+// The shortest of several runs, so that other load on the machine does not count.
 inline double least_seconds(int times, const std::function<void()>& work) {
   double least = seconds_of(work);
   for (int i = 1; i < times; ++i) least = std::min(least, seconds_of(work));

@@ -1,10 +1,10 @@
-// What every fuzzer does around its `run` and `write_seeds`.
+// The interface of a fuzzer: each defines `run` and `write_seeds`.
 //
 //   KELBRANT_FUZZ_SEEDS=CORPUS NAME_fuzz   writes the first inputs into the directory
 //   NAME_fuzz CORPUS                       searches on from what is there
 //   NAME_fuzz INPUT                        repeats one
 //
-// The first byte of an input says what the rest is.
+// The first byte of an input, its kind, selects the parser for the rest.
 
 #pragma once
 
@@ -20,10 +20,10 @@
 
 namespace kelbrant {
 
-// Must survive any input, also of no known kind.
+// Parses one input. Must not crash on any, even of an unknown kind.
 void run(char kind, ByteView input);
 
-// Gives sound inputs to start from.
+// Passes valid inputs to `write`, from which the fuzzer starts.
 void write_seeds(FunctionRef<void(char kind, ByteView input)> write);
 
 }  // namespace kelbrant

@@ -1,5 +1,5 @@
-// Feeds the readers of packs with whatever libFuzzer thinks up. Digests would stop it at once, so
-// most inputs are only the parts of a pack, and are put into a correct file around them.
+// Fuzzes the readers of packs. Random files would fail at the first digest, so most inputs are only
+// the parts of a pack, around which the fuzzer builds a file with correct digests.
 
 #include <memory>
 #include <string>
@@ -175,7 +175,7 @@ bool streams(const pack::BytesFile& file, const PackLimits& limits) {
   return std::move(*reader).finish() && canonical;
 }
 
-// As an upload is judged. What is let in can be stored: each record as an effect of a batch.
+// Checks the file like an upload. If it is accepted, each record must be a valid effect.
 void judge_upload(ByteView bytes, const PackLimits& limits) {
   const pack::StagedArtifact upload{
       .transfer = {.limits = limits},
@@ -204,7 +204,7 @@ void read_file(ByteView bytes) {
   if (!pack) return;
   INVARIANT(passed, "what loads passes the streamed checks");
   check_pack(*pack);
-  // Only a value nested just so deep that others could not read it is refused.
+  // A pack that was read can be written, unless a value is nested too deeply for other readers.
   const auto again = pack::write_to_bytes(*pack);
   if (!again) {
     INVARIANT(again.error().kind() == pack::PackError::kValueNestingTooDeep, "it can be written");
@@ -222,7 +222,7 @@ void read_license(std::string_view text) {
 
 const authz::PublicationBinding kBinding{.pack_cid = "pack", .semantic_version = "1.0.0"};
 
-// As it is; and if it is a map, also with the signature that it needs.
+// Reads the input as a token; and if it is a map, also as the fields of a correctly signed one.
 void read_token(ByteView bytes) {
   (void)authz::verify_publication_attestation(bytes, kBinding, 1000);
   const auto value = authz::Cbor::decode(bytes);

@@ -1,5 +1,5 @@
-// Feeds the parsers of texts and small files that people and programs write: scripts, queries,
-// templates, tokens and their conditions, the files of models and the configuration.
+// Fuzzes the parsers of texts and small files: Cypher scripts, queries, templates, tokens and their
+// policies, model files and the configuration.
 
 #include <string>
 #include <string_view>

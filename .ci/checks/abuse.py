@@ -18,7 +18,7 @@ from client import SCHEMAS, message_classes
 
 SECONDS = float(os.environ.get("KELBRANT_ABUSE_SECONDS", 30))
 CALLERS = 8
-# One node cannot do its work after these, and should not.
+# Methods that stop a node from serving by design, and so are not called.
 ON_PURPOSE = {"LeaveCluster"}
 
 TEXTS = ["", "g1", "g2", "s1", "pie", "\0", "é" * 50, "a" * 70_000, "..", "{{ x }}", "$1 OR 1=1", "*",

@@ -1,4 +1,4 @@
-"""Nobody gets past the gate, and no tenant reaches or harms another. Each check plays one of them: a
+"""Isolation: nobody gets past the gate, and no tenant reaches or harms another. Each check plays a
 stranger, a web page, a client, a node that has left; or a tenant, "alpha" or "beta", with a grant of
 `/memory` for a group of their own."""
 
@@ -141,7 +141,7 @@ def a_subscription_ends_with_its_call():
 
 # --- What alpha learns and changes by beta's ids ---
 
-# Rights go by the hashes of groups' names, and these have the same.
+# Rights are stored by the hash of a group's name. These two names have the same hash.
 ALPHA, BETA = "ES_cBEYcsUj", "1kXRqWlqhTp"
 
 SCRIPTS = [f"MATCH {found} {then}" for found, changed in (("(x {uuid: $id})", "x"),

@@ -41,7 +41,7 @@ def a_setting_holds_on_all_nodes_and_through_restarts():
         return settings["debug_log.max_events"]
 
     def update(node, value):
-        # Fails while the cluster elects its leader.
+        # The call fails during an election.
         with contextlib.suppress(grpc.RpcError):
             reply = node.client.UpdateSetting(key="debug_log.max_events", value=value)
             return reply.applied_value == value

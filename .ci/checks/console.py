@@ -106,7 +106,7 @@ def every_view_opens_on_an_empty_node():
 
 
 def begins_to_log(node):
-    """Capture begins a moment after it is switched on."""
+    """Whether the debug log has events: capture begins a moment after it is switched on."""
     return accepts(node.client.ExecuteCypher, query="MATCH (n) RETURN n LIMIT 1") \
         and node.client.GetLogs().events
 

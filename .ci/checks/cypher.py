@@ -126,7 +126,7 @@ def others_write_while_a_script_computes():
                                     "SET n.turns = coalesce(n.turns, 0) + 1"), "done")
                 turns += 1
             expect(computes.result(), "done")
-        # Or else they would have waited for it.
+        # Fewer turns would mean that the script had blocked them.
         assert turns > 5, turns
         expect(answer(node, "MATCH (n:Entity) WHERE n.turns > 0 RETURN n.turns"),
                f"n.turns\n{turns}")
@@ -137,7 +137,7 @@ def others_write_while_a_script_computes():
 def a_search_by_words_finds_the_best_of_all_shards():
     with Node("--owner-shards", "3") as node:
         for number in range(9):
-            # The more other words there are, the worse is the hit.
+            # BM25 ranks longer texts lower.
             node.client.ExecuteCypher(
                 query="CREATE (:Episodic {uuid: $uuid, content: $content, group_id: $group_id})",
                 params=struct(uuid=str(UUID(int=number)), group_id=group_on(number % 3 + 1, 3),

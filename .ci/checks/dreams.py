@@ -71,7 +71,7 @@ def a_model_that_does_not_answer_costs_no_episode():
 
 
 def leads(node):
-    """Whether it takes writes of the group. The others refuse."""
+    """Whether the node leads the group's shard: the others refuse writes."""
     return accepts(node.client.ExecuteCypher, params=struct(group_id="g"),
                    query="UNWIND [] AS uuid CREATE (:Item {uuid: uuid})")
 
@@ -81,7 +81,7 @@ def another_node_finishes_a_dream():
     with ModelServer() as models, Cluster(3, "--owner-shards", "1") as cluster:
         configure(cluster.nodes[0], models)
         call = cluster.call
-        # Whoever leads the shard has to know of the model.
+        # Any node may lead the shard, so all must have the model's configuration.
         version = cluster.nodes[0].client.GetLlmConfig().version
         eventually(lambda: all(node.client.GetLlmConfig().version >= version
                                for node in cluster.nodes))
@@ -104,7 +104,7 @@ def a_dream_brings_nothing_back_that_was_wiped():
         job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
         eventually(lambda: windows(models))
         call("WipeNamespace", group_id="g", confirm=True)
-        # A shard dreams one thing after another, so this one ends after the model has answered.
+        # A shard runs its dream jobs one after another, so this one ends after the first.
         later = call("TriggerDream", group_id="h", op=ABSTRACTION).job_uuid
         eventually(lambda: call("GetDreamStatus", group_id="h", job_uuid=later).state == DONE)
         expect(rows(call, "MATCH (n {group_id: $group_id}) RETURN n"), [])

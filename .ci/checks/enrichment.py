@@ -104,7 +104,7 @@ def a_story_survives_the_death_of_its_node():
             node.start()
             deaths += 1
         check_story(call, episodes)
-        # A death repeats the stage that was under way, which makes at most two calls.
+        # A crash repeats the running stage, which makes at most two calls.
         repeated = sum(count - 1 for count in Counter(chats(models)).values())
         assert repeated <= 2 * deaths, f"{repeated} calls were repeated after {deaths} deaths"
 
@@ -143,7 +143,7 @@ def a_text_that_no_model_takes_keeps_no_other_waiting():
                                       ["Ada works at Globex."]])
         tea = {"group_id": "ada", "episode_uuid": episodes[1]}
         assert re.search(f"episode {episodes[1]} .* given up .*: .*no valid JSON", node.output())
-        # Nobody has switched the capture on.
+        # Errors are logged even though capture is off.
         assert any(event.trace_id == uuid.UUID(episodes[1]).bytes for event in
                    node.client.GetLogs(filter={"text": "enrichment stage failed"}).events)
         plan = node.client.ReplayEnrichment(dry_run=True, **tea)
@@ -180,7 +180,7 @@ def nothing_is_remembered_that_stems_from_a_prompt():
         episodes = tell(call)
         eventually(lambda: is_enriched(call, episodes[-1]))
         expect(rows(call, "MATCH (n:Entity {group_id: $group_id}) RETURN n.name"), [])
-        # One that understands a little.
+        # A model that parrots its prompt only in some stages.
         models.script(*({**parrot, "schema": schema} for schema in
                         ("Resolution", "Times", "InvalidationVerdict", "BatchedInvalidations")))
         episodes = tell(call)
@@ -224,7 +224,7 @@ def a_reviewer_reads_what_is_told():
                                model_id="stand-in-chat")
         node.client.RegisterReviewer(reviewer={"reviewer_id": "tone", "display_name": "Tone",
                                                "perspective": "Is this friendly?"})
-        # One names its model itself, and one has none.
+        # One reviewer names its model itself, and one has none.
         profile = node.client.GetPipelineStatus().shards[0].members[0].profile_id
         node.client.RegisterReviewer(reviewer={"reviewer_id": "style", "profile_id": profile})
         node.client.RegisterReviewer(reviewer={"reviewer_id": "idle"})

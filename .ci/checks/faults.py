@@ -27,11 +27,11 @@ TIMES = int(os.environ.get("KELBRANT_FAULT_TIMES", 4))
 PATIENCE = 200  # seconds, for a machine that has much else to do
 PASSING = (grpc.StatusCode.UNAVAILABLE, grpc.StatusCode.DEADLINE_EXCEEDED)
 
-# On each shard one node, which counts the notes of its group.
+# The uuids of graph nodes, one on each shard, that count the notes of their groups.
 COUNTERS = {shard: str(uuid.UUID(int=shard)) for shard in SHARDS}
 
-# Runs the words after it where each node is a host of its own. The nodes meet on a bridge. Clients
-# have a wire to each of them, so that they reach one that is cut off from the others.
+# Runs a command with a network namespace for each node. A bridge connects the nodes. Clients have a
+# link of their own to each, so that they can reach a node that is partitioned from the others.
 IN_A_NETWORK = """
     PATH=$PATH:/usr/sbin
     mount -t tmpfs none /run
@@ -71,7 +71,7 @@ class Host:
 
 
 class Impatient(grpc.UnaryUnaryClientInterceptor):
-    """No caller waits for long, be the node frozen or gone."""
+    """Gives every call a timeout, so that no caller waits for a frozen node."""
 
     def intercept_unary_unary(self, proceed, details, request):
         return proceed(details._replace(timeout=4), request)
@@ -158,7 +158,7 @@ class Agents(Caller):
         return [tuple(getattr(value, value.WhichOneof("kind")) for value in row.values)
                 for row in reply.rows]
 
-    # What they do all the time. Each answers whether it was answered.
+    # The operations of the clients. Each returns whether the node has answered.
 
     def take_note(self, chance):
         """Notes are numbered, and each has an edge to another shard."""
@@ -174,7 +174,7 @@ class Agents(Caller):
                 request_id, counter=self.counter, note=note, edge=edge_of(note), **self.neighbour)
             if reply:
                 self.notes[note] = reply.rows[0].values[0].int_value
-            # Some give up, and the others ask for the same once more.
+            # Some clients give up, and others retry with the same request id.
             if reply or chance.random() < 0.3:
                 return bool(reply)
 
@@ -197,7 +197,7 @@ class Agents(Caller):
         return self.sessions[-1][turn]
 
     def read(self, chance):
-        # Also those who led before may be asked, and must not answer as if they still did.
+        # Sometimes asks a node that may have led before: it must not answer with stale data.
         asked = chance.randrange(len(self.nodes)) if chance.random() < 0.3 else self.leader
         answered = max(self.notes.copy().values(), default=0)
         try:
@@ -219,7 +219,7 @@ class Agents(Caller):
                          counter=self.counter), [(len(notes),)])
         stored = {note for _, note in notes}
         expect_kept(stored, self.notes)
-        # Also where only a repetition was answered, perhaps by the next leader.
+        # Confirmed notes must be there, also if only a retry was answered, perhaps by a new leader.
         answered = {(number, note) for note, number in self.notes.items() if number}
         expect(answered - set(notes), set())
 
@@ -318,7 +318,7 @@ class Faults:
         run("ip", "link", "set", f"peers-{leader}", "master", "bridge")
 
     def return_after_a_compaction(self):
-        """To others that no longer have the log which the node lacks."""
+        """Brings a node back after the others have compacted the part of the log that it lacks."""
         agents = self.chance.choice(self.agents)
         shard = self.agents.index(agents) + 1
         lost = self.cluster.nodes[agents.leader - 1]

@@ -157,7 +157,7 @@ class Node:
 
     def launch(self):
         """Starts the program without waiting for it."""
-        # Or the next client would be given the last one's broken connection.
+        # Closes the old channel, or gRPC would give the next client its broken connection.
         if self.client:
             self.client.channel.close()
         console = ["--ui-listen", self.console.address] if self.console else ["--no-ui"]
@@ -213,7 +213,7 @@ class Cluster:
     """
 
     def __init__(self, size, *flags, ports=None, **environment):
-        # Those who join must be told, too.
+        # Nodes that join later get the same flags, and so the same number of shards.
         shards = [] if "--owner-shards" in flags else ["--owner-shards", str(size)]
         self.options = [*shards, *flags], environment
         self.ports = ports or [FreePort() for _ in range(size)]
@@ -227,7 +227,7 @@ class Cluster:
                     port=self.ports[id], **environment)
 
     def __enter__(self):
-        # None of them leads before all are up.
+        # Starts all before waiting for any, since the first election needs all nodes.
         for node in self.nodes:
             node.launch()
         for node in self.nodes:

@@ -1,4 +1,4 @@
-"""Clients note when each of their calls began and ended, and what it was answered, while nodes are
+"""Linearizability: clients note when each call began and ended, and its answer, while nodes are
 killed, paused and cut off from each other, and wait for their disks. Afterwards a single copy of each
 record must explain it all: every call took effect at one moment between its begin and its end.
 
@@ -24,7 +24,7 @@ SECONDS = float(os.environ.get("KELBRANT_HISTORY_SECONDS", 120))
 ITEM = 8  # characters
 FULL = 60  # additions; no more turns of a session can be read
 
-# Loaded into a node, this has its disk answer nothing as long as a certain file is there.
+# A library for LD_PRELOAD: syncs of the disk hang as long as a certain file exists.
 STALLING_DISK = b"""
     #include <stdlib.h>
     #include <sys/syscall.h>
@@ -54,7 +54,7 @@ class Record:
         return answered
 
     def look(self, chance):
-        """Asks any node. One that led before must not answer as if it still did."""
+        """Reads from any node. One that led before must not answer with stale data."""
         asked = chance.choice([self.caller.leader, chance.randrange(len(self.caller.nodes))])
         begin = time.monotonic()
         try:
@@ -113,7 +113,7 @@ class Text(Record):
                 "params": struct(uuid=self.uuid, group_id=self.group, **params)}
 
     def append(self, item, chance):
-        """Some give up, and the others ask for the same once more."""
+        """Some clients give up, and others retry with the same request id."""
         request = self.script("MATCH (r {uuid: $uuid}) SET r.log = r.log + $item",
                               item, item=item)
         while not (reply := self.caller.call("ExecuteCypher", **request)):
@@ -125,7 +125,7 @@ class Text(Record):
         clause = "MATCH"
         if not consistency:
             consistency = chance.choice(["LINEARIZABLE", "LEADER"])
-            # What could write and finds nothing to do is a read as well.
+            # A MERGE that finds its node writes nothing, and must read as consistently as a MATCH.
             clause = chance.choice(["MATCH", "MATCH", "MERGE"])
         reply = node.ExecuteCypher(**self.script(clause + " (r {uuid: $uuid}) RETURN r.log"),
                                    consistency=consistency)
@@ -222,7 +222,7 @@ class Clients:
 
 
 def trouble(node, id, hosts, chance):
-    """One node's bad luck. That of the others is their own, so at times no majority is left."""
+    """Faults of one node, independent of those of the others, so at times no majority is left."""
     time.sleep(chance.uniform(0, 8))
     length = chance.choice([0.3, 1, 3]) * chance.uniform(0.7, 1.3)
     kind = chance.choice(["kill", "pause", "stall", *["cut off", "mute"] * bool(hosts)])

@@ -87,7 +87,7 @@ CHANGES = [
     "MATCH (n {uuid: row.uuid}) SET n.name = row.text, n.content = row.text",
     "MATCH (n {uuid: row.uuid}) SET n.group_id = row.group",
     "MATCH (n {uuid: row.uuid}) SET n:Episodic",
-    # It takes the place of the one that is there, with its labels.
+    # CREATE with the uuid of an existing node replaces that node and its labels.
     "CREATE (:Episodic {uuid: row.uuid, group_id: row.group, content: row.text})",
     "MATCH (n {uuid: row.uuid}), (m {uuid: row.other}) MERGE (n)-[fact:RELATES_TO"
     " {uuid: row.fact}]->(m) SET fact.fact = row.text, fact.group_id = row.group",
@@ -178,7 +178,7 @@ def whatever_is_written_meanwhile_is_found_as_after_a_restart():
             rows = [drawn_row(draw, number) for number in range(start, start + 500)]
             eventually(lambda: writers.write(NEW, rows), PATIENCE)
 
-        # One node misses more than the others keep of the log, and is sent a snapshot.
+        # One node misses more than the others keep of the log, so it needs a snapshot.
         def images(node):
             return set(glob.glob(f"{node.data_dir}/dod-raft/snapshots/1-*"))
 
@@ -195,7 +195,7 @@ def whatever_is_written_meanwhile_is_found_as_after_a_restart():
             write_long("Bulk", draw.randbytes(5).hex() * 50_000)
         lost.start()
         eventually(lambda: images(lost) - before[lost], PATIENCE)
-        # So many words that the indexes are not told row by row, and read all documents anew.
+        # So many words that the indexes are rebuilt from all documents instead of row by row.
         write_long("Episodic", " ".join(map(str, range(10_000, 100_000))))
         time.sleep(1)
         writers.stop()

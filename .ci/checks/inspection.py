@@ -116,7 +116,7 @@ def metrics(node):
     expect((status, headers["content-type"]), (200, "text/plain; version=0.0.4; charset=utf-8"))
     promtool = shutil.which("promtool") or f"{os.path.dirname(BUILD)}/prometheus/usr/bin/promtool"
     judged = subprocess.run([promtool, "check", "metrics"], input=page, capture_output=True)
-    # It has remarks on the style of three names, which scrapers know by now.
+    # Ignores promtool's remarks on the style of three names, which must stay for existing scrapers.
     remarks = [line for line in judged.stderr.decode().splitlines()
                if not re.match(r"kelbrant_(llm_latency_ms|vector_search_ms|store_bytes_total) ", line)]
     expect((judged.returncode in (0, 3), remarks), (True, []))

@@ -22,10 +22,10 @@ def any_of(test, doublings):
     return test
 
 
-# A text of 32 MiB, half of it, and what makes any search for it look at each byte.
+# `s` has 32 MiB of equal letters, and `h` half of it: `h + 'b'` is the worst text to search for.
 DOUBLED = "UNWIND ['aa'] AS h" + " WITH h + h AS h" * 23 + " WITH h, h + h AS s"
 
-# Each would go on for minutes, or once did.
+# Scripts that would run for minutes without limits.
 ENDLESS = {
     "a search in a text": f"{DOUBLED} RETURN s CONTAINS (h + 'b')",
     "a split": f"{DOUBLED} RETURN size(split(s, h + 'b'))",
@@ -90,7 +90,7 @@ def large_scripts_do_not_end_a_node():
     kinds = [f"RETURN {'1,' * (size // 2)}1", f"UNWIND [{'[],' * (size // 3)}1] AS x RETURN x",
              f"MATCH (n) SET {'n:A,' * (size // 4)}n:A", f"RETURN '{'a' * size}'"]
     with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(1 << 30)) as node:
-        # Most of what it has taken already are the unused stacks of its threads.
+        # The limit is relative, since the stacks of the threads already take much address space.
         with open(f"/proc/{node.process.pid}/status") as status:
             taken = next(int(line.split()[1]) << 10 for line in status if line.startswith("VmData"))
         limit = taken + (1 << 30)

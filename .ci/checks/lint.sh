@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# The lint objects to what it is there to catch. It is tried on a tiny project with our tools.
+# Tests that the lint finds the mistakes that it is for, on a tiny project with our tools.
 set -euo pipefail
 cd "$(dirname "$0")/../.."
 project=$(mktemp -d)

@@ -134,7 +134,7 @@ def a_published_model_gives_the_vectors_of_pytorch():
                           for number, other in enumerate(known)})
 
 
-# A clone of the project comes without it.
+# Skipped in a clone of the project, which lacks the published model.
 check(a_published_model_gives_the_vectors_of_pytorch, ["env", "-C", PUBLISHED])
 
 

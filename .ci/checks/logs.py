@@ -123,7 +123,7 @@ def every_node_lists_and_follows_the_events_of_all():
         told = tail.warnings(2)
         expect(told, [False, True] * (len(told) // 2))
 
-        # What it logged before is still there, whole, for whoever asks any node.
+        # After its restart, the node's older events can still be read in full through any node.
         asked = {"event_id": event.event_id, "node_id": 2}
         eventually(lambda: accepts(cluster.nodes[1].client.GetLogEvent, **asked))
         expect(cluster.nodes[1].client.GetLogEvent(**asked).input_full, "a turn")

@@ -59,7 +59,7 @@ def a_stored_key_reaches_its_provider_alone():
                 assert key.encode() not in read(f"{folder}/{file}"), f"{folder}/{file} has the key"
         assert key not in node.output() + str(configured)
 
-        # Another server is not shown it. Vectors of another length are a choice to make.
+        # The key is not sent to another server. Vectors of another length must be confirmed.
         moved = others.url, *chosen[1:]
         configure_provider(node, *moved, status=1)
         expect(node.client.GetLlmConfig(), configured)

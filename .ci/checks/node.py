@@ -17,7 +17,7 @@ from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, accepts, chec
                      eventually, expect, mint, read, run, struct)
 
 
-# The addresses in the README are fixed, and here nobody else has them.
+# A network namespace, in which the fixed addresses of the README are free.
 OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
                'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
 
@@ -41,7 +41,7 @@ def a_minimal_node_comes_back_from_a_full_disk():
         eventually(lambda: add(refused + 1))
         turns = node.client.GetSessionBuffer(group_id="g", session_id="s").items
         kept = {int(turn.message.content.split()[0]) for turn in turns}
-        # What was refused may be there, too.
+        # Refused writes may have been stored, too.
         expect(set(range(refused - 50, refused)) - kept, set())
     run("umount", "data")
 

@@ -77,7 +77,7 @@ def a_new_node_takes_the_place_of_one_that_lost_its_disk():
         cluster.call("LeaveCluster", repeatable=True, node_id=2)
         cluster.join()
         wait_for_voters(cluster, 0, 1, 3)
-        # Nobody asks for the one that has left.
+        # The node that has left is not asked any more.
         usage = lambda: cluster.nodes[0].client.GetLlmUsage()
         eventually(lambda: (reply := usage()).nodes_reported[:] == [0, 1, 3] and not reply.partial)
         cluster.nodes[0].kill()

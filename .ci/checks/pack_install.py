@@ -121,7 +121,7 @@ def transfers_that_stop_half_way_keep_nobody_out():
                    for _ in range(4)]
         expect({call.details() for call in stopped}, {"The request message has stalled."})
         is_over.set()
-        # Their callers are told a moment before the node gives back their room.
+        # The callers get the error a moment before the node frees their staging space.
         eventually(lambda: not node.staged())
         expect(node.install(data).state, pack_pb2.PACK_STATE_READY)
         expect({refusal(lambda: list(chunks)) for chunks in unread},
@@ -143,7 +143,7 @@ def an_install_ends_however_often_its_node_dies():
             node.kill()
             caller.join()
             node.start()
-            # The node may be at it again by itself.
+            # The node may already have resumed the installation by itself.
             eventually(lambda: is_installed(node, data))
         eventually(lambda: node.staged() == [], 200)
 

@@ -77,7 +77,7 @@ def a_group_mounts_updates_and_forks_a_pack():
         expect(refusal(lambda: fork("again")), "ALREADY_EXISTS: pack fork conflicts with workspace memory")
         expect(refusal(lambda: fork("mine")), "ALREADY_EXISTS: pack fork conflicts with workspace memory")
 
-        # What was made of the copies is a pack again, whose records are still known by their ids.
+        # An export of the forked records is a pack again, in which they keep their ids.
         did = did_of(agent.key)
         ours = export(agent, content_categories=["PACK_CONTENT_CATEGORY_ENTITY_TOPIC"],
                       manifest_metadata={"title": "Our baking", "semantic_version": "1.0.0",
@@ -154,7 +154,7 @@ def packs_are_used_through_every_node_of_a_cluster():
         eventually(lambda: anywhere(
             lambda agent: agent.InstallPack(*upload(data[1], "install", "home"))))
 
-        # The next search of the group's leader knows of the mount, whoever took it.
+        # The next search on the group's leader sees the mount, whichever node accepted it.
         for number, agent in enumerate(agents):
             eventually(lambda: refusal(agent.MountPack, group_id="home", pack_cid=old) == "none")
             _, found = eventually(lambda: anywhere(lambda each: each.Search(**words("pie", "home"))))

@@ -226,8 +226,8 @@ def an_idle_channel_stays_up():
 
 @check
 def a_client_that_slept_through_a_ping_is_served():
-    # It does not look at its connection between calls. Were that closed meanwhile, some versions would
-    # repeat the call without the first message.
+    # An idle connection must stay open: grpcio does not notice that it was closed between calls,
+    # and some versions would then repeat the next call without its first message.
     with port_echo() as server, connect(server) as channel:
         channel.unary_unary(SERVICE + "Echo")(b"")
         time.sleep(9)

@@ -41,7 +41,7 @@ def vectors_follow_a_new_embedder_also_through_a_crash():
                 assert False, "it did not ask whether the vectors may be made anew"
             except grpc.RpcError as refusal:
                 expect(refusal.code(), grpc.StatusCode.FAILED_PRECONDITION)
-            # The embedder goes with its provider, and the vectors stay.
+            # Removing the provider removes its embedder, but not the vectors.
             node.client.RemoveProvider(provider_id="p")
             node.client.UpsertProvider(provider=provider, api_key="key")
         node.client.SetEmbedder(embedder={**embedder, "dim": 8}, reembed_ack=True)

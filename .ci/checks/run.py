@@ -28,7 +28,7 @@ def load_checks():
         file = os.path.basename(path)[:-len(".py")]
         if file not in NOT_CHECKS:
             importlib.import_module(file)
-    # A file may use what another has, and so import it early.
+    # The module tells the file of a check, since files also import each other.
     return {name: (function.__module__, function, prefix)
             for name, (function, prefix) in harness.CHECKS.items()}
 

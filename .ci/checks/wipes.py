@@ -156,7 +156,7 @@ def what_a_kill_cuts_off_is_finished_by_the_next_leader():
                 "params": struct(uuid=first, group_id="gone"), "request_id": b"load"}
         call("ExecuteCypher", **load)
         add_entities(call, "gone", 20_000)
-        # The nodes go in the order of their uuids.
+        # A wipe deletes graph nodes in the order of their uuids.
         cut_off("WipeNamespace", lambda: not rows(call, "MATCH (n {uuid: $uuid}) RETURN n", uuid=first),
                 group_id="gone", confirm=True)
         expect(entities("gone"), 0)

@@ -1,4 +1,4 @@
-// What it costs a commit to touch many families instead of one. No commit waits for a sync.
+// The cost of a commit to many column families instead of one. No commit waits for a sync.
 
 #include <iterator>
 #include <memory>
@@ -12,7 +12,7 @@ namespace {
 
 using storage::Cf;
 
-// What one applied batch typically writes to.
+// The column families to which one applied batch typically writes.
 constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,  Cf::kGOut,       Cf::kGIn,
                             Cf::kXLabel, Cf::kSMeta,  Cf::kSDedup,     Cf::kTPost,
                             Cf::kTStat,  Cf::kDDocid, Cf::kEnrichment, Cf::kGEdgeIncidence};

@@ -74,8 +74,8 @@ std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episo
   return store;
 }
 
-// Lanes a second, of a scheduler that finishes an episode in some sessions after each call, while
-// those sessions add a new one.
+// Lanes a second that a scheduler polls. After each call, some sessions finish an episode and add a
+// new one.
 double poll_frontier(const Store& store, graph::PendingLanes& lanes, uint64_t depth,
                      Random& random) {
   constexpr int kCalls = 20;

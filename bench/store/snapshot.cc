@@ -64,7 +64,7 @@ const Workload kImport("import-1m", [](const std::string& dir) {
   return Outcome{"rows", rate, "the reference's bulk puts", 436'000, 1};
 });
 
-// Of a million rows in shards of this size, so that both sides are timed for about as long.
+// Wiped rows a second. Wipes a million in all, so that small and large shards take about as long.
 double wiped_per_second(const std::string& dir, uint64_t shard_rows) {
   double seconds = 0;
   for (uint64_t rows = 0; rows < kRows; rows += shard_rows) {

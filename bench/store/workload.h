@@ -48,7 +48,7 @@ class Workload {
   }
 };
 
-// A store as a 4 GiB node has it, whatever this machine has.
+// A store with the settings of a node with 4 GiB of memory, whatever this machine has.
 inline std::shared_ptr<storage::Store> open_store(const std::string& dir,
                                                   uint64_t block_cache_bytes = 64 << 20) {
   return must(storage::Store::open(

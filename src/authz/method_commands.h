@@ -1,5 +1,5 @@
-// Which command a caller needs for which method. The table in method_commands.cc is the only place
-// that says so.
+// The command that each RPC method requires of its caller's invocation. The table in
+// method_commands.cc is the only place that says so.
 
 #pragma once
 
@@ -20,20 +20,21 @@ struct RequiredCommand {
 
   Command command;
 
-  // Whether commands below this one are not enough: nobody who may only clear the logs shall wipe
-  // the cluster.
+  // Whether only this very command is enough, and none below it. Otherwise the right to clear the
+  // logs, "/admin/logs", would allow to wipe the cluster, which requires "/admin".
   bool is_exact = false;
 };
 
-// Of the path of a call, such as "/kelbrant.v1.QueryService/Search"; it lives as long as the
-// process. Null for methods that need none.
+// `path` is that of a call, such as "/kelbrant.v1.QueryService/Search". Null for methods that need
+// no command. The result lives as long as the process.
 const RequiredCommand* command_for_method(std::string_view path);
 
-// Whether the command is a right over the whole cluster. Its subject is the group with the number
-// 0, so that no grant for a group can contain it.
+// Whether the command acts on the whole cluster. The subject of such an invocation is group 0,
+// which is no real group, so that no grant for a group covers it.
 bool concerns_cluster(const Command& command);
 
-// Whether rights over this subject, pinned to these packs, are good for the method at all.
+// Refuses a cluster-wide method if the subject is a single group or document, and rights that are
+// pinned to packs for a method that is not about packs.
 edge::Result<> check_reach(const RequiredCommand& required, const KelbrantDid& subject,
                            const PinnedPacks& packs);
 

@@ -1,5 +1,5 @@
-// Holds each caller to a number of requests a second, after a first burst (a token bucket). What it
-// knows is gone with the process.
+// Limits each caller to a number of requests a second, after a first burst (a token bucket). The
+// buckets live in memory only: a restart refills them.
 
 #pragma once
 
@@ -25,8 +25,8 @@ class RateLimiter {
   std::optional<uint64_t> check(std::string_view caller, int64_t now_us) EXCLUDES(mutex_);
 
  private:
-  // Beyond this many callers, those are forgotten who could send a whole burst again; if nobody
-  // could, all are.
+  // At this many callers, those whose bucket is full are dropped, which changes nothing for them.
+  // If none is full, all are dropped.
   static constexpr size_t kMaxCallers = 100'000;
 
   struct Bucket {

@@ -32,8 +32,8 @@ edge::Status missing_delegations(const std::vector<std::string>& cids) {
 
 }  // namespace
 
-// Proofs that are not known yet may take a lot of memory to read, and only computing. So no more
-// calls read theirs at once than there are cores.
+// Limits the calls that decode and verify uncached proofs at once to the number of cores. That is
+// pure computing and may take a lot of memory, so more at once would only cost memory.
 class UcanGate::Computing {
  public:
   class Turn {
@@ -65,8 +65,8 @@ edge::Result<> UcanGate::check_holds(const VerifiedProof& proof, const Revocatio
       fmt::format("delegation {} is revoked", delegation_cid(proof.envelope).to_text())));
 }
 
-// Remembers whose signature is good, since checking one costs more than all else. It holds the
-// proofs used last; only those to which a chain has led from the custodian get in, so strangers
+// Caches the proofs whose signature is good, since checking one costs more than all else. It keeps
+// those used last. Only proofs to which a chain has led from the custodian get in, so strangers
 // cannot fill it.
 class UcanGate::ProofCache {
  public:

@@ -22,7 +22,7 @@
 
 namespace kelbrant::authz {
 
-// The delegations that the cluster has taken back.
+// The revoked delegations of the cluster.
 class RevocationSet {
  public:
   virtual ~RevocationSet() = default;
@@ -34,8 +34,8 @@ class RevocationSet {
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {
  public:
-  // `is_member`: whether the node gets the group's writes at all. The list of one that does not
-  // would stay empty for ever.
+  // `is_member` tells whether this node is a member of the meta group. If not, its replica gets no
+  // revocations, and `is_revoked` fails rather than trust it.
   explicit MetaRevocations(
       std::shared_ptr<const storage::Store> meta_store,
       std::function<bool()> is_member = [] { return true; })

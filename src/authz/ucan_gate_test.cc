@@ -124,7 +124,7 @@ TEST_F(UcanGateTest, RefusesWithFixedTexts) {
             "16 invalid ucan-invocation-bin encoding");
 }
 
-// A method that nobody has thought of when it was added must not be open to all.
+// A new method that is missing from the table in method_commands.cc would be open to everybody.
 TEST_F(UcanGateTest, GuardsEveryMethodOfTheSchemaButThoseOfFourServices) {
   google::protobuf::FileDescriptorSet schema;
   ASSERT_TRUE(schema.ParseFromString(std::string(wire::descriptor_set())));
@@ -220,7 +220,7 @@ TEST_F(UcanGateTest, NoRightReachesFurtherThanItsSubject) {
   }
 }
 
-// The number of a group is a hash, so others may have the same one.
+// The number of a group is the hash of its name, so two groups may have the same one.
 TEST_F(UcanGateTest, ASignedNameIsTheOnlyOneThatCounts) {
   const auto named = [&](uint8_t from, uint8_t to, std::string_view name) {
     return put(build_delegation(key_of(from), did_of(to), KelbrantDid::of_group("alpha"),
@@ -273,7 +273,7 @@ TEST_F(UcanGateTest, AChainLeadsFromTheCustodianToTheCaller) {
             "Command([\"memory\", \"search\"]), found Command([\"memory\", \"goal\"])");
 }
 
-// Or else a stranger could have the node read megabytes for a call that it refuses anyway.
+// If the gate read on, a stranger could make it decode megabytes for a call that it refuses anyway.
 TEST_F(UcanGateTest, TheFirstMisfitEndsAChain) {
   const Bytes root = put(Grant{.from = kCustodian, .to = kOperator}.sign());
   const Bytes stray = put(Grant{.from = kStranger, .to = kStranger}.sign());
@@ -311,7 +311,7 @@ TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
   revoke(root);
   EXPECT_THAT(ask(call), HasSubstr(delegation_cid(root).to_text() + " is revoked"));
 
-  // While a snapshot brings new rows, the revocation may be among those still to come.
+  // While a snapshot is being installed, a revocation may be among the rows still to come.
   const Bytes other = Asking{.by = kAgent, .proofs = {grant}}.sign();
   store.put(storage::Cf::kSMeta,
             storage::keys::meta_key(meta::kMetaShard, storage::MetaTag::kInstalling));
@@ -346,7 +346,7 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_THAT(refusal({further}), HasSubstr("no chain leads to it"));
 }
 
-// Otherwise one could bring back a revoked delegation, or replace another's.
+// With a second CID or encoding, one could bring back a revoked delegation or replace another's.
 TEST_F(UcanGateTest, ADelegationHasOneName) {
   const auto refusal = [&](ByteView cid, const Bytes& envelope) {
     const std::string text = error_text(
@@ -362,7 +362,7 @@ TEST_F(UcanGateTest, ADelegationHasOneName) {
   EXPECT_EQ(refusal_of(Bytes((64 << 10) + 1, 'x')), "it has 65537 bytes, more than 65536");
   EXPECT_THAT(refusal_of(grant + '\0'), HasSubstr("bytes behind the value"));
 
-  // The same signed fields in another wrapping.
+  // The same signed fields in another envelope.
   const Cbor whole = must(Cbor::decode(grant));
   const auto& parts = *whole.get_if<Cbor::List>();
   const auto rewrapped = [&](auto change) {
@@ -380,11 +380,11 @@ TEST_F(UcanGateTest, ADelegationHasOneName) {
   }
 }
 
-// Whatever reaches the gate, it answers, and only the one right token passes.
+// Random damage to a token never crashes the gate, and never gets past it.
 TEST_F(UcanGateTest, DamagedTokensAreRefused) {
   const Bytes good = Asking{.by = kAgent, .proofs = {grant}}.sign();
   ASSERT_EQ(ask(good), kNoError);
-  // The header and the tag are the only bytes that nobody reads.
+  // The gate ignores only the header and the tag.
   const size_t unread_begin = good.find("ah"), unread_end = good.find("rc.1") + 4;
   Random random(test_seed());
   for (int i = 0; i < 3000; ++i) {

@@ -11,8 +11,8 @@ namespace {
 using graph::AclScope;
 using storage::AclTag;
 
-// A document's turns are kept under a name that no group can have, but which has a hash like any
-// other, and which anybody can sign who passes a grant on.
+// Whether the filter's group has this name. A document's turns are stored under a name that no
+// group can have. Such names are refused, since anybody who passes a grant on can sign one.
 bool is_called(const VisibilityFilter& filter, std::string_view group_id) {
   return graph::is_group_name(group_id) &&
          (filter.group_name.empty() || filter.group_name == group_id);

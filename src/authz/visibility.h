@@ -1,5 +1,5 @@
-// What a verified caller may see and change. The gate attaches one to each call that it admits; a
-// call without one comes from a node without a gate and is free to do everything.
+// What a verified caller may read and write. The gate attaches a `VisibilityFilter` to each call
+// that it admits. On a node without a gate, calls have none and may do everything.
 
 #pragma once
 
@@ -14,14 +14,15 @@
 
 namespace kelbrant::authz {
 
-// The numbers are those of access tags: of a group, the hash of its name.
+// The numbers are the ids of access tags. That of a group is the hash of its name.
 struct VisibilityFilter {
   std::vector<uint64_t> groups;  // to read
   std::vector<uint64_t> contents;
   std::vector<uint64_t> pack_scopes;
   std::vector<storage::AclTag> write_scopes;
 
-  // The only name that counts of those with the hash of a group above; empty: all do.
+  // Two group names can have the same hash. If this is set, the caller has access only to the group
+  // of this name; if it is empty, to every group whose hash is listed above.
   std::string group_name;
 
   // The latest moment, in epoch milliseconds, whose facts the caller may read.
@@ -33,11 +34,11 @@ struct VisibilityFilter {
   // The same for readers that look up packs themselves.
   graph::AclScope read_scope_without_packs() const;
 
-  // What a script that writes may touch.
+  // What a Cypher script that writes may read and change.
   graph::AclScope write_scope() const;
 
-  // Whether the caller may name this group in a call, to read or to write. Which of the two the
-  // call does, the gate has already judged by its method.
+  // Whether the caller may name this group in a call, to read or to write. The gate has already
+  // checked that the caller's command allows the method.
   bool covers_group(std::string_view group_id) const;
   bool may_read_group(std::string_view group_id) const;
 };

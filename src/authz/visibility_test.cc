@@ -38,7 +38,8 @@ TEST(Visibility, ARightToWriteIsNoneToRead) {
   EXPECT_THAT(*visibility_from_invocation({}, false).read_scope().listed_tags(), IsEmpty());
 }
 
-// Its turns are read by possession alone, whoever has a group whose number is the hash of its name.
+// Only a proof of possession gives access to a document's turns. A right over a group whose number
+// is the hash of the document's name must not.
 TEST(Visibility, NoRightOverAGroupCoversADocument) {
   const std::string document = "did:kelbrant:content:7";
   for (const bool is_write : {false, true}) {

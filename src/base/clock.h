@@ -1,5 +1,5 @@
-// The wall clock, behind a seam so that tests can make time pass. Timeouts and intervals use
-// `std::chrono::steady_clock` directly: nothing stored depends on it.
+// The wall clock, behind an interface so that tests can make time pass (`ManualClock`). Timeouts
+// and intervals use `std::chrono::steady_clock` directly: nothing stored depends on it.
 
 #pragma once
 

@@ -1,6 +1,6 @@
-// Where the pipeline tells what it did: one record for a call, an enrichment stage or a model call.
-// The node's debug log is the sink that keeps them. Capture is mostly off, so whoever has something
-// to tell asks `enabled` before rendering any text.
+// Where the pipeline reports what it did: one record for a call, an enrichment stage or a model
+// call. The node's debug log is the sink that keeps them. Capture is mostly off, so callers ask
+// `enabled` before rendering any text.
 
 #pragma once
 
@@ -41,7 +41,7 @@ enum class DebugStage : uint8_t {
   kBudget,
 };
 
-// Texts stay empty where there is nothing to tell.
+// Texts that do not apply to a stage stay empty.
 struct DebugRecord {
   std::string group_id;
   std::string session_id;
@@ -60,7 +60,7 @@ struct DebugRecord {
   DebugStage stage = DebugStage::kAddEpisode;
 };
 
-// For `duration_us`, of what began then and ends now.
+// The time from `start` until now, for `duration_us`.
 int64_t us_since(std::chrono::steady_clock::time_point start);
 
 // Any thread may use a sink. Neither operation waits or fails.

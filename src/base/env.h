@@ -1,5 +1,4 @@
-// Settings that come from the environment, and the one way in which the numbers of settings are
-// read.
+// Reads settings from environment variables, and parses the numbers of all settings.
 
 #pragma once
 
@@ -32,7 +31,7 @@ inline std::optional<double> parse_float(std::string_view text) {
   double number = 0;
   const char* const end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, number);
-  // It also takes "nan(...)".
+  // `from_chars` also takes "nan(...)".
   if (error == std::errc::invalid_argument || stop != end || text.ends_with(')')) {
     return std::nullopt;
   }

@@ -25,13 +25,13 @@ std::string time_now() {
                      now_ms % 1000);
 }
 
-// Those of ASCII, and the second set, which some terminals obey, too.
+// Control characters of ASCII (C0) and of the second set (C1), which some terminals obey, too.
 bool is_control(char32_t character) {
   return character < 0x20 || (character >= 0x7f && character < 0xa0);
 }
 
-// Lines quote what came from outside. Nobody may forge one that way, or play with the terminal of
-// whoever reads it. All lines pass here, so nobody else has to think of it.
+// Escapes control characters, so that quoted input can neither forge a log line nor control the
+// reader's terminal. All lines pass here, so callers need not escape anything.
 std::string as_line(std::string_view text) {
   std::string line;
   line.reserve(text.size() + 1);

@@ -12,12 +12,12 @@ namespace kelbrant {
 // Writes the text and a newline in one system call.
 void write_log_line(std::string text);
 
-// From now on each of these lines begins with its time: "2026-03-01T09:30:00.250Z ". For a process
-// that runs for long; what a command says is read at once.
+// From now on each log line begins with its time: "2026-03-01T09:30:00.250Z ". For servers; the
+// output of a command needs no times.
 void begin_log_lines_with_time();
 
-// The same on standard output, for what a person at the terminal wants to know. A line that nobody
-// can take is no reason to stop.
+// The same on standard output, for the person at the terminal. Ignores errors: if the output cannot
+// be written, the program goes on.
 void write_progress_line(std::string text);
 
 template <typename... Args>

@@ -1,5 +1,5 @@
-// Random numbers that a seed repeats, on every machine and with every compiler. They are not for
-// secrets: keys and nonces come from `fill_secure_random`.
+// Pseudo-random numbers: a seed gives the same ones on every machine and with every compiler. They
+// are not for secrets: keys and nonces come from `fill_secure_random`.
 
 #pragma once
 
@@ -35,7 +35,7 @@ class Random {
 // A seed from the operating system, different at every call.
 uint64_t fresh_seed();
 
-// Bytes that nobody can guess. Without a source of them the process ends.
+// Cryptographically secure random bytes. Aborts if the operating system has none.
 void fill_secure_random(std::span<uint8_t> bytes);
 
 }  // namespace kelbrant

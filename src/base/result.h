@@ -1,10 +1,9 @@
-// Errors are values. A function that can fail returns `Result<T, E>` with its room's own error
-// type; each room shortens that to `Result<T>` in its own namespace. An error type has a
+// Errors are values. A function that can fail returns `Result<T, E>` with its module's own error
+// type; each module shortens that to `Result<T>` in its own namespace. An error type has a
 // `message()` that gives its fixed text, and converts implicitly from the errors it wraps, so that
 // `TRY` can pass them on.
 //
-// What can only be a bug in this program is no error value: `INVARIANT` and `fatal` end the
-// process.
+// A bug in this program is not reported as an error value: `INVARIANT` and `fatal` abort.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// Memory for keys and the like, wiped when it is let go.
+// Memory for keys and other secrets, wiped when it is destroyed.
 
 #pragma once
 

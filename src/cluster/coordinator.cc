@@ -98,15 +98,15 @@ wire::Status Coordinator::not_leader(const meta::Routing& routing, uint32_t shar
   return not_leader_status(*leader, routing.node_address(*leader));
 }
 
-// The members of a group know their leader before the routing table does.
+// Asks this node's replica first, since it knows a new leader before the routing table does.
 std::optional<raft::NodeId> Coordinator::find_leader(const meta::Routing& routing,
                                                      uint32_t shard) const {
   const auto status = leadership_->group_status(shard);
   if (status && status->is_member) return status->leader_id;
   const auto& shards = routing.table().shards;
   const auto info = std::ranges::find(shards, shard, &pb::ShardInfo::shard_id);
-  // The table of a new cluster names a leader before there is one. If it were this node, it would
-  // know.
+  // A hint at this node is wrong, since it is not even a member. The table of a new cluster has
+  // such hints before the first election.
   if (info == shards.end() || info->leader_hint == leadership_->node_id()) return std::nullopt;
   return info->leader_hint;
 }
@@ -175,8 +175,8 @@ auto Coordinator::all_shards(const meta::Routing& routing) const -> Result<Plan>
   return plan;
 }
 
-// A node that has yet to join a shard's group, or had to leave it, would answer from a store that
-// lacks what others have written.
+// The engine of this node's replica. Fails if this node has yet to join the shard's group, or has
+// left it: its store would lack recent writes.
 Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t shard) const {
   if (!std::ranges::binary_search(routing.owner_shards(), shard)) {
     return fail(routing_stale_status(routing.epoch()));
@@ -205,7 +205,7 @@ std::optional<size_t> Coordinator::find(uint32_t shard) const {
   return place - engines_.begin();
 }
 
-// Of what other nodes host, they keep the count.
+// Only counts requests for shards that this node hosts.
 void Coordinator::count(uint32_t shard, Access access) const {
   const std::optional<size_t> place = find(shard);
   if (!place) return;

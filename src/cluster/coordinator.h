@@ -1,8 +1,8 @@
-// Finds the engine that serves a request. The key of most is a group, whose records all lie on one
-// shard. Handlers ask before they do anything else, and pass a refusal on to the client: it names
-// the node to ask instead, or says that the client's view of the cluster is out of date.
+// Routes requests: finds the engine of the shard that serves a request, mostly by its group, whose
+// records all lie on one shard. Handlers call it first, and return its error to the client: that
+// names the leader to ask instead, or says that the client's routing table is out of date.
 //
-// A node without a cluster has one engine, and that serves everything.
+// A node without a cluster has one engine, which serves everything.
 
 #pragma once
 
@@ -36,13 +36,13 @@ namespace kelbrant::cluster {
 
 enum class Access : bool { kRead, kWrite };
 
-// How many Cypher requests a node was asked for one of its shards since it started.
+// How many Cypher requests a node has received for one of its shards since it started.
 struct RequestCounts {
   uint64_t reads = 0;
   uint64_t writes = 0;
 };
 
-// Shared by all handlers and workers. Each call decides by one routing table.
+// Shared by all handlers and workers. Each call uses one version of the routing table throughout.
 class Coordinator {
  public:
   explicit Coordinator(std::shared_ptr<exec::Engine> engine);
@@ -56,8 +56,8 @@ class Coordinator {
   using Result = kelbrant::Result<T, wire::Status>;
   using Route = Result<std::shared_ptr<exec::Engine>>;
 
-  // The owner of a group, if this node leads it. A client may say by which epoch of the routing it
-  // has chosen this node; 0 says nothing.
+  // The engine of the shard that owns a group, if this node leads that shard. `client_epoch` is the
+  // epoch of the routing table by which the client has chosen this node; 0 if it did not say.
   Route route(std::string_view group_id, Access access, uint64_t client_epoch = 0) const;
 
   // The same for a document or a possession proof.
@@ -66,8 +66,8 @@ class Coordinator {
   // The same for a shard that the request names.
   Route route_exact_shard(uint32_t shard) const;
 
-  // Where a request runs: on one shard, or on several, whose answers are merged. Several answer
-  // from this node's replicas, whoever leads them.
+  // Where a request runs: on one shard, or on several, whose answers are merged. Several shards are
+  // read from this node's replicas, even if other nodes lead them.
   struct Plan {
     std::vector<std::shared_ptr<exec::Engine>> shards;  // at least one
     bool is_global = false;
@@ -82,7 +82,7 @@ class Coordinator {
   Result<Plan> plan_search(std::span<const std::string> group_ids,
                            std::span<const uint32_t> pack_shards = {}) const;
 
-  // Where a stored document lies. An edge to it carries both numbers.
+  // The shard of a stored document, by the routing table of this epoch. Edges to it record both.
   struct ContentPlace {
     uint32_t shard = 0;
     uint64_t routing_epoch = 0;
@@ -92,15 +92,16 @@ class Coordinator {
   // Nothing if no leader is known.
   std::optional<raft::NodeId> leader_of(uint32_t shard) const;
 
-  // Null if this node has no replica of the shard, or one that is out of date and stays so.
+  // Null if this node has no replica of the shard, or is not a member of its group, so that its
+  // replica gets no writes.
   std::shared_ptr<exec::Engine> replica_of(uint32_t shard) const;
 
-  // Those of this node, in the order of their shards. Each has its own workers.
+  // The engines of this node, in the order of their shards. Each has its own workers.
   const std::vector<std::shared_ptr<exec::Engine>>& owner_shard_engines() const { return engines_; }
 
   RequestCounts request_counts(uint32_t shard) const;
 
-  // In the order of their ids; none without a cluster.
+  // The Raft groups that this node hosts, in the order of their ids; none without a cluster.
   std::vector<raft::GroupStatus> raft_group_views() const;
 
  private:

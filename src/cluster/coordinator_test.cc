@@ -24,7 +24,7 @@ namespace {
 using testing::ElementsAre;
 using wire::StatusCode;
 
-// Of a node that can lead any group.
+// A fake in which the test decides who leads and who is a member.
 class Leaderships final : public raft::GroupLeadership {
  public:
   raft::NodeId node_id() const override { return 1; }
@@ -107,11 +107,12 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
   leaderships_->groups[3].leader_id = 0;  // a node like any other, but not in the table yet
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(3)),
             "UNAVAILABLE: not leader for the queried shard; leader is node 0 at  [leader 0 ]");
-  // Whoever is no member does not learn of new leaders.
+  // A node that is no member of a group does not learn of its new leaders.
   leaderships_->groups[2].is_member = false;
   EXPECT_EQ(coordinator_.leader_of(2), 3);
 
-  // Before a new cluster has elected anybody, no node sends callers to itself.
+  // Before the first election the table may name this node as leader. It sends no callers to
+  // itself.
   table_.shards[1].leader_hint = 1;
   routing_->publish(table_);
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(2)),

@@ -1,5 +1,5 @@
-// A Cypher script that reads, run on several shards as if they were one. Each answers from its own
-// moment, and may be behind its leader.
+// Runs a read-only Cypher script on several shards as if they were one. There is no common
+// snapshot: each shard answers from this node's replica, which may be behind the shard's leader.
 
 #pragma once
 
@@ -12,8 +12,8 @@
 
 namespace kelbrant::cluster {
 
-// The first error ends it. The consistency among the options is not used: each shard answers as it
-// is here. A script that writes fails, as does one whose answers cannot be merged (exec/fanout.h).
+// Fails at the first error of a shard, if the script writes, or if its answers cannot be merged
+// (exec/fanout.h). Ignores `options.consistency`.
 exec::EngineResult<exec::ExecOutcome> cypher_fanout(
     std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
     const exec::Params& params, exec::ScriptOptions options);

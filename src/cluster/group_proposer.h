@@ -1,4 +1,4 @@
-// The way of an effects batch into the group of any shard from any node, whichever one leads it.
+// Proposes an effects batch to the Raft group of any shard, from any node, whichever node leads it.
 
 #pragma once
 
@@ -18,8 +18,8 @@ class GroupProposer {
  public:
   virtual ~GroupProposer() = default;
 
-  // Takes an ordinary batch, and waits until it is committed and its leader has applied it. After a
-  // failure that is no rejection it may still be applied.
+  // Waits until the batch is committed and the leader has applied it. A rejected batch has no
+  // effect; after any other failure it may still be applied. Only for `pb::WriteOrigin::kNormal`.
   virtual graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) = 0;
 };
 
@@ -30,7 +30,8 @@ class RaftGroupProposer final : public GroupProposer {
                     std::shared_ptr<const Coordinator> coordinator)
       : host_(std::move(host)), coordinator_(std::move(coordinator)) {}
 
-  // Proposes here, and if another node leads, once there. It does not wait for an election.
+  // Proposes on this node, or forwards the batch once if another node leads. Without a leader it
+  // fails at once instead of waiting for an election.
   graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) override;
 
  private:
@@ -40,8 +41,8 @@ class RaftGroupProposer final : public GroupProposer {
   const std::shared_ptr<const Coordinator> coordinator_;
 };
 
-// Has wipes of the engine's shard committed through the engine (exec/wipe.h) while this node leads
-// it, also those that come from other nodes.
+// Makes the host commit wipes of the engine's shard through the engine (exec/wipe.h) while this
+// node leads the shard, including wipes that other nodes forward.
 void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine, const raft::ShardHost& host);
 
 }  // namespace kelbrant::cluster

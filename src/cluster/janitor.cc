@@ -23,8 +23,8 @@ struct Replies {
   using Record = pb::DedupEntry;
   static constexpr Cf kFamily = Cf::kSDedup;
 
-  // The replies to mirrored edges stay: a new leader sends some of them again, however old they
-  // are.
+  // Replies to rows of an outbox never expire: a new leader may send a row again, however old it is
+  // (outbox_delivery.h).
   static bool is_lasting(ByteView request_id) {
     return request_id.size() == 14 && request_id.starts_with("mo");
   }
@@ -83,7 +83,7 @@ exec::EngineResult<> Janitor::add_own_names() {
   };
   const pb::EffectsBatch batch = TRY(missing());
   if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
-  // Others may have taken an id meanwhile.
+  // Builds the batch again at the commit, since others may have taken an id meanwhile.
   TRY(engine_->commit(exec::CommitMode::kBackground,
                       [&](const graph::Store&, uint32_t) { return missing(); }));
   return {};
@@ -111,7 +111,7 @@ exec::EngineResult<> Janitor::sweep_rows() {
                                    }));
     if (found.empty()) return {};
 
-    // A request id may have been used again meanwhile.
+    // Checks the rows again at the commit, since a request id may have been used again meanwhile.
     const auto build = [&](const graph::Store&,
                            uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
       rivize::Txn now = store.begin();

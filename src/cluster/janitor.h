@@ -1,9 +1,9 @@
-// Removes what a shard no longer needs: the replies to requests that nobody will repeat, and
-// challenges that nobody has answered. Every request leaves a reply, so without this a shard would
-// grow for ever. It also sees to it that the shard knows the node's own names (graph/own_names.h).
+// Garbage collection for a shard: removes expired challenges, and expired replies, which are stored
+// to make repeated requests idempotent. Every request leaves a reply, so without this a shard would
+// grow for ever. It also gives the names that the node itself uses their ids (graph/own_names.h).
 //
-// Every node has a janitor for each shard it hosts, and that of the shard's leader works. All
-// replicas lose the same rows, an hour after they expired: by then their clocks agree on it.
+// Every node has a janitor for each shard it hosts, but only that of the leader does anything. It
+// removes rows from all replicas an hour after they expired, since the nodes' clocks may differ.
 
 #pragma once
 
@@ -26,8 +26,8 @@ class Janitor {
   explicit Janitor(std::shared_ptr<exec::Engine> engine, const Clock& clock = Clock::system())
       : engine_(std::move(engine)), clock_(clock) {}
 
-  // To be called every few seconds. Sweeps when this node has come to lead, and then hourly. Says
-  // on standard error what keeps it from going on.
+  // To be called every few seconds. Sweeps when this node has become the leader, and then hourly.
+  // Logs a failure and tries again at the next call.
   void run_once();
 
   // On a node that does not lead the shard it does nothing.

@@ -38,7 +38,7 @@ class JanitorTest : public testing::Test {
     }));
   }
 
-  // What follows the shard in the keys of a replica that has applied everything.
+  // The keys of a family without their shard, from a replica that has applied everything.
   std::set<Bytes> ids(raft::NodeId node, Cf family) {
     const auto engine = cluster_.engine(node, 1);
     EXPECT_TRUE(eventually(
@@ -66,7 +66,7 @@ TEST_F(JanitorTest, RemovesWhatIsLongExpiredFromAllReplicas) {
   sweep();
   EXPECT_THAT(ids(0, Cf::kSDedup), UnorderedElementsAre("old", "reused", mirror));
 
-  // The replies have expired, but not for an hour.
+  // The replies expired less than an hour ago.
   clock_.advance(hours(24) + std::chrono::minutes(30));
   sweep();
   EXPECT_THAT(ids(0, Cf::kSDedup), UnorderedElementsAre("old", "reused", mirror));

@@ -20,11 +20,11 @@ class LoadReporter {
   LoadReporter(std::shared_ptr<exec::Engine> engine, std::shared_ptr<const Coordinator> coordinator,
                std::shared_ptr<meta::MetaProposer> proposer);
 
-  // What there is to tell since the last call, in requests a second; nothing on a node that does
-  // not lead the shard. The first sample has no rates.
+  // The load since the last call, in requests a second; nothing on a node that does not lead the
+  // shard. The first sample has no rates.
   std::optional<pb::ShardLoad> sample(int64_t now_us);
 
-  // Samples and reports. A report that gets lost is not made up for.
+  // Samples and reports. A report that gets lost is not sent again.
   void report_once();
 
  private:

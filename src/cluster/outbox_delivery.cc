@@ -25,7 +25,7 @@ namespace {
 
 constexpr size_t kPageBytes = 256 << 10;
 
-// What is on its way at once. A delivery is mostly waiting for a disk, which many can share.
+// How many rows are delivered at once. They mostly wait for a disk sync, which many can share.
 constexpr size_t kLanes = 64;
 
 struct Lane {
@@ -34,7 +34,7 @@ struct Lane {
   Outcome<> outcome;
 };
 
-// That of the edge, so that its rows stay in order.
+// All rows of an edge have the same lane, so that they are delivered in order.
 size_t lane_of(const OutboxRow& row) {
   const Bytes* const edge = graph::mirrored_edge(row.mirror);
   return edge ? std::hash<Bytes>()(*edge) % kLanes : 0;
@@ -56,7 +56,7 @@ Outcome<> OutboxDelivery::drain(uint64_t end) {
   return {};
 }
 
-// Also passes over the rows for others.
+// Delivers a page of the outbox. Skips the rows for other targets.
 Outcome<> OutboxDelivery::deliver_all(std::span<const OutboxRow> rows) {
   std::array<Lane, kLanes> lanes;
   for (const OutboxRow& row : rows) {
@@ -97,7 +97,7 @@ Outcome<> OutboxDelivery::deliver_all(std::span<const OutboxRow> rows) {
 }
 
 Outcome<> OutboxDelivery::deliver(const OutboxRow& row) {
-  // The same for every leader, so that the target knows a row that it has had.
+  // A row has the same request id under every leader, so that the target does not apply it twice.
   Bytes request_id = "mo";
   append_be(request_id, source_->shard());
   append_be(request_id, row.seq);
@@ -121,8 +121,8 @@ Outcome<bool> OutboxDelivery::send(const OutboxRow& row, Bytes request_id) {
   return false;
 }
 
-// A leader that refuses to propose a batch does not say whether the batch is to blame or the
-// leader's disk.
+// Whether a refused batch is invalid. The leader that refuses it does not say whether the batch is
+// to blame or its own disk, so this checks the batch on this node's replica of the target.
 bool OutboxDelivery::is_at_fault(const pb::EffectsBatch& batch) const {
   const auto target = coordinator_->replica_of(batch.shard_id);
   if (!target) return false;
@@ -144,7 +144,7 @@ Outcome<> OutboxDelivery::repair() {
   if (!source_->applier().is_leader()) return {};
   std::vector<uint64_t> state = this->state();
   const uint64_t end = next_;
-  // What was delivered since the last look may not show here yet.
+  // This node's replica of the target may not have applied newer rows yet.
   const uint64_t settled = std::exchange(settled_, end);
 
   const uint64_t begin = end - std::min(end, kRepairHorizon);
@@ -164,14 +164,15 @@ Outcome<> OutboxDelivery::repair() {
         TRY(in_context("look for a mirror",
                        graph::mirror_needs_repair(target->store(), target->shard(), row->mirror)));
     if (!needs_repair || !TRY(in_context("look for an edge", is_up_to_date(*row)))) continue;
-    // Under its own id it would not be applied again.
+    // Without a request id, since the target would ignore the row's own as a repetition.
     if (!TRY(send(*row, Bytes()))) rejected_.insert(row->seq);
   }
   repaired_ = std::move(state);
   return {};
 }
 
-// Another shard may have an edge of that uuid by now, and its copies with it.
+// Whether the row still says what has become of its edge. Another shard may own an edge with the
+// same uuid by now, whose copies must stay.
 graph::Result<bool> OutboxDelivery::is_up_to_date(const OutboxRow& row) const {
   const Uuid16 edge = *Uuid16::from_bytes(*graph::mirrored_edge(row.mirror));
   const auto owned_by = [&](const exec::Engine& engine) {

@@ -1,7 +1,7 @@
-// What a shard owes to one other: the rows of its outbox that lead there. Each of them arrives
-// once, however often it is sent, and those of one edge in their order. A row that its target
-// rejects is passed over; one that cannot be delivered now is tried again, and holds up those
-// behind it.
+// Delivers the rows of a shard's outbox that are for one other shard, the target. Delivery is
+// idempotent: a row is applied once, however often it is sent. Rows of one edge keep their order. A
+// row that the target rejects is skipped; one that cannot be delivered now is tried again, and
+// holds up those behind it.
 
 #pragma once
 
@@ -20,10 +20,11 @@
 
 namespace kelbrant::cluster {
 
-// For one thread, but for `next`.
+// For one thread, except that any thread may call `next`.
 class OutboxDelivery {
  public:
-  // So many delivered rows are kept, so that those that came too early can be sent again.
+  // How many delivered rows stay in the outbox for `repair`. The target ignores an edge that
+  // arrives before the node it leads to, so that edge has to be sent again.
   static constexpr uint64_t kRepairHorizon = 1024;
 
   // Begins at the row `next`.
@@ -36,16 +37,16 @@ class OutboxDelivery {
         target_(target),
         next_(next) {}
 
-  // All that the target is to get of the rows before this one, it has got.
+  // The target has got all its rows before this one.
   uint64_t next() const { return next_; }
 
   // Delivers the rows before `end`, for as long as this node leads the source.
   raft::Outcome<> drain(uint64_t end);
 
-  // Brings delivered edges to the target if they are missing there although their ends are not, and
-  // removes those that should be gone. Looks only at what was delivered before the last call.
+  // Sends a delivered row again if its edge is missing on the target although its node exists
+  // there, or is still there although deleted. Skips rows that were delivered since the last call.
   raft::Outcome<> repair();
-  // Whether a repair would find all as it was.
+  // Whether nothing has changed since the last repair, so that another would find nothing to do.
   bool is_settled() const { return state() == repaired_; }
 
  private:
@@ -65,8 +66,8 @@ class OutboxDelivery {
   std::atomic<uint64_t> next_;
   std::set<uint64_t> delivered_;  // rows behind one that is still to be delivered
 
-  // So that an idle cluster costs next to nothing: where the last repair ended, and how far the
-  // node's replicas were when all was well.
+  // `next_` and `state()` at the last repair. While the state stays the same, repairs are skipped,
+  // so that an idle cluster costs next to nothing.
   uint64_t settled_ = 0;
   std::vector<uint64_t> repaired_;
   std::set<uint64_t> rejected_;  // rows that could not be repaired

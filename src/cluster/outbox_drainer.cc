@@ -19,7 +19,7 @@ namespace {
 constexpr size_t kLookBytes = 256 << 10;
 constexpr uint64_t kTurnsBetweenRepairs = 10;
 
-// Each failure once, for as long as it lasts.
+// Logs a failure once, and not again while it lasts.
 void report(uint32_t shard, const Outcome<>& step, std::string& last_failure) {
   const std::string failure = step ? "" : step.error().text;
   if (std::exchange(last_failure, failure) == failure || step) return;
@@ -67,7 +67,7 @@ Outcome<> OutboxDrainer::find_destinations() {
   const uint32_t shard = source_->shard();
   const uint64_t stored =
       TRY(in_context("read the watermark", graph::read_drain_watermark(store, shard)));
-  if (watermark_ != stored) {  // at first, or in a store that was replaced
+  if (watermark_ != stored) {  // the first turn, or the store was replaced
     destinations_.clear();
     watermark_ = stored;
     seen_ = stored - std::min(stored, OutboxDelivery::kRepairHorizon);
@@ -98,7 +98,7 @@ void OutboxDrainer::work_for(Destination& destination, bool repairs) {
   destination.thread = Thread("kelbrant-outbox", work);
 }
 
-// What is stored is as far as the slowest destination is.
+// Stores the watermark: how far the slowest destination is.
 Outcome<> OutboxDrainer::note_progress() {
   uint64_t watermark = seen_;
   for (const auto& [target, destination] : destinations_) {

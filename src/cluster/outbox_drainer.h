@@ -1,7 +1,7 @@
-// Delivers what a shard owes to others: the copies of edges that lead there, which wait in its
-// outbox (graph/queues/outbox.h). Every node has a drainer for each shard it hosts, and that of the
-// shard's leader works. Each destination has a delivery of its own (outbox_delivery.h), so that one
-// that cannot be reached holds up no other. A new leader sends some rows again.
+// Delivers a shard's outbox (graph/queues/outbox.h): copies of its edges for the shards that they
+// lead to. Every node has a drainer for each shard it hosts, but only that of the leader does
+// anything. Each destination has a delivery of its own (outbox_delivery.h), so that an unreachable
+// shard holds up no other. A new leader sends some rows again.
 
 #pragma once
 
@@ -24,12 +24,11 @@ class OutboxDrainer {
                 std::shared_ptr<const Coordinator> coordinator,
                 std::shared_ptr<GroupProposer> proposer);
 
-  // One turn of the work, to be called a few times a second: begins what there is to do for each
-  // destination that has nothing at work, and waits for none. Every tenth turn also repairs and
-  // trims. Says on standard error what keeps a destination from getting its rows.
+  // To be called a few times a second. Starts a thread for each idle destination that has rows to
+  // get, and waits for none. Every tenth turn also repairs and trims. Logs failures.
   void run_once();
 
-  // Until all that was begun has ended. False if something has failed.
+  // Waits for the running deliveries to end. False if something has failed.
   bool wait();
 
  private:
@@ -38,7 +37,7 @@ class OutboxDrainer {
         : delivery(drainer.source_, drainer.coordinator_, drainer.proposer_, target, next) {}
 
     OutboxDelivery delivery;
-    uint64_t end = 0;  // behind its last row
+    uint64_t end = 0;  // one past its last row
     std::atomic<bool> is_at_work = false;
     raft::Outcome<> outcome;
     std::string last_failure;

@@ -20,7 +20,7 @@ namespace {
 using storage::numbered_uuid;
 using storage::uuid_text;
 
-// So many that each edge is looked at twice after it was delivered.
+// Runs enough turns for two repairs after the delivery of each edge.
 bool run_turns(OutboxDrainer& drainer) {
   for (int turn = 0; turn <= 20; ++turn) {
     drainer.run_once();
@@ -31,7 +31,7 @@ bool run_turns(OutboxDrainer& drainer) {
 
 class OutboxDrainerTest : public testing::Test {
  protected:
-  // The drainer of shard 1's leader gets through its turns, in which it may need others to lead.
+  // Runs the drainer of shard 1's leader until all succeeds, for which other shards need leaders.
   void drain() {
     ASSERT_TRUE(eventually([&] {
       cluster_.leader(2);
@@ -42,7 +42,7 @@ class OutboxDrainerTest : public testing::Test {
     }));
   }
 
-  // What the leader of shard 2 has of the edge.
+  // The copy of the edge on the leader of shard 2.
   std::optional<pb::EdgeRecord> copy(uint64_t edge) {
     const storage::Store& store = cluster_.engine(cluster_.leader(2), 2)->store();
     rivize::Txn txn = store.begin();
@@ -70,7 +70,7 @@ TEST_F(OutboxDrainerTest, AnEdgeLandsOnceItsTargetIsThereAndStaysGoneOnceDeleted
   drain();
   EXPECT_FALSE(copy(100));
   write(2, "CREATE " + entity(2, there_));
-  // Its leader looks at its own replica of shard 2, which may be a moment behind.
+  // The leader of shard 1 looks at its own replica of shard 2, which may be a moment behind.
   EXPECT_TRUE(eventually([&] {
     drain();
     return copy(100).has_value();
@@ -89,7 +89,7 @@ TEST_F(OutboxDrainerTest, AnEdgeLandsOnceItsTargetIsThereAndStaysGoneOnceDeleted
 }
 
 TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
-  // No write queues one that has no effect, but whatever lies there must not lie there for ever.
+  // No write queues a row without an effect, but if there is one, it must not stay for ever.
   const storage::Store& store = cluster_.engine(cluster_.leader(1), 1)->store();
   rivize::Txn txn = store.begin();
   must(txn.put(store[storage::Cf::kSOutbox], storage::keys::outbox_key(1, 0),
@@ -104,7 +104,7 @@ TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
   EXPECT_TRUE(copy(100));
 }
 
-// Holds back what is for one shard.
+// Delays the batches for one shard.
 class BrokenRoad final : public GroupProposer {
  public:
   BrokenRoad(std::shared_ptr<GroupProposer> others, uint32_t closed)
@@ -156,7 +156,7 @@ TEST(OutboxPace, AShardThatCannotBeReachedHoldsUpNoOther) {
     return has_copy(2);
   }));
 
-  // What was not delivered is still there for the next drainer.
+  // The next drainer still finds the rows that were not delivered.
   road->opening = true;
   road->opening.notify_all();
   EXPECT_FALSE(drainer.wait());
@@ -167,7 +167,7 @@ TEST(OutboxPace, AShardThatCannotBeReachedHoldsUpNoOther) {
   EXPECT_TRUE(has_copy(3));
 }
 
-// Its first shard must not take back what the second has sent.
+// The repair of the edge's first shard must not delete the copy that the second has sent.
 TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
   const TestCluster cluster(1, 3);
   const auto write = [&](uint32_t shard, const std::string& script) {

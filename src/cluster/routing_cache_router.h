@@ -1,4 +1,4 @@
-// What the engines of a cluster's node know of its routing, which they note on relationships.
+// Gives engines access to the routing table, whose shards and epoch they record on relationships.
 
 #pragma once
 

@@ -37,9 +37,9 @@ namespace {
 
 using Owners = std::unordered_map<Uuid16, size_t>;  // places among the shards
 
-// An edge between two shards lies on both: whole on that of its source, which says where its far
-// end is, and as a mirror on the other. The types have other numbers there, and the mirror of an
-// edge to a merged entity leads to the one that has taken its place.
+// An edge between two shards is stored on both: the original on the shard of its source, and a
+// mirror on that of its destination. There the edge type has another number, and if the destination
+// was merged into another entity, the mirror leads to that one.
 bool is_mirror(const EdgeRef& original, const SearchContext& home, const EdgeRef& copy,
                const SearchContext& away) {
   if (original->record.dst_shard != away.view.shard) return false;
@@ -110,7 +110,7 @@ Result<Owners> find_owners(std::vector<SearchContext>& shards,
   return owners;
 }
 
-// The legs of one retriever become one, without the copies that do not count.
+// Joins each retriever's legs of all shards into one, without mirrors and conflicting copies.
 std::vector<Leg> merge_legs(std::vector<std::vector<Leg>> shards, const Owners& owners,
                             uint64_t limit) {
   std::vector<Leg> merged;

@@ -56,7 +56,7 @@ class SearchFanout {
   using Statistics = std::shared_ptr<const exec::search::GlobalBm25>;
   using Instant = std::chrono::steady_clock::time_point;
 
-  // The shards, the fields, the terms, and who asks.
+  // The key of `answers_`: the shards, the fields, the terms, and the caller's access scope.
   using Question = std::tuple<std::vector<uint32_t>, std::vector<uint8_t>, std::vector<std::string>,
                               graph::AclScope>;
   struct Answer {
@@ -64,7 +64,7 @@ class SearchFanout {
     Statistics statistics;
   };
 
-  // Null if the shards need not agree on anything.
+  // The BM25 statistics of all shards together. Null for a single shard or a search without BM25.
   exec::search::Result<Statistics> exchange(Contexts& shards, const pb::SearchRequest& request,
                                             const exec::SearchOptions& options) EXCLUDES(mutex_);
 

@@ -43,7 +43,7 @@ class SearchFanoutTest : public testing::Test {
 
 TEST_F(SearchFanoutTest, RanksWordsLikeASingleShard) {
   SearchedShard whole;
-  // How common the words are differs between the shards, and so would the scores.
+  // Word frequencies differ between the shards. Without common statistics, so would the scores.
   for (uint64_t i = 1; i <= 40; ++i) {
     std::string name = i % 3 == 0 ? "apple" : "pear";
     if (i % 7 == 0) name += " tree";

@@ -29,7 +29,7 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
     std::promise<void> has_read;
     std::jthread writer([&, engine = cluster.engine(leader, 1)] {
       bool is_first = true;
-      // If it cannot be committed, it does not put anything back either.
+      // A failed commit is fine here: it cannot undo the wipe either.
       (void)engine->commit(
           exec::CommitMode::kForeground,
           [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {

@@ -1,5 +1,5 @@
-// Asks the stand-in model server through the providers' own clients, and prints their answers as
-// JSON. What they can read, and the server reads too, is most likely right.
+// Calls the stand-in model server through the providers' own clients, and prints their answers as
+// JSON. This shows that the stand-in speaks the providers' protocols.
 
 import Anthropic from '@anthropic-ai/sdk';
 import { WatsonXAI } from '@ibm-cloud/watsonx-ai';

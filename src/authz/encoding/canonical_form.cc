@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xef\xbb\xbf";
 
-// Ends lines with LF alone, without the blanks before it, and the text without empty lines.
+// Turns line ends into LF, and removes blanks at the ends of lines and empty lines at the end.
 std::string trim_lines(std::string text) {
   size_t size = 0;
   size_t kept = 0;  // the same without the blanks at the end

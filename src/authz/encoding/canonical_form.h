@@ -13,7 +13,7 @@ namespace kelbrant::authz {
 
 enum class MediaClass : uint8_t { kText, kJson, kMessage, kBinary };
 
-// A document that is no JSON although its class says so, stays as it is.
+// A document of a JSON class that does not parse as JSON is returned unchanged.
 Bytes canonicalize(MediaClass media_class, ByteView raw);
 
 }  // namespace kelbrant::authz

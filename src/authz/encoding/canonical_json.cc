@@ -133,7 +133,7 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
     out_ += '"';
   }
 
-  // The members are the end of the output.
+  // Sorts the members of the object that ends the output, and drops earlier ones of equal names.
   void order(std::vector<Member>& members) {
     if (members.empty()) return;
     const auto name = [this](const Member& member) {
@@ -171,7 +171,7 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
 }  // namespace
 
 std::optional<std::string> canonical_json(std::string_view text) {
-  // The parser would skip the first and end at the second.
+  // The parser would skip a byte order mark, and stop at a zero byte.
   if (text.starts_with("\xef\xbb\xbf") || text.contains('\0')) return std::nullopt;
   Writer writer;
   if (!nlohmann::json::sax_parse(text, &writer)) return std::nullopt;

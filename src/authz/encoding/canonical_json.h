@@ -8,8 +8,8 @@
 
 namespace kelbrant::authz {
 
-// Nothing unless the whole text is one JSON value, with at most 127 levels. Numbers are doubles,
-// and the last of several members of one name counts.
+// Nothing unless the whole text is one JSON value, nested at most 127 levels deep. Numbers are
+// doubles, and of members with the same name the last one counts.
 std::optional<std::string> canonical_json(std::string_view text);
 
 }  // namespace kelbrant::authz

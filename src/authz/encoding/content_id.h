@@ -15,7 +15,7 @@ namespace kelbrant::authz {
 
 inline constexpr size_t kContentIdSize = 32;
 
-// Equal bytes of two classes have two ids.
+// The id also depends on the media class: the same bytes as text and as JSON have two ids.
 Bytes content_id_from_canonical(MediaClass media_class, ByteView canonical);
 
 // All that follows from a document's bytes.
@@ -26,17 +26,18 @@ struct DerivedContent {
 };
 DerivedContent derive(MediaClass media_class, ByteView raw);
 
-// Of the node that stands for a document that groups share.
+// The uuid of the graph node of a document that groups share.
 storage::Uuid16 content_node_uuid(ByteView content_id);
 
-// Of the node that stands for a group's own document. No other group can have a node there, so none
-// learns who else has stored the same.
+// The uuid of the graph node of a group's own document. It depends on the group, so that no group
+// can find out whether another has stored the same document.
 storage::Uuid16 private_content_node_uuid(ByteView content_id, std::string_view group_id);
 
 // The number in the document's access tag.
 uint64_t content_acl_id(ByteView content_id);
 
-// Whether a document can be guessed. Then its id would tell strangers that somebody has stored it.
+// Whether a document is so short or uniform that strangers could guess it, derive its id, and so
+// find out that somebody has stored it.
 enum class Entropy : uint8_t { kLow, kSufficient };
 Entropy classify(ByteView canonical);
 

@@ -128,7 +128,7 @@ class Decoder {
     if (head.low > 27) return error("lengths must be definite");
     const size_t size = size_t{1} << (head.low - 24);
     for (const uint8_t byte : TRY(take(size))) head.argument = head.argument << 8 | byte;
-    // A float's bytes are no number.
+    // For `kSimple` the argument may be the bits of a float, which have no minimal form.
     const uint64_t least = size == 1 ? 24 : uint64_t{1} << (size * 4);
     if (head.major != kSimple && head.argument < least) {
       return other_form("a number is not minimal");

@@ -1,5 +1,5 @@
-// DAG-CBOR, the encoding of signed tokens: CBOR in which every value has exactly one form. So a
-// token is known by the hash of its bytes, and what was decoded encodes to the same bytes again.
+// DAG-CBOR, the encoding of signed tokens: CBOR in which every value has exactly one encoding. So
+// the hash of its bytes identifies a token, and a decoded value encodes to the same bytes again.
 
 #pragma once
 
@@ -24,7 +24,7 @@ class CborError {
 
   const std::string& message() const { return message_; }
 
-  // Whether up to here the bytes are CBOR, only not in the form that would be written.
+  // Whether the fault is only one of form: valid CBOR, but not canonical, as with unsorted keys.
   bool is_other_form() const { return other_form_; }
 
  private:
@@ -32,7 +32,7 @@ class CborError {
   bool other_form_;
 };
 
-// One value with all that is in it.
+// A CBOR value with all values nested in it.
 class Cbor {
  public:
   struct Null {
@@ -42,7 +42,7 @@ class Cbor {
   // From -2⁶⁴ to 2⁶⁴ - 1.
   using Integer = __int128_t;
 
-  // Texts are UTF-8; these are any bytes.
+  // Arbitrary bytes, whereas a `std::string` in a value is UTF-8.
   struct ByteString {
     Bytes bytes;
     bool operator==(const ByteString&) const = default;
@@ -67,11 +67,11 @@ class Cbor {
     std::vector<Entry> entries_;
   };
 
-  // Deeper values are malformed, so that everything that walks one may recurse.
+  // `decode` refuses deeper nesting, so that code that walks a value may recurse.
   static constexpr size_t kMaxDepth = 128;
 
-  // A value takes up to 64 times as much memory as its bytes, so those with more parts are
-  // malformed too.
+  // `decode` refuses more nested values than this. It bounds the memory of a decoded value, which
+  // can be 64 times the size of its bytes.
   static constexpr size_t kMaxParts = 8192;
 
   using Value = std::variant<Null, bool, Integer, double, std::string, ByteString, Cid, List, Map>;
@@ -81,12 +81,12 @@ class Cbor {
     requires(!std::is_same_v<std::decay_t<T>, Cbor> && std::is_constructible_v<Value, T>)
   Cbor(T&& value) : value_(std::forward<T>(value)) {}
 
-  // Takes the whole input, and only in the one form that would be written again.
+  // Fails unless the whole input is one value in its canonical encoding.
   static Result<Cbor, CborError> decode(ByteView bytes);
 
   Bytes encode() const;
 
-  // For people: JSON where JSON has the kind, and else h'00ff' for bytes and the text of a CID.
+  // For error texts: JSON, with byte strings as h'00ff' and CIDs as their text.
   std::string debug_text() const;
 
   // Null unless it is of this kind.

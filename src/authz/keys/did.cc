@@ -25,11 +25,11 @@ constexpr std::string_view kKeyTextPrefix = "did:key:z";  // z: base58 in the al
 constexpr std::string_view kDigits = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
 constexpr uint32_t kBase = 58;
 
-// The kind of key, 0xed as a varint, and then the key.
+// The multicodec prefix of Ed25519 keys, 0xed as a varint, and then the key.
 using TaggedKey = std::array<uint8_t, 2 + sizeof(Ed25519PublicKey)>;
 constexpr std::array<uint8_t, 2> kEd25519Tag = {0xed, 0x01};
 
-// As a number between 58⁴⁶ and 58⁴⁷, since the first byte is always the same.
+// All keys have 47 base58 digits: with the fixed prefix they lie between 58⁴⁶ and 58⁴⁷.
 constexpr size_t kKeyDigits = 47;
 
 std::string to_base58(TaggedKey bytes) {

@@ -1,5 +1,5 @@
-// Who tokens speak of: the holder of a key (an agent, an operator, the custodian), a group, or a
-// document. Only the first has a key of its own; the custodian signs for the others.
+// Identities in tokens (DIDs): the holder of a key (an agent, an operator, the custodian), a group,
+// or a document. Groups and documents have no keys; the custodian signs for them.
 
 #pragma once
 
@@ -41,10 +41,10 @@ class KelbrantDid {
 
   Kind kind() const { return kind_; }
 
-  // Nothing for groups and documents.
+  // Null for groups and documents.
   const Ed25519PublicKey* key() const { return kind_ == Kind::kKey ? &key_ : nullptr; }
 
-  // What the records of a group or document carry; nothing for a key.
+  // The access tag on the records of the group or document; nothing for a key.
   std::optional<storage::AclTag> acl_tag() const;
 
   bool operator==(const KelbrantDid&) const = default;

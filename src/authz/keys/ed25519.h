@@ -16,15 +16,15 @@ namespace kelbrant::authz {
 using Ed25519PublicKey = std::array<uint8_t, 32>;
 using Ed25519Signature = std::array<uint8_t, 64>;
 
-// Whether the bytes are a point of the curve. Nothing that others can sign verifies against any
-// other bytes, so a mistyped key must not pass for one.
+// Whether the bytes are a point of the curve. No signature verifies against other bytes, so this
+// check finds a mistyped key before anybody relies on it.
 bool is_ed25519_public_key(const Ed25519PublicKey& key);
 
 // Whether the holder of the key has signed the message.
 bool verify_ed25519(const Ed25519PublicKey& key, const Ed25519Signature& signature,
                     ByteView message);
 
-// A key pair. The library that holds the secret wipes it when the key is destroyed.
+// A key pair. OpenSSL holds the secret half, and wipes it when the key is destroyed.
 class Ed25519SigningKey {
  public:
   static Ed25519SigningKey from_seed(std::span<const uint8_t, 32> seed);

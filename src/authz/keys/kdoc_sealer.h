@@ -1,5 +1,5 @@
-// The key that proves possession of a document, `K_doc`, follows from the document's bytes. So the
-// server keeps it only sealed, under a key of the node or of the cluster.
+// Encrypts `K_doc`, the key with which clients prove that they hold a document's bytes. Whoever
+// reads it could pass for a holder, so it is stored only under a key of the node or the cluster.
 
 #pragma once
 
@@ -22,8 +22,8 @@ class KDocSealer {
   // Nothing while there is no key to seal with.
   virtual std::optional<Bytes> seal(const KDoc& k_doc) const = 0;
 
-  // Nothing for what no known key has sealed. The form has no tag: altered bytes give a wrong key,
-  // with which no proof verifies.
+  // Nothing for malformed bytes or an unknown sealing key. The encryption is not authenticated:
+  // altered bytes give a wrong `K_doc`, with which no proof verifies.
   virtual std::optional<KDoc> unseal(ByteView sealed) const = 0;
 };
 
@@ -40,8 +40,8 @@ class NodeKeySealer final : public KDocSealer {
   const Blake3Key node_key_;
 };
 
-// 0x01, the id of the sealing key (big-endian), a nonce of 16 bytes and the masked key. A blob of
-// another form gives nothing.
+// The form of `MetaKeyringSealer`: 0x01, the id of the sealing key (big-endian), a nonce of 16
+// bytes and the masked key. The readers return nothing for any other form.
 Bytes seal_kdoc_versioned(const Blake3Key& node_key, uint16_t key_id, const KDoc& k_doc);
 std::optional<uint16_t> kdoc_key_id(ByteView sealed);
 std::optional<KDoc> unseal_kdoc_versioned(const Blake3Key& node_key, ByteView sealed);

@@ -14,7 +14,7 @@ namespace kelbrant::authz {
 using Seed = Secret<32>;
 using SeedDigits = Secret<64>;
 
-// Who reads a file words the reason.
+// Callers turn this into an error text of their own.
 struct KeyFileError {
   enum class Kind : uint8_t { kUnreadable, kNoText, kWrongSize, kNoDigits };
 
@@ -23,10 +23,10 @@ struct KeyFileError {
   uint64_t size = 0;      // of the file
 };
 
-// Leaves no copy of the seed behind. White space around the digits is allowed.
+// Wipes its own copies of the seed from memory. White space around the digits is allowed.
 Result<Ed25519SigningKey, KeyFileError> read_key_file(const std::string& path);
 
-// In lower case.
+// Writes the seed as lower-case hexadecimal digits.
 void write_digits(const Seed& seed, SeedDigits& digits);
 
 }  // namespace kelbrant::authz

@@ -16,8 +16,8 @@ constexpr size_t kNonceSize = 12;
 constexpr size_t kTagSize = 16;
 constexpr size_t kOverhead = kHeaderSize + kNonceSize + kTagSize;
 
-// Document keys are masked with other output of the same keyed hash. Its input there has 16 bytes,
-// so that no label of another length can ever give the same.
+// Hashed with the node key, this label gives the cipher key. Document keys are masked with the same
+// keyed hash of 16-byte nonces; as the label has another length, the two uses never collide.
 constexpr std::string_view kSecretLabel = "kelbrant:secrets:v1";
 static_assert(kSecretLabel.size() == 19);
 

@@ -1,8 +1,8 @@
-// Encrypts what the cluster stores but must not show, under the keys of its key ring: API keys and
-// sign-in tokens of model providers, and the keys of documents. Any node can read what another has
-// sealed, also after the active key was replaced, as long as the old one stays in the ring.
+// Encrypts the secrets that the cluster stores, under the keys of its key ring: API keys and
+// sign-in tokens of model providers, and the keys of documents. Any node can decrypt what another
+// has sealed, also after a key rotation, as long as the old key stays in the ring.
 //
-// It keeps nothing, so a new key counts from the next call on. Any thread may call it.
+// It caches no keys, so a rotation counts from the next call on. Any thread may call it.
 
 #pragma once
 

@@ -18,13 +18,13 @@ using ChallengeNonce = std::array<uint8_t, 32>;
 
 ChallengeNonce random_nonce();
 
-// As clients compute it too.
+// The answer to a challenge. Clients compute the same.
 Blake3Digest compute_proof(const KDoc& k_doc, ByteView nonce, std::string_view client_did,
                            ByteView content_id);
 
 enum class ProofVerdict : uint8_t { kValid, kInvalid, kExpired };
 
-// In a time that tells nothing about the right proof.
+// Compares in constant time, so that the time tells nothing about the right proof.
 ProofVerdict verify_proof(const KDoc& k_doc, const pb::Challenge& challenge, ByteView proof,
                           int64_t now_us);
 

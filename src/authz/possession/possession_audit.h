@@ -1,4 +1,4 @@
-// Who tried to prove possession of which document, for those who watch over a cluster.
+// The audit log of possession proofs: who tried to prove that they hold which document.
 
 #pragma once
 

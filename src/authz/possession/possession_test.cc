@@ -58,7 +58,7 @@ TEST(RateLimiter, LetsABurstPassAndThenSoManyASecond) {
   EXPECT_EQ(limiter.check("a", kNow + 100'000), 100u);
   EXPECT_EQ(limiter.check("a", kNow - 100'000), 100u);  // a clock that was set back gives nothing
 
-  // When there are too many callers, those are forgotten who have long been quiet.
+  // With too many callers, those with a full bucket are dropped; "a" has an empty one.
   for (int i = 2; i < 100'000; ++i) limiter.check(std::to_string(i), 0);
   EXPECT_EQ(limiter.check("one too many", kNow), std::nullopt);
   EXPECT_EQ(limiter.check("a", kNow - 100'000), 100u);

@@ -1,5 +1,5 @@
-// What a token allows or asks for: a path such as "/memory/write". Whoever may do something may do
-// everything below it.
+// The command that a token grants or invokes: a path such as "/memory/write". A grant of a command
+// covers all commands below it.
 
 #pragma once
 
@@ -25,13 +25,14 @@ class Command {
   // "/" is the root; other commands are non-empty segments in lower case.
   static Result<Command, CommandError> parse(std::string_view text);
 
-  // Of a constant: a mistake in it ends the program.
+  // For constants in the code: aborts if the text is not a valid command.
   static Command of(std::string_view constant);
 
-  // Whether it is this one or lies below it, segment by segment.
+  // Whether this command is `prefix` or lies below it. Segments are compared whole: "/memoryless"
+  // does not lie below "/memory".
   bool starts_with(const Command& prefix) const;
 
-  // Whether it changes memories and cannot read them.
+  // Whether the command allows to write memories but not to read them.
   bool is_write() const;
 
   const std::string& text() const { return text_; }

@@ -37,7 +37,7 @@ Result<EncodedDelegation, MalformedToken> EncodedDelegation::decode(ByteView byt
   if (!envelope.is_sealed_as(kTag)) return fail(MalformedToken("this is not a UCAN delegation"));
   const FieldReader fields(envelope.fields);
   const KelbrantDid audience = TRY(fields.did("aud"));
-  // Over everything is only what says so.
+  // A null `sub` means all subjects. A missing one is an error, and must not pass for null.
   const bool is_over_all = envelope.fields.find("sub") && !fields.find("sub");
   const std::optional<KelbrantDid> subject =
       is_over_all ? std::nullopt : std::optional(TRY(fields.did("sub")));

@@ -1,5 +1,5 @@
-// Delegations: what one key holder allows another. A chain of them leads from the custodian to
-// whoever makes a call.
+// Delegations: signed grants from one key holder to another. A chain of them leads from the
+// custodian to the caller.
 
 #pragma once
 
@@ -32,17 +32,17 @@ struct Delegation {
   std::string group_name = {};  // of the subject; empty: any group with this number
 };
 
-// The signed bytes. The issuer is the holder of the key; an expiry is at most `kMaxSeconds`. The
-// number of a group is a hash, and another name with the same one can be found: only `group_name`
-// tells them apart.
+// Returns the signed token. `expires_s` is at most `kMaxSeconds`. A subject has only the hash of a
+// group's name, and somebody could find another name with the same hash: `group_name` limits the
+// delegation to the right one.
 Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audience,
                        const std::optional<KelbrantDid>& subject, const Command& command,
                        const Policy& policy, const Nonce& nonce,
                        std::optional<uint64_t> expires_s = std::nullopt,
                        std::string_view group_name = {});
 
-// A delegation is known by the hash of its bytes, so it must not have a second form: anything but
-// what `build_delegation` makes is malformed, except for further fields.
+// Delegations are revoked by the hash of their bytes, so a second encoding would escape revocation.
+// `decode` accepts only the form that `build_delegation` makes, though with further fields.
 struct EncodedDelegation {
   static Result<EncodedDelegation, MalformedToken> decode(ByteView bytes);
 

@@ -11,7 +11,7 @@
 namespace kelbrant::authz {
 namespace {
 
-// Whichever shard's store it is.
+// Delegations belong to the node. Their keys name a shard only because all keys do.
 constexpr uint32_t kShard = 0;
 
 constexpr size_t kCidSize = 36;  // of a delegation
@@ -20,8 +20,8 @@ constexpr uint64_t kNever = std::numeric_limits<uint64_t>::max();
 
 storage::Key key_of(ByteView id) { return storage::keys::delegation_key(kShard, id); }
 
-// Beside the delegations stands for each holder of a right until when some chain to them holds, in
-// seconds. Such an id is longer than a CID, and of one custodian.
+// The key of a row that says until when, in epoch seconds, some chain leads from the custodian to
+// this holder of a right. It is longer than a CID, so it never collides with that of a delegation.
 Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holder) {
   return Bytes(as_view(custodian)) += as_view(holder);
 }
@@ -32,7 +32,7 @@ edge::Status refusal(size_t position, std::string_view reason) {
 
 }  // namespace
 
-// What its origin depends on. Of many delegations at once, the rest would take too much memory.
+// Only the fields that `check_origins` needs: whole delegations would take too much memory.
 struct DelegationStore::Link {
   ByteView envelope;
   KelbrantDid issuer;
@@ -52,7 +52,7 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 }
 
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
-  // Equal keys have equal values, so writers cannot be in each other's way.
+  // No conflict checks: concurrent writers of one CID write the same bytes.
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
@@ -70,7 +70,8 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
   return {};
 }
 
-// Goes from the custodian on, so that a signature is checked only if a chain leads to it.
+// Follows the chains from the custodian on, so that strangers cannot make the node check
+// signatures: that of a delegation is checked only once a chain leads to its issuer.
 edge::Result<> DelegationStore::check_origins(rivize::Txn& txn,
                                               const std::vector<Link>& links) const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
@@ -79,7 +80,7 @@ edge::Result<> DelegationStore::check_origins(rivize::Txn& txn,
     uint64_t until;  // when the chain before it ends
   };
   std::vector<Reached> reached;
-  std::unordered_multimap<Bytes, size_t> waiting;  // by the issuers that nothing is known of yet
+  std::unordered_multimap<Bytes, size_t> waiting;  // by issuers to whom no chain leads yet
   for (size_t i = 0; i < links.size(); ++i) {
     const Ed25519PublicKey* const issuer = links[i].issuer.key();
     if (!issuer || *issuer == *custodian_) {
@@ -126,7 +127,7 @@ std::optional<Bytes> DelegationStore::find(ByteView cid) const {
   return find(txn, cid);
 }
 
-// 0 for nobody's.
+// 0 if no chain leads to the holder.
 uint64_t DelegationStore::holds_until(rivize::Txn& txn, ByteView holder_id) const {
   const std::optional<Bytes> until = find(txn, holder_id);
   return until && until->size() == sizeof(uint64_t) ? load_be<uint64_t>(until->data()) : 0;

@@ -1,8 +1,8 @@
-// The delegations that callers have put on this node, by their CIDs. They are local to the node:
-// each that a caller talks to needs them.
+// The delegations that callers have uploaded to this node, by their CIDs. They are not replicated:
+// a caller uploads them to each node that it talks to.
 //
-// Anybody may put some, without a right of their own. So where there is a custodian, only those are
-// taken to which a chain leads from there: a stranger, who has none, cannot fill the disk.
+// Uploading needs no right. So that strangers cannot fill the disk, a node with a custodian accepts
+// only delegations to which a chain leads from the custodian.
 
 #pragma once
 
@@ -33,16 +33,16 @@ class DelegationStore {
                            const Clock& clock = Clock::system())
       : store_(std::move(store)), custodian_(custodian), clock_(clock) {}
 
-  // All or none, in any order. Takes only delegations, each under the CID of its bytes: nobody can
-  // replace another's, nor bring back a revoked one under a second name. They must be signed, must
-  // not have expired, and must come from the custodian or from somebody who was given a right by
-  // one of these or earlier ones.
+  // Stores all or none, in any order. Each must be stored under the CID of its own bytes, so that
+  // nobody can replace another's delegation, or bring back a revoked one under a second CID. With a
+  // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
+  // whom one of these or earlier delegations gave a right.
   edge::Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.
   std::optional<Bytes> find(ByteView cid) const;
 
-  // What `put` demands of a delegation.
+  // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation, MalformedToken> check(ByteView cid, ByteView envelope);
 
  private:

@@ -6,7 +6,7 @@
 namespace kelbrant::authz {
 namespace {
 
-// Stock CBOR and Ed25519 libraries make the same bytes of the same grant.
+// The expected size and CID come from stock CBOR and Ed25519 libraries.
 TEST(Delegation, HasTheBytesAndTheNameThatAllAgreeOn) {
   const Bytes grant = Grant{.from = 1, .to = 2}.sign();
   EXPECT_EQ(grant.size(), 324);

@@ -1,4 +1,4 @@
-// The outside of every token: an issuer's signature over a map of fields, as DAG-CBOR:
+// The envelope of every token: an issuer's signature over a map of fields, as DAG-CBOR:
 //
 //   [signature, {"h": header, tag: fields}]
 //
@@ -29,7 +29,7 @@ class MalformedToken {
   std::string message_;
 };
 
-// Why some bytes are not to be believed.
+// Why a token was rejected: it is malformed, or its signature is wrong.
 class VerifyError {
  public:
   VerifyError(const MalformedToken& malformed);
@@ -44,13 +44,13 @@ class VerifyError {
 };
 
 struct Envelope {
-  // Says nothing about the signature. Neither the header nor the tag is looked at.
+  // Checks neither the signature nor the header nor the tag.
   static Result<Envelope, MalformedToken> decode(ByteView bytes);
 
-  // The bytes of a new token. Its fields name the holder of the key as their issuer.
+  // Signs and encodes a new token. The field "iss" must name the holder of the key.
   static Bytes seal(const Ed25519SigningKey& key, std::string_view tag, Cbor::Map fields);
 
-  // The custodian, whose key this is, signs for the issuers that have none.
+  // Whether the signature is that of the issuer, or of the custodian if the issuer has no key.
   bool is_signed(const Ed25519PublicKey& custodian) const;
 
   // Whether it was sealed as `seal` does, with no other header, tag or entry.
@@ -58,8 +58,8 @@ struct Envelope {
 
   Ed25519Signature signature;
   Bytes header;     // empty if there is none
-  std::string tag;  // what the fields stand under
-  size_t entries;   // of the map that holds the two
+  std::string tag;  // the key of the fields in the map
+  size_t entries;   // of the map with header and fields
   KelbrantDid issuer;
   Cbor::Map fields;
 };
@@ -82,7 +82,7 @@ class FieldReader {
     return found;
   }
 
-  // May be absent or null, but nothing else.
+  // Null if the field is absent or null; a value of another type is an error.
   template <typename T>
   Result<const T*, MalformedToken> optional(std::string_view name) const {
     return find(name) ? require<T>(name) : nullptr;

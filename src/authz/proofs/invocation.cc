@@ -12,7 +12,7 @@ Result<Invocation, MalformedToken> Invocation::decode(ByteView bytes) {
 
 Result<Invocation, MalformedToken> Invocation::from_envelope(const Envelope& envelope) {
   const FieldReader fields(envelope.fields);
-  // Whoever it is addressed to, it is read; but what is there must be sound.
+  // Any audience is accepted, but it must be a valid DID.
   if (fields.find("aud")) TRY(fields.did("aud"));
   auto command = Command::parse(*TRY(fields.require<std::string>("cmd")));
   if (!command) return fail(MalformedToken(std::string(command.error().message())));

@@ -18,19 +18,18 @@ namespace kelbrant::authz {
 
 inline constexpr std::string_view kInvocationKey = "ucan-invocation-bin";
 
-// So begins the refusal of a call whose proofs the node does not have. Their CIDs follow, with
-// commas between them; the caller puts them there and calls again.
+// The beginning of the error text for a call whose proofs this node does not have. Their CIDs
+// follow, with commas between them; the caller uploads these delegations and calls again.
 inline constexpr std::string_view kMissingDelegations = "MissingDelegations: ";
 
 struct Invocation {
   static constexpr size_t kMaxProofs = 32;
 
-  // Does not look at the signature. A service may read the invocation of a call that a gate has
-  // let through; of any other call it proves nothing.
+  // Does not check the signature: the result can be trusted only if a gate has admitted the call.
   static Result<Invocation, MalformedToken> decode(ByteView bytes);
   static Result<Invocation, MalformedToken> from_envelope(const Envelope& envelope);
 
-  // Null unless there is one of this name and it is a text.
+  // Null if the argument is missing or not a text.
   const std::string* string_argument(std::string_view name) const;
 
   KelbrantDid issuer;   // who calls

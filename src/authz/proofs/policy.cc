@@ -17,7 +17,7 @@ namespace {
 
 using Kind = Statement::Kind;
 
-// By kind.
+// Indexed by `Statement::Kind`.
 constexpr std::array<std::string_view, 12> kOperators = {
     "==", "!=", ">", ">=", "<", "<=", "like", "and", "or", "not", "all", "any"};
 
@@ -126,13 +126,13 @@ PolicyResult<std::optional<std::partial_ordering>> compare_numbers(const Cbor& a
   if (!(a_int && b_float) && !(a_float && b_int)) return std::nullopt;
   const double number = a_float ? *a_float : *b_float;
   if (std::trunc(number) != number) return error("cannot convert non-whole float to int");
-  // Beyond these every integer is on the same side.
+  // Clamped so that the conversion cannot overflow. No CBOR integer is beyond these bounds.
   const auto whole = static_cast<Cbor::Integer>(std::clamp(number, -0x1p100, 0x1p100));
   return a_int ? *a_int <=> whole : whole <=> *b_int;
 }
 
-// In time that grows with the two lengths, whatever they hold: what stands between two stars is
-// found at the first place where it fits.
+// Matches in linear time, without backtracking: each piece between two stars is taken at the first
+// place where it occurs.
 bool is_like(std::string_view text, std::string_view pattern) {
   std::vector<std::string> pieces(1);
   for (size_t i = 0; i < pattern.size(); ++i) {
@@ -262,7 +262,7 @@ class Evaluation {
     return at;
   }
 
-  // Each gives null if there is nothing to take.
+  // `take` follows one step of a selector, and gives null if there is no such value.
 
   static PolicyResult<const Cbor*> take(const Cbor& from, const Selector::Field& field) {
     const auto* map = from.get_if<Cbor::Map>();
@@ -305,7 +305,7 @@ class Evaluation {
     return keep(std::move(values));
   }
 
-  // What a copy costs.
+  // The work of copying a value.
   static size_t weight(const Cbor& value) {
     if (const auto* text = value.get_if<std::string>()) return 1 + text->size() / 16;
     if (const auto* bytes = value.get_if<Cbor::ByteString>()) return 1 + bytes->bytes.size() / 16;
@@ -322,7 +322,7 @@ class Evaluation {
   const Cbor* keep(Cbor value) { return &made_.emplace_back(std::move(value)); }
 
   size_t work_ = 0;
-  std::deque<Cbor> made_;  // what selectors have put together
+  std::deque<Cbor> made_;  // the values that selectors have created
 };
 
 }  // namespace

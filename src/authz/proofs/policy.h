@@ -6,8 +6,8 @@
 //   ["and", [...]]                also "or"; ["not", ...]
 //   ["any", ".items", [...]]      of a list or map, also "all"
 //
-// A selector is a path into the arguments: .name["other name"][0][-1][1:3][], where [] makes a list
-// of what a map holds, and a ? gives null for what is not there.
+// A selector is a path into the arguments: .name["other name"][0][-1][1:3][], where [] lists the
+// values of a map, and a ? after a step gives null instead of an error if there is no such value.
 
 #pragma once
 
@@ -91,7 +91,7 @@ using Policy = std::vector<Statement>;
 PolicyResult<Policy> policy_from_cbor(const Cbor& cbor);
 Cbor policy_to_cbor(const Policy& policy);
 
-// Fails with the first statement that does not hold for the arguments, or cannot be judged.
+// Fails with the first statement that does not hold for the arguments, or cannot be evaluated.
 PolicyResult<> check_policy(const Policy& policy, const Cbor& arguments);
 
 }  // namespace kelbrant::authz

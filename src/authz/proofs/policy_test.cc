@@ -106,7 +106,7 @@ TEST(Policy, JudgesArguments) {
   }
 }
 
-// Each would run for minutes if it were carried out as it stands.
+// Without the limit on its work, each of these policies would be evaluated for minutes.
 TEST(Policy, DoesNotWorkForever) {
   constexpr std::string_view kTooLong = "the policy takes too long to check";
   const Cbor items = Cbor::List(8000, Cbor(Cbor::Integer{1}));

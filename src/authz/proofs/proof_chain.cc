@@ -33,7 +33,7 @@ edge::Status not_rooted() {
   return edge::permission_denied("proof chain is not rooted in the cluster custodian key");
 }
 
-// An argument may stand for the result of another invocation, which nobody here waits for.
+// Finds a UCAN promise, which stands for the result of another invocation and is not supported.
 std::optional<std::string> find_promise(const Cbor& value) {
   if (const auto* list = value.get_if<Cbor::List>()) {
     for (const Cbor& item : *list) {
@@ -57,7 +57,7 @@ std::optional<std::string> find_promise(const Cbor& value) {
 // Seconds as milliseconds; they are at most 2⁵³, so this always fits.
 uint64_t ms(uint64_t seconds) { return seconds * 1000; }
 
-// The pack that a statement demands, if it is such a statement.
+// The pack to which the statement pins a delegation, or null.
 const Bytes* demanded_pack(const Statement& statement) {
   constexpr std::array kSelectors = {kPackCid, kBasePackCid, kTargetPackCid};
   if (statement.kind != Statement::Kind::kEqual) return nullptr;
@@ -66,7 +66,7 @@ const Bytes* demanded_pack(const Statement& statement) {
   return pack ? &pack->bytes : nullptr;
 }
 
-// The statement holds for the arguments.
+// Adds the packs to which a statement pins a delegation. It must hold for the arguments.
 void collect_packs(const Statement& statement, const Cbor& arguments, bool is_by_custodian,
                    PinnedPacks& packs) {
   if (const Bytes* pack = demanded_pack(statement)) {
@@ -77,7 +77,7 @@ void collect_packs(const Statement& statement, const Cbor& arguments, bool is_by
     }
   } else if (statement.kind == Statement::Kind::kOr &&
              std::ranges::all_of(statement.inner, demanded_pack)) {
-    // Of several allowed packs the call names one.
+    // Of several allowed packs, only those that the call names count.
     for (const Statement& inner : statement.inner) {
       if (check_policy({inner}, arguments)) packs[*demanded_pack(inner)] |= is_by_custodian;
     }

@@ -1,4 +1,4 @@
-// Whether a caller's delegations allow what the caller asks for. The signatures have been checked.
+// Checks whether a chain of delegations allows an invocation. The gate checks their signatures.
 
 #pragma once
 
@@ -26,19 +26,19 @@ struct Proof {
 // In the order in which the invocation names them.
 using Proofs = std::vector<std::shared_ptr<const Proof>>;
 
-// The way from the custodian to the caller, one delegation after the other. The first that does not
-// lead on ends it, so that nobody has more read than belongs to a chain.
+// Follows the chain of delegations from the custodian to the caller, one at a time. It fails at the
+// first wrong one, so that the gate need not decode those behind it.
 class ChainWalk {
  public:
   // The invocation outlives this.
   explicit ChainWalk(const Invocation& invocation)
       : invocation_(invocation), expected_issuer_(invocation.subject) {}
 
-  // The first must be by the custodian, each other one by whom the last was for; and all must allow
-  // this subject, command and arguments.
+  // The custodian must have signed the first delegation, and the audience of each must be the
+  // issuer of the next. All must allow the invocation's subject, command and arguments.
   edge::Result<> follow(const Proof& proof);
 
-  // Whether it has led to the caller.
+  // Ends the chain: fails unless the audience of the last delegation is the caller.
   edge::Result<> arrive() const;
 
  private:
@@ -47,17 +47,17 @@ class ChainWalk {
   bool has_begun_ = false;
 };
 
-// What is not valid yet may be early by a minute, since clocks differ. What has expired may not be
-// late.
+// A delegation counts from a little before its `not_before_s` on, since clocks differ
+// (`authz.ucan.clock_skew_ms`). Expiry has no such tolerance.
 edge::Result<> check_times(const Delegation& delegation, uint64_t now_ms);
 edge::Result<> check_expiry(std::optional<uint64_t> expires_s, uint64_t now_ms);
 
-// The name of the subject's group, if somebody in the chain has signed it. Fails if two differ.
+// The subject's group name, or empty if no delegation states it. Fails if two state different ones.
 edge::Result<std::string> signed_group_name(const Proofs& proofs);
 
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs);
 
-// The conditions that pin a delegation to packs. One of several is enough.
+// The policy statements that pin a delegation to a pack. `Statement::any_of` allows several packs.
 Statement pack_cid_eq(const Cid& pack);
 Statement base_pack_cid_eq(const Cid& pack);
 Statement target_pack_cid_eq(const Cid& pack);

@@ -1,5 +1,5 @@
-// Attestations: by one, an author signs that a pack was published by them. It is an invocation that
-// the author addresses to themselves, and it lets nobody do anything.
+// Attestations, with which an author signs that they have published a pack. An attestation is an
+// invocation that the author addresses to themselves, and grants nothing.
 
 #pragma once
 
@@ -56,7 +56,7 @@ class PublicationError {
 // The arguments of the invocation.
 Cbor::Map canonical_arguments(const PublicationBinding& binding);
 
-// `now_s` is since the UNIX epoch. An attestation that has expired is still one.
+// `now_s` is since the UNIX epoch. An expired attestation is no error: see `expired`.
 Result<PublicationClaims, PublicationError> verify_publication_attestation(
     ByteView attestation, const PublicationBinding& binding, uint64_t now_s);
 

@@ -1,5 +1,5 @@
-// What a gate has learned of a caller besides what it may see. Attached to each call that it
-// admits.
+// The command of a verified caller, and the packs to which its rights are pinned. The gate attaches
+// one to each call that it admits, beside the `VisibilityFilter`.
 
 #pragma once
 
@@ -23,8 +23,8 @@ struct VerifiedInvocation {
     return pinned != pinned_packs.end() && pinned->second;
   }
 
-  // Whether the caller's rights are good for this pack. Those that somebody has pinned to packs are
-  // good for no others, whatever the caller asks for.
+  // Whether the caller's rights cover this pack. Rights that are pinned to packs cover no others;
+  // unpinned rights cover all.
   bool covers_pack_cid(ByteView cid) const {
     return pinned_packs.empty() || pinned_packs.contains(cid);
   }

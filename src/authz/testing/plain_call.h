@@ -1,4 +1,4 @@
-// A call with an invocation, as a gate or a service sees it, without a port.
+// A call with an invocation, to test a gate or a service without a server.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// Tokens as agents make them.
+// Makes signed delegations and invocations for tests.
 
 #pragma once
 
@@ -13,11 +13,11 @@
 
 namespace kelbrant::authz {
 
-// The key of the seed that repeats this byte.
+// The key whose seed consists of this byte, repeated.
 Ed25519SigningKey key_of(uint8_t seed);
 KelbrantDid did_of(uint8_t seed);
 
-// One step of a chain, in words that most tests can leave out.
+// A delegation, with defaults that suit most tests. `from` and `to` are seeds of `key_of`.
 struct Grant {
   Bytes sign() const;
 
@@ -30,7 +30,7 @@ struct Grant {
   Nonce nonce = {};
 };
 
-// A call with the delegations behind it, the custodian's first.
+// An invocation. `proofs` are its signed delegations, the custodian's first.
 struct Asking {
   Bytes sign() const;
 

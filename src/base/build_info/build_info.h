@@ -1,5 +1,5 @@
-// Which build this is. It is a room of its own so that a new commit relinks only the programs that
-// tell their revision, and not everything that calls base.
+// The version and revision of this build. It is a library of its own so that a new commit relinks
+// only the programs that show their revision, and not everything that uses base.
 
 #pragma once
 

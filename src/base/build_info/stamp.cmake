@@ -1,5 +1,5 @@
 # Writes the version, the revision and the time to the header OUTPUT. It runs at every build, but
-# leaves the header alone while only the clock has moved, so that an idle build stays idle.
+# leaves the header alone if only the time differs, so that nothing is compiled again.
 
 set(revision 000000000000)
 if(EXISTS ${SOURCE_DIR}/.git)
@@ -22,6 +22,6 @@ if(EXISTS ${OUTPUT})
   endif()
 endif()
 
-# CMake answers with SOURCE_DATE_EPOCH when that is set.
+# CMake gives the time of SOURCE_DATE_EPOCH if that is set.
 string(TIMESTAMP time "%Y-%m-%d %H:%M" UTC)
 file(WRITE ${OUTPUT} "${identity}#define KELBRANT_BUILD_TIME \"${time}\"\n")

@@ -1,5 +1,5 @@
-// The seam between the program and its disk. Whatever must survive a crash is written through a
-// `FileSystem`, so that tests can put one in its place that fails, fills up or loses power.
+// The interface to the disk. All data that must survive a crash is written through a `FileSystem`,
+// so that tests can use one that fails, fills up or loses power (`FaultFileSystem`).
 //
 // The promises are those of POSIX and no more: written bytes are durable after `File::sync`, and a
 // name that was created, renamed or removed after `FileSystem::sync_dir` of its directory.
@@ -18,7 +18,7 @@
 
 namespace kelbrant {
 
-// A failure reported by the operating system, or one of our own in its place.
+// A failure that the operating system or this program reports.
 class IoError {
  public:
   static IoError from_errno(int code);
@@ -48,7 +48,7 @@ class File {
   // Closes the file if `close` was not called, ignoring a failure.
   virtual ~File() = default;
 
-  // Fills the buffer unless the file ends; returns the bytes read. A pipe gives what comes next.
+  // Fills the buffer unless the file ends; returns the bytes read. Ignores the offset for a pipe.
   virtual IoResult<size_t> read_at(uint64_t offset, std::span<char> buffer) const = 0;
 
   // Fills the whole buffer; the end of the file is an error.
@@ -66,7 +66,7 @@ class File {
   // Makes all the file's metadata durable too (fsync).
   virtual IoResult<> sync() = 0;
 
-  // Asks for a range to be written out soon, so that a later sync finds little to do. No promise.
+  // Starts to write a range out, so that a later sync finds little to do. Does not make it durable.
   virtual void start_writeback(uint64_t offset, uint64_t size) = 0;
 
   // Takes the advisory whole-file lock of this open file until it is closed; false if another open

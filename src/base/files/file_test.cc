@@ -1,4 +1,4 @@
-// The seam's contract, held against the real disk and against the one that tests use in its place.
+// Tests the promises of `FileSystem` on the real disk and on `FaultFileSystem`.
 
 #include "base/files/file.h"
 

@@ -1,4 +1,4 @@
-// Files that others must not read, not even for a moment.
+// Writes files with secrets, which other users cannot read even for a moment.
 
 #pragma once
 

@@ -1,11 +1,10 @@
-// Tells a disk that is full from one that is broken, to those who only know that a store has
-// failed.
+// Tells a full disk from a broken one, for code that only knows that a store has failed.
 
 #pragma once
 
 namespace kelbrant {
 
-// Whether a file of this process could not be written for lack of room, at any time so far.
+// Whether the disk or the quota has ever been full for a write of this process (ENOSPC, EDQUOT).
 bool has_lacked_room();
 
 }  // namespace kelbrant

@@ -21,7 +21,7 @@ Blake3Key blake3_derive_key(std::string_view context, ByteView key_material);
 
 struct Blake3Node;
 
-// The same for input that comes in pieces, or output of another length. It allocates nothing.
+// Hashes input that comes in pieces, or gives output of another length. It allocates nothing.
 class Blake3 {
  public:
   Blake3();

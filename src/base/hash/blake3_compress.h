@@ -1,4 +1,4 @@
-// The inside of BLAKE3: what its single-block and its SIMD compression share. Use
+// Internals that the single-block and the SIMD compression of BLAKE3 share. Use
 // `base/hash/blake3.h`.
 
 #pragma once

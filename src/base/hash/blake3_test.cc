@@ -78,7 +78,7 @@ TEST(Blake3, AnySplitOfTheInputGivesTheSameDigest) {
     for (size_t done = 0; done < input.size();) {
       const size_t unit = random.one_in(4) ? 1 : random.one_in(4) ? 64 : 1024;
       const size_t wanted = unit * random.below(2 << random.below(8));
-      // Pieces that end on a boundary are the ones that could be taken for the root.
+      // Pieces end on chunk boundaries, where a finished subtree could be taken for the root.
       const ByteView piece = ByteView(input).substr(done, wanted - std::min(wanted, done % unit));
       done += piece.size();
       ASSERT_EQ(hasher.update(piece).finalize(), blake3(ByteView(input).substr(0, done))) << done;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint64_t kVersion = 1;
 
-// Before a text stands the letter of its alphabet.
+// The first letter of a text names the alphabet of the rest.
 constexpr char kBase32Lower = 'b';
 constexpr char kBase32Upper = 'B';
 

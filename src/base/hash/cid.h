@@ -1,8 +1,8 @@
-// Content identifiers (CIDs, version 1): the name of some bytes, made from their hash. Packs and
-// delegations are known by theirs.
+// Content identifiers (CIDs, version 1): the name of some bytes, made from their hash. They
+// identify packs and delegations.
 //
-// Each has two forms, in bytes and as text in lower-case base32. Both readers take only the form
-// that would be written again, so that one thing never goes by two names.
+// A CID is written as bytes, or as text in lower-case base32. Both readers accept only the
+// canonical form, so that nothing has two names.
 
 #pragma once
 
@@ -21,7 +21,7 @@ enum class CidError : uint8_t {
 };
 
 struct Cid {
-  // What the named bytes are.
+  // The encoding of the named bytes.
   enum class Codec : uint64_t { kRaw = 0x55, kDagCbor = 0x71 };
   enum class Hash : uint64_t { kSha2_256 = 0x12, kBlake3 = 0x1e };
 

@@ -57,11 +57,11 @@ struct FileOperation {
   std::string_view path;  // as the caller spelled it; of a rename, the new name
   uint64_t number;        // 1 for the first operation on this disk
 
-  // False for those after which a crash leaves the same as before.
+  // False for operations that do not change what a crash would leave, such as reads.
   bool changes_disk() const;
 };
 
-// What a power cut takes of that which no sync covered.
+// Which of the changes that no sync covered a power cut undoes.
 enum class PowerLoss {
   // Every change of a name is undone, and every file is as it was last synced.
   kEverything,

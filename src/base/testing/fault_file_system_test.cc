@@ -1,5 +1,5 @@
-// What the test disk does beyond an ordinary one; file_test.cc holds it to the behaviour of real
-// files.
+// Tests the faults of `FaultFileSystem`. file_test.cc compares its ordinary behaviour with that of
+// real files.
 
 #include "base/testing/fault_file_system.h"
 

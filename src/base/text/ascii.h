@@ -1,4 +1,4 @@
-// Letters without regard to their case, for words whose letters are all of ASCII.
+// Lower case and case-insensitive comparison for ASCII. Other letters stay as they are.
 
 #pragma once
 

@@ -23,7 +23,7 @@ using Moment = std::chrono::sys_time<microseconds>;
 using Words = std::span<const std::string_view>;
 using Answer = std::optional<EventTime>;
 
-// With four digits. Nothing can overflow between them.
+// The range of years with four digits. Times in it cannot overflow.
 constexpr Moment kFirst = sys_days(std::chrono::year(0) / 1 / 1);
 constexpr Moment kEnd = sys_days(std::chrono::year(10000) / 1 / 1);
 
@@ -42,7 +42,7 @@ std::optional<int> index_in(std::span<const std::string_view> names, std::string
   return static_cast<int>(found - names.begin());
 }
 
-// Nothing unless the text is as many digits.
+// Nothing unless the text consists of so many digits.
 std::optional<int> number(std::string_view text, size_t min_digits, size_t max_digits) {
   if (text.size() < min_digits || text.size() > max_digits) return std::nullopt;
   int value = 0;
@@ -91,7 +91,7 @@ Answer whole_day(int year, int month, int day) {
 Answer months_away(Moment from, int64_t count) {
   const auto day = std::chrono::floor<days>(from);
   year_month_day date = year_month_day(day);
-  // More than there are, so that the calendar's small numbers do not overflow.
+  // Beyond the range of years, where the calendar's small integers would overflow.
   if (std::abs(count) > 12 * 10'000) return std::nullopt;
   date += months(count);
   if (!date.ok()) date = date.year() / date.month() / std::chrono::last;
@@ -102,7 +102,7 @@ Answer units_away(Moment from, int64_t count, std::string_view unit) {
   if (unit.ends_with('s')) unit.remove_suffix(1);
   if (unit == "minute") return moment(from + std::chrono::minutes(count));
   if (unit == "hour") return moment(from + std::chrono::hours(count));
-  // A longer time than all that can be named would overflow.
+  // Beyond the range of years, where the sum would overflow.
   if (std::abs(count) > 10'000 * 366) return std::nullopt;
   if (unit == "day") return moment(from + days(count));
   if (unit == "week") return moment(from + days(7 * count));
@@ -221,7 +221,7 @@ Answer absolute(Words words) {
 std::optional<EventTime> resolve_event_time(std::string_view phrase, int64_t reference_us) {
   const std::string lower = to_lower(phrase);
   std::vector<std::string_view> words = split_words(lower);
-  // That of "march 1, 2024".
+  // Removes the comma of "march 1, 2024".
   if (words.size() > 2 && words[words.size() - 2].ends_with(',')) {
     words[words.size() - 2].remove_suffix(1);
   }

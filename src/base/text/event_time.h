@@ -10,7 +10,8 @@ namespace kelbrant {
 
 // In epoch microseconds.
 struct EventTime {
-  // A phrase that counts from the reference keeps its time of day; a date, month or year begins.
+  // A phrase relative to the reference, such as "yesterday", keeps the reference's time of day. For
+  // a date, month or year this is its beginning.
   int64_t at_us = 0;
   // The end of the day, month or year that the phrase names, or `at_us` if it names a moment.
   int64_t last_us = 0;

@@ -71,7 +71,7 @@ TEST(EventTime, NamesWholePeriods) {
   }
 }
 
-// Searches ask about any words.
+// Searches pass any words of a query, most of which name no time.
 TEST(EventTime, KnowsNothingElse) {
   for (const char* phrase : {"",
                              "in",

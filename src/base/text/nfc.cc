@@ -33,7 +33,7 @@ bool is_ascii(std::string_view text) {
   return (bits & 0x8080'8080'8080'8080) == 0;
 }
 
-// Combining marks one after the other, taken apart as far as they can be.
+// A run of successive combining marks, each fully decomposed.
 class MarkRun {
  public:
   void add(char32_t character) {
@@ -55,7 +55,7 @@ class MarkRun {
     uint32_t order : 8;
   };
 
-  // Counts, since a run may be as long as the document.
+  // A counting sort, which takes linear time: a run may be as long as the document.
   void order() {
     std::array<size_t, 257> places{};  // where the marks of each order begin
     for (const Mark& mark : marks_) ++places[mark.order + 1];

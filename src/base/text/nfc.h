@@ -1,8 +1,8 @@
-// Unicode's normalization form C: an accent and its letter are one character where there is one,
-// and marks have one order. Most systems write text so, but some write names of files otherwise.
+// Unicode's normalization form C: a letter and its accent are one character if there is one, and
+// combining marks have a fixed order. Most text is in this form, but not all file names are.
 //
-// Both take about linear time, whatever the text. ICU alone takes quadratic time for a long run of
-// combining marks, which strangers may send.
+// Both functions take about linear time for any text. ICU alone takes quadratic time for a long run
+// of combining marks, with which a client could keep the server busy.
 
 #pragma once
 

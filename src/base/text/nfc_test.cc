@@ -11,7 +11,7 @@ namespace kelbrant {
 namespace {
 
 TEST(Nfc, IsThatOfUnicode) {
-  // Marks that move, marks that consist of others, and what they can be joined with.
+  // Marks that are reordered, marks that decompose, and letters that compose with marks.
   constexpr char32_t kCharacters[] = {'a',    'e',    0xe9,   0x1ea1,  0x301,   0x323,   0x308,
                                       0x344,  0x345,  0xf71,  0xf72,   0xf73,   0xf75,   0xf81,
                                       0x1100, 0x1161, 0x11a8, 0xac00,  0x9c7,   0x9be,   0x3b1,
@@ -34,7 +34,7 @@ TEST(Nfc, IsThatOfUnicode) {
   }
 }
 
-// Sorting them one by one would take hours.
+// An insertion sort of these marks would take hours.
 TEST(Nfc, IsMadeAtOnceOfLongRunsOfMarks) {
   std::string below, above, mixed;
   for (int i = 0; i < 1'000'000; ++i) {

@@ -1,6 +1,5 @@
-// How values appear inside error texts and debug texts. Texts are put together with `fmt::format`;
-// these are the renderings it lacks. Clients and tests match on them, so they are fixed. And how
-// texts from people are taken apart at white space.
+// Renders values for error texts and debug texts where `fmt::format` has no such form. Clients and
+// tests match on these forms, so they are fixed. Also splits text at white space.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// Mutexes that the compiler can reason about. Mark each member with the mutex that guards it
+// Mutexes whose use the compiler can check. Mark each member with the mutex that guards it
 // (`GUARDED_BY`) and each function with the locks it needs (`REQUIRES`); `make lint` runs clang's
 // thread-safety analysis over them. The analysis does not follow a lock into a lambda, so wait on a
 // `CondVar` in a plain `while` loop.
@@ -17,7 +17,7 @@
 #define THREAD_ANNOTATION(x)
 #endif
 
-// The headers of grpc++ bring these four with them, with the same meaning.
+// The headers of grpc++ define these four, too, with the same meaning.
 #ifndef GUARDED_BY
 #define GUARDED_BY(mutex) THREAD_ANNOTATION(guarded_by(mutex))
 #define PT_GUARDED_BY(mutex) THREAD_ANNOTATION(pt_guarded_by(mutex))
@@ -41,7 +41,7 @@ class THREAD_ANNOTATION(capability("mutex")) Mutex {
   bool try_lock() THREAD_ANNOTATION(try_acquire_capability(true)) { return mutex_.try_lock(); }
   void unlock() RELEASES() { mutex_.unlock(); }
 
-  // Tells the analysis what it cannot see, as in a lambda that is only called under the lock.
+  // Tells the analysis that the lock is held, as in a lambda that is only called under the lock.
   void assume_held() const THREAD_ANNOTATION(assert_capability()) {}
 
  private:
@@ -49,8 +49,8 @@ class THREAD_ANNOTATION(capability("mutex")) Mutex {
   std::mutex mutex_;
 };
 
-// Whoever waits to write goes before new readers, so that no stream of readers can shut them out.
-// Hence a reader must not lock a second time.
+// Waiting writers go before new readers, so that readers cannot starve them. Hence a reader that
+// locks a second time can deadlock with a writer that waits in between.
 class THREAD_ANNOTATION(capability("mutex")) SharedMutex {
  public:
   SharedMutex() {
@@ -85,7 +85,7 @@ class THREAD_ANNOTATION(scoped_lockable) MutexLock {
   Mutex& mutex_;
 };
 
-// Lets go of a held `Mutex` for a scope, such as a wait for the disk.
+// Unlocks a held `Mutex` for a scope, such as a wait for the disk.
 class THREAD_ANNOTATION(scoped_lockable) MutexUnlock {
  public:
   explicit MutexUnlock(Mutex& mutex) RELEASES(mutex) : mutex_(mutex) { mutex_.unlock(); }
@@ -97,7 +97,7 @@ class THREAD_ANNOTATION(scoped_lockable) MutexUnlock {
   Mutex& mutex_;
 };
 
-// Holds a `SharedMutex` alone for a scope.
+// Holds a `SharedMutex` exclusively for a scope.
 class THREAD_ANNOTATION(scoped_lockable) WriteLock {
  public:
   explicit WriteLock(SharedMutex& mutex) ACQUIRES(mutex) : mutex_(mutex) { mutex_.lock(); }
@@ -109,7 +109,7 @@ class THREAD_ANNOTATION(scoped_lockable) WriteLock {
   SharedMutex& mutex_;
 };
 
-// Lets go of a `SharedMutex` that is held alone for a scope.
+// Unlocks a `SharedMutex` that is held exclusively, for a scope.
 class THREAD_ANNOTATION(scoped_lockable) WriteUnlock {
  public:
   explicit WriteUnlock(SharedMutex& mutex) RELEASES(mutex) : mutex_(mutex) { mutex_.unlock(); }
@@ -135,7 +135,7 @@ class THREAD_ANNOTATION(scoped_lockable) ReadLock {
   SharedMutex& mutex_;
 };
 
-// Waits may end without a notification.
+// Waits may end without a notification (spurious wakeups), so check the condition in a loop.
 class CondVar {
  public:
   void wait(Mutex& mutex) REQUIRES(mutex) {

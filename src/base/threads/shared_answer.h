@@ -1,6 +1,6 @@
-// The answer to an expensive question that many ask again and again, such as how many rows a store
-// holds. One thread at a time works it out, and what took long is told again for ten times as long:
-// however many consoles and scrapers ask, they take up at most a tenth of one processor.
+// Caches the answer to an expensive question that many clients repeat, such as how many rows a
+// store holds. One thread at a time works it out, and then it is kept for ten times as long as that
+// took: however many consoles and scrapers ask, they take up at most a tenth of one processor.
 //
 //   SharedAnswer<Counts> rows;
 //   const Counts now = TRY(rows.get([&] { return count_all_cf_rows(store, shard); }));
@@ -20,7 +20,7 @@ namespace kelbrant {
 template <typename T>
 class SharedAnswer {
  public:
-  // `work_out` returns a `Result<T, …>`. A failure is for its caller alone.
+  // `work_out` returns a `Result<T, …>`. Failures are not cached.
   template <typename WorkOut>
   std::invoke_result_t<WorkOut&> get(WorkOut&& work_out) EXCLUDES(mutex_) {
     const MutexLock lock(mutex_);
@@ -36,8 +36,8 @@ class SharedAnswer {
   }
 
  private:
-  // What costs less is worked out anew each time. This is the processor's time: on a busy machine,
-  // even a small question takes long.
+  // An answer that costs less processor time is not cached. The elapsed time would not do: on a
+  // busy machine, even a cheap answer takes long.
   static constexpr int64_t kCheapNs = 5'000'000;
 
   static int64_t thread_cpu_ns() {

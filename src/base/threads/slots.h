@@ -1,4 +1,4 @@
-// For work of which only so much may go on at once. More is refused, or waits.
+// Limits how many tasks of a kind run at once. Further ones are refused (`take`) or wait (`wait`).
 
 #pragma once
 
@@ -15,7 +15,7 @@ class Slots {
   struct Release {
     void operator()(std::counting_semaphore<>* free) const { free->release(); }
   };
-  // Must not outlive the slots.
+  // Frees its place when destroyed. Must not outlive the `Slots`.
   using Slot = std::unique_ptr<std::counting_semaphore<>, Release>;
 
   // Null if all are taken.

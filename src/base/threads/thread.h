@@ -12,7 +12,7 @@
 
 namespace kelbrant {
 
-// A running thread, joined when it is destroyed or assigned to. Its owner tells it to stop first.
+// A running thread, joined when it is destroyed or assigned to. The owner makes its body end first.
 class Thread {
  public:
   Thread() = default;
@@ -22,7 +22,7 @@ class Thread {
   Thread(std::string name, std::move_only_function<void()> body,
          std::string_view on_failure = "spawn thread");
 
-  // For threads whose number outsiders decide: fails if the system has no more to give.
+  // For threads whose number depends on clients: fails if the system cannot start any more.
   static Result<Thread, std::error_code> try_start(std::string name,
                                                    std::move_only_function<void()> body);
 

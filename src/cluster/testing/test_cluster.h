@@ -27,12 +27,11 @@ struct ClusterTestNode {
   std::shared_ptr<GroupProposer> proposer;
 };
 
-// For one thread. What does not happen in time ends the test program.
+// For one thread. A timeout aborts the test program.
 class TestCluster {
  public:
-  // Nodes are numbered from 0, shards from 1. Those behind the founders run, but have yet to be
-  // made members of the shards' groups.
-  // Their ports also serve what `add_methods` adds.
+  // Nodes are numbered from 0, shards from 1. The first `founders` nodes are members of the shards'
+  // groups; the others run, but have yet to be added. All also serve the methods of `add_methods`.
   using AddMethods = std::function<void(const ClusterTestNode& node, edge::Routes& routes)>;
   TestCluster(raft::NodeId nodes, uint32_t shards) : TestCluster(nodes, shards, nodes) {}
   TestCluster(raft::NodeId nodes, uint32_t shards, raft::NodeId founders,

@@ -42,7 +42,7 @@ function Console() {
   const wish = useStore(signIn);
   const view = VIEWS.find(({ id }) => id === route.view) ?? VIEWS[0];
   const View = viewOf(view.id);
-  // Only a narrow window folds the list of views away.
+  // In a narrow window the list of views is a menu that opens and closes.
   const [isMenuOpen, setMenuOpen] = useState(false);
   return (
     <div className="console">
@@ -127,7 +127,7 @@ function Header({ children }: { children: ReactNode }) {
   );
 }
 
-/** What runs on the nodes. */
+/** The versions of the program that run on the nodes. */
 function Builds() {
   const cluster = usePoll(15_000, (options) =>
     inspect.getClusterStatus({}, { ...options, ...quietly() }),
@@ -142,13 +142,13 @@ function Builds() {
   );
 }
 
-/** A link may name any host and port. Only the operator can say whether to trust what is there. */
+/** Asks the operator whether to trust a node address that came with the page's link. */
 function ForeignEndpoint() {
   const [asked, setAsked] = useState(endpoint.unconfirmed);
   if (!asked) return null;
   const use = () => {
     confirmEndpoint(asked, localStorage);
-    // The stored choice counts from now on.
+    // Reloads without the parameter, so that the stored choice is used.
     const page = new URL(location.href);
     page.searchParams.delete("grpc");
     location.replace(page);

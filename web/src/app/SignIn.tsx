@@ -1,4 +1,4 @@
-// How a browser gets its rights: it has a key, the custodian signs a grant for it, and the operator
+// The sign-in screen. The browser has a key, for which the custodian signs a grant; the operator
 // pastes that grant here.
 
 import { useState } from "react";

@@ -1,4 +1,4 @@
-// The view that is open, and what is chosen in it, stand in the address behind "#/", so that they
+// Routing: the open view and its parameters are kept in the address behind "#/", so that they
 // survive a reload and can be sent to others: "#/usage?group=home".
 
 import { useCallback, useEffect, useState } from "react";
@@ -38,7 +38,7 @@ export function useParameter(name: string, otherwise = ""): [string, (value: str
       const { view, parameters } = readRoute();
       if (value === "") parameters.delete(name);
       else parameters.set(name, value);
-      // A choice is no step to go back to.
+      // Replaces the history entry, so that "back" leads to the last view, not the last choice.
       history.replaceState(null, "", `#/${view}${parameters.size > 0 ? `?${parameters}` : ""}`);
       dispatchEvent(new HashChangeEvent("hashchange"));
     },

@@ -34,7 +34,7 @@ import {
 import { signInvocationWithBytes } from "./invocation";
 import { access, deviceIdentity, endpoint, grants, signIn, wanting } from "./session";
 
-/** Seconds for which a signed call can be repeated by whoever has seen it. */
+/** Seconds until a signature expires. Until then, whoever has intercepted a call can replay it. */
 const SIGNED_FOR = 600;
 
 const groupKey = createContextKey<string>("");
@@ -46,7 +46,7 @@ export function forGroup(group: string): CallOptions {
   return { contextValues: createContextValues().set(groupKey, group) };
 }
 
-/** For a call that nobody has asked for. Its refusal does not lead to the sign-in screen. */
+/** For background calls, whose refusal does not open the sign-in screen. */
 export function quietly(): CallOptions {
   return { contextValues: createContextValues().set(quietKey, true) };
 }
@@ -99,7 +99,7 @@ const sign: Interceptor = (next) => async (request) => {
     try {
       return await next(request);
     } catch (error) {
-      // It was started again, with a gate.
+      // The node was restarted with a gate, so calls must be signed from now on.
       if (error instanceof ConnectError && error.code === Code.Unauthenticated) void probe();
       throw error;
     }
@@ -139,7 +139,7 @@ const sign: Interceptor = (next) => async (request) => {
     if (wantsSignIn && isRefusal(error)) {
       signIn.set({ command, reason: ConnectError.from(error).rawMessage });
     }
-    // With details it is the pack that was refused, not the caller.
+    // A refusal with pack details is about the pack, not about the caller's rights.
     if (isForGroup(request.method) && isRefusal(error) && !detailOf(error, PackErrorDetailSchema)) {
       noteWanted(ConnectError.from(error), need);
     }
@@ -167,7 +167,7 @@ const delegations = createClient(DelegationService, transport);
 const pushes = new Map<string, Promise<void>>();
 let lastPush = Promise.resolve();
 
-/** Has the node keep the proofs. There is one push at a time, and equal ones are made once. */
+/** Uploads the proofs to the node, one upload at a time. Equal ones share an upload. */
 export function pushProofs(proofs: Proof[]): Promise<void> {
   const key = proofs
     .map((proof) => proof.cid)

@@ -1,11 +1,11 @@
-// What a call asks for: the command that a grant must cover, and the packs and group it is about.
+// What a call needs of a grant: the command that it must cover, and the call's packs and group.
 
 import type { DescMethod } from "@bufbuild/protobuf";
 import type { Need } from "./grants";
 import { packCidText } from "./packCid";
 
 interface Service {
-  /** Of the methods that need more than the rest. */
+  /** The commands of the methods that need another one than `otherwise`. */
   commands: Record<string, string>;
   otherwise: string;
 }
@@ -57,7 +57,7 @@ export function requiredCommand(method: DescMethod): string | undefined {
   return service && (service.commands[method.name] ?? service.otherwise);
 }
 
-/** Whether it wants a grant for a single group. Others concern the whole cluster. */
+/** Whether the method needs a grant for a single group. Others concern the whole cluster. */
 export function isForGroup(method: DescMethod): boolean {
   return requiredCommand(method)?.startsWith("/memory") ?? false;
 }
@@ -77,7 +77,7 @@ interface Subject {
 
 export interface CallSubject {
   group?: string;
-  /** By the names under which grants speak of them. */
+  /** The request's packs, by the names of the arguments that policies of grants check. */
   packs: Record<string, Uint8Array>;
 }
 

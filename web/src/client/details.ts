@@ -1,6 +1,6 @@
-// The binary details of a refusal. The node sends the bare record, such as a RoutingError. The
-// library would take it for a google.rpc.Status and lose the refusal, so it gets to see the trailer
-// under another name.
+// The binary details of an error. The node sends a bare record, such as a RoutingError. The gRPC
+// library would decode it as a google.rpc.Status and lose the error, so the trailer is renamed
+// before the library sees it.
 
 import { fromBinary, type DescMessage, type MessageShape } from "@bufbuild/protobuf";
 import { ConnectError, decodeBinaryHeader } from "@connectrpc/connect";

@@ -44,7 +44,7 @@ export function chooseEndpoint(page: URL, store: Storage): Choice {
     const notice = `“${asked}” is neither a port number nor an origin such as https://node:50051, so it was ignored.`;
     return { origin: kept, notice };
   }
-  // A link could send the operator's signed calls to a stranger, who needs no more than a port.
+  // Not used until confirmed: a malicious link could send the operator's signed calls elsewhere.
   return origin === kept ? { origin } : { origin: kept, unconfirmed: origin };
 }
 

@@ -25,7 +25,7 @@ export interface Proof {
 export interface Wanted {
   command: string;
   group?: string;
-  /** Two packs are compared only for those who were granted just these. */
+  /** To compare two packs, a caller needs a grant for exactly these. */
   packPair?: [base: string, target: string];
 }
 
@@ -76,7 +76,7 @@ export function readGrant(text: string): Grant {
   return grant;
 }
 
-/** Equal for grants of which an import replaces the other. */
+/** The identity of a grant: importing one replaces that with the same key. */
 function grantKey({ subject, command, packCids = [], diffCids = [] }: Grant): string {
   return JSON.stringify([subject, command, [...packCids].sort(), [...diffCids].sort()]);
 }
@@ -125,7 +125,7 @@ function shellWord(word: string): string {
   return /^[A-Za-z0-9_.:/-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
 }
 
-/** What a custodian runs to grant a command. All that is shown to be copied comes from here. */
+/** The shell command with which a custodian grants `command`, to be copied by the operator. */
 export function delegateCommand(
   { command, group, packPair }: Wanted,
   did = "<your did:key>",

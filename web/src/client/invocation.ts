@@ -16,7 +16,7 @@ export interface Call {
   subject: string;
   command: string;
   arguments: Record<string, string | Uint8Array>;
-  /** Of the delegations behind it, the custodian's first. */
+  /** The CIDs of the delegations that allow the call, the custodian's first. */
   proofs: Uint8Array[];
 }
 

@@ -21,7 +21,7 @@ interface State<T> {
   error?: ConnectError | undefined;
 }
 
-// Some answers cost the node a scan of its store.
+// Backpressure: a poll pauses this many times as long as its call took, as some scan the store.
 const REST_PER_WORK = 4;
 
 /**

@@ -1,4 +1,4 @@
-// Much of what the node tells of is an id. This finds out what it is called.
+// Looks up the names of records, of which most answers give only ids.
 
 import { useEffect, useState } from "react";
 import { query } from "./clients";
@@ -41,7 +41,7 @@ export async function namesOf(ids: string[], group: string): Promise<Names> {
   return names;
 }
 
-/** As `namesOf`, for a list that changes. Asking counts as reading, so it asks for each id once. */
+/** As `namesOf`, for a list that changes. Looks up each id once, since the node counts reads. */
 export function useNames(ids: string[], group: string): Names {
   const [names, setNames] = useState<Names>(new Map());
   const [asked] = useState(new Set<string>());

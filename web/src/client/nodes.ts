@@ -1,5 +1,5 @@
-// Which nodes belong to the cluster and answer. Its table of nodes forgets none that has left, and does
-// not notice when one is down.
+// Which nodes are members and respond. The cluster's own table of nodes is not enough: it keeps
+// nodes that have left, and does not show when one is down.
 
 import { Code } from "@connectrpc/connect";
 import type { ClusterStatus, NodeStatusInfo } from "@schema/admin_inspect_pb";
@@ -16,7 +16,7 @@ export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusIn
 
 /** The nodes that do not answer the one that is asked; nothing until that is known. */
 export function useSilentNodes(): bigint[] | undefined {
-  // It asks all nodes, whatever it is about.
+  // Used only because this call asks all nodes, and lists those that did not answer.
   const usage = usePoll(5000, (options) => models.getLlmUsage({}, { ...options, ...quietly() }));
   // A node without that service has no others to ask.
   const isAlone = usage.error?.code === Code.Unimplemented;

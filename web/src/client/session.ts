@@ -11,7 +11,7 @@ import { Store } from "./store";
 const IDENTITY = "kelbrant-admin-identity";
 const GRANTS = "kelbrant-admin-delegation";
 
-/** What the node says to a call that nobody has signed. */
+/** How the node answers unsigned calls. */
 export type Access =
   | { kind: "connecting" }
   | { kind: "open" }
@@ -39,7 +39,7 @@ export const grants = new Store<Grant[]>(readGrants());
 /** Set while the sign-in screen stands in place of the view. */
 export const signIn = new Store<SignInWish | null>(null);
 
-/** What the refused calls about a group wanted. The operator may import it where the refusal shows. */
+/** The grant that a refused call about a group lacked, by its error, to be imported beside it. */
 export const wanting = new WeakMap<ConnectError, Wanted>();
 
 export function saveGrants(changed: Grant[]): void {

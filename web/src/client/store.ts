@@ -27,7 +27,7 @@ export function useStore<T>(store: Store<T>): T {
 
 const kept = new Map<string, unknown>();
 
-/** As `useState`, for what should still be there when the operator comes back to the view. */
+/** As `useState`, but the value is kept while the operator is in another view. */
 export function useKept<T>(name: string, initial: T): [T, (value: T) => void] {
   const [value, setValue] = useState<T>(() => (kept.has(name) ? (kept.get(name) as T) : initial));
   return [

@@ -10,7 +10,7 @@ import { Button } from "./form";
 
 export type Tone = "good" | "warn" | "bad" | "accent" | "neutral";
 
-// No state is told by colour alone.
+// Each state has a sign, too, for people who cannot tell the colours apart.
 const SIGNS: Record<Tone, string> = { good: "✓", warn: "▲", bad: "✕", accent: "●", neutral: "○" };
 
 export function Badge({ tone = "neutral", children }: { tone?: Tone; children: ReactNode }) {

@@ -23,7 +23,7 @@ interface Layout {
 
 const PAGE = 100;
 
-// From here on some may be hidden, all but the first.
+// Tables with at least this many columns let people hide all but the first.
 const MANY_COLUMNS = 7;
 
 function useLayout(name?: string, sort?: string): [Layout, (layout: Layout) => void] {

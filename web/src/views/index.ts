@@ -20,7 +20,7 @@ export const VIEWS = [
   { id: "settings", label: "Settings" },
 ] as const;
 
-// In one file, so that every view opens while the node is down, too.
+// Not loaded on demand, so that every view also opens while the node is down.
 const components = import.meta.glob<ComponentType>("./*/view.tsx", {
   eager: true,
   import: "default",

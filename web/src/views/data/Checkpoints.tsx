@@ -12,7 +12,7 @@ import { Table } from "../../ui/table";
 
 const PAGE = 20;
 
-/** When a turn comes no further. Its words are read once, and so not before they are in the graph. */
+/** The final states of a turn. Its text is looked up only then, since each is looked up once. */
 const SETTLED = [EnrichState.ENRICHED, EnrichState.FAILED];
 
 /** Where a page begins: after the last turn of the one before it. */
@@ -74,7 +74,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
             rows={checkpoints.toSorted(bySession)}
             rowKey={(turn) => uuid(turn.episodeUuid)}
             empty={
-              // A later page that has emptied keeps the way back.
+              // An empty later page keeps its buttons, so that one can go back.
               pages.length === 1 && (
                 <Empty title={`No turn on shard ${shardId}`}>
                   Every turn that an agent adds to the group is listed here, and stays.
@@ -136,7 +136,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
   );
 }
 
-/** The node lists them by their ids. */
+/** Groups turns by session, in order, since the node lists them by their ids. */
 function bySession(a: EnrichmentCheckpointInfo, b: EnrichmentCheckpointInfo) {
   return uuid(a.sessionUuid).localeCompare(uuid(b.sessionUuid)) || Number(a.seq - b.seq);
 }

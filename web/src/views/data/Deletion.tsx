@@ -13,7 +13,7 @@ interface Category {
   /** What is lost, and what that means. */
   loss: string;
   effect?: string;
-  /** It cannot be told apart by group. */
+  /** This kind can only be deleted for all groups at once. */
   isOfAll?: boolean;
 }
 

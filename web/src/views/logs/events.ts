@@ -74,7 +74,7 @@ export function useLog(filter: Filter): Log {
   const isFirstPage = current.cursor === undefined;
   useEffect(() => {
     if (data) add(data.events, isFirstPage ? data.nextCursor : undefined);
-    // Only a new page counts.
+    // Runs only for a new page.
   }, [data, add]);
 
   const latestFilter = useRef(filter);
@@ -97,7 +97,7 @@ export function useLog(filter: Filter): Log {
         if (item.case === "warning") refresh(); // the page says which nodes are missing
         if (item.case !== "event") continue;
         arrived.push(item.value);
-        // No frames are drawn while the page is hidden.
+        // While the page is hidden, `draw` is not called, so drop old events here.
         if (arrived.length > 2 * MOST_EVENTS) arrived = arrived.slice(-MOST_EVENTS);
         frame ||= requestAnimationFrame(draw);
       }
@@ -105,7 +105,7 @@ export function useLog(filter: Filter): Log {
     void (async () => {
       for (let wait = 500; !signal.aborted; wait = Math.min(2 * wait, LONGEST_WAIT)) {
         const start = Date.now();
-        // Why it ended is what the page finds out, too.
+        // The error is ignored, since the next poll of the page meets and shows it, too.
         await follow().catch(() => {});
         if (Date.now() - start > LONGEST_WAIT) wait = 500;
         await new Promise((resume) => setTimeout(resume, wait));

@@ -29,7 +29,7 @@ export default function Logs() {
   const config = usePoll(5000, (options) => settings.getSettings({}, options));
   const isCapturing =
     config.data?.settings.find(({ key }) => key === CAPTURE)?.currentValue === "true";
-  // Shown until the settings say what came of it.
+  // The new position of the switch, shown until the settings are read again.
   const [wanted, setWanted] = useState<boolean>();
   useEffect(() => setWanted(undefined), [config.data]);
   const switching = useAction((value: boolean) =>

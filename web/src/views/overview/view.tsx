@@ -20,7 +20,7 @@ export default function Overview() {
   const silent = useSilentNodes();
   const polls = [memory, learning, cluster];
   const health = cluster.data && healthOf(cluster.data, silent ?? []);
-  // What was known before an error says nothing about now.
+  // After an error the data of a poll is stale, so no verdict is given.
   const isKnown = silent && polls.every((poll) => poll.data && !poll.error);
   return (
     <>
@@ -84,7 +84,7 @@ function healthOf(status: ClusterStatus, silent: bigint[]): Health {
   };
 }
 
-/** What needs a look, or else that nothing does. */
+/** Lists the problems that need attention, or says that there are none. */
 function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; health: Health }) {
   const { memory, learning, health } = props;
   const problems: ReactNode[] = [];

@@ -181,7 +181,7 @@ export function Unmount(props: Props & { mounted: Mounted }) {
   );
 }
 
-/** Nothing changes before the operator has seen what will. */
+/** Shows a preview of an update, which the operator has to confirm. */
 export function Update(props: Props & { mounted: Mounted }) {
   const { group, mounted } = props;
   const [target, setTarget] = useKept("packs.update", "");
@@ -285,7 +285,7 @@ export function Compare({ group, onClose, base }: Props & { base: string }) {
 export function Fork(props: Props & { mounted: Mounted }) {
   const { group, mounted } = props;
   const title = titleOf(mounted.pack, mounted.cid);
-  // Tried again under the same name, it goes on where it stopped.
+  // A retry has the same operation id, so that the fork goes on where it stopped.
   const operationId = useRef(newOperation());
   const [copied, setCopied] = useState<bigint>();
   const forking = useAction(async () => {

@@ -48,7 +48,7 @@ export function titleOf(pack: InstalledPack | undefined, cid: string): string {
   return pack ? `${pack.title || "Untitled"} ${pack.semanticVersion}` : `${cid.slice(0, 12)}…`;
 }
 
-/** A name for one thing that the operator does. To do it again under this name does no harm. */
+/** An idempotency key: repeating an operation under the same name does no harm. */
 export function newOperation(): string {
   return `console-${hex(crypto.getRandomValues(new Uint8Array(8)))}`;
 }

@@ -22,9 +22,9 @@ export function PromptEditor(props: {
 }) {
   const { prompt, list } = props;
   const { role, baseVersion, source } = prompt;
-  // Nothing while the text is as stored, so that it follows changes by others.
+  // Undefined until the operator edits the text, so that it follows changes by others.
   const [draft, setDraft] = useKept<string | undefined>(`prompt.${role}.${baseVersion}`, undefined);
-  // Those that others have made since the editing began are not to be overwritten unseen.
+  // The version at which editing began, to notice changes by others instead of overwriting them.
   const [seenVersion, setSeenVersion] = useState<bigint>();
   const text = draft ?? source;
   const isChanged = draft !== undefined && draft !== source;

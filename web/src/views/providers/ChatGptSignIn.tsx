@@ -1,5 +1,5 @@
-// The sign-in ends at an address where nothing listens, which holds the code. The operator brings it
-// back by hand, and the node exchanges it for tokens.
+// The sign-in redirects to a local address where nothing listens. The operator copies that address
+// here, and the node exchanges the code in it for tokens.
 
 import { sha256 } from "@noble/hashes/sha2";
 import type { LlmConfig } from "@schema/llm_config_pb";

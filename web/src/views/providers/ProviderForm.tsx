@@ -35,7 +35,7 @@ export function ProviderForm(props: {
   const [apiKey, setApiKey] = useState("");
   const [isClearing, setClearing] = useState(false);
   const [headers, setHeaders] = useState(() => asLines(provider.extraHeaders));
-  // A change by others since the form was opened is not to be overwritten unseen.
+  // The version when the form was opened, to notice changes by others instead of overwriting them.
   const [seenVersion, setSeenVersion] = useState<bigint | undefined>(() => latestVersion(config));
   const kind = kindOf(provider.kind);
   const extraHeaders = readLines(headers);

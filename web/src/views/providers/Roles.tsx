@@ -18,7 +18,7 @@ const ROLES = [
   { role: "reranker", task: "judges what answers a question" },
 ];
 
-// It needs a model of its own kind.
+// The reranker needs a model of another kind than the other roles.
 const RERANKER = "reranker";
 
 const label = ({ providerId, modelId }: Pick<RoleAssignment, "providerId" | "modelId">) =>
@@ -81,7 +81,7 @@ export function Roles({ config, data }: { config: Poll<LlmConfig>; data: LlmConf
 /** Gives one model to several roles at once; most clusters use the same for all. */
 function Assign({ config, data }: { config: Poll<LlmConfig>; data: LlmConfig }) {
   const targets = data.providers.flatMap((provider) => {
-    // Its models cannot be listed.
+    // The models of this provider cannot be listed.
     if (provider.kind === ProviderKind.WATSONX) return [];
     return provider.catalog
       .filter((model) => model.allowed && !model.embeddings)

@@ -5,7 +5,7 @@ import { Code, ConnectError } from "@connectrpc/connect";
 import type { LlmConfig, LlmConfigAck } from "@schema/llm_config_pb";
 import { useAction, type Action, type Poll } from "../../client/live";
 
-// Changes can follow each other faster than the configuration is read.
+// The version after the last change, which the polled configuration may not show yet.
 let acknowledged = 0n;
 
 export function latestVersion(config: Poll<LlmConfig>): bigint {

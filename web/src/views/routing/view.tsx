@@ -62,7 +62,7 @@ export default function Routing() {
 
 function Slots({ table, isContent }: { table: RoutingTable; isContent: boolean }) {
   const map = isContent ? table.contentSlots : table.ownerSlots;
-  // Frozen slots are those of groups.
+  // Only slots of groups can be frozen, not those of documents.
   const frozen = isContent ? [] : table.frozenSlots;
   const shards = Array.from({ length: SLOTS }, (_, slot) => map?.shards[slot] ?? 0);
   const sizes = new Map<number, number>();

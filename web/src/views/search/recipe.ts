@@ -79,8 +79,8 @@ export const PRESETS: { label: string; legs: Leg[]; order: Order }[] = [
 const ASKING = new Set("who whom whose what when where which do does did".split(" "));
 
 /**
- * The question without the words that only ask, by which others would be found. "How" and "why" tell the
- * node what kind of answer is wanted. A model that judges the results reads the whole question.
+ * The question without words such as "who", which match irrelevant texts. "How" and "why" stay:
+ * they say what kind of answer is wanted. A cross-encoder reads the whole question.
  */
 export function keywords(question: string, order: Order): string {
   if (order.kind === RerankerKind.CROSS_ENCODER) return question;

@@ -18,6 +18,11 @@ bool is_called(const VisibilityFilter& filter, std::string_view group_id) {
          (filter.group_name.empty() || filter.group_name == group_id);
 }
 
+std::vector<std::string> names_of(const VisibilityFilter& filter) {
+  if (filter.group_name.empty()) return {};
+  return {filter.group_name};
+}
+
 void append_tags(std::vector<AclTag>& tags, AclTag::Kind kind, const std::vector<uint64_t>& ids) {
   for (const uint64_t id : ids) tags.push_back({kind, id});
 }
@@ -29,20 +34,20 @@ AclScope VisibilityFilter::read_scope() const {
   append_tags(tags, AclTag::Kind::kGroup, groups);
   append_tags(tags, AclTag::Kind::kContent, contents);
   append_tags(tags, AclTag::Kind::kPackScope, pack_scopes);
-  return AclScope(std::move(tags)).of_groups_only(group_name);
+  return AclScope(std::move(tags)).of_groups_only(names_of(*this));
 }
 
 AclScope VisibilityFilter::read_scope_without_packs() const {
   std::vector<AclTag> tags;
   append_tags(tags, AclTag::Kind::kGroup, groups);
   append_tags(tags, AclTag::Kind::kContent, contents);
-  return AclScope(std::move(tags)).of_groups_only(group_name);
+  return AclScope(std::move(tags)).of_groups_only(names_of(*this));
 }
 
 AclScope VisibilityFilter::write_scope() const {
   std::vector<AclTag> tags = write_scopes;
   append_tags(tags, AclTag::Kind::kGroup, groups);
-  return AclScope(std::move(tags)).of_groups_only(group_name);
+  return AclScope(std::move(tags)).of_groups_only(names_of(*this));
 }
 
 bool VisibilityFilter::covers_group(std::string_view group_id) const {

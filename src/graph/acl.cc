@@ -11,9 +11,14 @@ AclScope::AclScope(AclFilter::Tags tags) : filter_{std::move(tags)} {
   std::ranges::sort(std::get<AclFilter::Tags>(filter_.scope));
 }
 
-AclScope AclScope::of_groups_only(std::string_view group_id) && {
-  group_id_ = group_id;
-  group_digest_ = storage::group_digest(group_id);
+AclScope AclScope::of_groups_only(std::vector<std::string> group_ids) && {
+  group_ids_ = std::move(group_ids);
+  std::ranges::sort(group_ids_);
+  group_digests_.clear();
+  for (const std::string& group_id : group_ids_) {
+    group_digests_.push_back(storage::group_digest(group_id));
+  }
+  std::ranges::sort(group_digests_);
   return std::move(*this);
 }
 
@@ -28,14 +33,14 @@ AclScope AclScope::with(AclFilter::Tags more) && {
 bool AclScope::admits(ByteView acl_tag, std::string_view group_id) const {
   const auto tag = AclTag::from_bytes(acl_tag);
   if (!tag) return admits_tag(std::nullopt);
-  return admits_tag(*tag) &&
-         (group_id_.empty() || tag->kind != AclTag::Kind::kGroup || group_id == group_id_);
+  return admits_tag(*tag) && (group_ids_.empty() || tag->kind != AclTag::Kind::kGroup ||
+                              std::ranges::binary_search(group_ids_, group_id));
 }
 
 bool AclScope::admits(const RecordAccess& access) const {
   return admits_tag(access.tag) &&
-         (group_id_.empty() || !access.tag || access.tag->kind != AclTag::Kind::kGroup ||
-          access.group == group_digest_);
+         (group_ids_.empty() || !access.tag || access.tag->kind != AclTag::Kind::kGroup ||
+          std::ranges::binary_search(group_digests_, access.group));
 }
 
 bool AclScope::admits_tag(const std::optional<AclTag>& tag) const {

@@ -54,13 +54,14 @@ class AclScope {
   // The records of this group. The name is compared, too: the tag is a weak hash, for which another
   // name can be found in a minute.
   static AclScope of_group(std::string_view group_id) {
-    return AclScope(AclFilter::Tags{storage::AclTag::group_for(group_id)}).of_groups_only(group_id);
+    return AclScope(AclFilter::Tags{storage::AclTag::group_for(group_id)})
+        .of_groups_only({std::string(group_id)});
   }
   // Everything, records with a malformed tag included.
   static AclScope all() { return AclScope(AclFilter::Unrestricted{}); }
 
-  // The same scope without the records of other groups. An empty name excludes none.
-  AclScope of_groups_only(std::string_view group_id) &&;
+  // The same scope without the records of other groups. An empty list excludes none.
+  AclScope of_groups_only(std::vector<std::string> group_ids) &&;
 
   // Adds tags to a scope that is a list of tags. Other scopes stay as they are.
   AclScope with(AclFilter::Tags more) &&;
@@ -89,8 +90,9 @@ class AclScope {
   bool admits_tag(const std::optional<storage::AclTag>& tag) const;
 
   AclFilter filter_;
-  std::string group_id_;  // empty: any
-  storage::GroupDigest group_digest_;
+  // Both sorted. Empty: any group.
+  std::vector<std::string> group_ids_;
+  std::vector<storage::GroupDigest> group_digests_;
 };
 
 }  // namespace kelbrant::graph

@@ -92,7 +92,7 @@ TEST(Acl, ANameKeepsOutGroupsWithTheSameTag) {
   const pb::NodeRecord document = record("", AclTag::Kind::kContent);
   const std::vector<AclTag> tags = {{AclTag::Kind::kGroup, 1}, {AclTag::Kind::kContent, 1}};
   const AclScope any(tags);
-  const AclScope alpha = AclScope(tags).of_groups_only("alpha");
+  const AclScope alpha = AclScope(tags).of_groups_only({"gamma", "alpha"});
   for (const auto& [node, is_others] : {std::pair(own, false), {other, true}, {document, false}}) {
     EXPECT_TRUE(any.admits(node));
     EXPECT_EQ(alpha.admits(node), !is_others);

@@ -87,7 +87,7 @@ edge::Result<graph::AclScope> scope_of(const edge::Call& call,
                                     std::ranges::count(filter->contents, tag.id) > 0;
     if (!is_covered_content) TRY(check_group(call, "Search", group_id));
   }
-  return graph::AclScope(std::move(tags)).of_groups_only(filter ? filter->group_name : "");
+  return graph::AclScope(std::move(tags)).of_groups_only(group_ids);
 }
 
 std::optional<int64_t> latest_us(const edge::Call& call) {

@@ -461,6 +461,37 @@ TEST_F(UcanGateTest, OnlyTheCustodianVouchesForPacks) {
   EXPECT_EQ(verdict({pinned, holders_own}, kAgent, 'a'), "any");
 }
 
+TEST_F(UcanGateTest, AnyConditionOnThePackPinsACaller) {
+  const Cid pack{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'a')};
+  const Cid other{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'b')};
+  const Cbor cid(Cbor::ByteString{pack.to_bytes()});
+  const Cbor::Map named = Cbor::Map({{"pack_cid", cid}});
+  const struct {
+    Statement condition;
+    Cbor::Map arguments;
+    bool covers_pack;
+  } cases[] = {
+      {Statement::equal(".[\"pack_cid\"]", cid), named, true},
+      {Statement::any_of({Statement::equal(".pack_cid?", cid), pack_cid_eq(other)}), named, true},
+      {Statement::equal(".pack_cid?", Cbor()), Cbor::Map(), false},
+  };
+  uint8_t nonce = 0;
+  for (const auto& [condition, arguments, covers_pack] : cases) {
+    SCOPED_TRACE(condition.to_cbor().debug_text());
+    const Bytes proof = put(
+        Grant{.from = kCustodian, .to = kAgent, .policy = {condition}, .nonce = {++nonce}}.sign());
+    PlainCall call(
+        method("PackService/GetPack"),
+        Asking{
+            .by = kAgent, .command = "/memory/pack/read", .proofs = {proof}, .arguments = arguments}
+            .sign());
+    ASSERT_TRUE(gate->admit(call));
+    const auto* caller = call.attachment<VerifiedInvocation>();
+    EXPECT_EQ(caller->covers_pack_cid(pack.to_bytes()), covers_pack);
+    EXPECT_FALSE(caller->covers_pack_cid(other.to_bytes()));
+  }
+}
+
 TEST_F(UcanGateTest, ReadsTokensOfOtherMakers) {
   const Asking asking{.by = kAgent, .proofs = {grant}};
   const Cbor promise = Cbor::Map({{"await/ok", delegation_cid(grant)}});

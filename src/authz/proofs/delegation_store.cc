@@ -52,7 +52,8 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 }
 
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
-  // No conflict checks: concurrent writers of one CID write the same bytes.
+  // Or else two callers at once could store the earlier end of a holder's chains.
+  const MutexLock lock(write_mutex_);
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {

@@ -16,6 +16,7 @@
 #include "authz/proofs/delegation.h"
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/threads/mutex.h"
 #include "edge/status.h"
 #include "storage/store.h"
 #include "wire/pb/delegation.h"
@@ -54,6 +55,7 @@ class DelegationStore {
   const std::shared_ptr<const storage::Store> store_;
   const std::optional<Ed25519PublicKey> custodian_;
   const Clock& clock_;
+  mutable Mutex write_mutex_;
 };
 
 }  // namespace kelbrant::authz

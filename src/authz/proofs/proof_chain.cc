@@ -1,10 +1,10 @@
 #include "authz/proofs/proof_chain.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <string_view>
 #include <utility>
+#include <variant>
 
 #include <fmt/format.h>
 
@@ -57,31 +57,35 @@ std::optional<std::string> find_promise(const Cbor& value) {
 // Seconds as milliseconds; they are at most 2⁵³, so this always fits.
 uint64_t ms(uint64_t seconds) { return seconds * 1000; }
 
-// The pack to which the statement pins a delegation, or null.
-const Bytes* demanded_pack(const Statement& statement) {
-  constexpr std::array kSelectors = {kPackCid, kBasePackCid, kTargetPackCid};
-  if (statement.kind != Statement::Kind::kEqual) return nullptr;
-  if (std::ranges::find(kSelectors, statement.selector.text) == kSelectors.end()) return nullptr;
-  const auto* pack = statement.value.get_if<Cbor::ByteString>();
-  return pack ? &pack->bytes : nullptr;
+// The pack argument that the statement is about, or null.
+const std::string* pack_argument(const Statement& statement) {
+  if (statement.selector.steps.empty()) return nullptr;
+  const auto* field = std::get_if<Selector::Field>(&statement.selector.steps.front().what);
+  if (!field) return nullptr;
+  for (const std::string_view selector : {kPackCid, kBasePackCid, kTargetPackCid}) {
+    if (field->name == selector.substr(1)) return &field->name;
+  }
+  return nullptr;
 }
 
-// Adds the packs to which a statement pins a delegation. It must hold for the arguments.
-void collect_packs(const Statement& statement, const Cbor& arguments, bool is_by_custodian,
+// Whoever puts any condition on a pack argument pins the delegation to the pack that the invocation
+// names there. The statement must hold for the arguments.
+void collect_packs(const Statement& statement, const Cbor::Map& arguments, bool is_by_custodian,
                    PinnedPacks& packs) {
-  if (const Bytes* pack = demanded_pack(statement)) {
-    packs[*pack] |= is_by_custodian;
-  } else if (statement.kind == Statement::Kind::kAnd) {
+  using Kind = Statement::Kind;
+  if (statement.kind == Kind::kAnd || statement.kind == Kind::kOr || statement.kind == Kind::kNot) {
     for (const Statement& inner : statement.inner) {
       collect_packs(inner, arguments, is_by_custodian, packs);
     }
-  } else if (statement.kind == Statement::Kind::kOr &&
-             std::ranges::all_of(statement.inner, demanded_pack)) {
-    // Of several allowed packs, only those that the call names count.
-    for (const Statement& inner : statement.inner) {
-      if (check_policy({inner}, arguments)) packs[*demanded_pack(inner)] |= is_by_custodian;
-    }
+    return;
   }
+  const std::string* const name = pack_argument(statement);
+  if (!name) return;
+  const Cbor* const argument = arguments.find(*name);
+  const auto* const pack = argument ? argument->get_if<Cbor::ByteString>() : nullptr;
+  // No pack has an empty CID, so a condition that holds without a pack allows none.
+  packs[pack ? pack->bytes : Bytes()] |=
+      is_by_custodian && pack && statement.kind == Kind::kEqual && statement.value == *argument;
 }
 
 }  // namespace
@@ -141,9 +145,10 @@ edge::Result<std::string> signed_group_name(const Proofs& proofs) {
 
 PinnedPacks pinned_packs(const Invocation& invocation, const Proofs& proofs) {
   PinnedPacks packs;
+  const auto* const arguments = invocation.arguments.get_if<Cbor::Map>();
   for (const auto& proof : proofs) {
     for (const Statement& statement : proof->delegation.policy) {
-      collect_packs(statement, invocation.arguments, proof->is_by_custodian, packs);
+      collect_packs(statement, *arguments, proof->is_by_custodian, packs);
     }
   }
   return packs;

@@ -57,12 +57,14 @@ void move_attribute(Attributes& from, std::string_view key, Attributes& to,
 
 // Stamps the copy, and moves the original's times and origin into `kOriginalOrigin`.
 exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16& local_id,
-                          int64_t created_us, std::optional<int64_t> expired_us) {
+                          int64_t created_us, std::optional<int64_t> expired_us, Refusal& refusal) {
   for (const std::string_view key :
        {stamps::kSourceCid, stamps::kSourceVersion, stamps::kForkedAt, stamps::kOriginalOrigin}) {
-    if (attributes.contains(key)) {
-      return fail(ExecError::type("mounted Pack content collides with fork provenance"));
-    }
+    if (!attributes.contains(key)) continue;
+    refusal = PackFault(Code::kForkConflict).with_local_id(local_id.view());
+    refusal->text = fmt::format("record {} of the pack has an attribute of its own called '{}'",
+                                storage::uuid_text(local_id), key);
+    return fail(ExecError::type(refusal->text));
   }
   pb::PMap origin;
   Attributes& before = origin.entries;
@@ -124,7 +126,7 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
   const auto edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
-    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
+    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected, refusal));
     for (const std::string& name : source.label_names) {
       const auto id = assign_pack_name(name, names_->intern_label(name), batch.interned);
       if (!id) return stop(refusal, Code::kLimitExceeded);
@@ -136,7 +138,7 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
     }
     if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
   } else {
-    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
+    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected, refusal));
     const auto type = assign_pack_name(source.edge_type, names_->intern_etype(source.edge_type),
                                        batch.interned_etypes);
     if (!type) return stop(refusal, Code::kLimitExceeded);
@@ -151,8 +153,10 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
 }
 
 exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
-                                                     const SelectedRecord& selected) const {
-  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt));
+                                                     const SelectedRecord& selected,
+                                                     Refusal& refusal) const {
+  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt,
+                 refusal));
   return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
                         .name = std::move(node.name),
                         .group_id = fork_.group_id,
@@ -163,8 +167,10 @@ exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
 }
 
 exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
-                                                     const SelectedRecord& selected) const {
-  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us));
+                                                     const SelectedRecord& selected,
+                                                     Refusal& refusal) const {
+  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us,
+                 refusal));
   return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
                         .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
                         .dst = copy_uuid(fork_, selected.ends->second).to_bytes(),

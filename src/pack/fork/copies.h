@@ -48,8 +48,10 @@ class RecordCopier {
   exec::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch, Refusal& refusal);
 
  private:
-  exec::Result<pb::NodeRecord> copy_node(pb::NodeRecord node, const SelectedRecord& record) const;
-  exec::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge, const SelectedRecord& record) const;
+  exec::Result<pb::NodeRecord> copy_node(pb::NodeRecord node, const SelectedRecord& record,
+                                         Refusal& refusal) const;
+  exec::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge, const SelectedRecord& record,
+                                         Refusal& refusal) const;
 
   const storage::Store& store_;
   const uint32_t shard_;

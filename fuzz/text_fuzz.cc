@@ -1,5 +1,5 @@
 // Fuzzes the parsers of texts and small files: Cypher scripts, queries, templates, tokens and their
-// policies, model files and the configuration.
+// policies, certificates, origins of web pages, model files and the configuration.
 
 #include <string>
 #include <string_view>
@@ -7,11 +7,17 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "authz/proofs/delegation.h"
+#include "authz/proofs/invocation.h"
 #include "authz/proofs/policy.h"
+#include "authz/testing/tokens.h"
 #include "base/files/file.h"
 #include "cli/config/file.h"
 #include "cypher/parser.h"
 #include "cypher/planner.h"
+#include "edge/certificates.h"
+#include "edge/grpc/origins.h"
+#include "edge/identity.h"
 #include "fuzzer.h"
 #include "index/text/query.h"
 #include "inference/local/tensor_file.h"
@@ -27,7 +33,10 @@ enum Input : char {
   kQuery = 'q',
   kTemplate = 't',
   kToken = 'c',
+  kDelegation = 'd',
   kSelector = 'j',
+  kCertificate = 'x',
+  kOrigin = 'o',
   kTokenizer = 'v',
   kWeights = 'w',
   kConfig = 'k',
@@ -53,6 +62,37 @@ void read_token(ByteView bytes) {
   if (!value) return;
   INVARIANT(value->encode() == bytes, "what was decoded encodes to the same bytes");
   (void)authz::policy_from_cbor(*value);
+}
+
+// Also evaluates the policy, whose cost a stranger decides.
+void read_delegation(ByteView bytes) {
+  static const authz::Cbor kArguments(
+      authz::Cbor::Map({{"a", authz::Cbor::List({"b", authz::Cbor::Integer{1}})}}));
+  (void)authz::Invocation::decode(bytes);
+  const auto encoded = authz::EncodedDelegation::decode(bytes);
+  if (!encoded) return;
+  (void)authz::check_policy(encoded->delegation.policy, kArguments);
+  const auto again = authz::policy_from_cbor(authz::policy_to_cbor(encoded->delegation.policy));
+  INVARIANT(again, "conditions that were read can be passed on");
+}
+
+void read_certificate(ByteView der) {
+  (void)edge::read_certificates(der);
+  const edge::Certificate certificate = edge::parse_certificate(der);
+  if (!certificate) return;
+  (void)edge::is_for_host(certificate.get(), "10.0.0.1");
+  (void)edge::is_for_host(certificate.get(), "node.example");
+}
+
+// Two lines: the headers "origin" and "host".
+void read_origin(std::string_view lines) {
+  static const edge::Origins kOrigins(false, {"node.example"});
+  const std::string_view origin = lines.substr(0, lines.find('\n'));
+  const std::string_view host = lines.substr(std::min(lines.size(), origin.size() + 1));
+  edge::Metadata headers;
+  headers.add("origin", origin);
+  headers.add("host", host);
+  INVARIANT(!kOrigins.admit(headers) || origin.contains("://"), "a page has a host");
 }
 
 void read_tokenizer(std::string_view json) {
@@ -86,6 +126,12 @@ void run(char kind, ByteView input) {
       return render(input);
     case kToken:
       return read_token(input);
+    case kDelegation:
+      return read_delegation(input);
+    case kCertificate:
+      return read_certificate(input);
+    case kOrigin:
+      return read_origin(input);
     case kSelector:
       (void)authz::Selector::parse(input);
       return;
@@ -116,6 +162,14 @@ void write_seeds(FunctionRef<void(char kind, ByteView input)> write) {
   write(kToken, authz::Cbor(authz::Cbor::List({authz::Cbor("=="), authz::Cbor(".pack_cid"),
                                                authz::Cbor(authz::Cbor::Integer{7})}))
                     .encode());
+  write(kDelegation,
+        authz::Grant{.policy = {authz::Statement::equal(".a[0]", authz::Cbor("b"))}}.sign());
+  const auto minted =
+      edge::mint_identity("ca", "node", std::vector<std::string>{"node.example", "::1"});
+  INVARIANT(minted, "a certificate can be made");
+  write(kCertificate, edge::der_of(edge::read_certificates(minted->node_cert_pem).at(0).get()));
+  write(kOrigin, "https://node.example:8080\nnode.example:50051");
+  write(kOrigin, "http://[::1]\n[::1]:50051");
   write(kSelector, ".a[\"b\"][-1]?[]");
   write(kTokenizer,
         R"({"model": {"type": "WordPiece", "unk_token": "[UNK]", "vocab": {"[UNK]": 0, "a": 1,

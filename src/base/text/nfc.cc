@@ -78,6 +78,14 @@ std::string order_marks(std::string_view text) {
   ordered.reserve(text.size());
   MarkRun run;
   while (!text.empty()) {
+    const auto is_other = [](char c) { return static_cast<uint8_t>(c) >= 0x80; };
+    const size_t ascii = std::ranges::find_if(text, is_other) - text.begin();
+    if (ascii > 0) {
+      run.move_to(ordered);
+      ordered.append(text, 0, ascii);
+      text.remove_prefix(ascii);
+      continue;
+    }
     const char32_t character = take_code_point(text);
     const auto code_point = static_cast<UChar32>(character);
     if (character < kFirstMark || decomposer.hasBoundaryBefore(code_point)) {

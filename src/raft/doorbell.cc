@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/result.h"
+#include "base/threads/short_wait.h"
 
 namespace kelbrant::raft {
 namespace {
@@ -38,6 +39,8 @@ void Doorbell::ring(std::shared_ptr<Doorbell> bell) {
 void Doorbell::wait() {
   List others;
   {
+    const ShortWait wait;
+    wait.poll([this] { return rung_.load(); });
     MutexLock lock(mutex_);
     has_sleeper_ = true;
     while (!rung_) changed_.wait(mutex_);

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <vector>
@@ -47,7 +48,7 @@ class Doorbell {
   CondVar changed_;
   // Only set by `wait`: a thread with a timeout may be gone before it can wake others in turn.
   bool has_sleeper_ GUARDED_BY(mutex_) = false;
-  bool rung_ GUARDED_BY(mutex_) = false;
+  std::atomic<bool> rung_ = false;  // set under the mutex
   List to_pass_on_ GUARDED_BY(mutex_);
 };
 

@@ -139,7 +139,6 @@ class Mailbox {
 
  private:
   std::shared_ptr<Inbox::Queue> queue_;
-  bool last_wait_was_short_ = false;
 };
 
 }  // namespace kelbrant::raft

@@ -6,10 +6,8 @@
 #pragma GCC diagnostic ignored "-Wtsan"
 #endif
 
-#include <algorithm>
 #include <array>
 #include <future>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -20,6 +18,7 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include "base/threads/mutex.h"
+#include "base/threads/short_wait.h"
 #include "base/threads/thread.h"
 
 namespace kelbrant::edge {
@@ -29,9 +28,6 @@ namespace asio = boost::asio;
 using Executor = asio::io_context::executor_type;
 using Descriptor = asio::posix::basic_stream_descriptor<Executor>;
 using Actors = std::vector<std::shared_ptr<Actor>>;
-
-constexpr std::chrono::microseconds kPollTime(100);
-constexpr size_t kMaxPollPause = 256;
 
 class OneOff final : public Actor {
  public:
@@ -83,7 +79,8 @@ class EventLoop::Core {
     current = this;
     const auto keep_running = asio::make_work_guard(context_);
     Actors acting;
-    while (poll_briefly() || context_.run_one() > 0) {
+    while (!context_.stopped()) {
+      run_event();
       while (!woken_.empty()) {
         acting.swap(woken_);
         for (std::shared_ptr<Actor>& actor : acting) std::exchange(actor, nullptr)->act();
@@ -92,22 +89,12 @@ class EventLoop::Core {
     }
   }
 
-  // Waking a core takes longer than serving a small call, so the thread polls for a moment before
-  // it sleeps. That must nearly always pay: each vain attempt doubles the number of events for
-  // which it does not try, and each success takes off just one.
-  bool poll_briefly() {
-    if (events_until_poll_ > 0) {
-      --events_until_poll_;
-      return false;
-    }
-    // It yields, since whoever is to send the next event may be waiting for this very core.
-    for (const Instant end = now() + kPollTime; now() < end; std::this_thread::yield()) {
-      if (context_.poll_one() == 0) continue;
-      if (poll_pause_ > 0) --poll_pause_;
-      return true;
-    }
-    events_until_poll_ = poll_pause_ = std::min(2 * poll_pause_ + 1, kMaxPollPause);
-    return false;
+  // Runs one event's handler.
+  void run_event() {
+    const ShortWait wait;
+    bool has_run = false;
+    wait.poll([&] { return has_run = context_.poll_one() > 0; });
+    if (!has_run) context_.run_one();
   }
 
   void set_alarm(Instant time) {
@@ -133,8 +120,6 @@ class EventLoop::Core {
   asio::steady_timer alarm_{context_};
   Instant alarm_time_ = Instant::max();
   Timer::Schedule timers_;
-  size_t poll_pause_ = 0;
-  size_t events_until_poll_ = 0;
   Actors woken_;  // empty between two events
 
   Mutex mutex_;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/result.h"
+#include "base/threads/short_wait.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -95,6 +96,11 @@ void WorkerPool::run_jobs(size_t helpers_wanted) {
 bool WorkerPool::await_call(Worker& self) {
   self.called = false;
   idle_.push_back(&self);
+  const ShortWait wait;
+  {
+    MutexUnlock unlock(mutex_);
+    wait.poll([&] { return self.called.load(); });
+  }
   while (!self.called && !stopping_) {
     if (workers_.size() == 1) {
       self.call.wait(mutex_);

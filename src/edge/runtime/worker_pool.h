@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <list>
@@ -43,7 +44,7 @@ class WorkerPool {
   struct Worker {
     Thread thread;
     CondVar call;
-    bool called = true;
+    std::atomic<bool> called = true;  // changed under the mutex
     uint64_t finished_at_call = 0;
   };
   using Workers = std::list<Worker>;

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <utility>
 
+#include "base/threads/short_wait.h"
+
 namespace kelbrant::raft {
 
 using namespace std::chrono_literals;
@@ -34,6 +36,7 @@ void ApplyThread::send(ApplierCmd command) {
   {
     MutexLock lock(mutex_);
     queue_.push_back(std::move(command));
+    has_commands_ = true;
   }
   changed_.notify_one();
 }
@@ -46,11 +49,14 @@ void ApplyThread::run() {
 }
 
 std::optional<ApplierCmd> ApplyThread::next_command() {
+  const ShortWait wait;
+  wait.poll([this] { return has_commands_.load(); });
   MutexLock lock(mutex_);
   while (queue_.empty() && !stopping_) changed_.wait(mutex_);
   if (queue_.empty()) return std::nullopt;
   ApplierCmd command = std::move(queue_.front());
   queue_.pop_front();
+  has_commands_ = !queue_.empty();
   return command;
 }
 

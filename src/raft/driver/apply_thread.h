@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <optional>
@@ -84,6 +85,7 @@ class ApplyThread {
   Mutex mutex_;
   CondVar changed_;
   std::deque<ApplierCmd> queue_ GUARDED_BY(mutex_);
+  std::atomic<bool> has_commands_ = false;  // changed under the mutex
   bool stopping_ GUARDED_BY(mutex_) = false;
 
   Thread thread_;

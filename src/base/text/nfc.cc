@@ -1,5 +1,6 @@
 #include "base/text/nfc.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <numeric>

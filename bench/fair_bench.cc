@@ -18,7 +18,7 @@
 // For each kind of call, the line of a size gives the time within which 99 % of them were answered,
 // and the longest. No call may take a second. Where the longest takes more than 0.3 s, it may take
 // at most 1.5 times as long for the larger size. An errand, which takes its time, is only shown.
-// What deletes may take 100 MiB of memory, beyond what a node takes with a budget of 256 MiB.
+// What deletes may take 100 MiB more memory than the node, whose budget is 256 MiB, held before.
 // Otherwise the program ends with status 1.
 
 #include <algorithm>

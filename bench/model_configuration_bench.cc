@@ -141,19 +141,18 @@ storage::Uuid16 numbered(uint64_t number) {
   return uuid;
 }
 
-// Every second element has no text and so keeps its vector. These vectors are all the same and one
-// more than the others, so the index holds only them, and costs nothing to maintain.
+// Every second element has no text and so keeps its vector. Vectors of the same length are all
+// equal, and so one node in the graph of the index, which costs little to maintain.
 void fill(exec::Engine& engine, uint64_t vectors, uint32_t dimension) {
   constexpr uint64_t kAtOnce = 500;
   const Bytes tag = storage::AclTag::group_for("g").to_bytes();
-  for (uint64_t from = 0; from <= vectors; from += kAtOnce) {
+  for (uint64_t from = 0; from < vectors; from += kAtOnce) {
     pb::EffectsBatch batch{.shard_id = engine.shard()};
-    for (uint64_t i = from; i < std::min(from + kAtOnce, vectors + 1); ++i) {
+    for (uint64_t i = from; i < std::min(from + kAtOnce, vectors); ++i) {
       const Bytes kept = numbered(2 * i).to_bytes();
       batch.effects.push_back(
           pb::Effect::put_node({.uuid = kept, .group_id = "g", .acl_tag = tag}));
       batch.effects.push_back(pb::Effect::set_vector({.uuid = kept, .values = {1}}));
-      if (i == vectors) break;
       const Bytes named = numbered(2 * i + 1).to_bytes();
       batch.effects.push_back(pb::Effect::put_node(
           {.uuid = named, .name = fmt::format("Person {}", i), .group_id = "g", .acl_tag = tag}));

@@ -144,6 +144,19 @@ def a_subscription_ends_with_its_call():
 # Rights are stored by the hash of a group's name. These two names have the same hash.
 ALPHA, BETA = "ES_cBEYcsUj", "1kXRqWlqhTp"
 
+
+@check
+def a_search_tells_groups_apart_whose_names_share_a_hash():
+    with Node() as node:
+        node.client.ExecuteCypher(
+            query="CREATE (:Entity {uuid: $uuid, group_id: $group_id, name: 'secret'})",
+            params=struct(uuid=str(uuid.uuid4()), group_id=BETA))
+        recipe = {"retrievers": [{"kind": "BM25", "index": "node_name_and_summary"}]}
+        found = [len(node.client.Search(group_ids=[group], query="secret", recipe=recipe).results)
+                 for group in (ALPHA, BETA)]
+        expect(found, [0, 1])
+
+
 SCRIPTS = [f"MATCH {found} {then}" for found, changed in (("(x {uuid: $id})", "x"),
                                                           ("()-[x {uuid: $id}]->()", "x"))
            for then in ("RETURN x", "SET x.name = 'alpha was here'", "DELETE x")]

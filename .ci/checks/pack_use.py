@@ -102,11 +102,16 @@ def a_fork_that_cannot_end_does_not_begin():
             pack_pb2.PackNode(local_id=id_of(0), labels=["Entity"], name="pot"),
             pack_pb2.PackNode(local_id=id_of(1), summary=large),
             pack_pb2.PackEdge(local_id=id_of(2), source_local_id=id_of(0),
-                              target_local_id=id_of(0))]).write(), agent.key))
+                              target_local_id=id_of(0)),
+            pack_pb2.PackNode(local_id=id_of(3), properties=[
+                {"key": "radizezur.source_cid", "value": {"string_value": "mine"}}])]).write(),
+            agent.key))
         agent.MountPack(group_id="home", pack_cid=cid)
         fork = lambda **chosen: agent.ForkPack(group_id="home", pack_cid=cid, operation_id="op", **chosen)
         assert refusal(lambda: fork(all=True)).startswith(
             "RESOURCE_EXHAUSTED: record 00000000-0000-0000-0000-000000000001 of the pack is too large")
+        assert refusal(lambda: fork(local_ids={"local_ids": [id_of(3)]})).endswith(
+            "of the pack has an attribute of its own called 'radizezur.source_cid'")
         copies = agent.ExecuteCypher(query="MATCH (n {group_id: 'home'}) RETURN n").rows
         expect(list(copies), [])
         # An edge need not have a type.

@@ -30,11 +30,9 @@ void append_tags(std::vector<AclTag>& tags, AclTag::Kind kind, const std::vector
 }  // namespace
 
 AclScope VisibilityFilter::read_scope() const {
-  std::vector<AclTag> tags;
-  append_tags(tags, AclTag::Kind::kGroup, groups);
-  append_tags(tags, AclTag::Kind::kContent, contents);
-  append_tags(tags, AclTag::Kind::kPackScope, pack_scopes);
-  return AclScope(std::move(tags)).of_groups_only(names_of(*this));
+  std::vector<AclTag> packs;
+  append_tags(packs, AclTag::Kind::kPackScope, pack_scopes);
+  return read_scope_without_packs().with(std::move(packs));
 }
 
 AclScope VisibilityFilter::read_scope_without_packs() const {

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "graph/apply/packs/records.h"
 #include "graph/records.h"
 #include "graph/text/range_index.h"
 #include "storage/ordval.h"
@@ -91,9 +92,7 @@ graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const grap
         rows.next();
         continue;
       }
-      const auto tag = graph::AclTag::from_bytes(node->acl_tag);
-      const bool is_pack = tag && tag->kind == graph::AclTag::Kind::kPackScope;
-      if (!is_pack) groups.insert(node->group_id);
+      if (!graph::is_of_pack(node->acl_tag)) groups.insert(node->group_id);
       rows.seek(*storage::prefix_end(group));  // skips this group's other rows
     }
     TRY(rows.status());

@@ -84,12 +84,16 @@ StartResult<> close_gate(Node& node) {
     }
     return {};
   }
-  const auto replica = node.handles.host->get(meta::kMetaShard);
-  const auto revocations = std::make_shared<authz::MetaRevocations>(
-      node.handles.meta->store, [replica] { return replica->shared_status().is_member(); });
   node.handles.gate =
-      std::make_shared<authz::UcanGate>(node.handles.delegations, *custodian, revocations);
+      std::make_shared<authz::UcanGate>(node.handles.delegations, *custodian, revocations(node));
   return {};
+}
+
+std::shared_ptr<const authz::RevocationSet> revocations(const Node& node) {
+  return std::make_shared<authz::MetaRevocations>(
+      node.handles.meta->store, [replica = node.handles.host->get(meta::kMetaShard)] {
+        return replica->shared_status().is_member();
+      });
 }
 
 }  // namespace kelbrant::node

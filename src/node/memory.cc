@@ -5,7 +5,6 @@
 
 #include <fmt/core.h>
 
-#include "authz/ucan_gate.h"
 #include "base/log.h"
 #include "base/threads/periodic_thread.h"
 #include "cluster/janitor.h"
@@ -230,15 +229,12 @@ StartResult<> start_enrichment(Node& node) {
 }
 
 void start_triggers(Node& node) {
-  const auto& host = node.handles.host;
-  const auto revocations = std::make_shared<authz::MetaRevocations>(
-      node.handles.meta->store,
-      [replica = host->get(meta::kMetaShard)] { return replica->shared_status().is_member(); });
-  const auto is_revoked = [revocations](ByteView cid) -> std::optional<bool> {
+  const auto is_revoked = [revocations = revocations(node)](ByteView cid) -> std::optional<bool> {
     const auto revoked = revocations->is_revoked(cid);
     return revoked ? std::optional(*revoked) : std::nullopt;
   };
-  node.keep<dream::TriggerThread>(node.handles.triggers, node.shards, host, is_revoked);
+  node.keep<dream::TriggerThread>(node.handles.triggers, node.shards, node.handles.host,
+                                  is_revoked);
 }
 
 void start_outbox_drainers(Node& node) {

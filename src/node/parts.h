@@ -3,6 +3,9 @@
 
 #pragma once
 
+#include <memory>
+
+#include "authz/ucan_gate.h"
 #include "node/bring_up.h"
 
 namespace kelbrant::node {
@@ -11,7 +14,7 @@ namespace kelbrant::node {
 void start_control_loops(Node& node);     // bring leaders and replicas to where they should be
 void seed_cluster(Node& node);            // writes the first state, once there is a leader
 void watch_stopped_replicas(Node& node);  // ends the process once a full disk has room again
-void start_load_balancing(Node& node);    // unless switched off, moves what overloads a shard
+void start_load_balancing(Node& node);    // reports loads; unless switched off, splits hot shards
 void settle(Node& node);                  // waits until a cluster of one can serve
 
 // peers.cc
@@ -39,6 +42,7 @@ void start_reembedding(Node& node);           // when the cluster gets another e
 StartResult<> offer_document_sealer(Node& node);  // keeps the keys that prove who holds a document
 void draw_first_cluster_key(Node& node);          // later ones come from operators
 StartResult<> close_gate(Node& node);             // demands a right from the custodian
+std::shared_ptr<const authz::RevocationSet> revocations(const Node& node);
 
 // packs.cc
 void offer_packs(Node& node);

@@ -51,6 +51,8 @@ void Doorbell::wait() {
 
 bool Doorbell::wait_for(std::chrono::nanoseconds timeout) {
   const auto deadline = std::chrono::steady_clock::now() + timeout;
+  const ShortWait wait;
+  wait.poll([this] { return rung_.load(); }, deadline);
   MutexLock lock(mutex_);
   while (!rung_ && changed_.wait_until(mutex_, deadline)) {
   }

@@ -22,7 +22,7 @@ namespace kelbrant::service {
 // May outlive the call.
 class CallerCredentials {
  public:
-  // `delegations` is null on a node without a gate, where callers need no credentials.
+  // `delegations` is null on a node without a cluster, where callers need no credentials.
   CallerCredentials(const edge::Call& call,
                     std::shared_ptr<const authz::DelegationStore> delegations);
 

@@ -85,7 +85,7 @@ class PackService;
 class PackUpdates;
 class SubscriptionCustody;
 
-// The default for a part that a node lacks: it knows no cluster and no models, and logs nothing.
+// The default for a part that is not set. It knows no cluster and no models; `DebugSink` drops all.
 template <typename T>
 std::shared_ptr<T> plain();
 

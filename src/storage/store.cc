@@ -72,7 +72,7 @@ Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOp
       options.budget.shared_write_buffer(options.stores_on_node));
   rivize::Options db_options =
       unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
-  // The meta store gets no share of the memory.
+  // One of the stores is the meta store, which does not count: the shards share the budget.
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);

@@ -52,9 +52,18 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 }
 
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
-  // Or else two callers at once could store the earlier end of a holder's chains.
-  const MutexLock lock(write_mutex_);
-  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
+  while (true) {
+    const rivize::Result<> committed = TRY(try_put(delegations));
+    if (committed) return {};
+    // Another caller has written the same delegation, or until when one of its holders has a right.
+    if (committed.error().kind() == rivize::VeskError::Kind::kConflict) continue;
+    return fail(edge::internal(committed.error().message()));
+  }
+}
+
+edge::Result<rivize::Result<>> DelegationStore::try_put(
+    std::span<const pb::DelegationEnvelope> delegations) const {
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
@@ -66,9 +75,7 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
     if (!put) return fail(edge::internal(put.error().message()));
   }
   if (custodian_) TRY(check_origins(txn, links));
-  const auto committed = txn.commit();
-  if (!committed) return fail(edge::internal(committed.error().message()));
-  return {};
+  return txn.commit();
 }
 
 // Follows the chains from the custodian on, so that strangers cannot make the node check

@@ -16,7 +16,6 @@
 #include "authz/proofs/delegation.h"
 #include "base/bytes.h"
 #include "base/clock.h"
-#include "base/threads/mutex.h"
 #include "edge/status.h"
 #include "storage/store.h"
 #include "wire/pb/delegation.h"
@@ -48,6 +47,8 @@ class DelegationStore {
 
  private:
   struct Link;
+  // The inner result is that of the commit.
+  edge::Result<rivize::Result<>> try_put(std::span<const pb::DelegationEnvelope> delegations) const;
   edge::Result<> check_origins(rivize::Txn& txn, const std::vector<Link>& links) const;
   uint64_t holds_until(rivize::Txn& txn, ByteView holder_id) const;
   std::optional<Bytes> find(rivize::Txn& txn, ByteView id) const;
@@ -55,7 +56,6 @@ class DelegationStore {
   const std::shared_ptr<const storage::Store> store_;
   const std::optional<Ed25519PublicKey> custodian_;
   const Clock& clock_;
-  mutable Mutex write_mutex_;
 };
 
 }  // namespace kelbrant::authz

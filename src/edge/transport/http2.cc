@@ -21,7 +21,8 @@ constexpr int32_t kConnectionWindow = 16 << 20;
 constexpr size_t kSmallestWindowUpdate = 16 << 10;
 constexpr size_t kDrainWindow = 1 << 20;
 
-// A window that opens by this much waits for its turn (`UploadTurns`), until this little is left.
+// An upload whose window opens by this much waits for its turn (`UploadTurns`). The turn ends when
+// this little of the upload is left.
 constexpr size_t kLargeUpload = 512 << 10;
 constexpr size_t kEndOfUpload = 64 << 10;
 constexpr std::chrono::milliseconds kTurnPatience(10);

@@ -421,7 +421,7 @@ class RangeIndexScanOp final : public Operator {
       spellings.emplace_back(*text);
     }
     // Equal numbers of different kinds have different entries. Two cases need a scan of the label:
-    // zero, which a time without an entry equals, and large floats, which equal many integers.
+    // zero, which a time without an entry equals, and large numbers: many integers equal one float.
     const std::optional<double> number = as_number(value);
     if (number && *number != 0 && std::abs(*number) < 0x1p53) {
       spellings.emplace_back(*number);

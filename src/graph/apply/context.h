@@ -28,7 +28,7 @@ struct ApplyContext {
   // The shard's names, the batch's own included. A landed mirror may add to them.
   SchemaRegistry& schema;
 
-  // Nodes whose incidence summaries earlier batches have checked.
+  // Nodes whose incidence summaries were checked by earlier batches or preflight checks.
   IncidenceMemory& verified;
 
   // Nodes whose incidence summaries this batch has checked.

@@ -390,8 +390,8 @@ PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows
   TRY(txn.put(image, key(HnswTag::kIdMap), row));
   uint64_t written = 1;
 
-  // An element's newest vector is in `v_vec`. An older one is stored here, because the graph leads
-  // through it.
+  // An element's newest vector is in `v_vec`, unless it was deleted. An older one is stored here,
+  // because the graph leads through it.
   if (part.newest_id(node.uuid) == id || part.vector(id).empty()) {
     TRY(txn.remove(image, key(HnswTag::kVector)));
   } else {

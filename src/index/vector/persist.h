@@ -82,7 +82,7 @@ PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const Vect
                                                     const Uuid16& element);
 
 // Write the image, as of `applied_index`, into the transaction, and return the number of rows
-// written. `persist_incremental` writes only dirty nodes if an image is stored.
+// written. `persist_incremental` writes only dirty nodes if an image of this version is stored.
 PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
                                      const VectorIndex& index, uint64_t applied_index);
 PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,

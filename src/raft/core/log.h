@@ -51,7 +51,7 @@ class Log {
 
   const std::shared_ptr<const Snapshot>& unwritten_snapshot() const { return snapshot_; }
   bool has_unwritten() const { return snapshot_ || !tail_.empty(); }
-  // Hands over the unwritten tail. Until `end_write`, the log is neither changed nor read.
+  // Hands over the unwritten tail. Until `end_write`, no entries are appended or fetched.
   std::vector<Entry> begin_write();
   void end_write();
 

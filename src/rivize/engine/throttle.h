@@ -25,8 +25,8 @@ class Throttle {
 
   static bool slows(const ColumnFamily& family) { return family.overdue_tables >= kTolerated; }
 
-  // Delays a commit that takes up this share of a write buffer. Returns early when a merge has
-  // shortened the family's level 0 or the database is poisoned.
+  // Delays a commit that takes up this share of a write buffer. Returns early once the family's
+  // `overdue_tables` fall or the database is poisoned.
   void wait(const ColumnFamily& family, double share) EXCLUDES(mutex_);
 
  private:

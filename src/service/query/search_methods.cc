@@ -158,11 +158,11 @@ class Searches {
  public:
   explicit Searches(const Collaborators& node)
       : coordinator_(node.coordinator),
+        debug_log_(node.debug_sink),
         inference_(node.inference),
         stats_(node.stats),
         learning_(node.learning),
-        packs_(node.mounted_packs),
-        debug_log_(node.debug_sink) {}
+        packs_(node.mounted_packs) {}
 
   edge::Result<pb::SearchResponse> search(edge::Call& call, pb::SearchRequest request) const {
     CallReport report(*debug_log_, DebugStage::kSearch);
@@ -362,12 +362,12 @@ class Searches {
 
   const std::shared_ptr<Coordinator> coordinator_;
   const std::shared_ptr<cluster::SearchFanout> fanout_ = std::make_shared<cluster::SearchFanout>();
+  const std::shared_ptr<DebugSink> debug_log_;
   // Each of these may be null.
   const std::shared_ptr<exec::search::SearchInference> inference_;
   const std::shared_ptr<dream::StatsBuffer> stats_;
   const std::shared_ptr<dream::SearchLearning> learning_;
   const std::shared_ptr<const MountedPacks> packs_;
-  const std::shared_ptr<DebugSink> debug_log_;
 };
 
 }  // namespace

@@ -59,7 +59,7 @@ class BatchMaker {
       }
       auto spoilt = wire::decode<pb::EffectsBatch>(bytes);
       if (!spoilt) continue;
-      // A changed request id would let a repeated batch be applied again.
+      // With another request id or time, a repeated batch could be applied again.
       spoilt->request_id = batch.request_id;
       spoilt->created_at_us = batch.created_at_us;
       batch = *std::move(spoilt);

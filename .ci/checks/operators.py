@@ -1,5 +1,7 @@
 """What operators set or ask through one node holds for the whole cluster."""
 
+import signal
+
 from harness import Cluster, ModelServer, accepts, check, eventually, expect
 
 PROMPT = {"role": "dream_consolidation", "base_version": "v1"}
@@ -7,6 +9,14 @@ PROMPT = {"role": "dream_consolidation", "base_version": "v1"}
 
 def prompt_versions(cluster):
     return [node.client.GetPrompt(**PROMPT).prompt.effective_version for node in cluster.nodes]
+
+
+def edit_prompt(node):
+    """The revision that the edit got. An election may come first."""
+    replies = []
+    eventually(lambda: accepts(lambda: replies.append(
+        node.client.UpdatePrompt(source="Hi", **PROMPT))))
+    return replies[0].revision
 
 
 def usage(node):
@@ -20,14 +30,18 @@ def usage(node):
 def prompts_and_usage_are_the_clusters():
     with ModelServer() as models, Cluster(3) as cluster:
         first, *others = cluster.nodes
-        eventually(lambda: accepts(others[0].client.ResetPrompt, **PROMPT))
-        others[0].client.UpdatePrompt(source="one", **PROMPT)
-        saved = others[1].client.UpdatePrompt(source="two", **PROMPT)
-        expect((saved.revision, saved.effective_version), (2, "v1+r2"))
-        eventually(lambda: prompt_versions(cluster) == ["v1+r2"] * 3)
+        edit_prompt(first)  # the first election needs all nodes
+        for late, other in [(0, 1), (1, 2), (2, 0)]:
+            # An edit counts on from the last one also on a node that has missed that.
+            cluster.nodes[late].process.send_signal(signal.SIGSTOP)
+            before = edit_prompt(cluster.nodes[other])
+            cluster.nodes[late].process.send_signal(signal.SIGCONT)
+            revision = edit_prompt(cluster.nodes[late])
+            assert revision > before, (revision, before)
+        eventually(lambda: prompt_versions(cluster) == [f"v1+r{revision}"] * 3)
         first.kill()
         first.start()
-        expect(prompt_versions(cluster), ["v1+r2"] * 3)
+        expect(prompt_versions(cluster), [f"v1+r{revision}"] * 3)
 
         provider = {"id": "p", "kind": "PROVIDER_KIND_OPENAI_COMPAT", "base_url": models.url}
         eventually(lambda: accepts(first.client.UpsertProvider, provider=provider))

@@ -15,7 +15,7 @@ using raft::Failure;
 using raft::in_context;
 using raft::Outcome;
 
-// How long the caller of a forwarded command waits for its own replica.
+// How long a caller waits for its own replica.
 constexpr std::chrono::seconds kCatchUpTimeout{5};
 
 }  // namespace
@@ -28,6 +28,14 @@ Outcome<pb::MetaReply> RaftMetaProposer::propose_with_reply(const pb::MetaComman
   }
   if (applied.error().kind() == raft::DodError::Kind::kNotLeader) return forward(command);
   return fail(Failure{applied.error().message()});
+}
+
+Outcome<> RaftMetaProposer::catch_up() {
+  const auto node = host_.get(kMetaShard);
+  if (!node) return fail(Failure{"this node has no member of the meta group"});
+  const auto caught_up = node->read_index(kCatchUpTimeout);
+  if (!caught_up) return fail(Failure{caught_up.error().message()});
+  return {};
 }
 
 Outcome<pb::MetaReply> RaftMetaProposer::forward(const pb::MetaCommand& command) {

@@ -22,6 +22,10 @@ class MetaProposer {
     TRY(propose_with_reply(command));
     return {};
   }
+
+  // Waits until this node's store shows all that was committed before the call. A change that
+  // depends on what is stored begins so: another node may have made the last one.
+  virtual raft::Outcome<> catch_up() { return {}; }
 };
 
 // Any number of threads may share one.
@@ -32,6 +36,7 @@ class RaftMetaProposer final : public MetaProposer {
 
   // Proposes here, and if another node leads, once there. It does not wait for an election.
   raft::Outcome<pb::MetaReply> propose_with_reply(const pb::MetaCommand& command) override;
+  raft::Outcome<> catch_up() override;
 
  private:
   raft::Outcome<pb::MetaReply> forward(const pb::MetaCommand& command);

@@ -9,11 +9,11 @@
 
 #include <fmt/core.h>
 
+#include "meta/newest_state.h"
 #include "meta/routing.h"
 #include "meta/rows.h"
 #include "raft/net/node_tls.h"
 #include "service/group_call.h"
-#include "service/meta_write.h"
 #include "service/methods.h"
 #include "wire/pb/admin.h"
 
@@ -95,6 +95,7 @@ class Membership {
   }
 
   edge::Result<std::vector<pb::NodeInfo>> read_directory() const {
+    TRY(meta::catch_up(meta_.get()));
     meta::Txn txn = meta_->store->begin();
     return in_context("reading the node directory", meta::read_nodes(txn, *meta_->store));
   }

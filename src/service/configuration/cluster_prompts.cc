@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "meta/llm_config.h"
+#include "meta/newest_state.h"
 
 namespace kelbrant::service {
 namespace {
@@ -51,6 +52,13 @@ edge::Result<pb::PromptOverrides> ClusterPrompts::propose(const pb::MetaCommand&
                                           conflict->current_version)));
   }
   return refresh();
+}
+
+edge::Result<pb::PromptOverrides> ClusterPrompts::change(uint64_t base_version, MakeCommand make) {
+  return meta::change_newest(meta_.get(), base_version, [&]() -> edge::Result<pb::PromptOverrides> {
+    const pb::PromptOverrides stored = TRY(refresh());
+    return propose(make(stored, base_version != 0 ? base_version : stored.version));
+  });
 }
 
 }  // namespace kelbrant::service

@@ -2,9 +2,11 @@
 
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <optional>
 
+#include "base/function_ref.h"
 #include "base/threads/mutex.h"
 #include "edge/status.h"
 #include "inference/prompts/registry.h"
@@ -28,6 +30,12 @@ class ClusterPrompts {
   // Changes the edits. They are in use on this node when it returns. ABORTED if the command was
   // made from another version than the stored one.
   edge::Result<pb::PromptOverrides> propose(const pb::MetaCommand& command) EXCLUDES(mutex_);
+
+  // A change that depends on the stored edits, as `ModelConfig::change` makes it.
+  using MakeCommand =
+      FunctionRef<pb::MetaCommand(const pb::PromptOverrides& stored, uint64_t base_version)>;
+  edge::Result<pb::PromptOverrides> change(uint64_t base_version, MakeCommand make)
+      EXCLUDES(mutex_);
 
  private:
   const std::shared_ptr<inference::PromptRegistry> registry_;

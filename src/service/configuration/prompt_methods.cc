@@ -115,20 +115,22 @@ class Prompts {
     if (const auto valid = PromptRegistry::validate(role, request.source); !valid) {
       return fail(edge::invalid_argument(valid.error().message()));
     }
-    uint64_t revision = 1;
-    const pb::PromptOverrides overrides = TRY(cluster_->refresh());
-    for (const pb::PromptOverrideEntry& entry : overrides.entries) {
-      if (entry.role == request.role && entry.base_version == request.base_version) {
-        revision = entry.revision + 1;
-      }
-    }
-    const pb::PromptOverrides changed = TRY(cluster_->propose(pb::MetaCommand::set_prompt_override(
-        {.role = request.role,
-         .base_version = request.base_version,
-         .source = request.source,
-         .revision = revision,
-         .updated_at_us = Clock::system().now_us(),
-         .base_config_version = request.base_config_version})));
+    uint64_t revision = 0;
+    const pb::PromptOverrides changed = TRY(cluster_->change(
+        request.base_config_version, [&](const pb::PromptOverrides& stored, uint64_t base_version) {
+          revision = 1;
+          for (const pb::PromptOverrideEntry& entry : stored.entries) {
+            if (entry.role == request.role && entry.base_version == request.base_version) {
+              revision = entry.revision + 1;
+            }
+          }
+          return pb::MetaCommand::set_prompt_override({.role = request.role,
+                                                       .base_version = request.base_version,
+                                                       .source = request.source,
+                                                       .revision = revision,
+                                                       .updated_at_us = Clock::system().now_us(),
+                                                       .base_config_version = base_version});
+        }));
     return pb::UpdatePromptResponse{
         .version = changed.version,
         .revision = revision,

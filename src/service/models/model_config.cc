@@ -6,6 +6,7 @@
 
 #include "meta/llm_config.h"
 #include "meta/meta_keyring.h"
+#include "meta/newest_state.h"
 
 namespace kelbrant::service {
 namespace {
@@ -60,15 +61,10 @@ edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) cons
 }
 
 edge::Result<uint64_t> ModelConfig::change(uint64_t base_version, MakeCommand make) const {
-  constexpr int kAttempts = 5;
-  for (int attempt = 1;; ++attempt) {
+  return meta::change_newest(meta_.get(), base_version, [&]() -> edge::Result<uint64_t> {
     const pb::LlmConfig config = TRY(read());
-    const pb::MetaCommand command =
-        TRY(make(config, base_version != 0 ? base_version : config.version));
-    auto version = propose(command);
-    const bool overtaken = !version && version.error().code == edge::StatusCode::kAborted;
-    if (!overtaken || base_version != 0 || attempt == kAttempts) return version;
-  }
+    return propose(TRY(make(config, base_version != 0 ? base_version : config.version)));
+  });
 }
 
 }  // namespace kelbrant::service

@@ -39,8 +39,8 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   // from another version than the stored one.
   edge::Result<uint64_t> propose(const pb::MetaCommand& command) const;
 
-  // A change that depends on what is stored: `make` gets the configuration, and its command holds
-  // only for that version. If another change comes first, `make` runs again, five times in all.
+  // A change that depends on what is stored: `make` gets the newest configuration, and its command
+  // holds only for that version. If another change comes first, `make` runs again.
   // A `base_version` other than 0 is the version that the client expects: any other fails at once.
   using MakeCommand = FunctionRef<edge::Result<pb::MetaCommand>(const pb::LlmConfig& config,
                                                                 uint64_t base_version)>;

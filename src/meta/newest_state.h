@@ -1,0 +1,34 @@
+// Changes that depend on what the cluster has stored. Each node has a replica of it, which may lack
+// what another node has changed a moment ago.
+
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include "base/result.h"
+#include "edge/status.h"
+#include "meta/meta_group.h"
+
+namespace kelbrant::meta {
+
+// Waits until this node's replica has all that was committed before the call. UNAVAILABLE if the
+// cluster cannot say what that is. Without a group there is nothing to wait for.
+edge::Result<> catch_up(const MetaGroup* group);
+
+// `attempt` reads the newest state and proposes a command that holds only for the version that it
+// has read. If another change comes first (ABORTED), it runs again, five times in all. A client
+// that names the version itself wants to hear of the other change, so for that it runs once.
+template <typename Attempt>
+std::invoke_result_t<Attempt&> change_newest(const MetaGroup* group, uint64_t version_of_client,
+                                             Attempt attempt) {
+  constexpr int kAttempts = 5;
+  for (int number = 1;; ++number) {
+    TRY(catch_up(group));
+    auto result = attempt();
+    const bool overtaken = !result && result.error().code == edge::StatusCode::kAborted;
+    if (!overtaken || version_of_client != 0 || number == kAttempts) return result;
+  }
+}
+
+}  // namespace kelbrant::meta

@@ -339,8 +339,10 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   pb::EnrichCheckpoint& now = written.front().second;
   if (now.state == kFailed) {
     end_outage(episode.first);
-    log_line("WARN: enrichment: episode {} of group {} is given up after {} failures, the last: {}",
-             storage::uuid_text(episode.first), now.group_id, now.attempt, error.message());
+    log_line(
+        "WARN: enrichment: episode {} of group {} is given up after {} failures, until "
+        "ReplayEnrichment is called for it. The last: {}",
+        storage::uuid_text(episode.first), now.group_id, now.attempt, error.message());
   }
   record_op(episode.first, now, false, error.message());
   return std::move(now);

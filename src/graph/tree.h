@@ -14,12 +14,13 @@
 #include "graph/error.h"
 #include "graph/schema.h"
 #include "graph/types.h"
+#include "settings/catalog.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/memory.h"
 
 namespace kelbrant::graph {
 
-inline constexpr uint64_t kMaxTreeDepth = 20;
+inline constexpr uint64_t kMaxTreeDepth = settings::constant("graph.tree_depth_cap");
 
 // Without white space at its ends, and in lower case. Siblings differ in this form of their names.
 std::string normalize_name(std::string_view name);

@@ -7,6 +7,7 @@
 
 #include "base/hash/blake3.h"
 #include "base/result.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::authz {
 namespace {
@@ -54,7 +55,7 @@ uint64_t content_acl_id(ByteView content_id) {
 }
 
 Entropy classify(ByteView canonical) {
-  constexpr size_t kMinSize = 4096;
+  constexpr size_t kMinSize = settings::constant("authz.possession.entropy_floor_bytes");
   constexpr double kMinBitsPerByte = 3;
   if (canonical.size() < kMinSize) return Entropy::kLow;
   std::array<uint64_t, 256> counts{};

@@ -5,6 +5,10 @@
 //   resolver.get_u64("retrieval.clue.max_clues")     what holds now (resolver.h)
 //   constant("graph.dedup_ttl_us")                   what is built in
 //
+// A row that can be changed while nodes run is `editable`, and its scope kClusterWide. One that has
+// neither that nor a variable or a flag only tells what is built in. If no code reads its key, the
+// number stands in the code once more, and both have to be changed.
+//
 // The rows of a section are adjacent, as in a configuration file.
 
 #pragma once

@@ -28,7 +28,7 @@ enum class SettingValueType : uint8_t {
 // Where a value can be changed.
 enum class SettingScope : uint8_t {
   kClusterWide,
-  kNodeLocalRuntime,
+  kNodeLocalRuntime,  // of a change on a node without a cluster; no row has it
   kNodeLocalStartup,
   kCompileTime,
 };

@@ -150,7 +150,7 @@ TEST_F(RankingTest, NodesNearTheCenterComeFirst) {
   EXPECT_EQ(reranked({.kind = RerankerKind::kMmr, .vkind = 256}, legs),
             "invalid search recipe: MMR vkind 256 is out of range");
   // Numbers that name no reranker.
-  EXPECT_EQ(reranked({.kind = RerankerKind(8)}, legs), shown(rrf(legs, false)));
+  EXPECT_EQ(reranked({.kind = RerankerKind(1000)}, legs), shown(rrf(legs, false)));
 }
 
 TEST_F(RankingTest, AModelJudgesTheTexts) {

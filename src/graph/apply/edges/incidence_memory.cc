@@ -1,26 +1,25 @@
 #include "graph/apply/edges/incidence_memory.h"
 
+#include "base/hash/hash.h"
+
 namespace kelbrant::graph {
+namespace {
+
+uint64_t hash_of(const Uuid16& node, const keys::EndpointSummary& summary) {
+  return xxh3(Key::of(node, keys::endpoint_incidence_summary_value(summary).view()));
+}
+
+}  // namespace
 
 bool IncidenceMemory::knows(const Uuid16& node, const keys::EndpointSummary& summary) const {
   const MutexLock lock(mutex_);
-  const auto known = nodes_.find(node);
-  return known != nodes_.end() && known->second->second == summary;
+  return !places_.empty() && places_[xxh3(node.view()) % kPlaces] == hash_of(node, summary);
 }
 
 void IncidenceMemory::remember(const Uuid16& node, const keys::EndpointSummary& summary) {
   const MutexLock lock(mutex_);
-  if (const auto known = nodes_.find(node); known != nodes_.end()) {
-    known->second->second = summary;
-    order_.splice(order_.begin(), order_, known->second);
-    return;
-  }
-  if (nodes_.size() == kMaxNodes) {
-    nodes_.erase(order_.back().first);
-    order_.pop_back();
-  }
-  order_.emplace_front(node, summary);
-  nodes_.emplace(node, order_.begin());
+  if (places_.empty()) places_.resize(kPlaces);
+  places_[xxh3(node.view()) % kPlaces] = hash_of(node, summary);
 }
 
 void IncidenceMemory::carry_forward(const Uuid16& node, const keys::EndpointSummary& before,
@@ -30,8 +29,7 @@ void IncidenceMemory::carry_forward(const Uuid16& node, const keys::EndpointSumm
 
 void IncidenceMemory::forget_all() {
   const MutexLock lock(mutex_);
-  nodes_.clear();
-  order_.clear();
+  places_.clear();
 }
 
 }  // namespace kelbrant::graph

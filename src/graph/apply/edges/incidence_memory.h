@@ -1,18 +1,16 @@
-// Caches, for each node, the incidence summary that was last found to agree with the node's rows.
+// Remembers for which nodes the incidence summary was last found to agree with the node's rows.
 // While that is still the stored one, the rows need not be read again. On a busy node, reading them
 // would make every new edge cost as much as all the edges before it.
 //
 // Each shard has one, which its apply thread shares with the threads that run preflight checks.
-// Call `forget_all` when rows change in another way than through the state machine. The cache never
-// changes what a batch does or what it is charged.
+// Call `forget_all` when rows change in another way than through the state machine. What is
+// remembered never changes what a batch does or what it is charged.
 
 #pragma once
 
 #include <cstddef>
-#include <list>
-#include <optional>
-#include <unordered_map>
-#include <utility>
+#include <cstdint>
+#include <vector>
 
 #include "base/threads/mutex.h"
 #include "graph/types.h"
@@ -21,8 +19,6 @@ namespace kelbrant::graph {
 
 class IncidenceMemory {
  public:
-  static constexpr size_t kMaxNodes = 65'536;
-
   bool knows(const Uuid16& node, const keys::EndpointSummary& summary) const;
   void remember(const Uuid16& node, const keys::EndpointSummary& summary);
 
@@ -34,11 +30,12 @@ class IncidenceMemory {
   void forget_all();
 
  private:
-  using Entries = std::list<std::pair<Uuid16, keys::EndpointSummary>>;
+  // A hash of node and summary, in the place that the node's own hash gives it. Nodes that share a
+  // place displace each other. 8 MiB, for the nodes of a large shard; empty until the first.
+  static constexpr size_t kPlaces = 1 << 20;
 
   mutable Mutex mutex_;
-  Entries order_ GUARDED_BY(mutex_);  // the latest first
-  std::unordered_map<Uuid16, Entries::iterator> nodes_ GUARDED_BY(mutex_);
+  std::vector<uint64_t> places_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::graph

@@ -34,6 +34,9 @@ struct ApplyContext {
   // Nodes whose incidence summaries this batch has checked.
   std::unordered_set<Uuid16> checked_summaries{};
 
+  // New edges of which this batch has found no row left behind.
+  std::unordered_set<Uuid16> checked_new_edges{};
+
   ApplyBudget budget{};
   uint64_t vector_ops = 0;  // so far, in this batch
 };

@@ -69,6 +69,9 @@ Result<> reject_edge_authority_without_record(ApplyContext& ctx, const Uuid16& e
       if (!row) return {};
       return fail(GraphError::malformed("endpoint incidence authority has no edge record"));
     }));
+    // An edge is checked when it is authorized and when it is put. Absent rows cost no budget, but
+    // a search for them by prefix takes long.
+    if (!ctx.checked_new_edges.insert(edge).second) return {};
   }
   return reject_edge_rows(ctx, edge, "edge incidence manifest has no edge record",
                           "edge incidence authority has no edge record");

@@ -10,9 +10,10 @@
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "graph/episode.h"
-#include "graph/queues/checkpoints.h"
 #include "graph/queues/sessions.h"
 #include "inference/model/json.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -110,8 +111,11 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
                                         uint64_t seq, const pb::SessionMessage& turn) {
   const graph::Uuid16 episode = graph::episode_uuid_from_parts(
       session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
-  const auto checkpoint = TRY(graph::read_checkpoint(txn, store, shard, episode));
-  return checkpoint && checkpoint->enrich_mode == pb::EnrichMode::kDisabled;
+  const auto row =
+      TRY(txn.find(store[graph::Cf::kEnrichment], graph::keys::enrichment_key(shard, episode)));
+  if (!row) return false;
+  const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*row));
+  return header.enrich_mode == pb::EnrichMode::kDisabled;
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

@@ -281,9 +281,7 @@ std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
 void EnrichmentPool::run(LaneWork& work) {
   const auto advance = [&]() -> Result<uint64_t> {
     if (const BatchSchedule* batch = settings_.schedule.batch()) return flush_group(*batch, work);
-    if (settings_.batch_size == 1 || !is_extraction(target_of(work.episodes[0]))) {
-      return run_lane(work.episodes[0]);
-    }
+    if (work.episodes.size() == 1) return run_lane(work.episodes[0]);
     part_long_texts(work);
     const pb::EnrichState before = work.episodes[0].second.state;
     return std::ranges::count_if(TRY(advance_together(work.episodes)), [&](const Episode& episode) {
@@ -310,9 +308,6 @@ Result<uint64_t> EnrichmentPool::take_progress() {
 
 // Moves the episode on up to the next extraction, which several sessions may share.
 Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
-  std::vector<Episode> leased = TRY(worker_->lease({&episode, 1}));
-  if (leased.empty()) return 0;
-  episode = std::move(leased.front());
   const bool may_ask = group_of(episode).starts_with(settings_.priority_prefix);
   const auto goes_on = [&] {
     const pb::EnrichState target = target_of(episode);
@@ -321,7 +316,15 @@ Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
     return may_ask || !asks_a_model(target);
   };
   uint64_t advanced = 0;
+  bool is_leased = false;
   do {
+    // Finding the context asks no model, and takes no longer than a lease.
+    if (!is_leased && target_of(episode) != kContextRetrieved) {
+      std::vector<Episode> leased = TRY(worker_->lease({&episode, 1}));
+      if (leased.empty()) break;
+      episode = std::move(leased.front());
+      is_leased = true;
+    }
     EnrichmentWorker::Moved moved = TRY(worker_->advance(episode));
     if (!moved || moved->state == episode.second.state) break;
     episode.second = std::move(*moved);

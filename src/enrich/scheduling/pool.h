@@ -3,7 +3,7 @@
 //
 //   sweep                 schedule "stream": every session's next episode moves on
 //   ├─ together           extraction, for several sessions of a group in one model call
-//   └─ alone              the other stages, as far as they lead without another extraction
+//   └─ alone              one session, up to the next extraction, which others may share
 //   sweep                 schedule "batch"
 //   └─ flush_group        all the sessions of a group together, once something calls for it
 //

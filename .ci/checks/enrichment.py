@@ -128,8 +128,7 @@ def another_node_finishes_a_story():
 @check
 def a_text_that_no_model_takes_keeps_no_other_waiting():
     with node_with_models("--story", STORY) as (node, models, call):
-        # Later turns are shown with this one, but not as their text.
-        models.script({"route": "chat", "contains": 'Text: \\"I like tea.', "answer": "rubbish"},
+        models.script({"route": "chat", "contains": "I like tea.", "answer": "rubbish"},
                       {"route": "chat", "contains": 'Text: \\"Crash!', "status": 500},
                       {"route": "embeddings", "contains": "Ada lives in Berlin.", "status": 413})
         call("AddEpisode", group_id="ada", session_id="crash", content=b"Crash!")

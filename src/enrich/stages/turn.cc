@@ -115,7 +115,8 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
       TRY(txn.find(store[graph::Cf::kEnrichment], graph::keys::enrichment_key(shard, episode)));
   if (!row) return false;
   const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*row));
-  return header.enrich_mode == pb::EnrichMode::kDisabled;
+  return header.enrich_mode == pb::EnrichMode::kDisabled ||
+         header.state == pb::EnrichState::kFailed;
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

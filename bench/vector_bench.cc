@@ -140,7 +140,7 @@ class Searches {
     Team team(8);
     team.each(queries_.size(), [&](size_t j, size_t) {
       for (const VectorHit& best : exact(vectors_, queries_[j], groups(j))) {
-        hits[j] += std::ranges::count(found[j], best);
+        hits[j] += std::ranges::count(found[j], best.uuid, &VectorHit::uuid);
       }
     });
     for (size_t j = 0; j < queries_.size(); ++j) {

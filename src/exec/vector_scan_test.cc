@@ -47,18 +47,19 @@ TEST_F(VectorScanTest, GivesTheRowsOfThePlainPlan) {
   Random random(test_seed());
   constexpr uint64_t kNodes = 1000;
   for (uint64_t i = 0; i < kNodes; ++i) {
-    const std::vector<float> vector = {1, static_cast<float>(random.below(500)) / 100,
-                                       static_cast<float>(random.below(500)) / 100};
-    // Few of the nearest to (1, 0, 0) have the label.
-    const bool is_near = vector[1] + vector[2] < 2 && !random.one_in(8);
+    // Integers up to 127, which an index does not round.
+    const std::vector<float> vector = {100, static_cast<float>(random.below(127)),
+                                       static_cast<float>(random.below(127)), 127};
+    // Few of the nearest to (1, 0, 0, 0) have the label.
+    const bool is_near = vector[1] + vector[2] < 50 && !random.one_in(8);
     put(numbered_uuid(i), {.labels = {is_near ? labels::kEpisodic : labels::kEntity},
                            .name = fmt::format("n{}", i),
                            .group_id = random.one_in(3) ? "g1" : "g2"});
     put_vector(0, numbered_uuid(i), vector);
   }
   for (const int64_t limit : {0, 1, 10, 2000}) {
-    params = {{"q", Value(Value::List{Value(1.0), Value(0.0), Value(0.0)})},
-              {"min", Value(0.2)},
+    params = {{"q", Value(Value::List{Value(1.0), Value(0.0), Value(0.0), Value(0.0)})},
+              {"min", Value(0.45)},
               {"k", Value(limit)}};
     for (const AclScope& scope : {AclScope::all(), AclScope({AclTag::group_for("g1")})}) {
       const std::string rows = run(kQuery, VectorScans::kOff, scope);

@@ -8,21 +8,18 @@
 #include "index/vector/kernels.h"
 
 namespace kelbrant::index {
-namespace {
-
-double cosine_distance(double product, double square_a, double square_b) {
-  if (square_a == 0 && square_b == 0) return 0;
-  if (product == 0) return 1;
-  const double distance = 1 - product / (std::sqrt(square_a) * std::sqrt(square_b));
-  // One infinite component must not make a vector the best hit of every search.
-  return std::isfinite(distance) ? std::clamp(distance, 0.0, 2.0) : 1;
-}
-
-}  // namespace
 
 std::string CosineError::message() const {
   if (left == right) return "cosine of zero-length vectors is undefined";
   return fmt::format("cosine dimension mismatch: {} vs {}", left, right);
+}
+
+float cosine_of_sums(double product, double square_a, double square_b) {
+  if (square_a == 0 && square_b == 0) return 1;
+  if (product == 0) return 0;
+  const double distance = 1 - product / (std::sqrt(square_a) * std::sqrt(square_b));
+  // One infinite component must not make a vector the best hit of every search.
+  return std::isfinite(distance) ? 1 - static_cast<float>(std::clamp(distance, 0.0, 2.0)) : 0;
 }
 
 Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b) {
@@ -35,7 +32,7 @@ CosineQuery::CosineQuery(std::span<const float> vector)
 
 float CosineQuery::similarity_to(const void* other) const {
   const auto [product, square] = products(vector_.data(), static_cast<const float*>(other), size());
-  return 1 - static_cast<float>(cosine_distance(product, square_, square));
+  return cosine_of_sums(product, square_, square);
 }
 
 }  // namespace kelbrant::index

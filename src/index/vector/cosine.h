@@ -23,6 +23,9 @@ struct CosineError {
 // and for vectors too large or too small to compute it.
 Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b);
 
+// The same from the sums of products a · b, a · a and b · b.
+float cosine_of_sums(double product, double square_a, double square_b);
+
 // One vector that is compared with many. It keeps a view of the vector.
 class CosineQuery {
  public:

@@ -62,7 +62,7 @@ TEST(Cosine, IsTheSameOnEveryProcessor) {
 }
 
 // Searches skip what an estimate rules out, so its error bound must hold.
-TEST(VectorTable, EstimatesAreAsCloseAsTheySay) {
+TEST(VectorTable, IsAsExactAsItSays) {
   Random random(test_seed());
   for (const size_t dimension : {1, 2, 63, 64, 100, 768, 5000}) {
     VectorTable table(dimension);
@@ -79,10 +79,12 @@ TEST(VectorTable, EstimatesAreAsCloseAsTheySay) {
         if (kind == 5 && random.one_in(2)) component = std::numeric_limits<float>::infinity();
       }
     };
+    std::vector<std::vector<float>> stored;
     for (uint32_t id = 0; id < ids.size(); ++id) {
       ids[id] = id;
       draw(id % 6);
       table.put(id, vector.data());
+      stored.push_back(vector);
     }
     for (uint64_t kind = 0; kind < 6; ++kind) {
       draw(kind);
@@ -91,11 +93,32 @@ TEST(VectorTable, EstimatesAreAsCloseAsTheySay) {
       std::vector<float> estimates(ids.size());
       probe.estimate(ids, estimates);
       for (const uint32_t id : ids) {
-        EXPECT_NEAR(estimates[id], must(cosine_similarity(vector, table.vector(id))),
-                    probe.error(id))
+        const float similarity = probe.similarity_to(id);
+        EXPECT_NEAR(estimates[id], similarity, probe.error(id))
+            << dimension << ' ' << kind << ' ' << id;
+        EXPECT_NEAR(similarity, must(cosine_similarity(vector, stored[id])), 5e-4)
             << dimension << ' ' << kind << ' ' << id;
       }
     }
+  }
+}
+
+// Images hold directions, and are loaded and written again and again.
+TEST(VectorTable, ADirectionKeepsItsCode) {
+  Random random(test_seed());
+  for (const size_t dimension : {1, 3, 384, 200'000}) {
+    VectorTable table(dimension);
+    table.reserve(2);
+    std::vector<float> vector(dimension);
+    for (float& component : vector) component = static_cast<float>(random.below(2001)) / 1000 - 1;
+    vector[0] = 1.1F;
+    table.put(0, vector.data());
+    table.put(1, table.direction(0).data());
+    EXPECT_EQ(table.code(0), table.code(1)) << dimension;
+
+    auto probe = table.probe();
+    table.aim(probe, vector);
+    EXPECT_NEAR(probe.similarity_to(1), 1, dimension > 384 ? 1e-4 : 0) << dimension;
   }
 }
 

@@ -203,7 +203,7 @@ std::vector<Graph::Change> Graph::find_neighbours(std::span<const uint32_t> batc
                                                   Workspace& w) const {
   const uint32_t node = batch[index];
   const uint8_t level = levels_[node];
-  vectors_.aim(w.probe, vectors_.vector(node));
+  vectors_.aim(w.probe, node);
 
   const std::span<const uint32_t> earlier = batch.first(index);
   std::vector<float> similarities(earlier.size());

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <utility>
 
 #include "base/hash/hash.h"
-#include "index/vector/cosine.h"
 
 namespace kelbrant::index {
 namespace {
@@ -77,7 +75,7 @@ std::vector<VectorHit> Hnsw::search_filtered_by(const VectorQuery& query,
     for (const Graph::Near& near : graph_.search_filtered(ef, is_allowed, *workspace)) {
       candidates.emplace_back(1 - near.distance() + probe.error(near.node()), near.node());
     }
-    auto hits = best(query.vector, k, std::move(candidates), allowed, true, admit);
+    auto hits = best(probe, k, std::move(candidates), allowed, true, admit);
     if (hits.size() == k) return hits;
   }
 
@@ -89,16 +87,15 @@ std::vector<VectorHit> Hnsw::search_filtered_by(const VectorQuery& query,
   for (size_t i = 0; i < ids.size(); ++i) {
     candidates.emplace_back(similarities[i] + probe.error(ids[i]), ids[i]);
   }
-  return best(query.vector, k, std::move(candidates), allowed, false, admit);
+  return best(probe, k, std::move(candidates), allowed, false, admit);
 }
 
 // Each candidate comes with an upper bound of its similarity. Only those that may still be the best
 // one left are compared in full.
-std::vector<VectorHit> Hnsw::best(std::span<const float> vector, uint64_t k,
+std::vector<VectorHit> Hnsw::best(const VectorTable::Probe& probe, uint64_t k,
                                   std::vector<std::pair<float, uint32_t>> candidates,
                                   const AclBitmaps::Allowed& allowed, bool with_copies,
                                   Admit admit) const {
-  const CosineQuery query(vector);
   std::vector<VectorHit> hits;
   std::vector<Scored> scored;
   const auto score = [&](Scored hit) {
@@ -117,7 +114,7 @@ std::vector<VectorHit> Hnsw::best(std::span<const float> vector, uint64_t k,
       const uint32_t id = candidates.front().second;
       std::ranges::pop_heap(candidates);
       candidates.pop_back();
-      const float similarity = query.similarity_to(vectors_[id]);
+      const float similarity = probe.similarity_to(id);
       const auto copies = with_copies ? copies_.find(id) : copies_.end();
       if (copies == copies_.end()) {
         score({similarity, uuids_[id], nullptr, 0});
@@ -173,13 +170,14 @@ void Hnsw::insert_batch(std::span<const Element> elements, Team& team) {
   std::vector<std::pair<uint32_t, std::optional<AclTag>>> tagged;
   for (const auto& [uuid, vector, tag] : elements) {
     const std::optional<uint32_t> old = live_id(uuid);
-    if (old && is_vector(*old, vector)) {
+    const uint32_t id = count;
+    vectors_.put(id, vector.data());
+    if (old && vectors_.code(*old) == vectors_.code(id)) {
       tagged.emplace_back(*old, tag);
       continue;
     }
     if (old) retired.push_back(*old);
-    const uint32_t id = count++;
-    vectors_.put(id, vector.data());
+    ++count;
     uuids_[id] = uuid;
     newest_[uuid] = {static_cast<uint32_t>(dimension_), id};
     graph_.add(id, draw_level());
@@ -204,14 +202,10 @@ void Hnsw::insert_batch(std::span<const Element> elements, Team& team) {
   for (const uint32_t id : retired) retire(id);
 }
 
-bool Hnsw::is_vector(uint32_t id, ByteView vector) const {
-  return std::memcmp(vectors_[id], vector.data(), vector.size()) == 0;
-}
-
 uint32_t Hnsw::first_with_vector_of(uint32_t id) {
-  const ByteView vector(reinterpret_cast<const char*>(vectors_[id]), dimension_ * sizeof(float));
-  const uint32_t first = by_content_.try_emplace(xxh3(vector), id).first->second;
-  return is_vector(first, vector) ? first : id;
+  const Bytes code = vectors_.code(id);
+  const uint32_t first = by_content_.try_emplace(xxh3(code), id).first->second;
+  return vectors_.code(first) == code ? first : id;
 }
 
 void Hnsw::add_copy(uint32_t first, uint32_t copy) {

@@ -81,8 +81,8 @@ class Hnsw {
     uint8_t level;
   };
   Node node(uint32_t id) const;
-  // Empty for a tombstone whose vector is lost.
-  ByteView vector(uint32_t id) const;
+  // One with the direction of the node's vector; empty for a tombstone whose vector is lost.
+  std::vector<float> direction(uint32_t id) const;
   const Graph& graph() const { return graph_; }
 
   // The ids of nodes that have changed since the image was stored.
@@ -106,7 +106,6 @@ class Hnsw {
   std::optional<uint32_t> live_id(const Uuid16& element) const;
   uint8_t draw_level();
   void insert_batch(std::span<const Element> elements, Team& team) EXCLUDES(mutex_);
-  bool is_vector(uint32_t id, ByteView vector) const;
   uint32_t first_with_vector_of(uint32_t id);
   void add_copy(uint32_t first, uint32_t copy) REQUIRES(mutex_);
   void retire(uint32_t id) REQUIRES(mutex_);
@@ -114,7 +113,7 @@ class Hnsw {
   void link_lonely(const Roaring& outside, Team& team);
 
   bool is_walk_cheaper(uint64_t allowed, uint64_t ef) const REQUIRES_SHARED(mutex_);
-  std::vector<VectorHit> best(std::span<const float> query, uint64_t k,
+  std::vector<VectorHit> best(const VectorTable::Probe& probe, uint64_t k,
                               std::vector<std::pair<float, uint32_t>> candidates,
                               const AclBitmaps::Allowed& allowed, bool with_copies,
                               Admit admit) const REQUIRES_SHARED(mutex_);
@@ -130,13 +129,13 @@ class Hnsw {
   Random levels_;
   Roaring dirty_;
   Roaring without_vector_;                             // tombstones whose vector was not stored
-  std::unordered_map<uint64_t, uint32_t> by_content_;  // the first id of each vector, by its hash
+  std::unordered_map<uint64_t, uint32_t> by_content_;  // the first id of each code, by its hash
 
   // What searches read. The thread that changes the index locks it only to write.
   mutable SharedMutex mutex_;
   Graph graph_;
   AclBitmaps tags_;
-  // The ids of equal vectors in the order of their uuids, by the first id. Only the first is in the
+  // The ids of equal codes in the order of their uuids, by the first id. Only the first is in the
   // graph: copies that are linked to each other would cut it apart.
   std::unordered_map<uint32_t, std::vector<uint32_t>> copies_;
   Sizes sizes_;

@@ -10,9 +10,8 @@ Hnsw::Node Hnsw::node(uint32_t id) const {
   return {uuids_[id], tombstones_.contains(id), graph_.level(id)};
 }
 
-ByteView Hnsw::vector(uint32_t id) const {
-  if (without_vector_.contains(id)) return {};
-  return {reinterpret_cast<const char*>(vectors_[id]), dimension_ * sizeof(float)};
+std::vector<float> Hnsw::direction(uint32_t id) const {
+  return without_vector_.contains(id) ? std::vector<float>() : vectors_.direction(id);
 }
 
 void Hnsw::load_node(const Node& node) {

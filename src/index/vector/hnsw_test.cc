@@ -26,6 +26,7 @@ constexpr AclTag kPack{AclTag::Kind::kPackScope, 1};
 class HnswTest : public testing::Test {
  protected:
   static constexpr size_t kDimension = 32;
+  static constexpr float kRounding = 1e-4F;
 
   float unit() { return static_cast<float>(random_.below(2001)) / 1000 - 1; }
 
@@ -71,7 +72,8 @@ class HnswTest : public testing::Test {
     return hits;
   }
 
-  // The share of the exact ten best that searches for new vectors find.
+  // The share of the ten best that searches for new vectors find. Of nearly equal ones either will
+  // do, as an index rounds its vectors.
   double recall(const AclFilter& filter) {
     constexpr int kQueries = 100;
     size_t found = 0;
@@ -81,8 +83,9 @@ class HnswTest : public testing::Test {
       const std::vector<VectorHit> hits = search(vector, 10, filter);
       const std::vector<VectorHit> best = exact(vector, 10, filter);
       sought += best.size();
-      found += std::ranges::count_if(
-          best, [&](const VectorHit& hit) { return std::ranges::count(hits, hit) > 0; });
+      found += std::ranges::count_if(hits, [&](const VectorHit& hit) {
+        return hit.similarity >= best.back().similarity - kRounding;
+      });
     }
     return static_cast<double>(found) / static_cast<double>(sought);
   }
@@ -157,8 +160,12 @@ TEST_F(HnswTest, FindsTheBestOfThoseThatTheCallerMaySee) {
   // A limit may be any number.
   const std::vector<float> vector = draw();
   const uint64_t most = std::numeric_limits<int64_t>::max();
-  EXPECT_EQ(search(vector, most, {AclFilter::NonPack{}}),
-            exact(vector, most, {AclFilter::NonPack{}}));
+  const auto all = search(vector, most, {AclFilter::NonPack{}});
+  const auto expected = exact(vector, most, {AclFilter::NonPack{}});
+  ASSERT_EQ(all.size(), expected.size());
+  for (size_t i = 0; i < all.size(); ++i) {
+    ASSERT_NEAR(all[i].similarity, expected[i].similarity, kRounding) << i;
+  }
   EXPECT_EQ(search(vector, 0, {AclFilter::NonPack{}}).size(), 0);
 
   // A strict `admit` gets as many hits, and is called for few elements.
@@ -244,7 +251,7 @@ TEST_F(HnswTest, MendsWhatItLoads) {
   const std::vector<float> copy = draw();
   for (uint32_t id = 0; id < kDistinct + kCopies; ++id) {
     if (id % 10 == 0) continue;  // its element has been deleted
-    loaded.load_vector(id, id < kDistinct ? index_.vector(id) : bytes_of(copy));
+    loaded.load_vector(id, bytes_of(id < kDistinct ? index_.direction(id) : copy));
     for (size_t layer = 0; id < kDistinct && layer <= index_.node(id).level; ++layer) {
       loaded.load_links(id, layer, index_.graph().links(id, layer));
     }

@@ -68,9 +68,8 @@ Products products(const float* a, const float* b, size_t size) {
   return {total(sums.product), total(sums.square)};
 }
 
-template <typename T>
-CodeQuality encode(const float* vector, size_t size, int levels, T* code) {
-  constexpr hn::Rebind<T, decltype(kFloats)> kCode;
+void encode(const float* vector, size_t size, int levels, int16_t* code) {
+  constexpr hn::Rebind<int16_t, decltype(kFloats)> kCode;
   const size_t whole = size / kFloatLanes * kFloatLanes;
   float rest[kFloatLanes] = {};
   std::memcpy(rest, vector + whole, (size - whole) * sizeof(float));
@@ -81,30 +80,16 @@ CodeQuality encode(const float* vector, size_t size, int levels, T* code) {
   }
   const float step = hn::GetLane(hn::MaxOfLanes(kFloats, largest)) / static_cast<float>(levels);
 
-  Floats lost = hn::Zero(kFloats);
-  const auto encode_lanes = [&](const float* from, T* to) HWY_ATTR {
-    const Floats components = hn::LoadU(kFloats, from);
-    const auto numbers = hn::NearestInt(hn::Div(components, hn::Set(kFloats, step)));
+  const auto encode_lanes = [&](const float* from, int16_t* to) HWY_ATTR {
+    const auto numbers = hn::NearestInt(hn::Div(hn::LoadU(kFloats, from), hn::Set(kFloats, step)));
     hn::StoreU(hn::DemoteTo(kCode, numbers), kCode, to);
-    const Floats rounded = hn::Mul(hn::ConvertTo(kFloats, numbers), hn::Set(kFloats, step));
-    const Floats difference = hn::Sub(components, rounded);
-    lost = hn::Add(lost, hn::Mul(difference, difference));
   };
   for (size_t at = 0; at < whole; at += kFloatLanes) encode_lanes(vector + at, code + at);
   if (whole < size) {
-    T last[kFloatLanes];
+    int16_t last[kFloatLanes];
     encode_lanes(rest, last);
     std::copy_n(last, size - whole, code + whole);
   }
-  return {step, hn::GetLane(hn::SumOfLanes(kFloats, lost))};
-}
-
-CodeQuality encode_narrow(const float* vector, size_t size, int levels, int8_t* code) {
-  return encode(vector, size, levels, code);
-}
-
-CodeQuality encode_wide(const float* vector, size_t size, int levels, int16_t* code) {
-  return encode(vector, size, levels, code);
 }
 
 constexpr hn::CappedTag<int16_t, 32> kWide;
@@ -112,6 +97,16 @@ constexpr size_t kWideLanes = hn::MaxLanes(kWide);
 constexpr hn::Rebind<int8_t, decltype(kWide)> kNarrow;
 constexpr hn::RepartitionToWide<decltype(kWide)> kTotals;
 constexpr size_t kCacheLine = 64;
+
+void split(const int16_t* code, size_t size, int8_t* high, int8_t* low) {
+  for (size_t at = 0; at < size; at += kWideLanes) {
+    const auto whole = hn::LoadU(kWide, code + at);
+    const auto rounded = hn::ShiftRight<8>(hn::Add(whole, hn::Set(kWide, 128)));
+    hn::StoreU(hn::DemoteTo(kNarrow, rounded), kNarrow, high + at);
+    const auto rest = hn::Sub(whole, hn::ShiftLeft<8>(rounded));
+    hn::StoreU(hn::DemoteTo(kNarrow, rest), kNarrow, low + at);
+  }
+}
 
 void widen(const int8_t* code, size_t size, int16_t* wide) {
   for (size_t at = 0; at < size; at += kWideLanes) {
@@ -160,8 +155,8 @@ HWY_AFTER_NAMESPACE();
 namespace kelbrant::index {
 
 HWY_EXPORT(products);
-HWY_EXPORT(encode_narrow);
-HWY_EXPORT(encode_wide);
+HWY_EXPORT(encode);
+HWY_EXPORT(split);
 HWY_EXPORT(widen);
 HWY_EXPORT(code_products);
 
@@ -169,12 +164,12 @@ Products products(const float* a, const float* b, size_t size) {
   return HWY_DYNAMIC_DISPATCH(products)(a, b, size);
 }
 
-CodeQuality encode(const float* vector, size_t size, int levels, int8_t* code) {
-  return HWY_DYNAMIC_DISPATCH(encode_narrow)(vector, size, levels, code);
+void encode(const float* vector, size_t size, int levels, int16_t* code) {
+  HWY_DYNAMIC_DISPATCH(encode)(vector, size, levels, code);
 }
 
-CodeQuality encode(const float* vector, size_t size, int levels, int16_t* code) {
-  return HWY_DYNAMIC_DISPATCH(encode_wide)(vector, size, levels, code);
+void split(const int16_t* code, size_t size, int8_t* high, int8_t* low) {
+  HWY_DYNAMIC_DISPATCH(split)(code, size, high, low);
 }
 
 void widen(const int8_t* code, size_t size, int16_t* wide) {

@@ -21,14 +21,12 @@ Products products(const float* a, const float* b, size_t size);
 // multiplied by `levels`. It is padded with zeros to a multiple of this.
 inline constexpr size_t kCodeAlignment = 64;
 
-struct CodeQuality {
-  float step;    // what one level stands for
-  float square;  // the sum of the squared rounding errors
-};
+// The vector's components are finite, and not all are 0. It need not be aligned.
+void encode(const float* vector, size_t size, int levels, int16_t* code);
 
-// The vector's components are finite, and not all are 0.
-CodeQuality encode(const float* vector, size_t size, int levels, int8_t* code);
-CodeQuality encode(const float* vector, size_t size, int levels, int16_t* code);
+// The high bytes of the components, rounded, and what remains: 256 * high + low. No component is
+// above 32,639.
+void split(const int16_t* code, size_t size, int8_t* high, int8_t* low);
 
 void widen(const int8_t* code, size_t size, int16_t* wide);
 

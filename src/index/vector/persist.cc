@@ -390,12 +390,15 @@ PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows
   TRY(txn.put(image, key(HnswTag::kIdMap), row));
   uint64_t written = 1;
 
-  // An element's newest vector is in `v_vec`, unless it was deleted. An older one is stored here,
-  // because the graph leads through it.
-  if (part.newest_id(node.uuid) == id || part.vector(id).empty()) {
+  // An element's newest vector is in `v_vec`, unless it was deleted. The direction of an older one
+  // is stored here, because the graph leads through it.
+  const bool is_newest = part.newest_id(node.uuid) == id;
+  const std::vector<float> older = is_newest ? std::vector<float>() : part.direction(id);
+  if (older.empty()) {
     TRY(txn.remove(image, key(HnswTag::kVector)));
   } else {
-    TRY(txn.put(image, key(HnswTag::kVector), part.vector(id)));
+    TRY(txn.put(image, key(HnswTag::kVector),
+                {reinterpret_cast<const char*>(older.data()), older.size() * sizeof(float)}));
     ++written;
   }
   for (uint32_t layer = 0; layer <= node.level; ++layer) {

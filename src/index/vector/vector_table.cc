@@ -1,10 +1,11 @@
 #include "index/vector/vector_table.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
+#include "index/vector/cosine.h"
 #include "index/vector/kernels.h"
 
 namespace kelbrant::index {
@@ -12,8 +13,23 @@ namespace {
 
 constexpr double kLargestSum = std::numeric_limits<int32_t>::max();
 
-// What rounding may add to the sums of a similarity.
-constexpr float kRounding = 2e-5;
+constexpr int kHigh = 256;  // what one step of a high byte stands for
+
+// What rounding may add to an estimate.
+constexpr float kRounding = 1e-6F;
+
+bool has_direction(double square) { return square != 0 && std::isfinite(square); }
+
+// Compilers vectorize the inner loop because its length is fixed.
+template <typename T>
+double square_of(std::span<const T> code) {
+  int64_t square = 0;
+  for (size_t at = 0; at < code.size(); at += kCodeAlignment) {
+    const T* const block = &code[at];
+    for (size_t i = 0; i < kCodeAlignment; ++i) square += int32_t{block[i]} * block[i];
+  }
+  return static_cast<double>(square);
+}
 
 }  // namespace
 
@@ -21,61 +37,81 @@ constexpr float kRounding = 2e-5;
 VectorTable::VectorTable(size_t dimension)
     : dimension_(dimension),
       code_size_((dimension + kCodeAlignment - 1) / kCodeAlignment * kCodeAlignment),
-      levels_(std::min(127.0, std::sqrt(kLargestSum / dimension))),
-      wide_levels_(std::min(32767.0, kLargestSum / dimension / levels_)),
-      vectors_(dimension),
-      codes_(code_size_) {}
+      levels_(static_cast<int>(std::min(127.0, std::sqrt(kLargestSum / dimension))) * kHigh),
+      query_levels_(std::min<double>(levels_, kLargestSum / dimension / (kHigh / 2))),
+      high_(code_size_),
+      low_(code_size_) {}
 
 void VectorTable::reserve(size_t vectors) {
-  vectors_.reserve(vectors);
-  codes_.reserve(vectors);
+  high_.reserve(vectors);
+  low_.reserve(vectors);
   scales_.reserve(vectors);
 }
 
-void VectorTable::put(uint32_t id, const void* vector) {
-  std::memcpy(vectors_.at(id), vector, dimension_ * sizeof(float));
-  scales_[id] = encode(this->vector(id), levels_, codes_.at(id));
+// Returns the square of the code's length. A vector whose own is zero or infinite has no direction:
+// its code is zero, and this returns its own.
+double VectorTable::encode(const float* vector, int levels, std::vector<int16_t>& code) const {
+  code.assign(code_size_, 0);
+  const float square = products(vector, vector, dimension_).square;
+  if (!has_direction(square)) return square;
+  index::encode(vector, dimension_, levels, code.data());
+  return square_of<int16_t>(code);
 }
 
-template <typename Code>
-VectorTable::Scale VectorTable::encode(std::span<const float> vector, int levels,
-                                       Code* code) const {
-  const float square = products(vector.data(), vector.data(), vector.size()).square;
-  // Zero and infinite vectors are similar to no others. The rest are too close to the limits for an
-  // estimate, so their error is as large as it can be.
-  if (!(square > 1e-30F && square < 1e30F)) {
-    std::fill_n(code, code_size_, Code{0});
-    return {0, square == 0 || !std::isfinite(square) ? 0.0F : 2.0F};
+void VectorTable::put(uint32_t id, const void* vector) {
+  std::vector<int16_t> code;
+  const double square = encode(static_cast<const float*>(vector), levels_, code);
+  split(code.data(), code_size_, high_.at(id), low_.at(id));
+  if (!has_direction(square)) {
+    scales_[id] = {.square = square, .factor = 0, .error = 1};  // it may equal the probe
+    return;
   }
-  const CodeQuality quality = index::encode(vector.data(), vector.size(), levels, code);
-  std::fill(code + vector.size(), code + code_size_, Code{0});
-  const float length = std::sqrt(square);
-  return {quality.step / length, std::sqrt(quality.square) / length};
+  const double lost = square_of<int8_t>({low_.at(id), code_size_});
+  scales_[id] = {.square = square,
+                 .factor = static_cast<float>(kHigh / std::sqrt(square)),
+                 .error = static_cast<float>(std::sqrt(lost / square)) + kRounding};
+}
+
+Bytes VectorTable::code(uint32_t id) const {
+  Bytes code(reinterpret_cast<const char*>(high_.at(id)), code_size_);
+  return code.append(reinterpret_cast<const char*>(low_.at(id)), code_size_);
+}
+
+std::vector<float> VectorTable::direction(uint32_t id) const {
+  const int8_t* const high = high_.at(id);
+  const int8_t* const low = low_.at(id);
+  std::vector<float> vector(dimension_);
+  for (size_t i = 0; i < dimension_; ++i) {
+    vector[i] = static_cast<float>(high[i] * kHigh + low[i]);
+  }
+  return vector;
 }
 
 void VectorTable::aim(Probe& probe, std::span<const float> query) const {
-  probe.wide_.resize(code_size_);
-  const Scale scale = encode(query, wide_levels_, probe.wide_.data());
-  probe.factor_ = scale.factor;
-  probe.error_ = scale.factor == 0 ? 2 : scale.error + kRounding;
+  probe.square_ = encode(query.data(), query_levels_, probe.wide_);
+  probe.factor_ =
+      has_direction(probe.square_) ? static_cast<float>(1 / std::sqrt(probe.square_)) : 0;
 }
 
 void VectorTable::aim(Probe& probe, uint32_t id) const {
   probe.wide_.resize(code_size_);
-  widen(codes_.at(id), code_size_, probe.wide_.data());
+  widen(high_.at(id), code_size_, probe.wide_.data());
+  probe.square_ = scales_[id].square;
   probe.factor_ = scales_[id].factor;
-  probe.error_ = scales_[id].error + kRounding;
 }
 
-float VectorTable::Probe::error(uint32_t id) const {
-  const float other = table_->scales_[id].error;
-  return error_ + other + error_ * other;
+float VectorTable::Probe::similarity_to(uint32_t id) const {
+  const std::array<const int8_t*, 2> codes = {table_->high_.at(id), table_->low_.at(id)};
+  std::array<int32_t, 2> products{};
+  code_products(wide_.data(), codes, table_->code_size_, products.data());
+  const double product = double{kHigh} * products[0] + products[1];
+  return cosine_of_sums(product, square_, table_->scales_[id].square);
 }
 
 void VectorTable::Probe::estimate(std::span<const uint32_t> ids, std::span<float> similarities) {
   codes_.resize(ids.size());
   products_.resize(ids.size());
-  for (size_t i = 0; i < ids.size(); ++i) codes_[i] = table_->codes_.at(ids[i]);
+  for (size_t i = 0; i < ids.size(); ++i) codes_[i] = table_->high_.at(ids[i]);
   code_products(wide_.data(), codes_, table_->code_size_, products_.data());
   for (size_t i = 0; i < ids.size(); ++i) {
     similarities[i] = static_cast<float>(products_[i]) * (factor_ * table_->scales_[ids[i]].factor);

@@ -1,6 +1,7 @@
-// The vectors of one index by their ids: whole, and as codes of one byte a component, which a
-// search compares a few times as fast. A comparison of codes says how far it can be off, so that
-// only few whole vectors must be compared for the exact order.
+// The vectors of one index by their ids, as codes: vectors of integers with nearly the same
+// direction, of 16 bits a component. The high bytes of a code are a coarse code of their own, which
+// a search compares a few times as fast. Such an estimate says how far it can be off, so that only
+// few whole codes must be compared for the final order.
 //
 // One thread may add vectors while others read those that they know of.
 
@@ -11,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "index/vector/cosine.h"
+#include "base/bytes.h"
 #include "index/vector/growing_array.h"
 
 namespace kelbrant::index {
@@ -21,26 +22,30 @@ class VectorTable {
   // `dimension` is at least 1.
   explicit VectorTable(size_t dimension);
 
-  size_t dimension() const { return dimension_; }
-
   void reserve(size_t vectors);
   // The id is below what has been reserved. The bytes need not be aligned.
   void put(uint32_t id, const void* vector);
 
-  const float* operator[](uint32_t id) const { return vectors_.at(id); }
-  std::span<const float> vector(uint32_t id) const { return {vectors_.at(id), dimension_}; }
+  // Vectors with the same direction have equal codes.
+  Bytes code(uint32_t id) const;
+
+  // A vector with the direction and the code of the one that was put, but of another length.
+  std::vector<float> direction(uint32_t id) const;
 
   // A vector that others are compared with.
   class Probe {
    public:
-    // False for a vector that is zero, or whose length is too large or too small for an estimate.
+    // False for a vector that is zero, or too large or too small to compare.
     bool has_direction() const { return factor_ != 0; }
 
-    // How much the estimate for a vector may differ from the true similarity.
-    float error(uint32_t id) const;
+    // The cosine similarity. It differs from that of the vectors themselves by some millionths.
+    float similarity_to(uint32_t id) const;
 
     // Estimates of the similarities, in the order of the ids.
     void estimate(std::span<const uint32_t> ids, std::span<float> similarities);
+
+    // How much the estimate for a vector may differ from `similarity_to`.
+    float error(uint32_t id) const { return table_->scales_[id].error; }
 
    private:
     friend class VectorTable;
@@ -48,33 +53,32 @@ class VectorTable {
 
     const VectorTable* table_;
     std::vector<int16_t> wide_;
+    double square_ = 0;
     float factor_ = 0;
-    float error_ = 0;
     std::vector<const int8_t*> codes_;
     std::vector<int32_t> products_;
   };
 
   Probe probe() const { return Probe(*this); }
   void aim(Probe& probe, std::span<const float> query) const;
-  // Aims at one of the table's own vectors, by its code alone.
+  // Aims at one of the table's own vectors, by its coarse code. Only for estimates.
   void aim(Probe& probe, uint32_t id) const;
 
  private:
-  // The similarity of two codes is the product of both factors and of the codes.
   struct Scale {
-    float factor;
+    double square;  // of the code's length; of the vector's if it is zero or infinite
+    float factor;   // the estimate is the product of both factors and of the coarse codes
     float error;
   };
 
-  template <typename Code>
-  Scale encode(std::span<const float> vector, int levels, Code* code) const;
+  double encode(const float* vector, int levels, std::vector<int16_t>& code) const;
 
   const size_t dimension_;
   const size_t code_size_;
   const int levels_;
-  const int wide_levels_;
-  GrowingArray<float> vectors_;
-  GrowingArray<int8_t> codes_;
+  const int query_levels_;
+  GrowingArray<int8_t> high_;  // apart from the low bytes, which would crowd the caches
+  GrowingArray<int8_t> low_;
   GrowingArray<Scale> scales_;
 };
 

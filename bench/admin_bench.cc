@@ -12,7 +12,7 @@
 
 #include "exec/wipe.h"
 #include "graph/apply/feed.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "log_workloads.h"
 #include "store/workload.h"
 #include "workloads.h"

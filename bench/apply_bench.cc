@@ -12,7 +12,7 @@
 #include <fmt/core.h>
 
 #include "graph/apply/batch.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/scan.h"
 #include "store/workload.h"
 #include "workloads.h"

@@ -9,7 +9,7 @@
 #include "cluster/outbox_drainer.h"
 #include "cluster/testing/test_cluster.h"
 #include "exec/engine.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "raft_workload.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"

@@ -15,7 +15,7 @@
 #include "exec/engine.h"
 #include "exec/outcome.h"
 #include "exec/plan_cache.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"

@@ -27,7 +27,7 @@
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stages.h"
 #include "exec/engine.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/identity.h"
 #include "graph/queues/checkpoints.h"

@@ -15,7 +15,7 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "pack_node.h"
 #include "service/packs/pack_service.h"
 #include "service/testing/test_node.h"

@@ -14,7 +14,7 @@
 
 #include "edge/testing/test_port.h"
 #include "exec/engine.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "pack/fork/forker.h"
 #include "pack/format/diff/diff.h"
 #include "pack/mount/mount_manager.h"

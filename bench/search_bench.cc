@@ -24,7 +24,7 @@
 
 #include "base/testing/test.h"
 #include "exec/engine.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "index/vector/cosine.h"
 #include "real_node.h"
 #include "samples.h"

@@ -17,7 +17,7 @@
 #include <malloc.h>
 
 #include "graph/apply/batch.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "index/text/scorer.h"
 #include "samples.h"
 #include "storage/pvalue.h"

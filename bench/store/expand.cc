@@ -5,7 +5,7 @@
 #include "base/random.h"
 #include "base/threads/thread.h"
 #include "graph/adjacency.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/testing/edge_rows.h"
 #include "workload.h"
 

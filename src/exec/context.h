@@ -16,7 +16,7 @@
 #include "exec/query_memory.h"
 #include "exec/value.h"
 #include "graph/acl.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/read_mode.h"
 #include "graph/schema.h"
 #include "graph/types.h"

@@ -11,7 +11,7 @@
 #include "base/random.h"
 #include "base/testing/text_cases.h"
 #include "exec/testing/graph_fixture.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::exec {

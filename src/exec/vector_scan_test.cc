@@ -7,7 +7,7 @@
 
 #include "exec/testing/graph_fixture.h"
 #include "graph/apply/feed.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/keys.h"
 
 namespace kelbrant::exec {

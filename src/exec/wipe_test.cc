@@ -5,7 +5,7 @@
 
 #include "base/testing/test.h"
 #include "graph/apply/testing/group_data.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/inspect/counts.h"
 #include "storage/testing/samples.h"
 #include "storage/testing/test_store.h"

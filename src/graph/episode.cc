@@ -8,7 +8,7 @@
 
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/identity.h"
 
 namespace kelbrant::graph {

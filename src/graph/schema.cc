@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/rows.h"
 
 namespace kelbrant::graph {

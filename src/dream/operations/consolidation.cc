@@ -13,7 +13,7 @@
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "inference/prompts/examples.h"
 #include "settings/catalog.h"
 #include "storage/uuid.h"

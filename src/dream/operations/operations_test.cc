@@ -9,7 +9,7 @@
 #include "base/testing/test.h"
 #include "dream/operations/records.h"
 #include "exec/testing/searched_shard.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/learning/access.h"
 #include "graph/records.h"
 #include "graph/schema.h"

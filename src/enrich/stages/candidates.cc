@@ -15,7 +15,7 @@
 #include "enrich/stages/turn.h"
 #include "graph/adjacency.h"
 #include "graph/attributes.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/records.h"
 #include "graph/text/fields.h"

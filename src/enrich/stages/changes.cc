@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "graph/adjacency.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/own_names.h"
 #include "graph/records.h"

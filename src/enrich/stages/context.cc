@@ -6,7 +6,7 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "settings/catalog.h"
 #include "storage/uuid.h"
 

@@ -13,7 +13,7 @@
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
 #include "graph/attributes.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "graph/tree.h"
 

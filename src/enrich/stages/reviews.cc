@@ -7,7 +7,7 @@
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/queues/sessions.h"
 #include "wire/pb/struct.h"

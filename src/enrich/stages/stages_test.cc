@@ -12,7 +12,7 @@
 #include "enrich/stages/testing/enriched_shard.h"
 #include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
 

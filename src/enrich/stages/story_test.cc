@@ -3,7 +3,7 @@
 #include "base/testing/test.h"
 #include "enrich/stages/testing/enriched_shard.h"
 #include "exec/outcome.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::enrich {
 namespace {

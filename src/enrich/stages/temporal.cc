@@ -12,7 +12,7 @@
 #include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/identity.h"
 
 namespace kelbrant::enrich {

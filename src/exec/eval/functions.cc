@@ -13,7 +13,7 @@
 #include "base/text/utf8.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "index/vector/cosine.h"
 
 namespace kelbrant::exec {

@@ -5,7 +5,7 @@
 #include "exec/replica/embedded_node.h"
 #include "exec/replica/testing/commands.h"
 #include "graph/apply/packs/records.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/testing/test_store.h"
 
 namespace kelbrant::exec {

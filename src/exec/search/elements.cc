@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "graph/apply/attributes.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/keys.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"

@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::exec::search {
 

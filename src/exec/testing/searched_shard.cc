@@ -4,7 +4,7 @@
 
 #include "exec/replica/embedded_node.h"
 #include "exec/value.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"

@@ -9,7 +9,7 @@
 #include "graph/apply/packs/records.h"
 #include "graph/apply/testing/open_batch.h"
 #include "graph/apply/vectors.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/learning/coherence.h"
 #include "graph/queues/outbox.h"
 #include "graph/records.h"

@@ -1,4 +1,4 @@
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/inspect/counts.h"
 #include "graph/inspect/posting_lists.h"
 #include "graph/testing/shard_fixture.h"

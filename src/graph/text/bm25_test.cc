@@ -3,7 +3,7 @@
 #include <map>
 
 #include "base/random.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/keys.h"
 #include "storage/testing/test_store.h"
 #include "storage/values.h"

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "graph/attributes.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::graph::fields {

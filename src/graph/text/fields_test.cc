@@ -1,7 +1,7 @@
 #include "graph/text/fields.h"
 
 #include "base/testing/test.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::graph::fields {
 namespace {

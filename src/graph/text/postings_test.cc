@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::graph {
 namespace {

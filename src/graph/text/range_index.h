@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "storage/keys.h"
 #include "wire/pb/records.h"
 

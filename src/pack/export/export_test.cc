@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/text/hex.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/schema.h"
 #include "graph/testing/shard_fixture.h"
 #include "pack/export/logical_scope.h"

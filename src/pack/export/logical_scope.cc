@@ -14,7 +14,7 @@
 
 #include "base/text/text.h"
 #include "graph/ascending_lookup.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/schema.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"

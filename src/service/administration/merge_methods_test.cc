@@ -1,5 +1,5 @@
 #include "base/text/hex.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"

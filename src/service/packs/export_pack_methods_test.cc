@@ -1,5 +1,5 @@
 #include "exec/outcome.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "pack/format/reader.h"
 #include "pack/format/testing/packs.h"
 #include "service/packs/pack_service.h"

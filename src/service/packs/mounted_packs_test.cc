@@ -4,7 +4,7 @@
 
 #include "cluster/testing/test_cluster.h"
 #include "dream/learning/stats_buffer.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "pack/installed/testing/cataloged.h"
 #include "pack/mount/mount_manager.h"
 #include "service/testing/test_node.h"

@@ -13,7 +13,7 @@
 
 #include "base/text/hex.h"
 #include "enrich/stages/stage_runner.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "inference/model/json.h"
 
 namespace kelbrant::enrich {

@@ -9,7 +9,7 @@
 #include "base/text/event_time.h"
 #include "enrich/stages/facts.h"
 #include "exec/search/pipeline.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "graph/apply/batch.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/testing/shard_fixture.h"
 #include "wire/pb/effects.h"
 

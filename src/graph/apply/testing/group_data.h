@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/types.h"
 #include "storage/testing/samples.h"
 #include "wire/pb/effects.h"

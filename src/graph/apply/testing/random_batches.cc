@@ -8,7 +8,7 @@
 
 #include "base/hash/cid.h"
 #include "base/random.h"
-#include "graph/builtins.h"
+#include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/types.h"
 #include "storage/pvalue.h"

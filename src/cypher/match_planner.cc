@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "cypher/statement_planner.h"
+#include "graph/builtins/range_indexes.h"
 
 namespace kelbrant::cypher {
 namespace {
@@ -14,26 +15,11 @@ namespace {
 // The greatest height of a disjunction that may be an early test.
 constexpr uint32_t kShallow = 100;
 
-struct NodeIndex {
-  std::string_view label;
-  std::string_view property;
-  uint16_t id;
-};
-
-// The built-in range indexes of nodes.
-constexpr NodeIndex kNodeIndexes[] = {
-    {"Entity", "group_id", 1},    {"Entity", "name", 2},    {"Entity", "created_at", 3},
-    {"Episodic", "group_id", 4},  {"Episodic", "name", 5},  {"Episodic", "created_at", 6},
-    {"Community", "group_id", 7}, {"Community", "name", 8}, {"Community", "created_at", 9},
-    {"Saga", "group_id", 10},     {"Saga", "name", 11},     {"Saga", "created_at", 12},
-    {"Episodic", "valid_at", 13},
-};
-
 std::optional<uint16_t> node_index_id(std::string_view property, std::string_view label) {
-  const auto* index = std::ranges::find_if(kNodeIndexes, [&](const NodeIndex& candidate) {
-    return candidate.label == label && candidate.property == property;
+  const auto* index = std::ranges::find_if(graph::kNodeIndexes, [&](const auto& candidate) {
+    return candidate.property == property && candidate.label() == label;
   });
-  return index == std::end(kNodeIndexes) ? std::nullopt : std::optional(index->id);
+  return index == std::end(graph::kNodeIndexes) ? std::nullopt : std::optional(index->id);
 }
 
 std::span<const ast::MapEntry> entries_of(const Expr* props) {

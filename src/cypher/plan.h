@@ -120,8 +120,7 @@ struct EdgeTarget {
 // The elements that a vector scan looks at.
 using VecTarget = std::variant<NodeTarget, EdgeTarget>;
 
-// The kind under which the vectors of a property are stored: 0 for "name_embedding", 1 for
-// "fact_embedding", 2 for "review_embedding".
+// The kind of the vectors that the property stands for, if it is one of `kVectorProperties`.
 std::optional<uint8_t> vector_kind(std::string_view property);
 
 // One row for each element with a stored vector, with its cosine similarity to `query`, exactly.

@@ -9,12 +9,10 @@
 #include <algorithm>
 
 #include "cypher/statement_planner.h"
+#include "graph/builtins/vector_kinds.h"
 
 namespace kelbrant::cypher {
 namespace {
-
-constexpr std::string_view kVectorProperties[] = {"name_embedding", "fact_embedding",
-                                                  "review_embedding"};
 
 bool reads_nothing(const Expr& expr) {
   return reads_only(expr, [](std::string_view) { return false; });
@@ -75,9 +73,9 @@ std::optional<plan::VecTarget> target_of(const PlanNode& scan, std::string_view 
 }  // namespace
 
 std::optional<uint8_t> plan::vector_kind(std::string_view property) {
-  const auto* found = std::ranges::find(kVectorProperties, property);
-  if (found == std::end(kVectorProperties)) return {};
-  return static_cast<uint8_t>(found - kVectorProperties);
+  const auto* found = std::ranges::find(graph::kVectorProperties, property);
+  if (found == std::end(graph::kVectorProperties)) return {};
+  return static_cast<uint8_t>(found - graph::kVectorProperties);
 }
 
 plan::Sort StatementPlanner::with_vector_scan(const plan::Sort& sort) {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "graph/apply/packs/records.h"
+#include "graph/builtins/range_indexes.h"
 #include "graph/records.h"
-#include "graph/text/range_index.h"
 #include "storage/ordval.h"
 
 namespace kelbrant::dream {
@@ -13,11 +13,8 @@ namespace {
 
 // The index of the nodes with a label by their groups.
 consteval uint16_t group_index(uint32_t label) {
-  for (const graph::RangeIndexDef& index : graph::kBuiltinRangeIndexes) {
-    if (index.kind == storage::ElementKind::kNode && index.applies_to == label &&
-        index.property == "group_id") {
-      return index.id;
-    }
+  for (const graph::RangeIndex& index : graph::kNodeIndexes) {
+    if (index.applies_to == label && index.property == "group_id") return index.id;
   }
   throw "no such index";
 }

@@ -12,17 +12,6 @@
 namespace kelbrant::graph {
 namespace {
 
-constexpr SchemaRegistry::Builtin kBuiltinLabels[] = {
-    {"Entity", labels::kEntity}, {"Episodic", labels::kEpisodic}, {"Community", labels::kCommunity},
-    {"Saga", labels::kSaga},     {"Review", labels::kReview},
-};
-
-constexpr SchemaRegistry::Builtin kBuiltinEtypes[] = {
-    {"RELATES_TO", etypes::kRelatesTo},     {"MENTIONS", etypes::kMentions},
-    {"HAS_MEMBER", etypes::kHasMember},     {"HAS_EPISODE", etypes::kHasEpisode},
-    {"NEXT_EPISODE", etypes::kNextEpisode},
-};
-
 constexpr uint32_t kLastBuiltinId = 5;
 
 Key schema_key(uint32_t shard) { return keys::meta_key(shard, storage::MetaTag::kSchemaMap); }
@@ -37,7 +26,7 @@ void migrate_stored(pb::SchemaMap& map) {
 }  // namespace
 
 std::optional<uint32_t> SchemaRegistry::Names::id(std::string_view name) const {
-  const auto found = std::ranges::find(builtin, name, &Builtin::name);
+  const auto found = std::ranges::find(builtin, name, &BuiltinName::name);
   if (found != builtin.end()) return found->id;
   for (const Assignments* custom : {stored.get(), &added}) {
     if (const uint32_t* custom_id = custom->get(name)) return *custom_id;
@@ -46,7 +35,7 @@ std::optional<uint32_t> SchemaRegistry::Names::id(std::string_view name) const {
 }
 
 std::optional<std::string_view> SchemaRegistry::Names::name(uint32_t id) const {
-  const auto found = std::ranges::find(builtin, id, &Builtin::id);
+  const auto found = std::ranges::find(builtin, id, &BuiltinName::id);
   if (found != builtin.end()) return found->name;
   for (const Assignments* custom : {stored.get(), &added}) {
     const auto named = std::ranges::find(*custom, id, &Assignments::value_type::second);
@@ -57,7 +46,7 @@ std::optional<std::string_view> SchemaRegistry::Names::name(uint32_t id) const {
 
 bool SchemaRegistry::Names::add(const Assignments& pairs) {
   std::unordered_set<uint32_t> taken;
-  for (const Builtin& pair : builtin) taken.insert(pair.id);
+  for (const BuiltinName& pair : builtin) taken.insert(pair.id);
   for (const auto& [name, id] : *stored) taken.insert(id);
   for (const auto& [name, id] : added) taken.insert(id);
   for (const auto& [new_name, new_id] : pairs) {

@@ -16,6 +16,7 @@
 
 #include "base/bytes.h"
 #include "base/threads/mutex.h"
+#include "graph/builtins/names.h"
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/map.h"
@@ -61,11 +62,6 @@ class SchemaRegistry {
   std::optional<std::string_view> label_name(uint32_t id) const { return labels_.name(id); }
   std::optional<std::string_view> etype_name(uint32_t id) const { return etypes_.name(id); }
 
-  struct Builtin {
-    std::string_view name;
-    uint32_t id;
-  };
-
  private:
   struct Names {
     std::optional<uint32_t> id(std::string_view name) const;
@@ -74,7 +70,7 @@ class SchemaRegistry {
     bool add(const Assignments& pairs);
     Assignments custom() const;
 
-    std::span<const Builtin> builtin;
+    std::span<const BuiltinName> builtin;
     std::shared_ptr<const Assignments> stored;
     Assignments added = {};  // since it was loaded
   };

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "graph/builtins/vector_kinds.h"
 #include "graph/rows.h"
 #include "index/vector/cosine.h"
 #include "storage/scan.h"
@@ -224,7 +225,8 @@ graph::Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::
     candidates.push_back(std::move(candidate));
     return candidates.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  TRY(storage::scan_prefix(txn, store[graph::Cf::kVVec], keys::vec_prefix(shard, 0), add));
+  TRY(storage::scan_prefix(txn, store[graph::Cf::kVVec],
+                           keys::vec_prefix(shard, graph::kNameVectors), add));
   return candidates;
 }
 

@@ -1,12 +1,14 @@
 // The operators that find nodes and edges without another one to start from.
 
 #include <algorithm>
-#include <array>
 #include <cmath>
+#include <iterator>
 #include <span>
 #include <string>
 #include <unordered_set>
 #include <utility>
+
+#include <fmt/core.h>
 
 #include "exec/eval/expression.h"
 #include "exec/eval/operators.h"
@@ -15,6 +17,7 @@
 #include "exec/ops/matching.h"
 #include "exec/ops/operators.h"
 #include "graph/ascending_lookup.h"
+#include "graph/builtins/range_indexes.h"
 #include "storage/keys.h"
 #include "storage/ordval.h"
 #include "storage/scan.h"
@@ -457,13 +460,6 @@ class RangeIndexScanOp final : public Operator {
   IndexScan scan_{IndexScan::Density::kSparse};
 };
 
-// The range indexes for nodes, as `db.indexes` lists them.
-constexpr std::array<std::string_view, 13> kIndexNames = {
-    "Entity_group_id", "Entity_name",          "Entity_created_at", "Episodic_group_id",
-    "Episodic_name",   "Episodic_created_at",  "Episodic_valid_at", "Community_group_id",
-    "Community_name",  "Community_created_at", "Saga_group_id",     "Saga_name",
-    "Saga_created_at"};
-
 // Runs "db.indexes", the only other procedure that reads.
 class ProcedureCallOp final : public Operator {
  public:
@@ -473,8 +469,9 @@ class ProcedureCallOp final : public Operator {
 
   Result<bool> next(ExecContext&, Row& row) override {
     if (name_ != "db.indexes") return fail(ExecError::unknown_procedure(name_));
-    if (at_ == kIndexNames.size()) return false;
-    row[column_] = RuntimeValue(std::string(kIndexNames[at_++]));
+    if (at_ == std::size(graph::kNodeIndexes)) return false;
+    const graph::RangeIndex& index = graph::kNodeIndexes[at_++];
+    row[column_] = RuntimeValue(fmt::format("{}_{}", index.label(), index.property));
     return true;
   }
 

@@ -4,13 +4,11 @@
 #include <bit>
 
 #include "graph/apply/checks.h"
+#include "graph/builtins/vector_kinds.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
-
-// The vector kinds in use: names, facts and reviews.
-constexpr uint8_t kVectorKinds[] = {0, 1, 2};
 
 // A key ends with the operation's number in its batch, in two bytes. From 0xffff on, these stay at
 // 0xffff and four more bytes hold the number, so that keys still sort in order.
@@ -55,13 +53,15 @@ Result<> delete_one_vector(ApplyContext& ctx, const Uuid16& element, uint8_t vec
 }
 
 Result<> delete_all_vectors(ApplyContext& ctx, const Uuid16& element) {
-  for (const uint8_t kind : kVectorKinds) TRY(delete_one_vector(ctx, element, kind));
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    TRY(delete_one_vector(ctx, element, kind));
+  }
   return {};
 }
 
 Result<> copy_missing_vectors(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
   rivize::ColumnFamily& vectors = ctx.store[Cf::kVVec];
-  for (const uint8_t kind : kVectorKinds) {
+  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const Key target = keys::vec_key(ctx.shard, kind, to);
     if (TRY(ctx.txn.find(vectors, target))) continue;
     const auto vector = TRY(ctx.txn.find(vectors, keys::vec_key(ctx.shard, kind, from)));

@@ -1,9 +1,10 @@
-// The ids of the labels and edge types that every shard knows without being told. They are stored
-// in records and keys, and are the same everywhere; all other ids belong to one shard's registry.
+// The labels and edge types that every shard knows without being told. Their ids are stored in
+// records and keys, and are the same everywhere; all other ids belong to one shard's registry.
 
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace kelbrant::graph {
 
@@ -22,5 +23,21 @@ inline constexpr uint16_t kHasMember = 3;
 inline constexpr uint16_t kHasEpisode = 4;
 inline constexpr uint16_t kNextEpisode = 5;
 }  // namespace etypes
+
+struct BuiltinName {
+  std::string_view name;
+  uint32_t id;
+};
+
+inline constexpr BuiltinName kBuiltinLabels[] = {
+    {"Entity", labels::kEntity}, {"Episodic", labels::kEpisodic}, {"Community", labels::kCommunity},
+    {"Saga", labels::kSaga},     {"Review", labels::kReview},
+};
+
+inline constexpr BuiltinName kBuiltinEtypes[] = {
+    {"RELATES_TO", etypes::kRelatesTo},     {"MENTIONS", etypes::kMentions},
+    {"HAS_MEMBER", etypes::kHasMember},     {"HAS_EPISODE", etypes::kHasEpisode},
+    {"NEXT_EPISODE", etypes::kNextEpisode},
+};
 
 }  // namespace kelbrant::graph

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "graph/builtins/range_indexes.h"
 #include "storage/ordval.h"
 #include "storage/pvalue.h"
 
@@ -52,12 +53,13 @@ Ordval property_of(const pb::EdgeRecord& edge, std::string_view property) {
 
 template <typename Record>
 std::vector<Key> index_entries(uint32_t shard, const Record& record, ElementKind kind,
-                               ByteView uuid_bytes, std::span<const uint32_t> labels_or_type) {
+                               std::span<const RangeIndex> indexes, ByteView uuid_bytes,
+                               std::span<const uint32_t> labels_or_type) {
   const auto uuid = storage::Uuid16::from_bytes(uuid_bytes);
   if (!uuid) return {};
   std::vector<Key> entries;
-  for (const RangeIndexDef& index : kBuiltinRangeIndexes) {
-    if (index.kind != kind || std::ranges::count(labels_or_type, index.applies_to) == 0) continue;
+  for (const RangeIndex& index : indexes) {
+    if (std::ranges::count(labels_or_type, index.applies_to) == 0) continue;
     if (const Ordval value = property_of(record, index.property)) {
       entries.push_back(storage::keys::range_key(shard, index.id, *value, kind, *uuid));
     }
@@ -77,11 +79,12 @@ std::vector<Key> without(std::span<const Key> keys, std::span<const Key> others)
 }  // namespace
 
 std::vector<Key> index_entries_for_node(uint32_t shard, const pb::NodeRecord& node) {
-  return index_entries(shard, node, ElementKind::kNode, node.uuid, node.labels);
+  return index_entries(shard, node, ElementKind::kNode, kNodeIndexes, node.uuid, node.labels);
 }
 
 std::vector<Key> index_entries_for_edge(uint32_t shard, const pb::EdgeRecord& edge) {
-  return index_entries(shard, edge, ElementKind::kEdge, edge.edge_uuid, {&edge.etype, 1});
+  return index_entries(shard, edge, ElementKind::kEdge, kEdgeIndexes, edge.edge_uuid,
+                       {&edge.etype, 1});
 }
 
 EntryDiff entry_diff(std::span<const Key> before, std::span<const Key> after) {

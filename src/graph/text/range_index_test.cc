@@ -1,6 +1,7 @@
 #include "graph/text/range_index.h"
 
 #include "base/testing/test.h"
+#include "graph/builtins/names.h"
 #include "storage/testing/samples.h"
 
 namespace kelbrant::graph {

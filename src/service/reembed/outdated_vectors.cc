@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "graph/builtins/vector_kinds.h"
 #include "graph/records.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -37,7 +38,7 @@ Result<std::optional<std::string>> writable_text(rivize::Txn& txn, const VectorS
     return std::nullopt;
   }
   std::string text;
-  if (vectors.kind == 0) {
+  if (vectors.kind == graph::kNameVectors) {
     if (node) text = std::move(node->name);
   } else if (edge) {
     text = std::move(edge->fact.empty() ? edge->name : edge->fact);

@@ -21,7 +21,7 @@ namespace kelbrant::service {
 struct VectorSet {
   const storage::Store& store;
   uint32_t shard;
-  uint8_t kind;  // 0: of nodes, 1: of edges
+  uint8_t kind;  // `kNameVectors` or `kFactVectors`
   uint32_t dimension;
 };
 

@@ -7,6 +7,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "graph/builtins/vector_kinds.h"
 #include "index/vector/registry.h"
 #include "inference/embed_texts.h"
 
@@ -19,7 +20,7 @@ using std::chrono::nanoseconds;
 
 namespace {
 
-constexpr std::array<uint8_t, 2> kKinds{0, 1};
+constexpr std::array<uint8_t, 2> kKinds{graph::kNameVectors, graph::kFactVectors};
 
 }  // namespace
 

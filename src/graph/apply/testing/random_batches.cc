@@ -9,6 +9,7 @@
 #include "base/hash/cid.h"
 #include "base/random.h"
 #include "graph/builtins/names.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/identity.h"
 #include "graph/types.h"
 #include "storage/pvalue.h"
@@ -92,7 +93,7 @@ class BatchMaker {
     return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes();
   }
   Bytes element() { return random_.one_in(2) ? node() : edge(); }
-  Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(3))); }
+  Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(kVectorKinds))); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
 
   // Installs some records of the only pack, or removes it. Refused if an ordinary element has the
@@ -147,7 +148,7 @@ class BatchMaker {
     if (dice < 54) return pb::Effect::delete_node({.uuid = node(), .detach = random_.one_in(2)});
     if (dice < 60) return pb::Effect::delete_edge({.edge_uuid = edge()});
     if (dice < 66) {
-      return pb::Effect::set_vector({.vkind = static_cast<uint32_t>(random_.below(3)),
+      return pb::Effect::set_vector({.vkind = static_cast<uint32_t>(random_.below(kVectorKinds)),
                                      .uuid = element(),
                                      .values = {0.5f, static_cast<float>(random_.below(9))}});
     }
@@ -241,7 +242,7 @@ class BatchMaker {
       case 2:
       case 3:
         return pb::Effect::delete_vector(
-            {.vkind = static_cast<uint32_t>(random_.below(3)), .uuid = element()});
+            {.vkind = static_cast<uint32_t>(random_.below(kVectorKinds)), .uuid = element()});
       case 4:
         return pb::Effect::trim_outbox({.upto_seq = random_.below(number_ + 1)});
       case 5:
@@ -257,7 +258,7 @@ class BatchMaker {
   }
 
   pb::WipeRows some_row() {
-    const Bytes small_number(1, static_cast<char>(random_.below(3)));
+    const Bytes small_number(1, static_cast<char>(random_.below(kVectorKinds)));
     const auto row = [](Cf family, Bytes key) {
       return pb::WipeRows{.family = std::to_underlying(family), .keys = {std::move(key)}};
     };

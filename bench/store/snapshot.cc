@@ -9,6 +9,7 @@
 
 #include "base/random.h"
 #include "storage/key.h"
+#include "storage/testing/shard_image.h"
 #include "workload.h"
 
 namespace kelbrant::bench {

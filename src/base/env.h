@@ -47,10 +47,4 @@ inline std::optional<std::string> env_text(const char* name) {
   return value;
 }
 
-// The variable's number; the fallback if it is unset, 0 or no number.
-inline uint64_t env_positive(const char* name, uint64_t fallback) {
-  const uint64_t value = parse_decimal(env_text(name).value_or("")).value_or(0);
-  return value > 0 ? value : fallback;
-}
-
 }  // namespace kelbrant

@@ -321,16 +321,6 @@ using Statement = std::variant<CreateIndex, DropIndex, Query>;
 // --- Debug texts: one line, as error messages show a piece of a query ---
 
 std::string debug(const Expr& expr);
-std::string debug(const Literal& literal);
-std::string debug(BinOp op);
-std::string debug(UnaryOp op);
-std::string debug(Direction direction);
-std::string debug(const NodePattern& pattern);
-std::string debug(const RelPattern& pattern);
-std::string debug(const PatternElement& element);
-std::string debug(const PathPattern& pattern);
-std::string debug(const ProjectionItem& item);
-std::string debug(const SetItem& item);
 std::string debug(const Clause& clause);
 
 }  // namespace kelbrant::cypher::ast

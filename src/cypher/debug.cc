@@ -332,18 +332,7 @@ std::string written(const T& value) {
 }  // namespace
 
 std::string ast::debug(const Expr& expr) { return written(expr); }
-std::string ast::debug(const Literal& literal) { return written(literal); }
-std::string ast::debug(BinOp op) { return written(op); }
-std::string ast::debug(UnaryOp op) { return written(op); }
-std::string ast::debug(Direction direction) { return written(direction); }
-std::string ast::debug(const NodePattern& pattern) { return written(pattern); }
-std::string ast::debug(const RelPattern& pattern) { return written(pattern); }
-std::string ast::debug(const PatternElement& element) { return written(element); }
-std::string ast::debug(const PathPattern& pattern) { return written(pattern); }
-std::string ast::debug(const ProjectionItem& item) { return written(item); }
-std::string ast::debug(const SetItem& item) { return written(item); }
 std::string ast::debug(const Clause& clause) { return written(clause); }
 std::string plan::debug(const Node& node) { return written(node); }
-std::string plan::debug(const VecTarget& target) { return written(target); }
 
 }  // namespace kelbrant::cypher

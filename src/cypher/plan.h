@@ -272,7 +272,6 @@ const T* as(const Node& node) {
 // out.
 
 std::string debug(const Node& node);
-std::string debug(const VecTarget& target);
 
 }  // namespace kelbrant::cypher::plan
 

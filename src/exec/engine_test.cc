@@ -24,8 +24,8 @@
 #include "exec/testing/scripts.h"
 #include "graph/records.h"
 #include "index/vector/registry.h"
-#include "storage/snapshot/snapshot.h"
 #include "storage/testing/samples.h"
+#include "storage/testing/shard_image.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {

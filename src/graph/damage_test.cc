@@ -15,6 +15,7 @@
 #include "graph/queues/pending.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
+#include "graph/testing/session_turns.h"
 #include "graph/testing/shard_fixture.h"
 #include "graph/tree.h"
 

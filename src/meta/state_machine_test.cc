@@ -5,7 +5,7 @@
 
 #include "base/random.h"
 #include "meta/testing/test_state.h"
-#include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 #include "wire/descriptor_set.h"
 
 namespace kelbrant::meta {

@@ -48,14 +48,6 @@ std::string_view heading(Kind kind) {
 
 }  // namespace
 
-VeskError VeskError::from_code(int32_t code) {
-  const auto kind = static_cast<Kind>(code);
-  if (kind == Kind::kUnknown || heading(kind).empty()) {
-    return VeskError(Kind::kUnknown, fmt::format("code {}", code));
-  }
-  return VeskError(kind, kind == Kind::kIo ? "io error" : "");
-}
-
 std::string VeskError::message() const {
   if (kind_ == Kind::kNotFound) return std::string(heading(kind_));
   return fmt::format("{}: {}", heading(kind_), detail_);

@@ -36,9 +36,6 @@ class VeskError {
       : kind_(kind), detail_(std::move(detail)) {}
   VeskError(const IoError& error) : VeskError(Kind::kIo, error.message()) {}
 
-  // The error of a bare code, which carries no detail of its own.
-  static VeskError from_code(int32_t code);
-
   Kind kind() const { return kind_; }
   const std::string& detail() const { return detail_; }
 

@@ -28,7 +28,7 @@ enum class IsolationLevel : uint8_t {
   kReadCommitted = 1,    // each read sees the latest commits; nothing is checked
   kRepeatableRead = 2,   // reads see the state at begin; nothing is checked
   kSnapshot = 3,         // as above, and the commit fails if a key it writes was written since
-  kSerializable = 4,     // as above, or if a key it read with `get` or `find` was
+  kSerializable = 4,     // as above, or if a key it read with `find` was
 };
 
 // A point in the history of one open database. Unlike a transaction, it keeps no version alive.
@@ -40,11 +40,7 @@ class Txn {
   Txn& operator=(Txn&&) noexcept;
   ~Txn();
 
-  // A copy of the key's value; `NotFound` if it has none.
-  Result<Bytes> get(ColumnFamily& family, ByteView key);
-
-  // Like `get`, but without a copy, and nullopt if the key has no value. The view holds until the
-  // next call on this transaction.
+  // The key's value, if it has one. The view holds until the next call on this transaction.
   Result<std::optional<ByteView>> find(ColumnFamily& family, ByteView key);
 
   // Prefetches the memory that reads of these keys will need, so that their cache misses overlap.

@@ -127,11 +127,9 @@ inline AdjacencyKeys out_in_keys(uint32_t shard, const EdgeEnds& ends, const Uui
 }
 
 inline constexpr auto& out_prefix = uuid_key;
-inline constexpr auto& in_prefix = uuid_key;
 inline Key out_prefix_etype(uint32_t shard, const Uuid16& node, uint16_t etype) {
   return Key::of(shard, node, etype);
 }
-inline constexpr auto& in_prefix_etype = out_prefix_etype;
 
 struct Adjacency {
   uint32_t shard;
@@ -143,7 +141,6 @@ struct Adjacency {
   bool operator==(const Adjacency&) const = default;
 };
 std::optional<Adjacency> parse_out_key(ByteView key);
-inline constexpr auto& parse_in_key = parse_out_key;
 
 // x_label, x_range
 
@@ -292,16 +289,13 @@ inline Key session_msg_key(uint32_t shard, const Uuid16& session, uint64_t seq) 
 std::optional<uint64_t> session_seq_from_key(ByteView key);
 
 inline constexpr auto& context_manifest_key = uuid_key;
-inline constexpr auto& context_manifest_prefix = shard_prefix;
 
 // challenges, delegations
 
-inline constexpr auto& challenge_prefix = shard_prefix;
 inline Key challenge_key(uint32_t shard, const std::array<uint8_t, 32>& nonce) {
   return Key::of(shard, as_view(nonce));
 }
 
-inline constexpr auto& delegation_prefix = shard_prefix;
 inline Key delegation_key(uint32_t shard, ByteView delegation_id) {
   return Key::of(shard, delegation_id);
 }
@@ -323,7 +317,6 @@ inline Key dream_coeffs_key(uint32_t shard, const GroupDigest& group) {
 }
 
 inline constexpr auto& coherence_key = uuid_key;  // of a `GroupDigest`
-inline constexpr auto& coherence_prefix = shard_prefix;
 
 inline constexpr auto& p_trans_key = pair_key;  // from, to
 inline constexpr auto& p_trans_m_key = pair_key;
@@ -336,7 +329,6 @@ inline constexpr auto& pcoact_prefix = shard_prefix;
 inline constexpr auto& pcoact_pair_from_key = pair_from_key;
 
 inline constexpr auto& fusion_w_key = uuid_key;  // of a `GroupDigest`
-inline constexpr auto& fusion_w_prefix = shard_prefix;
 
 // trig_subs, ord_tree
 
@@ -346,8 +338,6 @@ inline constexpr auto& trig_sub_uuid_from_key = uuid_from_key;
 
 inline constexpr auto& ord_tree_key = pair_key;  // parent, child
 inline constexpr auto& ord_tree_parent_prefix = uuid_key;
-inline constexpr auto& ord_tree_prefix = shard_prefix;
-inline constexpr auto& ord_tree_parent_child_from_key = pair_from_key;
 std::optional<Uuid16> ord_tree_child_from_key(ByteView key);
 
 // g_edge_incidence. Every edge has a manifest and a history, and for each role that the shard holds

@@ -56,7 +56,7 @@ TEST(EmbeddedNode, GoesOnInANewTermAfterAKill) {
   EXPECT_EQ(shard.write("second"), 4);
   EXPECT_EQ(shard.node->committed_sync(), 4);
   EXPECT_EQ(shard.node->effects_applier()->current_index(), 4);
-  EXPECT_EQ(must(shard.store->begin().get((*shard.store)[Cf::kSMeta], hex_bytes("00000003 05"))),
+  EXPECT_EQ(must(shard.store->begin().find((*shard.store)[Cf::kSMeta], hex_bytes("00000003 05"))),
             hex_bytes("08 02 18 04"));
   EXPECT_THAT(stored_commands(*shard.store), ElementsAre("first", "second"));
 }
@@ -173,7 +173,7 @@ TEST(EmbeddedNode, ARestartAfterCompactionKeepsTheNodeLocalRows) {
     EXPECT_OK(disk.stat("/raft/snapshots/3-3-2"));
   }
   const Shard shard("", disk);
-  EXPECT_OK(shard.store->begin().get((*shard.store)[Cf::kStats], key));
+  EXPECT_TRUE(must(shard.store->begin().find((*shard.store)[Cf::kStats], key)));
 }
 
 TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {

@@ -10,6 +10,7 @@
 #include "raft/codec.h"
 #include "storage/key.h"
 #include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 
 namespace kelbrant::exec {
 namespace {

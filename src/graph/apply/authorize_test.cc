@@ -42,8 +42,12 @@ class Authorize : public ApplyTest {
   }
 
   std::string preflight(Effect effect) const {
-    return error_text(preflight_normal_batch(*store, kShard,
-                                             {.shard_id = kShard, .effects = {std::move(effect)}}));
+    return error_text(preflight_batch({.shard_id = kShard, .effects = {std::move(effect)}}));
+  }
+
+  Result<> preflight_batch(const pb::EffectsBatch& batch, uint32_t shard = kShard) const {
+    IncidenceMemory verified;
+    return preflight_normal_batch(*store, shard, batch, verified);
   }
 };
 
@@ -139,15 +143,14 @@ TEST_F(Authorize, EachBoundaryTakesBatchesOfItsOwnOrigin) {
     return pb::EffectsBatch{.shard_id = kShard, .write_origin = origin};
   };
   const std::string_view refusal = "normal proposal boundary rejects privileged write origin: ";
-  EXPECT_OK(preflight_normal_batch(*store, kShard, batch(kNormal)));
-  EXPECT_EQ(error_text(preflight_normal_batch(*store, kShard, batch(kPackInstall))),
-            std::string(refusal) + "1");
+  EXPECT_OK(preflight_batch(batch(kNormal)));
+  EXPECT_EQ(error_text(preflight_batch(batch(kPackInstall))), std::string(refusal) + "1");
   EXPECT_EQ(error_text(preflight_pack_batch(*store, kShard, batch(kNormal), kPackInstall)),
             std::string(refusal) + "0");
   EXPECT_EQ(
       error_text(preflight_pack_batch(*store, kShard, batch(pb::WriteOrigin{3}), kPackCleanup)),
       "unknown write origin: 3");
-  EXPECT_EQ(error_text(preflight_normal_batch(*store, 9, batch(kNormal))),
+  EXPECT_EQ(error_text(preflight_batch(batch(kNormal), 9)),
             "batch shard_id 7 does not match target shard 9");
 }
 

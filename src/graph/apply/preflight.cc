@@ -44,11 +44,6 @@ Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::Ef
   return {};
 }
 
-Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch) {
-  IncidenceMemory verified;
-  return preflight_normal_batch(store, shard, batch, verified);
-}
-
 Result<> preflight_pack_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                               pb::WriteOrigin origin) {
   TRY(check_boundary(shard, batch, origin));

@@ -14,7 +14,6 @@ namespace kelbrant::graph {
 // the check of a new edge reads all edges of its endpoints.
 Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                                 IncidenceMemory& verified);
-Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch);
 
 // For a pack's batches, which must have this write origin.
 Result<> preflight_pack_batch(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,

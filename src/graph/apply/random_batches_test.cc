@@ -6,7 +6,7 @@
 #include "graph/apply/testing/derived_rows_check.h"
 #include "graph/queues/pending.h"
 #include "graph/testing/shard_fixture.h"
-#include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 
 namespace kelbrant::graph {
 namespace {

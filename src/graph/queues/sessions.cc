@@ -15,21 +15,6 @@ Result<uint64_t> turn_seq(ByteView key) {
 
 }  // namespace
 
-Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
-                                                                          uint32_t shard,
-                                                                          const Uuid16& session) {
-  std::vector<std::pair<uint64_t, pb::SessionMessage>> turns;
-  const auto list = [&](ByteView key, ByteView row) -> Result<> {
-    const uint64_t seq = TRY(turn_seq(key));
-    turns.emplace_back(seq, TRY(wire::decode<pb::SessionMessage>(row)));
-    return {};
-  };
-  rivize::Txn txn = store.begin();
-  TRY(storage::scan_prefix(txn, store[Cf::kSessionBuffer], keys::session_prefix(shard, session),
-                           list));
-  return turns;
-}
-
 Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& session,
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,

@@ -4,8 +4,6 @@
 
 #include <cstdint>
 #include <limits>
-#include <utility>
-#include <vector>
 
 #include "base/function_ref.h"
 #include "graph/error.h"
@@ -15,13 +13,8 @@
 
 namespace kelbrant::graph {
 
-// Each with its number. Includes expired turns, which the caller must filter by its clock.
-Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session(const Store& store,
-                                                                          uint32_t shard,
-                                                                          const Uuid16& session);
-
 // From the newest turn backwards, until the visitor has seen enough. Those after `last` are passed
-// over in one seek.
+// over in one seek. Includes expired turns, which the caller must filter by its clock.
 Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& session,
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,

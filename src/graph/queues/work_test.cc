@@ -3,6 +3,7 @@
 #include "graph/queues/dream_jobs.h"
 #include "graph/queues/outbox.h"
 #include "graph/queues/sessions.h"
+#include "graph/testing/session_turns.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {

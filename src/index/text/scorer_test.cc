@@ -12,7 +12,7 @@
 #include "graph/apply/testing/random_batches.h"
 #include "index/text/testing/plain_scorer.h"
 #include "storage/pvalue.h"
-#include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 
 namespace kelbrant::index {
 namespace {

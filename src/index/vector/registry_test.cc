@@ -10,7 +10,7 @@
 #include "graph/apply/testing/apply_fixture.h"
 #include "index/vector/cosine.h"
 #include "storage/scan.h"
-#include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 
 namespace kelbrant::index {
 namespace {

@@ -208,12 +208,6 @@ Txn& Txn::operator=(Txn&& other) noexcept {
   return *this;
 }
 
-Result<Bytes> Txn::get(ColumnFamily& family, ByteView key) {
-  const std::optional<ByteView> value = TRY(find(family, key));
-  if (!value) return fail(VeskError(VeskError::Kind::kNotFound));
-  return Bytes(*value);
-}
-
 Result<std::optional<ByteView>> Txn::find(ColumnFamily& family, ByteView key) {
   return impl_->find(family, key);
 }

@@ -48,8 +48,8 @@ TEST_F(TxnTest, SeesItsOwnWritesAndNobodyElseDoesUntilItCommits) {
   ASSERT_OK(txn.put(db["b"], "k", "elsewhere"));
 
   const Rows written = {{"k", "second"}, {"late", "3"}};
-  EXPECT_EQ(must(txn.get(a, "k")), "second");
-  EXPECT_EQ(error_text(txn.get(a, "doomed")), "not found");
+  EXPECT_EQ(must(txn.find(a, "k")), "second");
+  EXPECT_EQ(must(txn.find(a, "doomed")), std::nullopt);
   EXPECT_EQ(rows_of(txn.new_iterator(a)), written);
   EXPECT_EQ(rows_of(std::move(early)), (Rows{{"k", "first"}}));
   EXPECT_EQ(db.rows("a"), (Rows{{"doomed", "old"}}));

@@ -126,7 +126,8 @@ TEST_F(LevelsInDb, ADamagedBlockEndsAScanWithAnError) {
   for (it.seek_to_first(); it.valid(); it.next()) ASSERT_EQ(it.key(), rows[count++].first);
   EXPECT_NEAR(count, 500, 60);
   EXPECT_EQ(error_text(it.status()), "corruption: block: checksum mismatch");
-  EXPECT_EQ(error_text((*db)->begin().get((*db)["a"], rows[count].first)), error_text(it.status()));
+  EXPECT_EQ(error_text((*db)->begin().find((*db)["a"], rows[count].first)),
+            error_text(it.status()));
   EXPECT_EQ(db->get("a", rows.back().first), rows.back().second);
 }
 

@@ -8,8 +8,8 @@
 #include "base/text/hex.h"
 #include "graph/adjacency.h"
 #include "graph/episode.h"
-#include "graph/queues/sessions.h"
 #include "graph/records.h"
+#include "graph/testing/session_turns.h"
 #include "service/testing/documents.h"
 
 namespace kelbrant::service {

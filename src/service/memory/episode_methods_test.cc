@@ -6,7 +6,7 @@
 #include "base/testing/child_process.h"
 #include "base/threads/mutex.h"
 #include "graph/episode.h"
-#include "graph/queues/sessions.h"
+#include "graph/testing/session_turns.h"
 #include "service/testing/test_node.h"
 
 namespace kelbrant::service {

@@ -149,16 +149,6 @@ rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_
   return TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling))).has_value();
 }
 
-SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard) {
-  rivize::Txn view = store.begin();
-  Bytes stream;
-  TRY(write_stream(store, view, shard, [&](ByteView piece) -> IoResult<> {
-    stream += piece;
-    return {};
-  }));
-  return stream;
-}
-
 SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
                                              const std::string& path, FileSystem& file_system) {
   const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kReplace));
@@ -169,11 +159,6 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
   TRY(file->sync());
   TRY(file->close());
   return size;
-}
-
-SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream) {
-  return read_stream(store, shard,
-                     [&]() -> IoResult<ByteView> { return std::exchange(stream, {}); });
 }
 
 SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file) {

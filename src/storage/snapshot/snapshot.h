@@ -15,12 +15,9 @@
 
 namespace kelbrant::storage {
 
-// The shard as it is when the call begins; writers may go on meanwhile. A shard whose import has
-// not been completed is refused.
-SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
-
 // Writes the shard, as `view` sees it, to a file, which it syncs; returns the file's length. After
-// a failure the caller removes the file, and after a success the caller syncs its directory.
+// a failure the caller removes the file, and after a success the caller syncs its directory. A
+// shard whose import has not been completed is refused.
 SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
                                              const std::string& path,
                                              FileSystem& file_system = FileSystem::real());
@@ -31,7 +28,6 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
 // This takes many commits. From the first to the last the shard has the row `MetaTag::kInstalling`
 // and no applied index, log id or membership, and a failure or a crash leaves it so: it must not be
 // served until another import has succeeded.
-SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView stream);
 SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
 // Whether the transaction sees the rows of an unfinished import, which must not be served.

@@ -17,6 +17,7 @@
 #include "base/threads/thread.h"
 #include "storage/keys.h"
 #include "storage/snapshot/snapshot.h"
+#include "storage/testing/shard_image.h"
 #include "storage/testing/test_store.h"
 
 namespace kelbrant::storage {

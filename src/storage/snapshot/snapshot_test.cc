@@ -11,6 +11,7 @@
 #include "base/testing/test.h"
 #include "base/threads/thread.h"
 #include "storage/keys.h"
+#include "storage/testing/shard_image.h"
 #include "storage/testing/test_store.h"
 
 namespace kelbrant::storage {

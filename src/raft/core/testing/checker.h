@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-#include "raft/core/memory_storage.h"
 #include "raft/core/raw_node.h"
+#include "raft/core/testing/memory_storage.h"
 
 namespace kelbrant::raft::core {
 

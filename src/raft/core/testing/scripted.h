@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "base/testing/test.h"
-#include "raft/core/memory_storage.h"
 #include "raft/core/raw_node.h"
 #include "raft/core/testing/cluster.h"
+#include "raft/core/testing/memory_storage.h"
 
 namespace kelbrant::raft::core {
 

@@ -11,10 +11,10 @@
 #include <variant>
 #include <vector>
 
-#include "raft/core/memory_storage.h"
 #include "raft/core/raw_node.h"
 #include "raft/core/read_lease.h"
 #include "raft/core/testing/checker.h"
+#include "raft/core/testing/memory_storage.h"
 
 namespace kelbrant::raft::core {
 

@@ -1,4 +1,4 @@
-#include "raft/core/memory_storage.h"
+#include "raft/core/testing/memory_storage.h"
 
 #include <algorithm>
 #include <iterator>

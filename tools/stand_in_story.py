@@ -25,8 +25,9 @@ class Story:
         self.facts = {fact["fact"]: fact for turn in self.turns for fact in turn["facts"]}
 
     def retell(self, prompt):
-        """The facts that somebody who asks in plain words has put into the prompt. Of what there is one
-        at a time, earlier answers in the prompt may tell what was true before, so the last counts."""
+        """The facts that somebody who asks in plain words has put into the prompt. Of what there is
+        one at a time, earlier answers in the prompt may tell what was true before, so the last
+        counts."""
         told = {}
         for text, fact in self.facts.items():
             if text in prompt:

@@ -5,7 +5,6 @@ import glob
 import itertools
 import random
 import threading
-import time
 import traceback
 import uuid
 
@@ -102,6 +101,7 @@ class Writers:
     def __init__(self, cluster):
         self.caller = Caller(cluster)
         self.is_over = False
+        self.rounds = 0
         self.failure = None
         self.threads = [threading.Thread(target=self.work, args=[random.Random(number)], daemon=True)
                         for number in range(4)]
@@ -117,6 +117,7 @@ class Writers:
                     draw.choice(self.caller.nodes).ExecuteCypher(
                         query=draw.choice([*BY_WORDS.values()]),
                         params=struct(text=draw.choice(WORDS[:4])))
+                self.rounds += 1
         except Exception:
             self.failure = traceback.format_exc()
 
@@ -197,7 +198,8 @@ def whatever_is_written_meanwhile_is_found_as_after_a_restart():
         eventually(lambda: images(lost) - before[lost], PATIENCE)
         # So many words that the indexes are rebuilt from all documents instead of row by row.
         write_long("Episodic", " ".join(map(str, range(10_000, 100_000))))
-        time.sleep(1)
+        rounds = writers.rounds
+        eventually(lambda: writers.failure or writers.rounds >= rounds + 100, PATIENCE)
         writers.stop()
 
         eventually(lambda: writers.write("CREATE (:Last {uuid: row, group_id: $group_id})",

@@ -50,9 +50,9 @@ std::string page_for(const Assets& assets, std::string_view node_address) {
   if (file == nullptr) return {};
   std::string page(file->data.begin(), file->data.end());
   const auto node = raft::host_port(node_address);
-  if (node && node->port != 0) {
-    page.insert(page.find("</head>"),
-                fmt::format(R"(<meta name="node-port" content="{}" />)", node->port));
+  const size_t end_of_head = page.find("</head>");
+  if (node && node->port != 0 && end_of_head != std::string::npos) {
+    page.insert(end_of_head, fmt::format(R"(<meta name="node-port" content="{}" />)", node->port));
   }
   return page;
 }

@@ -1,5 +1,6 @@
-// Where the node's gRPC port is. The page comes from another address, and the node writes its port into
-// it. The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice is kept.
+// Where the node's gRPC port is. The page comes from another address, and the node writes its port
+// into it. The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice
+// is kept.
 
 const KEY = "kelbrant.grpc";
 

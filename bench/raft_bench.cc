@@ -83,17 +83,17 @@ std::pair<double, double> catch_up(const std::string& dir) {
     }
   }
   const auto reach = [&](raft::Index index) {
-    const raft::Index from = group.node(2).applied_sync();
+    const raft::Index from = group.node(2).applied();
     const auto start = steady_clock::now();
-    while (group.node(2).applied_sync() < index) std::this_thread::sleep_for(1ms);
-    return static_cast<double>(group.node(2).applied_sync() - from) / seconds_since(start);
+    while (group.node(2).applied() < index) std::this_thread::sleep_for(1ms);
+    return static_cast<double>(group.node(2).applied() - from) / seconds_since(start);
   };
   const raft::Index behind = group.node(2).shared_status().last_log();
   group.network().heal();
   // The member starts to catch up with the leader's next heartbeat.
   while (group.node(2).shared_status().last_log() <= behind) std::this_thread::sleep_for(1ms);
   const double first_half = reach(kEntriesBehind / 2);
-  return {first_half, reach(group.node(0).committed_sync())};
+  return {first_half, reach(group.node(0).committed())};
 }
 
 void report(const std::string& name, double rate, const std::string& other, double other_rate,

@@ -41,7 +41,7 @@ class Group {
                             options);
     }
     must(node(0).campaign());
-    INVARIANT(eventually([&] { return node(0).is_leader_sync(); }), "node 0 is elected");
+    INVARIANT(eventually([&] { return node(0).is_leader(); }), "node 0 is elected");
     write();
   }
 

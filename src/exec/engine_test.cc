@@ -359,8 +359,8 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   group.make_leader(0);
   EXPECT_EQ(answers(*engine_on(group[0]), "CREATE (n {uuid: $a, a: 1, b: 1})"),
             "1 rows, 1 created, 1 batches\n");
-  const raft::Index created = group[0].node().committed_sync();
-  ASSERT_TRUE(eventually([&] { return group[1].node().applied_sync() == created; }));
+  const raft::Index created = group[0].node().committed();
+  ASSERT_TRUE(eventually([&] { return group[1].node().applied() == created; }));
 
   // Node 1 stores the next entry, but learns that it is committed only some time after it leads.
   std::atomic<bool> is_slow = true;
@@ -373,8 +373,8 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   ASSERT_TRUE(eventually([&] { return group[1].node().shared_status().last_log() > created; }));
 
   group.network().isolate(0);
-  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader_sync(); }));
-  EXPECT_EQ(group[1].node().applied_sync(), created);
+  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader(); }));
+  EXPECT_EQ(group[1].node().applied(), created);
   const std::jthread delay([&] {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     is_slow = false;
@@ -384,7 +384,7 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
 
   const ScopedEnv timeout("KELBRANT_READ_BARRIER_TIMEOUT_MS", "50");
   const auto cut_off = engine_on(group[0]);
-  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
   const auto read = [&](ReadConsistency consistency) {
     return answers(*cut_off, "MATCH (n) RETURN n.b", {.consistency = consistency});
   };
@@ -415,7 +415,7 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoIsNoAnswerFromBefore) {
   answers(*engine_on(group[1]), "MATCH (n {uuid: $a}) SET n.a = 2");
 
   const ScopedEnv timeout("KELBRANT_READ_BARRIER_TIMEOUT_MS", "50");
-  ASSERT_TRUE(group[0].node().is_leader_sync());
+  ASSERT_TRUE(group[0].node().is_leader());
   EXPECT_THAT(answers(*old, "MERGE (n {uuid: $a}) RETURN n.a"),
               StartsWith("linearizable read barrier failed: a write timed out "));
 }
@@ -429,7 +429,7 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
       old->commit(CommitMode::kForeground,
                   [&](const auto&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
                     group.make_leader(1);
-                    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+                    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
                     return std::nullopt;
                   });
   ASSERT_FALSE(committed);

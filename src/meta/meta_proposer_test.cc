@@ -81,7 +81,7 @@ TEST(MetaProposerTest, AnyNodeChangesTheStateAndReadsItBack) {
   RaftMetaHandle handle(node.group);
   const auto under_node_0 = [&](auto step) {
     return eventually([&] {
-      if (node.group->is_leader_sync()) (void)node.group->transfer_leader(0);
+      if (node.group->is_leader()) (void)node.group->transfer_leader(0);
       return node.group->shared_status().leader_id() == NodeId{0} && step();
     });
   };

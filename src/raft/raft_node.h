@@ -62,12 +62,12 @@ class RaftNode {
   bool is_meta_group() const { return is_meta_group_; }
   const Inbox& inbox() const { return inbox_; }
 
-  // These never wait. After the group has stopped they keep their last values, but `is_leader_sync`
-  // is false.
+  // These never wait. After the group has stopped they keep their last values, but `is_leader` is
+  // false.
   const SharedStatus& shared_status() const { return *status_; }
-  Index applied_sync() const { return status_->applied(); }
-  Index committed_sync() const { return status_->committed(); }
-  bool is_leader_sync() const { return status_->is_leader(); }
+  Index applied() const { return status_->applied(); }
+  Index committed() const { return status_->committed(); }
+  bool is_leader() const { return status_->is_leader(); }
 
   // Answered once the command is durable on a majority and applied here. An empty command is not
   // shown to the state machine, and has an empty reply.

@@ -133,9 +133,9 @@ class RaftNodeTest : public testing::Test {
   void lead() {
     must(start());
     must(node_->campaign());
-    ASSERT_TRUE(eventually([&] { return node_->is_leader_sync(); }));
+    ASSERT_TRUE(eventually([&] { return node_->is_leader(); }));
     must(node_->read_index(30s));
-    ASSERT_TRUE(eventually([&] { return node_->applied_sync() == status().last_log; }));
+    ASSERT_TRUE(eventually([&] { return node_->applied() == status().last_log; }));
   }
 
   void stop() { node_.reset(); }
@@ -156,7 +156,7 @@ class RaftNodeTest : public testing::Test {
   }
 
   void await_commit(Index index) {
-    ASSERT_TRUE(eventually([&] { return node_->committed_sync() >= index; }));
+    ASSERT_TRUE(eventually([&] { return node_->committed() >= index; }));
   }
 
   // An append from node 1, which leads the term of the last entry.
@@ -223,7 +223,7 @@ TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
   EXPECT_EQ(node_->shared_status().leader_id(), 0);
   const Applied applied = must(node_->propose_raw("a"));
   EXPECT_EQ(std::tie(applied.reply, applied.index, applied.term), std::tuple("did a", 2, 1));
-  EXPECT_EQ(node_->applied_sync(), 2);
+  EXPECT_EQ(node_->applied(), 2);
   EXPECT_EQ(must(node_->propose_raw("")).reply, "");
   const pb::MetaCommand meta = pb::MetaCommand::bump_epoch({});
   EXPECT_EQ(must(node_->propose_meta(meta)).reply, "did " + wire::encode(meta));
@@ -231,8 +231,8 @@ TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
 
   node_->stop_and_join();
   node_->stop_and_join();
-  EXPECT_FALSE(node_->is_leader_sync());
-  EXPECT_EQ(node_->committed_sync(), 4);
+  EXPECT_FALSE(node_->is_leader());
+  EXPECT_EQ(node_->committed(), 4);
   EXPECT_EQ(error_text(node_->propose_raw("b")), "raft driver stopped");
   EXPECT_EQ(error_text(node_->inbox().send(msg::Stop{})), "raft driver stopped");
   EXPECT_EQ(notes_.calls, "abab");
@@ -343,7 +343,7 @@ TEST_F(RaftNodeTest, AFailedLogWriteIsNeverAnsweredWithSuccess) {
   lead();
   disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
   EXPECT_EQ(error_text(node_->propose_raw("a")), "raft driver stopped");
-  EXPECT_FALSE(node_->is_leader_sync());
+  EXPECT_FALSE(node_->is_leader());
   EXPECT_EQ(node_->shared_status().leader_id(), std::nullopt);
   stop();
   EXPECT_EQ(notes_.text, "");
@@ -407,7 +407,7 @@ TEST_F(RaftNodeTest, AFollowerAppliesOldFormChangesAndSkipsImpossibleOnes) {
            change({2, 1}, core::EntryType::kConfChange, {ChangeKind::kAddLearner, 0}),
            command({3, 1}, "a")},
           3);
-  EXPECT_TRUE(eventually([&] { return node_->applied_sync() == 3; }));
+  EXPECT_TRUE(eventually([&] { return node_->applied() == 3; }));
   EXPECT_EQ(must(node_->conf_state()), (ConfState{.voters = {1}, .learners = {0}, .index = 2}));
   stop();
   const std::string printed = testing::internal::GetCapturedStderr();
@@ -433,7 +433,7 @@ TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
 TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
   ASSERT_OK(start({0, 1, 2}));
   receive({}, {command({1, 1}, "a"), command({2, 1}, "never committed")}, 1);
-  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 1; }));
+  ASSERT_TRUE(eventually([&] { return node_->applied() == 1; }));
   ASSERT_OK(node_->status());
   stop();
   notes_.marker = {3, 2};
@@ -441,7 +441,7 @@ TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
 
   ASSERT_OK(start());
   receive({1, 1}, {command({2, 2}, "b"), command({3, 2}, "c"), command({4, 2}, "d")}, 4);
-  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 4; }));
+  ASSERT_TRUE(eventually([&] { return node_->applied() == 4; }));
   EXPECT_EQ(notes_.text, "abcd");
 }
 
@@ -457,7 +457,7 @@ TEST_F(RaftNodeTest, AMarkerVouchesForNoMembershipChange) {
   notes_.text = "ab";
 
   ASSERT_OK(start({0, 1, 2}));
-  ASSERT_TRUE(eventually([&] { return node_->applied_sync() == 3; }));
+  ASSERT_TRUE(eventually([&] { return node_->applied() == 3; }));
   EXPECT_THAT(must(node_->conf_state()).learners, ElementsAre(5));
   EXPECT_EQ(notes_.text, "ab");
 }

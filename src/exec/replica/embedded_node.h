@@ -31,9 +31,9 @@ class EmbeddedRaftNode {
   const raft::RaftNode& group() const { return *node_; }
   const std::shared_ptr<graph::EffectsApplier>& effects_applier() const { return effects_applier_; }
 
-  raft::Index applied_sync() const { return node_->applied_sync(); }
-  raft::Index committed_sync() const { return node_->committed_sync(); }
-  bool is_leader_sync() const { return node_->is_leader_sync(); }
+  raft::Index applied() const { return node_->applied(); }
+  raft::Index committed() const { return node_->committed(); }
+  bool is_leader() const { return node_->is_leader(); }
 
  private:
   explicit EmbeddedRaftNode(std::shared_ptr<raft::RaftNode> node)

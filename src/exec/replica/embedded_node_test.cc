@@ -52,9 +52,9 @@ TEST(EmbeddedNode, GoesOnInANewTermAfterAKill) {
   EXPECT_EQ(child.kill(), 137);
 
   const Shard shard(dir.path());
-  EXPECT_TRUE(shard.node->is_leader_sync());
+  EXPECT_TRUE(shard.node->is_leader());
   EXPECT_EQ(shard.write("second"), 4);
-  EXPECT_EQ(shard.node->committed_sync(), 4);
+  EXPECT_EQ(shard.node->committed(), 4);
   EXPECT_EQ(shard.node->effects_applier()->current_index(), 4);
   EXPECT_EQ(must(shard.store->begin().find((*shard.store)[Cf::kSMeta], hex_bytes("00000003 05"))),
             hex_bytes("08 02 18 04"));
@@ -192,7 +192,7 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
       "proposal rejected before raft: ordinary data proposal rejects privileged write origin");
   EXPECT_EQ(error_text(shard.node->group().propose_meta({})),
             "proposal rejected before raft: Meta command cannot target a non-meta group");
-  EXPECT_EQ(shard.node->committed_sync(), 3);
+  EXPECT_EQ(shard.node->committed(), 3);
 
   EXPECT_THAT(
       error_text(EmbeddedRaftNode::open_single_voter(

@@ -164,7 +164,7 @@ TEST(Group, ALeaderThatHandsOverSendsItsWritersElsewhere) {
   ASSERT_OK(group[0].node().transfer_leader(1));
   EXPECT_EQ(error_text(group[0].write("a")), "not leader");
   group.network().heal();
-  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader_sync(); }));
+  ASSERT_TRUE(eventually([&] { return group[1].node().is_leader(); }));
   EXPECT_OK(group[1].write("b"));
 }
 
@@ -173,7 +173,7 @@ TEST(Group, ALeaderThatRemovesItselfIsAnsweredAndStepsDown) {
   start_with_leader_zero(group);
   EXPECT_THAT(must(group[0].node().propose_conf_change({ChangeKind::kRemove, 0})).voters,
               ElementsAre(1, 2));
-  EXPECT_FALSE(group[0].node().is_leader_sync());
+  EXPECT_FALSE(group[0].node().is_leader());
 }
 
 TEST(Group, AJointConfigurationOutlivesAnImageAndAPowerCutAndIsLeftByTheNextLeader) {
@@ -233,7 +233,7 @@ TEST(Group, AnEntryFromBeforeARestartAnswersNoNewProposal) {
   for (int life = 0; life < 2; ++life) {
     for (const NodeId id : {0, 1, 2}) group.start(id, kThreePatient);
     ASSERT_OK(group[0].node().campaign());
-    ASSERT_TRUE(eventually([&] { return group[0].node().is_leader_sync(); }));
+    ASSERT_TRUE(eventually([&] { return group[0].node().is_leader(); }));
     auto answer = write_later(group[0], std::to_string(life));
     // After the empty entry of its election.
     ASSERT_TRUE(eventually([&] { return must(group[0].node().status()).persisted_entries == 2; }));
@@ -256,9 +256,9 @@ TEST(Group, WhenTheLeadersApplyThreadFailsAnotherMemberTakesTheNextWrite) {
             "raft: committed effects batch storage apply failed: malformed data: bad row");
 
   // With node 2 gone, node 1 needs the vote and the disk of node 0.
-  ASSERT_TRUE(eventually([&] { return group[1].node().applied_sync() == 2; }));
+  ASSERT_TRUE(eventually([&] { return group[1].node().applied() == 2; }));
   group.cut_power(2);
-  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader_sync(); }));
+  ASSERT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
   ASSERT_OK(group[1].node().campaign());
   EXPECT_EQ(group.leader(), 1);
   group.write("b");

@@ -36,9 +36,9 @@ class RaftEffectsApplier final : public graph::EffectsApplier {
   graph::ApplyOutcome apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) override;
   std::vector<graph::ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
                                                  uint64_t term) override;
-  uint64_t current_index() const override { return node_->applied_sync(); }
-  uint64_t committed_index() const override { return node_->committed_sync(); }
-  bool is_leader() const override { return node_->is_leader_sync(); }
+  uint64_t current_index() const override { return node_->applied(); }
+  uint64_t committed_index() const override { return node_->committed(); }
+  bool is_leader() const override { return node_->is_leader(); }
   uint64_t term() const override { return node_->shared_status().term(); }
   std::optional<uint64_t> leader() const override { return node_->shared_status().leader_id(); }
   bool has_newest_state() const override { return node_->shared_status().has_newest_state(); }

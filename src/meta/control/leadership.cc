@@ -64,7 +64,7 @@ void LeadershipRealizer::realize() {
   const pb::LeaderHandoff& handoff = **stored;
   if (handoff.nonce == realized_ || handoff.target_node == host_->node_id()) return;
   const auto group = host_->get(handoff.shard_id);
-  if (!group || !group->is_leader_sync()) return;
+  if (!group || !group->is_leader()) return;
   const auto status = group->status();
   const auto conf = group->conf_state();
   if (!status || !conf || !can_take_over(*status, *conf, handoff.target_node)) return;

@@ -142,8 +142,8 @@ bool ShardHost::is_leader(GroupId group) const {
 Index ShardHost::apply_lag(GroupId group) const {
   const auto node = get(group);
   if (!node) return 0;
-  const Index applied = node->applied_sync();
-  return std::max(node->committed_sync(), applied) - applied;
+  const Index applied = node->applied();
+  return std::max(node->committed(), applied) - applied;
 }
 
 std::vector<GroupId> ShardHost::hosted_groups() const {

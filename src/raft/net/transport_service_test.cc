@@ -48,7 +48,7 @@ TEST_F(TransportServiceTest, ForwardedWritesAreAnsweredOnceApplied) {
 
 TEST_F(TransportServiceTest, RefusesWritesThatDoNotFit) {
   start();
-  const Index before = (*host_)->get(kGroup)->applied_sync();
+  const Index before = (*host_)->get(kGroup)->applied();
   EXPECT_EQ(client_write({.group = kGroup}), "INVALID_ARGUMENT: ClientWrite with no command");
   pb::RaftCommand privileged = text_command(kGroup, "a");
   privileged.cmd.effects()->write_origin = pb::WriteOrigin::kPackInstall;
@@ -65,7 +65,7 @@ TEST_F(TransportServiceTest, RefusesWritesThatDoNotFit) {
             kFailed + "Meta command cannot target a data group");
   EXPECT_EQ(client_write(kGroup, text_command(4, "a")),
             kFailed + "effects preflight rejected: batch routed to wrong shard");
-  EXPECT_EQ((*host_)->get(kGroup)->applied_sync(), before);
+  EXPECT_EQ((*host_)->get(kGroup)->applied(), before);
 }
 
 TEST_F(TransportServiceTest, DeliversToWhoeverIsThere) {

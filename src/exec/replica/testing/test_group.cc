@@ -43,7 +43,7 @@ raft::NodeId TestGroup::leader() {
       if (!member.replica) continue;
       const raft::RaftNode& node = member.replica->node();
       found = id;
-      if (node.is_leader_sync() && node.read_index(500ms) && node.is_leader_sync()) return true;
+      if (node.is_leader() && node.read_index(500ms) && node.is_leader()) return true;
     }
     return false;
   };

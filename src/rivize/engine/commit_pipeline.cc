@@ -63,8 +63,8 @@ Result<> CommitPipeline::admit(const Commit& commit) {
   for (const FamilyRecord& write : commit.writes.all()) {
     payload +=
         kMaxRecordOverhead + kFamilyIdSize + write.record.key.size() + write.record.value.size();
-    const Lane& lane = *write.family->lane;
-    room_.await([&] { return !lane.is_backlogged() || poison_.is_set(); });
+    const WriteBuffer& buffer = *write.family->buffer;
+    room_.await([&] { return !buffer.is_backlogged() || poison_.is_set(); });
     if (Throttle::slows(*write.family) &&
         (slowest == nullptr || slowest->overdue_tables < write.family->overdue_tables)) {
       slowest = write.family;
@@ -74,7 +74,7 @@ Result<> CommitPipeline::admit(const Commit& commit) {
     return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
   }
   if (slowest != nullptr) {
-    throttle_.wait(*slowest, static_cast<double>(payload) / slowest->lane->write_buffer_size());
+    throttle_.wait(*slowest, static_cast<double>(payload) / slowest->buffer->write_buffer_size());
   }
   return {};
 }
@@ -91,7 +91,7 @@ void CommitPipeline::take_turn(Ticket& ticket) {
   // In `Full` mode a commit waits for an fsync anyway. So it sleeps at once, and the leader wakes
   // nobody between two groups: meanwhile others would queue up and fall asleep too.
   const bool spins =
-      ticket.commit.writes.all().front().family->lane->sync_mode() != SyncMode::kFull;
+      ticket.commit.writes.all().front().family->buffer->sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
   while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
   }
@@ -144,10 +144,10 @@ void CommitPipeline::serve_group(std::span<Ticket* const> group) {
     for (Ticket* ticket : accepted_) ticket->outcome = written;
   }
 
-  for (Lane* lane : staged_) {
-    lane->clear_staged();
+  for (WriteBuffer* buffer : staged_) {
+    buffer->clear_staged();
     // A rotation that fails has either poisoned, or is tried again after the next commit.
-    if (lane->is_full() && !lane->is_backlogged()) (void)rotate_lane(*lane);
+    if (buffer->is_full() && !buffer->is_backlogged()) (void)rotate_buffer(*buffer);
   }
   staged_.clear();
   accepted_.clear();
@@ -184,16 +184,16 @@ Result<bool> CommitPipeline::changed(const FamilyRecord& used, uint64_t since, c
 void CommitPipeline::stage(const Commit& commit, uint64_t first_seq) {
   const std::span<const FamilyRecord> writes = commit.writes.all();
   if (unified_) {
-    Lane* const lane = writes.front().family->lane.get();
-    if (!lane->has_staged()) staged_.push_back(lane);
-    lane->stage(writes, first_seq);
+    WriteBuffer* const buffer = writes.front().family->buffer.get();
+    if (!buffer->has_staged()) staged_.push_back(buffer);
+    buffer->stage(writes, first_seq);
     return;
   }
   for (const FamilyRecord& write : writes) {
-    Lane* const lane = write.family->lane.get();
-    if (lane->has_staged()) continue;
-    staged_.push_back(lane);
-    lane->stage(writes, first_seq);
+    WriteBuffer* const buffer = write.family->buffer.get();
+    if (buffer->has_staged()) continue;
+    staged_.push_back(buffer);
+    buffer->stage(writes, first_seq);
   }
 }
 
@@ -202,11 +202,11 @@ Result<> CommitPipeline::write_staged() {
   const bool defers = unified_ && std::ranges::all_of(accepted_, [](const Ticket* ticket) {
                         return ticket->commit.deferrable;
                       });
-  for (Lane* lane : staged_) {
-    const Result<> written = defers ? lane->defer_staged() : lane->write_staged();
+  for (WriteBuffer* buffer : staged_) {
+    const Result<> written = defers ? buffer->defer_staged() : buffer->write_staged();
     if (written) continue;
     // Another log already holds a part of this commit. Its sequence numbers must not be used again.
-    if (lane != staged_.front()) poison_.set("multi-family commit", written.error().message());
+    if (buffer != staged_.front()) poison_.set("multi-family commit", written.error().message());
     return written;
   }
   return {};
@@ -217,16 +217,16 @@ void CommitPipeline::insert_accepted() {
     for (const FamilyRecord& write : ticket->commit.writes.all()) {
       RecordRef record = write.record;
       record.seq = ++last_seq_;
-      write.family->lane->insert(*write.family, record, write.hash, puts_, ticket->place);
+      write.family->buffer->insert(*write.family, record, write.hash, puts_, ticket->place);
     }
   }
   puts_.finish();
 }
 
-Result<> CommitPipeline::rotate_lane(Lane& lane) {
+Result<> CommitPipeline::rotate_buffer(WriteBuffer& buffer) {
   TRY(poison_.check());
-  if (!lane.wal().file() || !lane.needs_flush()) return {};
-  Result<Generation> frozen = lane.rotate(view_);
+  if (!buffer.wal().file() || !buffer.needs_flush()) return {};
+  Result<Generation> frozen = buffer.rotate(view_);
   if (!frozen) {
     store_.close_cached_files();  // to free descriptors for the next attempt
     return fail(frozen.error());
@@ -235,34 +235,34 @@ Result<> CommitPipeline::rotate_lane(Lane& lane) {
   return {};
 }
 
-Result<> CommitPipeline::write_deferred(Lane& lane) {
+Result<> CommitPipeline::write_deferred(WriteBuffer& buffer) {
   MutexLock lock(mutex_);
-  return lane.wal().write_deferred();
+  return buffer.wal().write_deferred();
 }
 
-Result<> CommitPipeline::sync(std::span<Lane* const> lanes) {
+Result<> CommitPipeline::sync(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  for (Lane* lane : lanes) {
-    TRY(lane->wal().write_deferred());
+  for (WriteBuffer* buffer : buffers) {
+    TRY(buffer->wal().write_deferred());
     // A file that has been closed is durable, or else the database is poisoned.
-    const std::shared_ptr<LogFile> file = lane->wal().file();
+    const std::shared_ptr<LogFile> file = buffer->wal().file();
     MutexUnlock unlock(mutex_);
     TRY(file ? file->sync_for_commits() : poison_.check());
   }
   return {};
 }
 
-Result<> CommitPipeline::rotate(std::span<Lane* const> lanes) {
+Result<> CommitPipeline::rotate(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  for (Lane* lane : lanes) TRY(rotate_lane(*lane));
+  for (WriteBuffer* buffer : buffers) TRY(rotate_buffer(*buffer));
   return {};
 }
 
-void CommitPipeline::close(std::span<Lane* const> lanes) {
+void CommitPipeline::close(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  for (Lane* lane : lanes) {
-    (void)rotate_lane(*lane);  // what is not flushed stays in the log
-    lane->wal().close();
+  for (WriteBuffer* buffer : buffers) {
+    (void)rotate_buffer(*buffer);  // what is not flushed stays in the log
+    buffer->wal().close();
   }
 }
 

@@ -14,12 +14,12 @@
 
 #include "base/threads/mutex.h"
 #include "rivize/engine/flusher.h"
-#include "rivize/engine/lane.h"
 #include "rivize/engine/publisher.h"
 #include "rivize/engine/record_set.h"
 #include "rivize/engine/signal.h"
 #include "rivize/engine/throttle.h"
 #include "rivize/engine/view.h"
+#include "rivize/engine/write_buffer.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"
 #include "rivize/table/table_store.h"
@@ -37,7 +37,7 @@ struct Commit {
 // May be used from any thread.
 class CommitPipeline {
  public:
-  // `room` is raised when a lane's backlog or a family's level 0 shrinks, and by the poison.
+  // `room` is raised when a buffer's backlog or a family's level 0 shrinks, and by the poison.
   CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room, CurrentView& view,
                  Publisher& publisher, Flusher& flusher);
 
@@ -47,16 +47,16 @@ class CommitPipeline {
   // Returns when the commit is visible.
   Result<> commit(const Commit& commit) EXCLUDES(mutex_);
 
-  Result<> write_deferred(Lane& lane) EXCLUDES(mutex_);
+  Result<> write_deferred(WriteBuffer& buffer) EXCLUDES(mutex_);
 
-  // Makes what the lanes' logs hold durable, without holding up commits.
-  Result<> sync(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+  // Makes what the buffers' logs hold durable, without holding up commits.
+  Result<> sync(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
-  // Hands the lanes' memtables to the flusher, full or not.
-  Result<> rotate(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+  // Hands the buffers' memtables to the flusher, full or not.
+  Result<> rotate(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
-  // Does the same where it can, and then closes the lanes' logs in any case.
-  void close(std::span<Lane* const> lanes) EXCLUDES(mutex_);
+  // Does the same where it can, and then closes the buffers' logs in any case.
+  void close(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
  private:
   struct Ticket;
@@ -72,7 +72,7 @@ class CommitPipeline {
   void stage(const Commit& commit, uint64_t first_seq) REQUIRES(mutex_);
   Result<> write_staged() REQUIRES(mutex_);
   void insert_accepted() REQUIRES(mutex_);
-  Result<> rotate_lane(Lane& lane) REQUIRES(mutex_);
+  Result<> rotate_buffer(WriteBuffer& buffer) REQUIRES(mutex_);
 
   const bool unified_;
   TableStore& store_;
@@ -87,11 +87,11 @@ class CommitPipeline {
   alignas(kCacheLine) std::atomic<bool> leading_ = false;
   Signal turn_ended_;
 
-  alignas(kCacheLine) Mutex mutex_;  // the commit lock; it also guards all lanes
+  alignas(kCacheLine) Mutex mutex_;  // the commit lock; it also guards all buffers
   uint64_t last_seq_ GUARDED_BY(mutex_) = 0;
   std::vector<Ticket*> taken_ GUARDED_BY(mutex_);
-  std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);  // of the group at hand
-  std::vector<Lane*> staged_ GUARDED_BY(mutex_);      // the lanes that it writes to
+  std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);     // of the group at hand
+  std::vector<WriteBuffer*> staged_ GUARDED_BY(mutex_);  // the buffers that it writes to
   PutBatch puts_ GUARDED_BY(mutex_);
 };
 

@@ -51,7 +51,7 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
 Result<> create_files(DbInner& db, const NewFamilies& families) {
   for (const auto& family : families) {
     TRY(db.options.file_system->create_dir(family->space.dir()));
-    if (!db.unified_lane) TRY(family->lane->wal().start({}));
+    if (!db.unified_buffer) TRY(family->buffer->wal().start({}));
   }
   return db.logs.sync_dir(db.options.path);
 }
@@ -122,11 +122,11 @@ Txn DB::begin_with_isolation(IsolationLevel isolation) const {
 }
 
 Result<> DB::write_deferred() {
-  if (!inner_->unified_lane) return {};
-  return inner_->pipeline.write_deferred(*inner_->unified_lane);
+  if (!inner_->unified_buffer) return {};
+  return inner_->pipeline.write_deferred(*inner_->unified_buffer);
 }
 
-Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->lanes()); }
+Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->buffers()); }
 
 DbStats DB::stats() const {
   const std::shared_ptr<const View> view = inner_->view.get();
@@ -155,7 +155,7 @@ void DB::close() {
   MutexLock lock(db.lifecycle_mutex);
   if (!db.lock_file) return;
   if (!db.options.read_only) {
-    db.pipeline.close(db.lanes());
+    db.pipeline.close(db.buffers());
     db.compactor.stop();
     db.flusher.stop();
     (void)db.catalog.save();  // if it fails, only the counters on the disk are old

@@ -8,7 +8,8 @@ DbInner::DbInner(Options given, std::unique_ptr<File> lock_file, std::shared_ptr
     : options(std::move(given)),
       lock_file(std::move(lock_file)),
       store(std::move(store)),
-      unified_lane(options.unified_memtable ? std::make_shared<Lane>(logs, options) : nullptr) {}
+      unified_buffer(options.unified_memtable ? std::make_shared<WriteBuffer>(logs, options)
+                                              : nullptr) {}
 
 Result<std::unique_ptr<ColumnFamily>> DbInner::make_family(std::string name,
                                                            ColumnFamilyConfig config, size_t slot) {
@@ -18,19 +19,20 @@ Result<std::unique_ptr<ColumnFamily>> DbInner::make_family(std::string name,
                           fmt::format("unknown comparator {}", config.comparator)));
   }
   TableSpace space{store, std::move(name), std::move(config), *comparator};
-  std::shared_ptr<Lane> lane = unified_lane ? unified_lane : std::make_shared<Lane>(logs, space);
-  return std::make_unique<ColumnFamily>(std::move(space), slot, std::move(lane));
+  std::shared_ptr<WriteBuffer> buffer =
+      unified_buffer ? unified_buffer : std::make_shared<WriteBuffer>(logs, space);
+  return std::make_unique<ColumnFamily>(std::move(space), slot, std::move(buffer));
 }
 
-std::vector<Lane*> DbInner::lanes() const {
-  if (unified_lane) return {unified_lane.get()};
-  std::vector<Lane*> lanes;
-  for (const ColumnFamily* family : catalog.families()) lanes.push_back(family->lane.get());
-  return lanes;
+std::vector<WriteBuffer*> DbInner::buffers() const {
+  if (unified_buffer) return {unified_buffer.get()};
+  std::vector<WriteBuffer*> buffers;
+  for (const ColumnFamily* family : catalog.families()) buffers.push_back(family->buffer.get());
+  return buffers;
 }
 
 Result<> DbInner::flush() {
-  TRY(pipeline.rotate(lanes()));
+  TRY(pipeline.rotate(buffers()));
   return flusher.drain();
 }
 

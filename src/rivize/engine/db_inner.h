@@ -14,11 +14,11 @@
 #include "rivize/engine/commit_pipeline.h"
 #include "rivize/engine/compactor.h"
 #include "rivize/engine/flusher.h"
-#include "rivize/engine/lane.h"
 #include "rivize/engine/publisher.h"
 #include "rivize/engine/signal.h"
 #include "rivize/engine/snapshots.h"
 #include "rivize/engine/view.h"
+#include "rivize/engine/write_buffer.h"
 #include "rivize/log/poison.h"
 #include "rivize/options.h"
 #include "rivize/table/table_store.h"
@@ -28,11 +28,11 @@ namespace kelbrant::rivize {
 struct DbInner {
   DbInner(Options options, std::unique_ptr<File> lock_file, std::shared_ptr<TableStore> store);
 
-  // A family in the given slot, on the unified lane or a new one of its own. No file is touched.
+  // A family in the given slot, on the unified buffer or a new one of its own. No file is touched.
   Result<std::unique_ptr<ColumnFamily>> make_family(std::string name, ColumnFamilyConfig config,
                                                     size_t slot);
 
-  std::vector<Lane*> lanes() const;
+  std::vector<WriteBuffer*> buffers() const;
 
   // Writes out all memtables and removes their logs.
   Result<> flush();
@@ -46,7 +46,7 @@ struct DbInner {
   Signal room;
   Poison poison{[this] { room.raise(); }};
   LogContext logs{*options.file_system, poison};
-  const std::shared_ptr<Lane> unified_lane;  // null in the per-family layout
+  const std::shared_ptr<WriteBuffer> unified_buffer;  // null in the per-family layout
 
   CurrentView view;
   Publisher publisher{poison};

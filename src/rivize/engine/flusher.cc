@@ -83,7 +83,7 @@ Result<> Flusher::flush(const Generation& generation, uint64_t number) {
     halted_ = true;  // the tables stay, as the MANIFEST on the disk may list them
     return installed;
   }
-  generation.lane->note_flushed();
+  generation.buffer->note_flushed();
   room_.raise();
   for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
   flushed_logs_.insert(flushed_logs_.end(), generation.logs.begin(), generation.logs.end());

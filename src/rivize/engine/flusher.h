@@ -14,9 +14,9 @@
 #include "base/threads/thread.h"
 #include "rivize/engine/catalog.h"
 #include "rivize/engine/compactor.h"
-#include "rivize/engine/lane.h"
 #include "rivize/engine/signal.h"
 #include "rivize/engine/snapshots.h"
+#include "rivize/engine/write_buffer.h"
 #include "rivize/error.h"
 #include "rivize/options.h"
 

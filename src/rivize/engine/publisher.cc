@@ -4,10 +4,10 @@
 
 namespace kelbrant::rivize {
 
-uint64_t Publisher::submit(uint64_t last_seq, std::span<Lane* const> lanes) {
+uint64_t Publisher::submit(uint64_t last_seq, std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  for (Lane* lane : lanes) {
-    const Wal& wal = lane->wal();
+  for (WriteBuffer* buffer : buffers) {
+    const Wal& wal = buffer->wal();
     if (wal.mode() == SyncMode::kFull && std::ranges::count(unsynced_, wal.file()) == 0) {
       unsynced_.push_back(wal.file());
     }

@@ -73,7 +73,7 @@ class Recovery {
 
   Result<> run(bool migrating) {
     TRY(restore_families());
-    TRY(db_.unified_lane ? replay_unified() : replay_per_family());
+    TRY(db_.unified_buffer ? replay_unified() : replay_per_family());
     if (last_seq_ > kHighestSeq) {
       return fail(VeskError(VeskError::Kind::kCorruption, "sequence number out of range"));
     }
@@ -109,7 +109,8 @@ class Recovery {
   }
 
   Result<> replay_per_family() {
-    for (ColumnFamily* family : families_) TRY(start(*family->lane, TRY(replay_own_log(*family))));
+    for (ColumnFamily* family : families_)
+      TRY(start(*family->buffer, TRY(replay_own_log(*family))));
     return {};
   }
 
@@ -124,14 +125,14 @@ class Recovery {
     }
     found_family_logs_ = !family_logs.empty();
 
-    ReplayedWal unified = TRY(replay(db_.unified_lane->wal().name(), [&](RecordRef record) {
+    ReplayedWal unified = TRY(replay(db_.unified_buffer->wal().name(), [&](RecordRef record) {
       if (record.key.size() < kFamilyIdSize) return;
       const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
       record.key.remove_prefix(kFamilyIdSize);
       if (family != by_id.end()) insert(*family->second, record);
     }));
     unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
-    return start(*db_.unified_lane, std::move(unified));
+    return start(*db_.unified_buffer, std::move(unified));
   }
 
   Result<ReplayedWal> replay_own_log(ColumnFamily& family) {
@@ -151,12 +152,12 @@ class Recovery {
   }
 
   void insert(ColumnFamily& family, const RecordRef& record) {
-    family.lane->insert(family, record, hashed_key(family.comparator(), record.key).hash, puts_);
+    family.buffer->insert(family, record, hashed_key(family.comparator(), record.key).hash, puts_);
   }
 
-  Result<> start(Lane& lane, ReplayedWal replayed) {
+  Result<> start(WriteBuffer& buffer, ReplayedWal replayed) {
     if (db_.options.read_only) return {};
-    return lane.wal().start(std::move(replayed));
+    return buffer.wal().start(std::move(replayed));
   }
 
   DbInner& db_;

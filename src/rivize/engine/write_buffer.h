@@ -1,5 +1,5 @@
-// A write-ahead log together with the memtables whose records it holds. The unified layout has one
-// lane for all families, the per-family layout one for each; nothing else tells the two apart.
+// Memtables together with the write-ahead log that holds their records. The unified layout has one
+// buffer for all families, the per-family layout one for each; nothing else tells the two apart.
 //
 // Where nothing else is said, the caller holds the commit lock, or is still opening the database.
 
@@ -34,20 +34,20 @@ struct Generation {
     std::shared_ptr<const Memtable> memtable;
   };
 
-  Lane* lane = nullptr;
+  WriteBuffer* buffer = nullptr;
   std::vector<Frozen> memtables;
   std::vector<std::string> logs;  // oldest first
 };
 
-class Lane {
+class WriteBuffer {
  public:
-  // The lane of all families, and that of one.
-  Lane(LogContext& context, const Options& options);
-  Lane(LogContext& context, const TableSpace& space);
+  // The buffer of all families, and that of one.
+  WriteBuffer(LogContext& context, const Options& options);
+  WriteBuffer(LogContext& context, const TableSpace& space);
 
   Wal& wal() { return wal_; }
 
-  // Builds a frame of the writes that belong to this lane; the commit's first has `first_seq`.
+  // Builds a frame of the writes that belong to this buffer; the commit's first has `first_seq`.
   void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
   bool has_staged() const { return !staged_.empty(); }
   Result<> write_staged() { return wal_.append(staged_); }

@@ -1,4 +1,4 @@
-#include "rivize/engine/lane.h"
+#include "rivize/engine/write_buffer.h"
 
 #include <algorithm>
 #include <utility>
@@ -16,7 +16,7 @@ constexpr uint64_t kRecordCharge = 64;
 
 }  // namespace
 
-Lane::Lane(LogContext& context, const Options& options)
+WriteBuffer::WriteBuffer(LogContext& context, const Options& options)
     : unified_(true),
       write_buffer_size_(options.unified_write_buffer != 0 ? options.unified_write_buffer
                                                            : kDefaultWriteBuffer),
@@ -24,18 +24,18 @@ Lane::Lane(LogContext& context, const Options& options)
       wal_(context, WalName::unified(options.path), options.unified_sync_mode,
            options.unified_sync_interval) {}
 
-Lane::Lane(LogContext& context, const TableSpace& space)
+WriteBuffer::WriteBuffer(LogContext& context, const TableSpace& space)
     : unified_(false),
       write_buffer_size_(std::max<uint64_t>(space.config.write_buffer_size, 1)),
       max_unflushed_(std::max<uint64_t>(space.config.max_immutable_memtables, 1)),
       wal_(context, WalName::of_family(space.dir()), space.config.sync_mode,
            space.config.sync_interval) {}
 
-void Lane::stage(std::span<const FamilyRecord> writes, uint64_t first_seq) {
+void WriteBuffer::stage(std::span<const FamilyRecord> writes, uint64_t first_seq) {
   FrameBuilder frame(staged_);
   for (size_t index = 0; index < writes.size(); ++index) {
     const ColumnFamily& family = *writes[index].family;
-    if (family.lane.get() != this) continue;
+    if (family.buffer.get() != this) continue;
     RecordRef record = writes[index].record;
     record.seq = first_seq + index;
     char id[kFamilyIdSize];
@@ -45,10 +45,10 @@ void Lane::stage(std::span<const FamilyRecord> writes, uint64_t first_seq) {
   frame.finish();
 }
 
-void Lane::clear_staged() { clear_for_reuse(staged_, kKeptStagingBytes); }
+void WriteBuffer::clear_staged() { clear_for_reuse(staged_, kKeptStagingBytes); }
 
-void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, PutBatch& batch,
-                  const std::optional<Memtable::Place>& place) {
+void WriteBuffer::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash,
+                         PutBatch& batch, const std::optional<Memtable::Place>& place) {
   if (family.active->empty() && std::ranges::count(written_, &family) == 0) {
     written_.push_back(&family);
     family.active->draw_from(memory_);
@@ -58,8 +58,8 @@ void Lane::insert(ColumnFamily& family, const RecordRef& record, uint64_t hash, 
       (unified_ ? kFamilyIdSize : 0) + record.key.size() + record.value.size() + kRecordCharge;
 }
 
-Result<Generation> Lane::rotate(CurrentView& view) {
-  Generation generation{.lane = this, .logs = TRY(wal_.rotate())};
+Result<Generation> WriteBuffer::rotate(CurrentView& view) {
+  Generation generation{.buffer = this, .logs = TRY(wal_.rotate())};
   view.update([&](View& families) {
     for (ColumnFamily* family : written_) {
       auto fresh = std::make_shared<Memtable>(family->comparator());

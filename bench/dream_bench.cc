@@ -22,7 +22,7 @@
 #include <fmt/core.h>
 
 #include "base/testing/test.h"
-#include "dream/learning/consolidation.h"
+#include "dream/learning/learning_publisher.h"
 #include "dream/learning/stats_buffer.h"
 #include "dream/pool.h"
 #include "dream/scheduler.h"
@@ -129,7 +129,7 @@ void hebbian(const std::string&) {
     }
     must(graph::flush_coact(shard.engine()->store(), 0, together, Clock::system().now_us()));
 
-    dream::DreamConsolidation learned(*shard.engine());
+    dream::LearningPublisher learned(*shard.engine());
     const auto pass = [&] { return best_of(1, [&] { must(learned.materialize_hebbian()); }); };
     double cost = 0;
     {

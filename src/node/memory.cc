@@ -9,8 +9,8 @@
 #include "base/threads/periodic_thread.h"
 #include "cluster/janitor.h"
 #include "cluster/outbox_drainer.h"
-#include "dream/learning/consolidation.h"
 #include "dream/learning/learning_flush.h"
+#include "dream/learning/learning_publisher.h"
 #include "dream/learning/search_learning.h"
 #include "dream/learning/stats_buffer.h"
 #include "dream/operations/operations.h"
@@ -27,7 +27,7 @@
 namespace kelbrant::node {
 namespace {
 
-using dream::DreamConsolidation;
+using dream::LearningPublisher;
 using Shipped = exec::EngineResult<uint64_t>;  // how many effects
 
 constexpr std::chrono::seconds kPeriod(30);
@@ -73,18 +73,18 @@ class Ticks {
   std::chrono::steady_clock::time_point start_;
 };
 
-// Each thread has a consolidation of its own.
+// Each thread has a publisher of its own.
 struct Learned {
   Learned(const Node& node, const std::shared_ptr<exec::Engine>& engine)
       : host(node.handles.host),
         shard(engine->shard()),
-        consolidation(*engine, node.handles.learning) {}
+        publisher(*engine, node.handles.learning) {}
 
   bool is_leader() const { return host->is_leader(shard); }
 
   std::shared_ptr<raft::ShardHost> host;
   uint32_t shard;
-  DreamConsolidation consolidation;
+  LearningPublisher publisher;
 };
 
 void start_fusion(Node& node, const std::shared_ptr<exec::Engine>& engine) {
@@ -93,15 +93,14 @@ void start_fusion(Node& node, const std::shared_ptr<exec::Engine>& engine) {
       [learned = std::make_unique<Learned>(node, engine),
        ticks = Ticks(engine->shard(), "fusion")] mutable {
         const uint64_t tick = ticks.begin();
-        const uint64_t groups = learned->consolidation.fusion_groups();
+        const uint64_t groups = learned->publisher.fusion_groups();
         if (groups > 0 || ticks.is_early()) {
           log_line(
               "kelbrant: dream consolidation fusion (shard {}): tick {} starting, {} group(s) "
               "carrying logits",
               learned->shard, tick, groups);
         }
-        const Shipped shipped =
-            learned->is_leader() ? learned->consolidation.materialize_fusion() : 0;
+        const Shipped shipped = learned->is_leader() ? learned->publisher.materialize_fusion() : 0;
         if (shipped) ticks.report_shipped(*shipped);
         ticks.report_failure("fusion", shipped);
         return kPeriod;
@@ -118,8 +117,8 @@ void start_bulk(Node& node, const std::shared_ptr<exec::Engine>& engine) {
         Shipped pas = 0;
         Shipped hebbian = 0;
         if (learned->is_leader()) {
-          pas = learned->consolidation.materialize_pas();
-          hebbian = learned->consolidation.materialize_hebbian(kMostForPairs);
+          pas = learned->publisher.materialize_pas();
+          hebbian = learned->publisher.materialize_hebbian(kMostForPairs);
         }
         ticks.report_shipped(pas.value_or(0) + hebbian.value_or(0));
         ticks.report_failure("pas", pas);

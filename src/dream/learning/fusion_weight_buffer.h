@@ -1,7 +1,7 @@
 // Learns how much each component of a score is worth to a group (graph/learning/fusion.h): a result
 // that is rated useful pulls the weights towards the components in which it scored high. Reading a
 // result does not count as a rating, since clients read them all. The raw weights live in memory;
-// consolidation.h stores them for searches to read.
+// learning_publisher.h stores them for searches to read.
 
 #pragma once
 

@@ -6,8 +6,8 @@
 
 #include "base/testing/manual_clock.h"
 #include "base/text/hex.h"
-#include "dream/learning/consolidation.h"
 #include "dream/learning/learning_flush.h"
+#include "dream/learning/learning_publisher.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/adjacency.h"
 #include "graph/learning/access.h"
@@ -91,9 +91,9 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
     EXPECT_EQ(read(shard, graph::get_stats, one),
               (pb::Stats{.access_count = 5, .last_access_ms = 104}));
 
-    DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
-    EXPECT_EQ(must(consolidation.materialize_pas()), 1);
-    EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
+    LearningPublisher publisher(*shard.engine(), learning, {}, clock);
+    EXPECT_EQ(must(publisher.materialize_pas()), 1);
+    EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
     EXPECT_THAT(read(shard, graph::p_trans_m_targets, one),
                 ElementsAre(testing::Pair(numbered_uuid(first + 5), 5)));
     const auto joined = read(shard, graph::expand_out, one, std::nullopt, std::stop_token());
@@ -105,8 +105,8 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
     EXPECT_FLOAT_EQ(weight_of(shard, joined[0].edge), 0.5);
 
     for (int pass = 0; pass < 2; ++pass) {
-      EXPECT_EQ(must(consolidation.materialize_pas()), 0);
-      EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+      EXPECT_EQ(must(publisher.materialize_pas()), 0);
+      EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
       flush.run_once();
     }
   }
@@ -116,7 +116,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
 // pass makes of it.
 TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   const exec::SearchedShard& shard = shards[0];
-  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
+  LearningPublisher publisher(*shard.engine(), learning, {}, clock);
   const UuidPair strangers{numbered_uuid(1), numbered_uuid(2)};
   const UuidPair friends{numbered_uuid(3), numbered_uuid(4)};
   const Uuid16 known = numbered_uuid(5);
@@ -127,7 +127,7 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
     must(txn.put(shard.engine()->store()[Cf::kPCoact], keys::pcoact_key(0, pair.first, pair.second),
                  wire::encode(counter)));
     must(txn.commit());
-    return must(consolidation.materialize_hebbian());
+    return must(publisher.materialize_hebbian());
   };
   const auto is_remembered = [&](const UuidPair& pair) {
     return read(shard, graph::get_coact, pair.first, pair.second).has_value();
@@ -143,7 +143,7 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   EXPECT_EQ(pass_with(friends, {.weight = 0.04F}), 1);
   EXPECT_EQ(weight_of(shard, known), -1);
   EXPECT_TRUE(is_remembered(friends));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
   EXPECT_FALSE(is_remembered(friends));
 
   // Nodes without an edge get one at 0.5. It is retired below 0.05, and comes back.
@@ -152,11 +152,11 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   const Uuid16 similar =
       read(shard, graph::expand_out, strangers.first, std::nullopt, std::stop_token())[0].edge;
   clock.advance(hours(14 * 24 * 4));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 2);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 2);
   auto edge = read(shard, graph::get_edge, similar);
   EXPECT_EQ(edge->t_expired_us, clock.now_us());
   EXPECT_EQ(*edge->attributes.get("degradation_tier"), pb::PValue::int_value(5));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
   EXPECT_FALSE(is_remembered(strangers));
   EXPECT_EQ(pass_with(strangers, {.weight = 0.7F}), 1);
   edge = read(shard, graph::get_edge, similar);
@@ -166,26 +166,26 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   // Potentiated pairs keep theirs however long nobody looks.
   EXPECT_EQ(pass_with(strangers, {.weight = 0.9F, .potentiated = true}), 1);
   clock.advance(hours(24 * 1000));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
   EXPECT_FLOAT_EQ(weight_of(shard, similar), 0.5);
   EXPECT_EQ(pass_with(strangers, {.weight = 0.1F, .count = 1}), 0) << "a new leader meets them";
 }
 
 TEST_F(Learning, APassWhoseTimeIsUpLeavesPairsToTheNext) {
   exec::SearchedShard& shard = shards[0];
-  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
+  LearningPublisher publisher(*shard.engine(), learning, {}, clock);
   for (uint64_t node = 1; node <= 3; ++node) {
     const graph::Coactivation pair[] = {{numbered_uuid(node), numbered_uuid(node + 1), 0, 5}};
     must(graph::flush_coact(shard.engine()->store(), 0, pair, clock.now_us()));
   }
-  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(consolidation.materialize_hebbian({})), 1);
-  EXPECT_EQ(must(consolidation.materialize_hebbian({})), 0);
+  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(publisher.materialize_hebbian({})), 1);
+  EXPECT_EQ(must(publisher.materialize_hebbian({})), 0);
   const auto edges =
       read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token());
   ASSERT_EQ(edges.size(), 1);
   shard.put({pb::Effect::delete_edge({.edge_uuid = edges[0].edge.to_bytes()})});
   uint64_t joined = 0;
-  for (int pass = 0; pass < 3; ++pass) joined += must(consolidation.materialize_hebbian({}));
+  for (int pass = 0; pass < 3; ++pass) joined += must(publisher.materialize_hebbian({}));
   EXPECT_EQ(joined, 1) << "the next round begins with the first";
 }
 
@@ -197,8 +197,8 @@ TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
     learning->pairs.record_result_set(found({1, 5}));  // a fact
   }
   flush.run_once();
-  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  LearningPublisher publisher(*shard.engine(), learning, {}, clock);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
 
   // What is gone is forgotten, however close it was.
   const auto pair = [&] {
@@ -206,7 +206,7 @@ TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
   };
   EXPECT_TRUE(pair());
   shard.put({pb::Effect::wipe_group({.group_id = "g2"})});
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
   EXPECT_FALSE(pair());
 }
 
@@ -220,11 +220,11 @@ TEST_F(Learning, MuchIsWrittenInManyBatches) {
   }
   shard.put(std::move(nodes));
   must(graph::flush_coact(shard.engine()->store(), 0, pairs, clock.now_us()));
-  DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 1000);
+  LearningPublisher publisher(*shard.engine(), learning, {}, clock);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 1000);
   EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token()),
               SizeIs(1000));
-  EXPECT_EQ(must(consolidation.materialize_hebbian()), 0);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
 }
 
 TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
@@ -239,11 +239,11 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
               ElementsAre(testing::Pair("g1", graph::fusion::Vector{kRate})));
 
   for (const exec::SearchedShard& shard : shards) {
-    DreamConsolidation consolidation(*shard.engine(), learning, {}, clock);
-    EXPECT_EQ(consolidation.fusion_groups(), 1);
-    EXPECT_EQ(must(consolidation.materialize_fusion()), 1);
-    EXPECT_EQ(consolidation.fusion_groups(), 0);
-    EXPECT_EQ(must(consolidation.materialize_fusion()), 0);
+    LearningPublisher publisher(*shard.engine(), learning, {}, clock);
+    EXPECT_EQ(publisher.fusion_groups(), 1);
+    EXPECT_EQ(must(publisher.materialize_fusion()), 1);
+    EXPECT_EQ(publisher.fusion_groups(), 0);
+    EXPECT_EQ(must(publisher.materialize_fusion()), 0);
     const auto stored = read(shard, graph::fusion::get_fusion_weights, "g1");
     EXPECT_EQ(stored, graph::fusion::normalize({kRate}));
   }
@@ -253,7 +253,7 @@ TEST_F(Learning, WeightsAreWrittenAfterANewStep) {
   learning->weights.record_retrievals("g1",
                                       std::array{std::pair(element, graph::fusion::Vector{0, 1})});
   EXPECT_TRUE(learning->weights.feedback("g1", element, true, kRate));
-  must(DreamConsolidation(*shards[0].engine(), learning, {}, clock).materialize_fusion());
+  must(LearningPublisher(*shards[0].engine(), learning, {}, clock).materialize_fusion());
   EXPECT_THAT(
       *read(shards[0], graph::fusion::get_fusion_weights, "g1"),
       testing::Pointwise(testing::FloatNear(1e-6F), graph::fusion::normalize({kRate, kRate})));
@@ -276,11 +276,11 @@ TEST_F(Learning, AFailureTeachesNoGroupTwice) {
     must(txn.commit());
   };
 
-  DreamConsolidation consolidation(*shards[0].engine(), learning, {}, clock);
+  LearningPublisher publisher(*shards[0].engine(), learning, {}, clock);
   write_last("\xff");
-  EXPECT_FALSE(consolidation.materialize_fusion().has_value());
+  EXPECT_FALSE(publisher.materialize_fusion().has_value());
   write_last("");
-  EXPECT_EQ(must(consolidation.materialize_fusion()), kGroups);
+  EXPECT_EQ(must(publisher.materialize_fusion()), kGroups);
   for (size_t i = 0; i < kGroups; ++i) {
     const std::string group = "g" + std::to_string(i);
     EXPECT_THAT(*read(shards[0], graph::fusion::get_fusion_weights, group),

@@ -2,13 +2,13 @@
 // not wait for the threads that do so now and then. That is not the group's alone: it is all that
 // the shard has.
 
-#include "dream/learning/consolidation.h"
+#include "dream/learning/learning_publisher.h"
 #include "dream/operations/operations.h"
 
 namespace kelbrant::dream {
 
 Result<DreamPlan> reindex(const DreamStep& step) {
-  DreamConsolidation learned(*step.engine);
+  LearningPublisher learned(*step.engine);
   const auto transitions = learned.materialize_pas();
   if (!transitions) return fail(DreamError::commit(transitions.error()));
   const auto pairs = learned.materialize_hebbian();

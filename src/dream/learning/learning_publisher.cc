@@ -1,4 +1,4 @@
-#include "dream/learning/consolidation.h"
+#include "dream/learning/learning_publisher.h"
 
 #include <algorithm>
 #include <bit>
@@ -51,7 +51,7 @@ Uuid16 similar_to_uuid(const UuidPair& pair) {
 }  // namespace
 
 // What is committed under one hold of the write gate. It sees the shard as the batch will find it.
-class DreamConsolidation::Batch {
+class LearningPublisher::Batch {
  public:
   Batch(exec::Engine& engine, int64_t now_us)
       : store(engine.store()),
@@ -94,15 +94,14 @@ class DreamConsolidation::Batch {
   size_t bytes_ = 0;
 };
 
-DreamConsolidation::DreamConsolidation(exec::Engine& engine,
-                                       std::shared_ptr<SearchLearning> learning,
-                                       HebbianThresholds thresholds, const Clock& clock)
+LearningPublisher::LearningPublisher(exec::Engine& engine, std::shared_ptr<SearchLearning> learning,
+                                     HebbianThresholds thresholds, const Clock& clock)
     : engine_(engine), learning_(std::move(learning)), thresholds_(thresholds), clock_(clock) {}
 
 // `add`, an `exec::Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
 // its effects if it still stands.
 template <typename Planned, typename Add>
-exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned> planned, Add add) {
+exec::EngineResult<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add add) {
   uint64_t committed = 0;
   while (!planned.empty()) {
     size_t checked = 0;
@@ -130,7 +129,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::commit(std::span<const Planned>
 
 // --- Transitions ---
 
-exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
+exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
   const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> graph::Result<bool> {
@@ -176,7 +175,7 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_pas() {
 // --- Pairs of nodes ---
 
 // Judges pairs by one view of the shard. It is fastest if they come sorted.
-class DreamConsolidation::Pairs {
+class LearningPublisher::Pairs {
  public:
   enum class Act : uint8_t { kNothing, kForget, kJoin, kSetWeight, kClearWeight, kRetireEdge };
 
@@ -298,7 +297,7 @@ class DreamConsolidation::Pairs {
   std::optional<Node> first_;
 };
 
-exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian(
+exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
     std::chrono::steady_clock::duration at_most) {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
@@ -401,11 +400,11 @@ exec::EngineResult<uint64_t> DreamConsolidation::materialize_hebbian(
 
 // --- Fusion weights ---
 
-uint64_t DreamConsolidation::fusion_groups() const {
+uint64_t LearningPublisher::fusion_groups() const {
   return learning_ ? learning_->weights.learned_since(last_fusion_step_).groups.size() : 0;
 }
 
-exec::EngineResult<uint64_t> DreamConsolidation::materialize_fusion() {
+exec::EngineResult<uint64_t> LearningPublisher::materialize_fusion() {
   if (!learning_) return 0;
   const auto learned = learning_->weights.learned_since(last_fusion_step_);
   const auto add = [this](Batch& batch, const auto& group) -> exec::Result<> {

@@ -2,7 +2,7 @@
 // what searches read on every replica: how often one element follows another, how strongly nodes
 // belong together, and each group's fusion weights.
 //
-//   DreamConsolidation learned(*engine, learning);
+//   LearningPublisher learned(*engine, learning);
 //   TRY(learned.materialize_pas());
 //
 // Only a shard's leader may do it, for its replicas do not agree on what they have learned. Each
@@ -31,13 +31,13 @@ struct HebbianThresholds {
 };
 
 // One thread at a time.
-class DreamConsolidation {
+class LearningPublisher {
  public:
   // The engine and the clock outlive it. Without `learning` there are no fusion weights.
-  explicit DreamConsolidation(exec::Engine& engine,
-                              std::shared_ptr<SearchLearning> learning = nullptr,
-                              HebbianThresholds thresholds = {},
-                              const Clock& clock = Clock::system());
+  explicit LearningPublisher(exec::Engine& engine,
+                             std::shared_ptr<SearchLearning> learning = nullptr,
+                             HebbianThresholds thresholds = {},
+                             const Clock& clock = Clock::system());
 
   exec::EngineResult<uint64_t> materialize_pas();
 

@@ -12,12 +12,11 @@ namespace kelbrant::cluster {
 
 using graph::ApplyError;
 using graph::ApplyOutcome;
-using raft::DodError;
 
 namespace {
 
 raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::EffectsBatch& wipe) {
-  if (!engine.applier().is_leader()) return fail(DodError(DodError::Kind::kNotLeader));
+  if (!engine.applier().is_leader()) return fail(raft::Error(raft::Error::Kind::kNotLeader));
   const auto reply = exec::commit_wipe(engine, wipe);
   if (reply) {
     return raft::Applied{
@@ -26,12 +25,12 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
   }
   const exec::ExecError* const why = reply.error().exec_error();
   if (why && why->apply_kind() == ApplyError::Kind::kLostLeadership) {
-    return fail(DodError(DodError::Kind::kSteppedDown));
+    return fail(raft::Error(raft::Error::Kind::kSteppedDown));
   }
   if (why && why->graph_kind() == graph::GraphError::Kind::kImmutablePackRecord) {
     return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{.rejection = why->message()})};
   }
-  return fail(DodError::raft(reply.error().message()));
+  return fail(raft::Error::raft(reply.error().message()));
 }
 
 }  // namespace
@@ -42,7 +41,7 @@ ApplyOutcome RaftGroupProposer::propose_to_group(uint32_t shard, const pb::Effec
         ApplyError::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
   }
   const auto applied = host_->propose(shard, pb::RaftCommand::effects(batch));
-  using Kind = DodError::Kind;
+  using Kind = raft::Error::Kind;
   const bool is_elsewhere = !applied && (applied.error().kind() == Kind::kNotLeader ||
                                          applied.error().kind() == Kind::kGroupNotHosted);
   return is_elsewhere ? forward(shard, batch) : exec::to_apply_outcome(applied);

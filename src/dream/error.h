@@ -26,7 +26,7 @@ class DreamError {
   };
 
   DreamError(const graph::GraphError& cause);
-  DreamError(const rivize::VeskError& cause) : DreamError(graph::GraphError(cause)) {}
+  DreamError(const rivize::Error& cause) : DreamError(graph::GraphError(cause)) {}
 
   // A batch that was not committed, be it that the builder refused or the state machine.
   static DreamError commit(const exec::EngineError& cause);

@@ -26,7 +26,7 @@ class EnrichError {
   };
 
   EnrichError(const graph::GraphError& cause);
-  EnrichError(const rivize::VeskError& cause) : EnrichError(graph::GraphError(cause)) {}
+  EnrichError(const rivize::Error& cause) : EnrichError(graph::GraphError(cause)) {}
   EnrichError(const inference::InferError& cause);
   EnrichError(const inference::PromptError& cause)
       : EnrichError("prompt render failed: " + cause.message()) {}

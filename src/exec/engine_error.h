@@ -43,8 +43,8 @@ class EngineError {
     exec_error_ = std::move(cause);
   }
   EngineError(const storage::StorageError& error) : EngineError(Kind::kStorage, error.message()) {}
-  EngineError(const rivize::VeskError& error) : EngineError(Kind::kVesk, error.message()) {}
-  EngineError(const raft::DodError& error) : EngineError(Kind::kRaft, error.message()) {}
+  EngineError(const rivize::Error& error) : EngineError(Kind::kVesk, error.message()) {}
+  EngineError(const raft::Error& error) : EngineError(Kind::kRaft, error.message()) {}
   static EngineError read_barrier(std::string_view why);
   static EngineError snapshot_installing(uint32_t shard);
 

@@ -45,7 +45,7 @@ class ExecError {
   };
 
   ExecError(const graph::GraphError& cause);
-  ExecError(const rivize::VeskError& cause) : ExecError(graph::GraphError(cause)) {}
+  ExecError(const rivize::Error& cause) : ExecError(graph::GraphError(cause)) {}
   ExecError(const graph::ApplyError& cause);
   ExecError(const storage::PValueConversionError& cause);
 

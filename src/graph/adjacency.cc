@@ -159,7 +159,7 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
   size_t kept = 0;
   for (size_t i = 0; i < neighbors.size(); ++i) {
     if (caller.stop_requested()) {
-      return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "nobody waits for the edges"));
+      return fail(rivize::Error(rivize::Error::Kind::kBusy, "nobody waits for the edges"));
     }
     const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}

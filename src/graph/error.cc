@@ -7,7 +7,7 @@ namespace kelbrant::graph {
 GraphError::GraphError(const storage::StorageError& cause)
     : GraphError(Kind::kStorage, cause.message(), cause.cause().kind()) {}
 
-GraphError::GraphError(const rivize::VeskError& cause)
+GraphError::GraphError(const rivize::Error& cause)
     : GraphError(Kind::kVesk, cause.message(), cause.kind()) {}
 
 GraphError::GraphError(const wire::DecodeError& cause)

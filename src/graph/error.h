@@ -35,7 +35,7 @@ class GraphError {
 
   // Faults of the engine and of stored data.
   GraphError(const storage::StorageError& cause);
-  GraphError(const rivize::VeskError& cause);
+  GraphError(const rivize::Error& cause);
   GraphError(const wire::DecodeError& cause);
   static GraphError upgrade_required(std::string_view layout);
   static GraphError malformed(std::string_view what);
@@ -59,15 +59,14 @@ class GraphError {
   }
 
   // What the engine answered, for `kStorage` and `kVesk`.
-  std::optional<rivize::VeskError::Kind> engine_kind() const { return engine_kind_; }
+  std::optional<rivize::Error::Kind> engine_kind() const { return engine_kind_; }
 
  private:
-  GraphError(Kind kind, std::string message,
-             std::optional<rivize::VeskError::Kind> engine_kind = {})
+  GraphError(Kind kind, std::string message, std::optional<rivize::Error::Kind> engine_kind = {})
       : kind_(kind), engine_kind_(engine_kind), message_(std::move(message)) {}
 
   Kind kind_;
-  std::optional<rivize::VeskError::Kind> engine_kind_;
+  std::optional<rivize::Error::Kind> engine_kind_;
   std::string message_;
 };
 

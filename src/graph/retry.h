@@ -15,7 +15,7 @@ auto retry_conflicts(Attempt&& attempt) {
   while (true) {
     auto outcome = attempt();
     const bool is_conflict =
-        !outcome && outcome.error().engine_kind() == rivize::VeskError::Kind::kConflict;
+        !outcome && outcome.error().engine_kind() == rivize::Error::Kind::kConflict;
     if (!is_conflict) return outcome;
   }
 }

@@ -26,7 +26,7 @@ Outcome<pb::MetaReply> RaftMetaProposer::propose_with_reply(const pb::MetaComman
     return in_context("decoding the meta apply reply failed",
                       wire::decode<pb::MetaReply>(applied->reply));
   }
-  if (applied.error().kind() == raft::DodError::Kind::kNotLeader) return forward(command);
+  if (applied.error().kind() == raft::Error::Kind::kNotLeader) return forward(command);
   return fail(Failure{applied.error().message()});
 }
 

@@ -13,7 +13,6 @@ namespace kelbrant::meta {
 namespace {
 
 using pb::PackState;
-using rivize::VeskError;
 using storage::Key;
 using storage::Walk;
 
@@ -53,7 +52,7 @@ Result<bool> has_room_for(Txn& txn, const Store& store, const pb::PackMount& mou
 }
 
 std::unexpected<graph::GraphError> mismatch(std::string_view text) {
-  return fail(graph::GraphError(VeskError(VeskError::Kind::kUnknown, std::string(text))));
+  return fail(graph::GraphError(rivize::Error(rivize::Error::Kind::kUnknown, std::string(text))));
 }
 
 // Takes rows until the page is full, and notes whether more follow.
@@ -100,8 +99,8 @@ Key pack_scope_key(uint64_t scope_id) { return m_state_key(StateTag::kPackScope,
 
 Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
   if (!can_mount(group_id)) {
-    return fail(
-        VeskError(VeskError::Kind::kInvalidArgs, "pack mount group_id exceeds u16 key length"));
+    return fail(rivize::Error(rivize::Error::Kind::kInvalidArgs,
+                              "pack mount group_id exceeds u16 key length"));
   }
   const auto length = static_cast<uint16_t>(group_id.size());
   return m_state_key(StateTag::kPackMount, length, group_id, cid);
@@ -136,8 +135,8 @@ Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView ci
     const auto binding = TRY(read_pack_scope(txn, store, scope_id));
     if (!binding || binding->pack_cid == cid) return scope_id;
   }
-  return fail(
-      VeskError(VeskError::Kind::kTooLarge, "all u32 Radizezur scope candidates are occupied"));
+  return fail(rivize::Error(rivize::Error::Kind::kTooLarge,
+                            "all u32 Radizezur scope candidates are occupied"));
 }
 
 Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Store& store,

@@ -134,8 +134,8 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 
 Result<> require_all_rows(Txn& txn, const Store& store) {
   if (TRY(storage::is_installing(txn, store, kMetaShard))) {
-    return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy,
-                                  "a snapshot of the meta state is being installed"));
+    return fail(rivize::Error(rivize::Error::Kind::kBusy,
+                              "a snapshot of the meta state is being installed"));
   }
   return {};
 }

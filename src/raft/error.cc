@@ -2,7 +2,7 @@
 
 namespace kelbrant::raft {
 
-DodError::DodError(const core::RaftError& error) {
+Error::Error(const core::RaftError& error) {
   switch (error.kind()) {
     case core::RaftError::Kind::kNotLeader:
     case core::RaftError::Kind::kTransferring:  // so that the caller tries again
@@ -17,7 +17,7 @@ DodError::DodError(const core::RaftError& error) {
   }
 }
 
-std::string DodError::message() const {
+std::string Error::message() const {
   switch (kind_) {
     case Kind::kStorage:
       return "raft storage: " + detail_;

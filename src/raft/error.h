@@ -20,7 +20,7 @@ struct Failure {
   const std::string& message() const { return text; }
 };
 
-class DodError {
+class Error {
  public:
   enum class Kind {
     kStorage,
@@ -34,16 +34,16 @@ class DodError {
     kReadIndexTimeout,
   };
 
-  explicit DodError(Kind kind, std::string detail = {}) : kind_(kind), detail_(std::move(detail)) {}
-  DodError(const core::StorageError& error) : DodError(Kind::kStorage, error.message()) {}
-  DodError(const core::RaftError& error);
-  DodError(Failure failure) : DodError(Kind::kRaft, std::move(failure.text)) {}
+  explicit Error(Kind kind, std::string detail = {}) : kind_(kind), detail_(std::move(detail)) {}
+  Error(const core::StorageError& error) : Error(Kind::kStorage, error.message()) {}
+  Error(const core::RaftError& error);
+  Error(Failure failure) : Error(Kind::kRaft, std::move(failure.text)) {}
 
-  static DodError storage(std::string text) { return DodError(Kind::kStorage, std::move(text)); }
-  static DodError raft(std::string text) { return DodError(Kind::kRaft, std::move(text)); }
-  static DodError rejected(std::string text) { return DodError(Kind::kRejected, std::move(text)); }
-  static DodError group_not_hosted(uint32_t group) {
-    return DodError(Kind::kGroupNotHosted, std::to_string(group));
+  static Error storage(std::string text) { return Error(Kind::kStorage, std::move(text)); }
+  static Error raft(std::string text) { return Error(Kind::kRaft, std::move(text)); }
+  static Error rejected(std::string text) { return Error(Kind::kRejected, std::move(text)); }
+  static Error group_not_hosted(uint32_t group) {
+    return Error(Kind::kGroupNotHosted, std::to_string(group));
   }
 
   Kind kind() const { return kind_; }
@@ -55,7 +55,7 @@ class DodError {
 };
 
 template <typename T = void>
-using Result = kelbrant::Result<T, DodError>;
+using Result = kelbrant::Result<T, Error>;
 
 template <typename T = void>
 using Outcome = kelbrant::Result<T, Failure>;

@@ -34,7 +34,7 @@ void LogCompaction::look_at(const RaftNode& group) {
   const Result<Status> status = group.status();
   if (!status || !has_outgrown_its_image(*status)) return;
   const Result<Index> compacted = group.compact();
-  if (compacted || compacted.error().kind() == DodError::Kind::kStopped) return;
+  if (compacted || compacted.error().kind() == Error::Kind::kStopped) return;
   log_line("raft group {} node {}: the log was not compacted: {}", group.group_id(),
            group.node_id(), compacted.error().message());
   not_before = steady_clock::now() + kPauseAfterFailure;

@@ -21,7 +21,7 @@ Result<> Inbox::send(DriverMsg message) const {
   std::shared_ptr<Queue> to_wake;
   {
     MutexLock lock(queue_->mutex);
-    if (queue_->closed) return fail(DodError(DodError::Kind::kStopped));
+    if (queue_->closed) return fail(Error(Error::Kind::kStopped));
     if (queue_->messages.empty()) to_wake = queue_;
     queue_->messages.push_back(std::move(message));
     queue_->has_messages = true;

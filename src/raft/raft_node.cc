@@ -56,11 +56,11 @@ Result<Applied> RaftNode::propose_meta(const pb::MetaCommand& command) const {
 
 void RaftNode::propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const {
   if (!is_meta_group_) {
-    return reply.send(fail(DodError::rejected("Meta command cannot target a non-meta group")));
+    return reply.send(fail(Error::rejected("Meta command cannot target a non-meta group")));
   }
   // Once committed, a command that cannot be read would stop every member's state machine.
   if (const wire::CheckReport report = wire::check(command); !report.readable()) {
-    return reply.send(fail(DodError::rejected(report.message())));
+    return reply.send(fail(Error::rejected(report.message())));
   }
   inbox_.post(msg::Propose{wire::encode(command), std::move(reply)});
 }
@@ -71,7 +71,7 @@ Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout, Reader read
   Awaited<Index> answer;
   inbox_.post(msg::ReadIndex{now + timeout, reader, answer.reply()});
   // The driver itself may wait, for a disk that does not answer.
-  if (!answer.arrives_within(timeout)) return fail(DodError(DodError::Kind::kReadIndexTimeout));
+  if (!answer.arrives_within(timeout)) return fail(Error(Error::Kind::kReadIndexTimeout));
   return answer.wait();
 }
 

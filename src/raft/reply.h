@@ -32,7 +32,7 @@ class Reply {
     return *this;
   }
   ~Reply() {
-    if (callback_) fail_with(DodError::Kind::kStopped);
+    if (callback_) fail_with(Error::Kind::kStopped);
   }
 
   // True until it is sent.
@@ -41,7 +41,7 @@ class Reply {
   void send(Result<T> answer) {
     if (auto callback = std::exchange(callback_, nullptr)) callback(std::move(answer));
   }
-  void fail_with(DodError::Kind kind) { send(fail(DodError(kind))); }
+  void fail_with(Error::Kind kind) { send(fail(Error(kind))); }
 
  private:
   std::move_only_function<void(Result<T>)> callback_;

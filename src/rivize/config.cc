@@ -22,8 +22,8 @@ constexpr size_t kMaxMainEntries = 255;
 constexpr ByteView kOverflowTag = "VESKOVF1";
 constexpr ByteView kFunctionTag = "VESKPFN1";
 
-std::unexpected<VeskError> invalid(std::string text) {
-  return fail(VeskError(VeskError::Kind::kInvalidArgs, std::move(text)));
+std::unexpected<Error> invalid(std::string text) {
+  return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
 
 template <typename Rule>

@@ -7,7 +7,7 @@
 namespace kelbrant::rivize {
 namespace {
 
-using Kind = VeskError::Kind;
+using Kind = Error::Kind;
 
 // Empty for a number that is not a `Kind`.
 std::string_view heading(Kind kind) {
@@ -48,7 +48,7 @@ std::string_view heading(Kind kind) {
 
 }  // namespace
 
-std::string VeskError::message() const {
+std::string Error::message() const {
   if (kind_ == Kind::kNotFound) return std::string(heading(kind_));
   return fmt::format("{}: {}", heading(kind_), detail_);
 }

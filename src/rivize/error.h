@@ -12,7 +12,7 @@
 
 namespace kelbrant::rivize {
 
-class VeskError {
+class Error {
  public:
   enum class Kind : int32_t {
     kMemory = -1,
@@ -32,9 +32,8 @@ class VeskError {
     kUnknown = 0,
   };
 
-  explicit VeskError(Kind kind, std::string detail = {})
-      : kind_(kind), detail_(std::move(detail)) {}
-  VeskError(const IoError& error) : VeskError(Kind::kIo, error.message()) {}
+  explicit Error(Kind kind, std::string detail = {}) : kind_(kind), detail_(std::move(detail)) {}
+  Error(const IoError& error) : Error(Kind::kIo, error.message()) {}
 
   Kind kind() const { return kind_; }
   const std::string& detail() const { return detail_; }
@@ -48,6 +47,6 @@ class VeskError {
 };
 
 template <typename T = void>
-using Result = kelbrant::Result<T, VeskError>;
+using Result = kelbrant::Result<T, Error>;
 
 }  // namespace kelbrant::rivize

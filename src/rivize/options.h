@@ -54,7 +54,7 @@ struct Options {
   std::chrono::microseconds part_move_interval = std::chrono::seconds(30);
 
   // Called when a merge fails, on its thread. The merge is tried again after the next flush.
-  std::function<void(const VeskError&)> on_failed_merge;
+  std::function<void(const Error&)> on_failed_merge;
 
   // Both outlive the database and all its transactions and iterators.
   FileSystem* file_system = &FileSystem::real();

@@ -18,7 +18,7 @@ class FailedMergeLog {
  public:
   explicit FailedMergeLog(std::string store) : store_(std::move(store)) {}
 
-  void operator()(const rivize::VeskError& error) {
+  void operator()(const rivize::Error& error) {
     if (!seen_.insert(error.message()).second) return;
     log_line("store {}: compaction failed, will be tried again: {}", store_, error.message());
   }

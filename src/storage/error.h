@@ -13,13 +13,13 @@ namespace kelbrant::storage {
 // Reads exactly as the engine's error that it carries.
 class StorageError {
  public:
-  StorageError(rivize::VeskError cause) : cause_(std::move(cause)) {}
+  StorageError(rivize::Error cause) : cause_(std::move(cause)) {}
 
-  const rivize::VeskError& cause() const { return cause_; }
+  const rivize::Error& cause() const { return cause_; }
   std::string message() const { return cause_.message(); }
 
  private:
-  rivize::VeskError cause_;
+  rivize::Error cause_;
 };
 
 template <typename T = void>

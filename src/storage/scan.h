@@ -42,7 +42,7 @@ rivize::Iterator prefix_iterator_after(rivize::Txn& txn, rivize::ColumnFamily& f
 template <typename Answer>
 struct VisitorTraits {
   static constexpr bool kCanFail = false;
-  using Error = rivize::VeskError;
+  using Error = rivize::Error;
 };
 
 template <typename T, typename E>

@@ -16,7 +16,7 @@ using Keys = std::vector<Bytes>;
 
 // An error type such as callers of `scan` have.
 struct VisitorError {
-  VisitorError(const rivize::VeskError& error) : text("engine: " + error.message()) {}
+  VisitorError(const rivize::Error& error) : text("engine: " + error.message()) {}
   explicit VisitorError(std::string own) : text(std::move(own)) {}
   const std::string& message() const { return text; }
 

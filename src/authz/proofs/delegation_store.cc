@@ -56,7 +56,7 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
     const rivize::Result<> committed = TRY(try_put(delegations));
     if (committed) return {};
     // Another caller has written the same delegation, or until when one of its holders has a right.
-    if (committed.error().kind() == rivize::VeskError::Kind::kConflict) continue;
+    if (committed.error().kind() == rivize::Error::Kind::kConflict) continue;
     return fail(edge::internal(committed.error().message()));
   }
 }

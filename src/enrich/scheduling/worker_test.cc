@@ -95,7 +95,7 @@ TEST_F(WorkerTest, WaitsForAModelThatCannotBeReachedOrRefusesTheKey) {
 
 TEST_F(WorkerTest, TellsWhatKeepsItFromWorking) {
   stages->on_run = [](auto&) -> Result<> {
-    return fail(EnrichError(rivize::VeskError(rivize::VeskError::Kind::kIo, "disk is gone")));
+    return fail(EnrichError(rivize::Error(rivize::Error::Kind::kIo, "disk is gone")));
   };
   const Episode now = read(turn);
   EXPECT_FALSE(worker->advance(now));

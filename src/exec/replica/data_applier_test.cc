@@ -60,7 +60,7 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
 }
 
 TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
-  const rivize::VeskError engine = IoError::other("disk");
+  const rivize::Error engine = IoError::other("disk");
   const GraphError cases[] = {storage::StorageError(engine), engine,
                               wire::decode<pb::EffectsBatch>("\xff").error(),
                               GraphError::upgrade_required("old"), GraphError::malformed("row")};

@@ -8,7 +8,6 @@ namespace kelbrant::exec {
 namespace {
 
 using namespace std::chrono_literals;
-using raft::DodError;
 
 constexpr raft::NodeId kOnlyVoter = 1;
 
@@ -19,7 +18,8 @@ raft::Result<> elect_and_catch_up(const raft::RaftNode& node) {
   const raft::SharedStatus& status = node.shared_status();
   while (!status.is_leader() || status.applied() < status.last_log()) {
     if (std::chrono::steady_clock::now() >= deadline && !status.is_leader()) {
-      return fail(DodError::raft("embedded single voter did not self-elect within the deadline"));
+      return fail(
+          raft::Error::raft("embedded single voter did not self-elect within the deadline"));
     }
     std::this_thread::sleep_for(1ms);
   }
@@ -33,7 +33,7 @@ raft::Result<std::unique_ptr<EmbeddedRaftNode>> EmbeddedRaftNode::open_single_vo
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   auto raft_store = raft::RaftStore::open(raft_dir, files);
   if (!raft_store) {
-    return fail(DodError::storage("open dod raft store: " + raft_store.error().message()));
+    return fail(raft::Error::storage("open dod raft store: " + raft_store.error().message()));
   }
   auto snapshots = TRY(raft::in_context("open snapshot staging",
                                         raft::SnapshotStore::open(raft_dir + "/snapshots", files)));

@@ -13,16 +13,15 @@ namespace {
 
 using graph::ApplyError;
 using graph::ApplyOutcome;
-using raft::DodError;
 
-ApplyError to_apply_error(const DodError& error) {
+ApplyError to_apply_error(const raft::Error& error) {
   switch (error.kind()) {
-    case DodError::Kind::kNotLeader:
-    case DodError::Kind::kSteppedDown:
+    case raft::Error::Kind::kNotLeader:
+    case raft::Error::Kind::kSteppedDown:
       return ApplyError::lost_leadership();
-    case DodError::Kind::kGroupNotHosted:
+    case raft::Error::Kind::kGroupNotHosted:
       return ApplyError::stale_routing();
-    case DodError::Kind::kRejected:
+    case raft::Error::Kind::kRejected:
       return ApplyError::not_proposed(error.message());
     default:
       return ApplyError::consensus(error.message());
@@ -94,11 +93,11 @@ void propose_data(const raft::RaftNode& node, const pb::EffectsBatch& batch,
                   raft::Reply<raft::Applied> reply, pb::WriteOrigin origin) {
   const Boundary& boundary = boundary_of(origin);
   if (node.is_meta_group()) {
-    reply.send(fail(DodError::rejected(std::string(boundary.wrong_group))));
+    reply.send(fail(raft::Error::rejected(std::string(boundary.wrong_group))));
   } else if (!boundary.admits(batch)) {
-    reply.send(fail(DodError::rejected(std::string(boundary.wrong_origin))));
+    reply.send(fail(raft::Error::rejected(std::string(boundary.wrong_origin))));
   } else if (const auto shape = check_shape(boundary, batch); !shape) {
-    reply.send(fail(DodError::rejected(shape.error().message())));
+    reply.send(fail(raft::Error::rejected(shape.error().message())));
   } else {
     node.inbox().post(raft::msg::Propose{wire::encode(batch), std::move(reply)});
   }
@@ -123,7 +122,7 @@ kelbrant::Result<bool, ApplyError> RaftEffectsApplier::catch_up(std::chrono::nan
   const auto index =
       node_->read_index(timeout, as_leader ? raft::Reader::kLeader : raft::Reader::kAnyMember);
   if (index) return true;
-  if (index.error().kind() == DodError::Kind::kReadIndexTimeout) return false;
+  if (index.error().kind() == raft::Error::Kind::kReadIndexTimeout) return false;
   return fail(to_apply_error(index.error()));
 }
 

@@ -21,7 +21,7 @@ class SearchError {
             cause.kind() == ExecError::Kind::kOutOfMemory ? Kind::kOutOfMemory : Kind::kExec,
             cause.message()) {}
   SearchError(const graph::GraphError& cause) : SearchError(ExecError(cause)) {}
-  SearchError(const rivize::VeskError& cause) : SearchError(ExecError(cause)) {}
+  SearchError(const rivize::Error& cause) : SearchError(ExecError(cause)) {}
   SearchError(const index::ScorerError& cause) : SearchError(ExecError::scorer(cause.message())) {}
   SearchError(const SearchInferError& cause)
       : SearchError(Kind::kInference, ExecError::inference(cause.message()).message()) {}

@@ -309,7 +309,7 @@ ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& se
   if (search.limit == 0) return {};
   std::vector<TextHit> hits = TRY(Search(search, std::move(keys), view).run());
   if (search.stop.stop_requested()) {
-    return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "nobody waits for the hits"));
+    return fail(rivize::Error(rivize::Error::Kind::kBusy, "nobody waits for the hits"));
   }
   return hits;
 }

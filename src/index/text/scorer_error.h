@@ -13,7 +13,7 @@ namespace kelbrant::index {
 
 class ScorerError {
  public:
-  ScorerError(const rivize::VeskError& cause) : message_("storage error: " + cause.message()) {}
+  ScorerError(const rivize::Error& cause) : message_("storage error: " + cause.message()) {}
   // Of an admission test that reads the graph.
   ScorerError(const graph::GraphError& cause) : message_(cause.message()) {}
   static ScorerError malformed(std::string_view row) {

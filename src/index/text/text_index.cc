@@ -131,7 +131,7 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
 ScorerResult<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
   if (TRY(storage::is_installing(txn, store_, shard_))) {
-    return fail(rivize::VeskError(rivize::VeskError::Kind::kBusy, "a snapshot is being installed"));
+    return fail(rivize::Error(rivize::Error::Kind::kBusy, "a snapshot is being installed"));
   }
   return txn;
 }

@@ -165,7 +165,7 @@ class Inserter {
 
 }  // namespace
 
-PersistError::PersistError(const rivize::VeskError& cause)
+PersistError::PersistError(const rivize::Error& cause)
     : message_(fmt::format("storage error: {}", cause.message())) {}
 
 PersistError PersistError::malformed(std::string_view what) {

@@ -28,7 +28,7 @@ class VectorIndex;
 
 class PersistError {
  public:
-  PersistError(const rivize::VeskError& cause);
+  PersistError(const rivize::Error& cause);
   PersistError(const graph::GraphError& cause) : message_(cause.message()) {}
   static PersistError malformed(std::string_view what);
   static PersistError vlog_decode(const wire::DecodeError& cause);

@@ -26,7 +26,7 @@ class PackExportError {
   static PackExportError scope_crossing();
 
   PackExportError(const graph::GraphError& error);
-  PackExportError(const rivize::VeskError& error) : PackExportError(graph::GraphError(error)) {}
+  PackExportError(const rivize::Error& error) : PackExportError(graph::GraphError(error)) {}
   PackExportError(const wire::DecodeError& error);
   PackExportError(const PackError& error);
 

@@ -54,7 +54,7 @@ void ApplyPipeline::disconnect() {
 }
 
 void ApplyPipeline::abandon_change() {
-  if (change_) change_->reply.fail_with(DodError::Kind::kSteppedDown);
+  if (change_) change_->reply.fail_with(Error::Kind::kSteppedDown);
   change_.reset();
 }
 

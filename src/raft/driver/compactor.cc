@@ -47,7 +47,7 @@ Result<Index> Compactor::record(Outcome<SnapshotDescriptor> image) {
 }
 
 void Compactor::abandon() {
-  const auto gone = fail(DodError::raft("apply thread gone (snapshot flush)"));
+  const auto gone = fail(Error::raft("apply thread gone (snapshot flush)"));
   for (Reply<Index>& reply : std::exchange(waiting_, {})) reply.send(gone);
   if (running_) answer(gone);
 }

@@ -193,7 +193,7 @@ Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
   const core::Result<ConfState> conf = node_.apply_change(index, *change.entry.change);
   if (!conf) {
     member_.log(": FATAL conf-change apply at index {}: {}", index, conf.error().message());
-    change.reply.send(fail(DodError::raft(conf.error().message())));
+    change.reply.send(fail(Error::raft(conf.error().message())));
     return {};
   }
   if (*conf != storage_->conf_state()) {
@@ -231,7 +231,7 @@ void RaftDriver::handle(msg::Propose& request) {
 void RaftDriver::handle(msg::ProposeRun& run) {
   notice_lost_leadership();
   Result<> proposed;
-  if (led_term_ != run.term) proposed = fail(DodError(DodError::Kind::kNotLeader));
+  if (led_term_ != run.term) proposed = fail(Error(Error::Kind::kNotLeader));
   for (msg::Propose& command : run.commands) {
     if (proposed) proposed = propose(command);
     if (!proposed) command.reply.send(fail(proposed.error()));
@@ -242,7 +242,7 @@ void RaftDriver::handle(msg::ProposeRun& run) {
 Result<> RaftDriver::propose(msg::Propose& request) {
   // Followers could not receive a larger command, and nothing after it would ever commit.
   if (led_term_ && !fits_a_message(request.command) && !is_alone()) {
-    return fail(DodError::rejected(
+    return fail(Error::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
   const core::Context context = next_context();
@@ -272,9 +272,9 @@ void RaftDriver::handle(msg::ConfChange& request) {
 
 void RaftDriver::handle(msg::ReadIndex& request) {
   notice_lost_leadership();
-  if (pipeline_.disconnected()) return request.reply.fail_with(DodError::Kind::kStopped);
+  if (pipeline_.disconnected()) return request.reply.fail_with(Error::Kind::kStopped);
   if (request.reader == Reader::kLeader && !led_term_) {
-    return request.reply.fail_with(DodError::Kind::kNotLeader);
+    return request.reply.fail_with(Error::Kind::kNotLeader);
   }
   const core::Context context = next_context();
   node_.read_index(context);

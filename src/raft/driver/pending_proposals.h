@@ -27,7 +27,7 @@ class PendingProposals {
   }
 
   void step_down() {
-    for (auto& [context, reply] : pending_) reply.fail_with(DodError::Kind::kSteppedDown);
+    for (auto& [context, reply] : pending_) reply.fail_with(Error::Kind::kSteppedDown);
     pending_.clear();
   }
 

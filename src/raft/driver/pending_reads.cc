@@ -22,7 +22,7 @@ void PendingReads::resolve(Index applied) {
 }
 
 template <typename Ends>
-void PendingReads::fail_if(Ends ends, DodError::Kind why, Gone gone) {
+void PendingReads::fail_if(Ends ends, Error::Kind why, Gone gone) {
   const auto fail_in = [&](auto& reads, auto told) {
     for (auto read = reads.begin(); read != reads.end();) {
       if (!ends(read->second)) {
@@ -44,16 +44,16 @@ void PendingReads::step_down(Gone gone) {
   const auto needs_leader = [](const msg::ReadIndex& read) {
     return read.reader == Reader::kLeader;
   };
-  fail_if(needs_leader, DodError::Kind::kNotLeader, gone);
+  fail_if(needs_leader, Error::Kind::kNotLeader, gone);
 }
 
 void PendingReads::expire(Instant now, Gone gone) {
   const auto is_late = [now](const msg::ReadIndex& read) { return read.deadline <= now; };
-  fail_if(is_late, DodError::Kind::kReadIndexTimeout, gone);
+  fail_if(is_late, Error::Kind::kReadIndexTimeout, gone);
 }
 
 void PendingReads::stop(Gone gone) {
-  fail_if([](const msg::ReadIndex&) { return true; }, DodError::Kind::kStopped, gone);
+  fail_if([](const msg::ReadIndex&) { return true; }, Error::Kind::kStopped, gone);
 }
 
 }  // namespace kelbrant::raft

@@ -27,7 +27,7 @@ class PendingReads {
 
  private:
   template <typename Ends>
-  void fail_if(Ends ends, DodError::Kind why, Gone gone);
+  void fail_if(Ends ends, Error::Kind why, Gone gone);
 
   std::map<core::Context, msg::ReadIndex> without_index_;
   std::multimap<Index, msg::ReadIndex> by_index_;

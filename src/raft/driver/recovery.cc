@@ -47,7 +47,7 @@ Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
     marker = TRY(parts.applier->durable_marker());
   }
   if (marker.index >= compacted) return marker;
-  return fail(DodError::raft(
+  return fail(Error::raft(
       fmt::format("the state of group {} ends at entry {}, and its log begins behind entry {}. "
                   "Re-seed this node to recover.",
                   parts.group, marker.index, compacted)));

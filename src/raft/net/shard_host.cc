@@ -37,10 +37,10 @@ std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
 
 Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
   auto store = RaftStore::open(options.raft_dir);
-  if (!store) return fail(DodError::storage("open dod store: " + store.error().message()));
+  if (!store) return fail(Error::storage("open dod store: " + store.error().message()));
   auto snapshots = SnapshotStore::open(options.raft_dir + "/snapshots");
   if (!snapshots) {
-    return fail(DodError::storage("open snapshot staging: " + snapshots.error().message()));
+    return fail(Error::storage("open snapshot staging: " + snapshots.error().message()));
   }
   return std::unique_ptr<ShardHost>(
       new ShardHost(options, std::move(*store), std::move(*snapshots)));
@@ -83,7 +83,7 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   Mailbox mailbox;
   const Inbox inbox = mailbox.inbox();
   if (!groups_->reserve(group, inbox)) {
-    return fail(DodError::rejected(fmt::format("group {} is already hosted", group)));
+    return fail(Error::rejected(fmt::format("group {} is already hosted", group)));
   }
   auto node = RaftNode::spawn(
       {.node = node_,
@@ -117,8 +117,8 @@ void ShardHost::commit_through(GroupId group, CommitInTurn commit) const {
 
 Result<Applied> ShardHost::propose(GroupId group, const pb::RaftCommand& command) const {
   const std::optional<HostedGroup> hosted = groups_->find(group);
-  if (!hosted) return fail(DodError::group_not_hosted(group));
-  const auto rejected = [](std::string text) { return fail(DodError::rejected(std::move(text))); };
+  if (!hosted) return fail(Error::group_not_hosted(group));
+  const auto rejected = [](std::string text) { return fail(Error::rejected(std::move(text))); };
   if (const auto taken = hosted->takes(command); !taken) return rejected(taken.error().text);
   if (const pb::EffectsBatch* batch = command.cmd.effects()) {
     if (hosted->commit_in_turn) {

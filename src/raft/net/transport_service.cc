@@ -13,9 +13,9 @@
 namespace kelbrant::raft {
 namespace {
 
-edge::Status status_of(const DodError& error) {
-  return error.kind() == DodError::Kind::kNotLeader ? edge::unavailable(error.message())
-                                                    : edge::internal(error.message());
+edge::Status status_of(const Error& error) {
+  return error.kind() == Error::Kind::kNotLeader ? edge::unavailable(error.message())
+                                                 : edge::internal(error.message());
 }
 
 // The answer to a forwarded write, from what the state machine has replied.

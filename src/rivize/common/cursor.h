@@ -48,7 +48,7 @@ class Cursor {
   }
 
   // Set if the cursor is invalid because a read failed, not because it reached an end.
-  const std::optional<VeskError>& error() const { return error_; }
+  const std::optional<Error>& error() const { return error_; }
 
  protected:
   Cursor() = default;
@@ -59,7 +59,7 @@ class Cursor {
 
   bool valid_ = false;
   Entry entry_;
-  std::optional<VeskError> error_;
+  std::optional<Error> error_;
 };
 
 }  // namespace kelbrant::rivize

@@ -62,7 +62,7 @@ TEST_F(BusyDisk, LiveRowsFillMostOfItWithoutAFailure) {
 TEST_F(BusyDisk, WritersWaitForSlowMergesButNotForFailedOnes) {
   std::atomic<int> reported = 0;
   options.unified_write_buffer = 16 << 10;
-  options.on_failed_merge = [&](const VeskError&) { ++reported; };
+  options.on_failed_merge = [&](const Error&) { ++reported; };
   TestDb db(options);
   disk.before_each([](const FileOperation& operation) {
     if (operation.kind == FileOp::kRead && merges(current_thread_name())) {

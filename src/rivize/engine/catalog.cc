@@ -85,7 +85,7 @@ Result<> Catalog::write(const Manifest& manifest) {
     saved = manifest.save(*options_.file_system, options_.path);
   }
   if (saved) return {};
-  const VeskError error = saved.error();
+  const Error error = saved.error();
   poison_.set("manifest persist", error.message());
   return fail(error);
 }

@@ -10,7 +10,7 @@ namespace kelbrant::rivize {
 
 namespace {
 
-using Kind = VeskError::Kind;
+using Kind = Error::Kind;
 
 // A leader serves several groups, as its caches are warm, but its own caller is waiting too.
 constexpr int kGroupsPerTurn = 4;
@@ -71,7 +71,7 @@ Result<> CommitPipeline::admit(const Commit& commit) {
     }
   }
   if (payload > kMaxFramePayload) {
-    return fail(VeskError(Kind::kTooLarge, "commit does not fit one log frame"));
+    return fail(Error(Kind::kTooLarge, "commit does not fit one log frame"));
   }
   if (slowest != nullptr) {
     throttle_.wait(*slowest, static_cast<double>(payload) / slowest->buffer->write_buffer_size());
@@ -162,12 +162,12 @@ Result<> CommitPipeline::validate(const Commit& commit) {
   const std::shared_ptr<const View> view = view_.get();
   for (const FamilyRecord& write : commit.writes.all()) {
     if (!TRY(changed(write, since, *view))) continue;
-    return fail(VeskError(Kind::kConflict, fmt::format("write-write conflict on key {}",
-                                                       byte_list(write.record.key))));
+    return fail(Error(Kind::kConflict,
+                      fmt::format("write-write conflict on key {}", byte_list(write.record.key))));
   }
   for (const FamilyRecord& read : commit.reads.all()) {
     if (TRY(changed(read, since, *view))) {
-      return fail(VeskError(Kind::kConflict, "read-set changed"));
+      return fail(Error(Kind::kConflict, "read-set changed"));
     }
   }
   return {};

@@ -12,7 +12,7 @@
 namespace kelbrant::rivize {
 namespace {
 
-using Kind = VeskError::Kind;
+using Kind = Error::Kind;
 using NewFamilies = std::vector<std::unique_ptr<ColumnFamily>>;
 
 constexpr size_t kLongestFamilyName = 128;
@@ -30,18 +30,18 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
   NewFamilies planned;
   for (auto& [name, config] : definitions) {
     if (!is_family_name(name)) {
-      return fail(VeskError(Kind::kInvalidArgs, "invalid column family name"));
+      return fail(Error(Kind::kInvalidArgs, "invalid column family name"));
     }
     auto family = TRY(db.make_family(name, std::move(config), existing.size() + planned.size()));
     TRY(family->space.config.validate());
     if (std::ranges::count(planned, family->id, &ColumnFamily::id) != 0) {
-      return fail(VeskError(Kind::kExists, name));
+      return fail(Error(Kind::kExists, name));
     }
     planned.push_back(std::move(family));
   }
   for (const auto& family : planned) {
     if (std::ranges::count(existing, family->id, &ColumnFamily::id) != 0) {
-      return fail(VeskError(Kind::kExists, family->name()));
+      return fail(Error(Kind::kExists, family->name()));
     }
   }
   return planned;
@@ -93,12 +93,12 @@ DB::~DB() {
 Result<std::vector<ColumnFamily*>> DB::create_column_families(
     std::vector<ColumnFamilyDef> families) {
   DbInner& db = *inner_;
-  if (db.options.read_only) return fail(VeskError(Kind::kReadOnly, "database is read-only"));
+  if (db.options.read_only) return fail(Error(Kind::kReadOnly, "database is read-only"));
   std::vector<ColumnFamily*> created;
   if (families.empty()) return created;
 
   MutexLock lock(db.lifecycle_mutex);
-  if (!db.lock_file) return fail(VeskError(Kind::kInvalidDb, "database is closed"));
+  if (!db.lock_file) return fail(Error(Kind::kInvalidDb, "database is closed"));
   NewFamilies planned = TRY(plan_families(db, std::move(families)));
   TRY(db.poison.check());
   TRY(create_files(db, planned));
@@ -113,7 +113,7 @@ ColumnFamily* DB::get_column_family(std::string_view name) const {
 
 Result<ColumnFamilyConfig> DB::column_family_config(std::string_view name) const {
   const ColumnFamily* const family = get_column_family(name);
-  if (family == nullptr) return fail(VeskError(Kind::kNotFound));
+  if (family == nullptr) return fail(Error(Kind::kNotFound));
   return family->space.config;
 }
 

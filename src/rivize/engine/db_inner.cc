@@ -15,8 +15,8 @@ Result<std::unique_ptr<ColumnFamily>> DbInner::make_family(std::string name,
                                                            ColumnFamilyConfig config, size_t slot) {
   const std::optional<Comparator> comparator = Comparator::by_name(config.comparator);
   if (!comparator) {
-    return fail(VeskError(VeskError::Kind::kInvalidArgs,
-                          fmt::format("unknown comparator {}", config.comparator)));
+    return fail(
+        Error(Error::Kind::kInvalidArgs, fmt::format("unknown comparator {}", config.comparator)));
   }
   TableSpace space{store, std::move(name), std::move(config), *comparator};
   std::shared_ptr<WriteBuffer> buffer =

@@ -71,7 +71,7 @@ class Iterator::Impl {
   Bytes key_;
   ByteView value_;
   Bytes value_copy_;
-  std::optional<VeskError> error_;
+  std::optional<Error> error_;
 };
 
 }  // namespace kelbrant::rivize

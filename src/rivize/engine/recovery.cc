@@ -18,8 +18,8 @@ namespace {
 // Higher sequences are refused: counting on from them could wrap around and hide every row.
 constexpr uint64_t kHighestSeq = kMaxSeq / 2;
 
-std::unexpected<VeskError> invalid(std::string text) {
-  return fail(VeskError(VeskError::Kind::kInvalidArgs, std::move(text)));
+std::unexpected<Error> invalid(std::string text) {
+  return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
 
 Result<> check_options(const Options& options) {
@@ -36,9 +36,9 @@ Result<std::unique_ptr<File>> lock_directory(const Options& options) {
   if (TRY(file->try_lock(options.read_only ? File::Lock::kShared : File::Lock::kExclusive))) {
     return file;
   }
-  return fail(VeskError(
-      VeskError::Kind::kLocked,
-      fmt::format("database at {} is locked by another process or handle", options.path)));
+  return fail(
+      Error(Error::Kind::kLocked,
+            fmt::format("database at {} is locked by another process or handle", options.path)));
 }
 
 // Whether the directory has to be converted to the requested layout.
@@ -75,7 +75,7 @@ class Recovery {
     TRY(restore_families());
     TRY(db_.unified_buffer ? replay_unified() : replay_per_family());
     if (last_seq_ > kHighestSeq) {
-      return fail(VeskError(VeskError::Kind::kCorruption, "sequence number out of range"));
+      return fail(Error(Error::Kind::kCorruption, "sequence number out of range"));
     }
     db_.pipeline.resume_after(last_seq_);
     if (db_.options.read_only) return {};

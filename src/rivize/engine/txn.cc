@@ -150,7 +150,7 @@ class Txn::Impl {
 
   Result<> check_open() const {
     if (!finished_) return {};
-    return fail(VeskError(VeskError::Kind::kInvalidArgs, "transaction already finished"));
+    return fail(Error(Error::Kind::kInvalidArgs, "transaction already finished"));
   }
 
   // A family's writes are put in order when its first iterator is made, and kept so from then on.

@@ -231,7 +231,7 @@ TEST(TxnThreads, NoUpdateIsLostAndNoReaderSeesHalfACommit) {
             must(txn.put(db["b"], key, std::to_string(balance(txn, "b", key) - 1)));
             const Result<> committed = txn.commit();
             if (!committed) {
-              ASSERT_EQ(committed.error().kind(), VeskError::Kind::kConflict);
+              ASSERT_EQ(committed.error().kind(), Error::Kind::kConflict);
             }
             done += committed.has_value();
           }

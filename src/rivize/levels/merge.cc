@@ -40,10 +40,10 @@ Partition<ByteView> partition_of(const ColumnFamilyConfig& config, ByteView key)
 Result<> check_partition_scheme(const TableSpace& space) {
   const auto* name = std::get_if<std::string>(&space.config.partition_scheme);
   if (name == nullptr) return {};
-  return fail(VeskError(VeskError::Kind::kInvalidArgs,
-                        fmt::format("column family {} uses derived partition scheme {}, which was "
-                                    "not registered in Options::partition_fns",
-                                    quoted_text(space.family), quoted_text(*name))));
+  return fail(Error(Error::Kind::kInvalidArgs,
+                    fmt::format("column family {} uses derived partition scheme {}, which was "
+                                "not registered in Options::partition_fns",
+                                quoted_text(space.family), quoted_text(*name))));
 }
 
 // What the threads of one merge share.

@@ -88,8 +88,8 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
   const TableStore& store = *space.store;
   const Tier* const tier = store.find_tier(tier_name);
   if (tier == nullptr) {
-    return fail(VeskError(VeskError::Kind::kInvalidArgs,
-                          fmt::format("unknown tier {}", quoted_text(tier_name))));
+    return fail(
+        Error(Error::Kind::kInvalidArgs, fmt::format("unknown tier {}", quoted_text(tier_name))));
   }
   const std::string dir = tier->family_dir(space.family);
   TRY(tier->file_system->create_dirs(dir));

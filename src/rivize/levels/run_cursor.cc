@@ -172,7 +172,7 @@ bool RunCursor::enter_block(size_t number) {
   return true;
 }
 
-bool RunCursor::stop(VeskError error) {
+bool RunCursor::stop(Error error) {
   error_ = std::move(error);
   return false;
 }

@@ -46,7 +46,7 @@ class RunCursor final : public Cursor {
   // These return false when a read failed.
   bool enter_table(size_t number);
   bool enter_block(size_t number);
-  bool stop(VeskError error);
+  bool stop(Error error);
 
   // To the first entry from this table and block on, or the last one before them.
   void first_from(size_t table, size_t block);

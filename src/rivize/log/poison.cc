@@ -14,9 +14,9 @@ void Poison::set(std::string_view what, std::string_view cause) {
   on_set_();
 }
 
-VeskError Poison::error() const {
+Error Poison::error() const {
   MutexLock lock(mutex_);
-  return VeskError(VeskError::Kind::kPoisoned, reason_);
+  return Error(Error::Kind::kPoisoned, reason_);
 }
 
 }  // namespace kelbrant::rivize

@@ -34,7 +34,7 @@ class Poison {
   }
 
  private:
-  VeskError error() const;
+  Error error() const;
 
   const std::function<void()> on_set_;
   std::atomic<bool> set_ = false;

@@ -74,7 +74,7 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
   uint64_t newest_size = 0;
   for (const uint64_t number : numbers) {
     if (number > kHighestNumber) {
-      return fail(VeskError(VeskError::Kind::kCorruption, "log number out of range"));
+      return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
     const std::string& path = replayed.paths.emplace_back(name.path(number));
     for (const std::string_view suffix : kStripeSuffixes) {
@@ -134,7 +134,7 @@ Result<> Wal::write_deferred() {
 }
 
 Result<> Wal::write(ByteView frames) {
-  if (!file_) return fail(VeskError(VeskError::Kind::kReadOnly, "wal unavailable"));
+  if (!file_) return fail(Error(Error::Kind::kReadOnly, "wal unavailable"));
   return file_->append(frames);
 }
 

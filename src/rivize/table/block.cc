@@ -34,7 +34,7 @@ Result<Survey> survey(ByteView entries) {
     // No version has sequence 0, but restart points look like one. They are met here when the
     // footer, which has no checksum, has lost the flag that announces them.
     if (at == nullptr || (entry.seq == 0 && entry.key.empty() && count > 0)) {
-      return fail(VeskError(VeskError::Kind::kCorruption, "sst: malformed entry"));
+      return fail(Error(Error::Kind::kCorruption, "sst: malformed entry"));
     }
     if (count == 0) first_key = entry.key;
   }

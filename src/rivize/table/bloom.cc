@@ -56,11 +56,10 @@ Result<Bloom> Bloom::decode(ByteView bytes) {
   const uint64_t bits = in.varint();
   const uint64_t probes = in.varint();
   const ByteView words = in.take(words_for(bits) * sizeof(uint64_t));
-  if (!in.ok()) return fail(VeskError(VeskError::Kind::kCorruption, "bloom: truncated"));
+  if (!in.ok()) return fail(Error(Error::Kind::kCorruption, "bloom: truncated"));
   const uint8_t hash = in.rest().empty() ? 0 : in.fixed<uint8_t>();
   if (static_cast<Hash>(hash) > Hash::kXxh3) {
-    return fail(
-        VeskError(VeskError::Kind::kCorruption, fmt::format("bloom: unknown hash id {}", hash)));
+    return fail(Error(Error::Kind::kCorruption, fmt::format("bloom: unknown hash id {}", hash)));
   }
   Bloom bloom;
   bloom.resize(bits, probes);

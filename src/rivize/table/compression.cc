@@ -15,8 +15,8 @@ namespace {
 constexpr int kZstdLevel = 3;
 constexpr int kDeflateLevel = 6;
 
-std::unexpected<VeskError> codec_error(std::string_view operation, std::string_view reason) {
-  return fail(VeskError(VeskError::Kind::kCorruption, fmt::format("{}: {}", operation, reason)));
+std::unexpected<Error> codec_error(std::string_view operation, std::string_view reason) {
+  return fail(Error(Error::Kind::kCorruption, fmt::format("{}: {}", operation, reason)));
 }
 
 // Creating a codec's state costs more than a block, so each thread keeps one.

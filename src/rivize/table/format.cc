@@ -14,20 +14,20 @@ namespace {
 constexpr uint64_t kTableMagic = 0x5645534B53535431;                    // "VESKSST1"
 constexpr uint64_t kMaxRawSize = std::numeric_limits<uint32_t>::max();  // of a block or value
 
-std::unexpected<VeskError> corruption(std::string text) {
-  return fail(VeskError(VeskError::Kind::kCorruption, std::move(text)));
+std::unexpected<Error> corruption(std::string text) {
+  return fail(Error(Error::Kind::kCorruption, std::move(text)));
 }
 
 Result<Stored> pack(Compression compression, ByteView raw, Bytes& buffer) {
   if (raw.size() > kMaxRawSize) {
-    return fail(VeskError(VeskError::Kind::kTooLarge, "a block or value of 4 GiB or more"));
+    return fail(Error(Error::Kind::kTooLarge, "a block or value of 4 GiB or more"));
   }
   return compress(compression, raw, buffer);
 }
 
 }  // namespace
 
-std::unexpected<VeskError> corrupt_table() { return corruption("sst: corruption detected"); }
+std::unexpected<Error> corrupt_table() { return corruption("sst: corruption detected"); }
 
 Result<> append_frame(Bytes& out, Compression compression, ByteView raw, Bytes& buffer) {
   const Stored stored = TRY(pack(compression, raw, buffer));
@@ -102,7 +102,7 @@ Result<Footer> Footer::decode(ByteView bytes) {
   const auto flags = in.fixed<uint64_t>();
   if (in.fixed<uint64_t>() != kTableMagic) return corrupt_table();
   if (flags & ~uint64_t{kKnownFlags}) {
-    return fail(VeskError(VeskError::Kind::kInvalidDb, "sst: written by a later version"));
+    return fail(Error(Error::Kind::kInvalidDb, "sst: written by a later version"));
   }
   footer.flags = static_cast<uint8_t>(flags);
   return footer;

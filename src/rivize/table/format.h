@@ -13,7 +13,7 @@
 namespace kelbrant::rivize {
 
 // The error for a table that does not follow the format.
-std::unexpected<VeskError> corrupt_table();
+std::unexpected<Error> corrupt_table();
 
 // A stretch of a file.
 struct Extent {

@@ -22,8 +22,8 @@ constexpr uint64_t kMaxLevel = 255;
 template <typename T>
 using Optional = std::optional<T> SstMeta::*;
 
-std::unexpected<VeskError> corrupt() {
-  return fail(VeskError(VeskError::Kind::kCorruption, "manifest: corrupt or invalid"));
+std::unexpected<Error> corrupt() {
+  return fail(Error(Error::Kind::kCorruption, "manifest: corrupt or invalid"));
 }
 
 void write(Bytes& out, const std::string& text) { append_sized(out, text); }
@@ -107,8 +107,8 @@ void read_section(ByteReader& in, std::vector<CfManifest>& families, Optional<T>
 Result<> check_holds_no_rows(FileSystem& file_system, const std::string& root,
                              const std::string& dir) {
   const auto refuse = [&](std::string_view what) {
-    return fail(VeskError(VeskError::Kind::kInvalidDb,
-                          fmt::format("{} holds {} but no MANIFEST", root, what)));
+    return fail(
+        Error(Error::Kind::kInvalidDb, fmt::format("{} holds {} but no MANIFEST", root, what)));
   };
   const auto names = file_system.list(dir);
   if (!names && names.error().is_not_found()) return {};

@@ -22,7 +22,7 @@ class Freshness final : public PackCatalogFreshness {
  public:
   raft::Result<> ensure_fresh() const override {
     if (is_fresh) return {};
-    return fail(raft::DodError::raft("no leader"));
+    return fail(raft::Error::raft("no leader"));
   }
   bool is_fresh = true;
 };

@@ -21,7 +21,7 @@ Bytes pack_cid(char c) { return cid_of(c).to_bytes(); }
 
 struct Fresh final : PackCatalogFreshness {
   raft::Result<> ensure_fresh() const override {
-    if (failure) return fail(raft::DodError::raft(*failure));
+    if (failure) return fail(raft::Error::raft(*failure));
     return {};
   }
   std::optional<std::string> failure;

@@ -132,8 +132,8 @@ rivize::Result<uint64_t> NodeLog::remove_all() {
   return removed;
 }
 
-rivize::VeskError NodeLog::read_failure(const rivize::VeskError& cause) {
-  return rivize::VeskError(rivize::VeskError::Kind::kUnknown, cause.message());
+rivize::Error NodeLog::read_failure(const rivize::Error& cause) {
+  return rivize::Error(rivize::Error::Kind::kUnknown, cause.message());
 }
 
 }  // namespace kelbrant::storage

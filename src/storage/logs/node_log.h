@@ -87,7 +87,7 @@ class NodeLog {
   rivize::Result<uint64_t> remove_all() EXCLUDES(write_mutex_);
 
   // How the logs report a read that failed.
-  static rivize::VeskError read_failure(const rivize::VeskError& cause);
+  static rivize::Error read_failure(const rivize::Error& cause);
 
   const Layout layout_;
   const rivize::DB db_;

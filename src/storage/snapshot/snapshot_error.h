@@ -25,7 +25,7 @@ class SnapshotError {
     kUnknownCf,
   };
 
-  SnapshotError(const rivize::VeskError& error) : SnapshotError(Kind::kVesk, error.message()) {}
+  SnapshotError(const rivize::Error& error) : SnapshotError(Kind::kVesk, error.message()) {}
   SnapshotError(const IoError& error) : SnapshotError(Kind::kIo, error.message()) {}
 
   static SnapshotError scan(std::string_view reason) {

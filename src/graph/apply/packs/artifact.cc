@@ -131,8 +131,7 @@ Result<> copy_pack_artifact(const Store& store, uint32_t shard, uint64_t scope,
         TRY(validate_stored_pack_artifact_chunk(chunk, place->ordinal));
         TRY(joined.add(chunk));
         if (const IoResult<> written = write(chunk.bytes); !written) {
-          return fail(
-              rivize::VeskError(rivize::VeskError::Kind::kUnknown, written.error().message()));
+          return fail(rivize::Error(rivize::Error::Kind::kUnknown, written.error().message()));
         }
         return {};
       }));

@@ -95,7 +95,7 @@ edge::Result<> TestHost::write(GroupId group, const std::string& text) const {
   const Result<Applied> applied = host_->propose(group, command);
   if (applied) return {};
   const std::optional<NodeId> leader = host_->group_status(group)->leader_id;
-  if (applied.error().kind() != DodError::Kind::kNotLeader || !leader) {
+  if (applied.error().kind() != Error::Kind::kNotLeader || !leader) {
     return fail(edge::internal(applied.error().message()));
   }
   TRY(host_->forward_write(*leader, group, command));

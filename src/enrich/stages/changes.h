@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "enrich/stages/effects.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/schema.h"
 #include "graph/takeover.h"
 #include "graph/types.h"
@@ -22,11 +23,10 @@
 
 namespace kelbrant::enrich {
 
+using graph::kFactVectors;
+using graph::kNameVectors;
+using graph::kReviewVectors;
 using graph::Uuid16;
-
-inline constexpr uint8_t kNameVectors = 0;
-inline constexpr uint8_t kFactVectors = 1;
-inline constexpr uint8_t kReviewVectors = 2;
 
 class GraphChanges {
  public:

@@ -15,6 +15,7 @@
 #include "base/text/text.h"
 #include "exec/search/ppr.h"
 #include "exec/search/reach.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/learning/transitions.h"
 #include "graph/records.h"
 #include "graph/text/fields.h"
@@ -157,12 +158,12 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
     return fail(
         SearchError::invalid_recipe(fmt::format("vkind {} is out of range", retriever.vkind)));
   }
-  if (retriever.vkind > 1) {
+  if (retriever.vkind > graph::kFactVectors) {
     return fail(SearchError::invalid_recipe(fmt::format(
         "vkind {} is not a defined vector kind (0 = node, 1 = edge)", retriever.vkind)));
   }
   const auto vector_kind = static_cast<uint8_t>(retriever.vkind);
-  const bool finds_edges = vector_kind == 1;
+  const bool finds_edges = vector_kind == graph::kFactVectors;
   if (!context.view.vector_indexes) {
     return fail(ExecError::unsupported("cosine retriever has no HNSW registry"));
   }

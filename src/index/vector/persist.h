@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/error.h"
 #include "index/vector/query.h"
 #include "rivize/txn.h"
@@ -44,11 +45,10 @@ class PersistError {
 template <typename T = void>
 using PersistResult = kelbrant::Result<T, PersistError>;
 
-// The vectors of names, of facts and of reviews. Other kinds are not indexed.
-inline constexpr uint8_t kVectorKinds = 3;
+using graph::kVectorKinds;
 
 // Vectors of other kinds belong to edges.
-constexpr bool belongs_to_nodes(uint8_t kind) { return kind != 1; }
+constexpr bool belongs_to_nodes(uint8_t kind) { return kind != graph::kFactVectors; }
 
 // The vectors of one kind in a shard.
 struct VectorRows {

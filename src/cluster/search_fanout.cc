@@ -2,10 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
-
-#include <fmt/core.h>
 
 #include "base/log.h"
 #include "exec/search/legs.h"
@@ -27,7 +24,6 @@ using exec::search::RankedResult;
 using exec::search::Result;
 using exec::search::ResultKind;
 using exec::search::SearchContext;
-using exec::search::SearchError;
 using exec::search::SearchOutcome;
 using storage::Uuid16;
 
@@ -133,70 +129,6 @@ std::vector<Leg> merge_legs(std::vector<std::vector<Leg>> shards, const Owners& 
   return merged;
 }
 
-// --- Ranking ---
-
-Result<std::vector<RankedResult>> rerank(std::vector<SearchContext>& shards, const Owners& owners,
-                                         const std::vector<Leg>& legs,
-                                         const pb::SearchRequest& request) {
-  namespace search = exec::search;
-  using Kind = pb::RerankerKind;
-  const bool explain = request.recipe->explain;
-  const pb::Reranker reranker = request.recipe->reranker.value_or(pb::Reranker());
-  const auto home = [&](const Candidate& candidate) -> SearchContext& {
-    return shards[owners.at(candidate.uuid)];
-  };
-  const auto refuse = [](std::string_view why) {
-    return fail(SearchError::unsupported_global(
-        fmt::format("{}; run it group-scoped (single-shard)", why)));
-  };
-
-  switch (reranker.kind) {
-    case Kind::kMmr: {
-      const uint8_t kind = TRY(search::mmr_vector_kind(reranker));
-      const std::vector<Candidate> pool = search::union_pool(legs);
-      search::Vectors vectors;
-      for (const Candidate& candidate : pool) {
-        vectors.merge(TRY(search::load_vectors(home(candidate), std::span(&candidate, 1), kind)));
-      }
-      return search::mmr(shards.front().view, pool, vectors, reranker.lambda, explain);
-    }
-    case Kind::kNodeDistance:
-      return refuse(
-          "NODE_DISTANCE ranks by graph proximity to a center node, a shard-local signal");
-    case Kind::kEpisodeMentions:
-      return refuse("EPISODE_MENTIONS ranks by incoming MENTIONS count, a shard-local signal");
-    case Kind::kLearned:
-      return refuse("LEARNED fuses a per-group weight vector, a group-scoped signal");
-    case Kind::kCrossEncoder: {
-      exec::search::SearchInference* model = shards.front().collaborators.inference;
-      TRY(search::check_can_rerank(model));
-      const std::vector<Candidate> pool = search::union_pool(legs);
-      std::vector<std::string> texts;
-      for (const Candidate& candidate : pool) {
-        texts.push_back(
-            TRY(search::candidate_texts(home(candidate), std::span(&candidate, 1))).front());
-      }
-      return search::cross_encoder(pool, TRY(search::model_scores(*model, request.query, texts)),
-                                   explain);
-    }
-    case Kind::kTemporalPrimary: {
-      const int64_t at = reranker.as_of_us.value_or(shards.front().view.read_mode.at_us);
-      const std::vector<Candidate> pool = search::union_pool(legs);
-      std::unordered_set<Uuid16> valid;
-      for (const Candidate& candidate : pool) {
-        if (candidate.kind != ResultKind::kEdge) continue;
-        const auto* edge = TRY(home(candidate).edge(candidate.uuid));
-        if (edge && search::holds_at(*edge, at)) valid.insert(candidate.uuid);
-      }
-      return search::temporal_primary(pool, valid, explain);
-    }
-    case Kind::kUnspecified:
-    case Kind::kRrf:
-      break;
-  }
-  return search::rrf(legs, explain);
-}
-
 }  // namespace
 
 EngineResult<SearchOutcome> SearchFanout::search(Engines shards, const pb::SearchRequest& request,
@@ -234,11 +166,17 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
   }
   const Owners owners = TRY(find_owners(shards, legs));
   const std::vector<Leg> merged = merge_legs(std::move(legs), owners, leg_limit);
-  std::vector<RankedResult> ranked = TRY(rerank(shards, owners, merged, request));
+  const auto home_of = [&](const Candidate& candidate) -> SearchContext& {
+    return shards[owners.at(candidate.uuid)];
+  };
+  std::vector<RankedResult> ranked =
+      TRY(exec::search::rerank(shards.front(), request.recipe->reranker, merged, request.query, {},
+                               home_of))
+          .results;
   if (request.limit > 0 && ranked.size() > request.limit) ranked.resize(request.limit);
 
   for (RankedResult& result : ranked) {
-    SearchContext& home = shards[owners.at(result.uuid)];
+    SearchContext& home = home_of(result);
     HydratedResult hit{.shard = home.view.shard};
     if (result.kind == ResultKind::kEdge) {
       hit.edge = TRY(home.view.load_edge(result.uuid));

@@ -42,7 +42,18 @@ Result<> apply_maturation(SearchContext& context, std::vector<RankedResult>& res
   return {};
 }
 
-Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& results) {
+Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& results,
+                        uint32_t limit) {
+  // Use lifts a score by a twentieth at most, so results far below the last place are dropped
+  // before their statistics are read.
+  if (limit > 0 && results.size() > limit) {
+    const RankedResult& last = results[limit - 1];
+    const auto is_hopeless = [&](const RankedResult& result) {
+      const float most = result.score + graph::Salience::kMost / 10 * std::abs(result.score);
+      return result.leads != last.leads || most < last.score;
+    };
+    results.erase(std::find_if(results.begin() + limit, results.end(), is_hopeless), results.end());
+  }
   const int64_t now_ms = context.now_us() / 1000;
   for (RankedResult& result : results) {
     const auto stats = TRY(
@@ -58,6 +69,7 @@ Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& resul
     result.components.push_back({"salience:frequency", salience.frequency});
   }
   sort_results(results);
+  if (limit > 0 && results.size() > limit) results.resize(limit);
   return {};
 }
 

@@ -32,9 +32,11 @@ std::vector<Candidate> union_pool(std::span<const Leg> legs) {
 }
 
 void sort_results(std::vector<RankedResult>& results) {
-  std::ranges::sort(results, [](const RankedResult& a, const RankedResult& b) {
+  const auto is_before = [](const RankedResult& a, const RankedResult& b) {
     return a.leads != b.leads ? a.leads : ranks_before(a, b);
-  });
+  };
+  // Most adjustments change nothing.
+  if (!std::ranges::is_sorted(results, is_before)) std::ranges::sort(results, is_before);
 }
 
 }  // namespace kelbrant::exec::search

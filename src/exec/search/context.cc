@@ -10,34 +10,37 @@ namespace kelbrant::exec::search {
 namespace {
 
 template <typename Fields>
-uint64_t memory_beside(const Fields&) {
-  return 0;
+uint64_t memory_of(const std::optional<Fields>&) {
+  return sizeof(Fields);
 }
-uint64_t memory_beside(const Links& links) { return links.size() * sizeof(Link); }
+uint64_t memory_of(const std::shared_ptr<const Links>& links) {
+  return sizeof(Links) + links->size() * sizeof(Link);
+}
 
-// From what the search knows, else the shard's cache, else the store. Null if there is none.
-template <typename Fields, typename Find, typename Read>
-Result<const Fields*> look_up(SearchContext& context,
-                              std::unordered_map<Uuid16, std::shared_ptr<const Fields>>& known,
-                              const Uuid16& uuid, Find find, Read read) {
-  if (const auto found = known.find(uuid); found != known.end()) return found->second.get();
-  TRY(context.view.check_wanted());
-  std::shared_ptr<const Fields> fields = find();
-  if (!fields) fields = TRY(read());
-  // Counted, because a walk may lead through the whole shard.
-  TRY(context.memory().take(sizeof(*fields) + (fields ? memory_beside(*fields) : 0)));
-  return known.emplace(uuid, std::move(fields)).first->second.get();
+// From what the search knows, else from what `read` gives. Null if there is none.
+template <typename Fields, typename Read>
+auto look_up(SearchContext& context, std::unordered_map<Uuid16, Fields>& known, const Uuid16& uuid,
+             Read read) -> Result<decltype(&*std::as_const(known.at(uuid)))> {
+  auto found = known.find(uuid);
+  if (found == known.end()) {
+    TRY(context.view.check_wanted());
+    Fields fields = TRY(read());
+    // Counted, because a walk may lead through the whole shard.
+    TRY(context.memory().take(memory_of(fields)));
+    found = known.emplace(uuid, std::move(fields)).first;
+  }
+  return found->second ? &*found->second : nullptr;
 }
 
 }  // namespace
 
 Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
-  const NodeFields* node = TRY(look_up(
-      *this, nodes_, uuid, [&] { return cache_ ? cache_->node(uuid) : nullptr; },
-      [&]() -> Result<std::shared_ptr<const NodeFields>> {
+  const NodeFields* node =
+      TRY(look_up(*this, nodes_, uuid, [&]() -> Result<std::optional<NodeFields>> {
+        if (auto cached = cache_ ? cache_->node(uuid) : std::nullopt) return cached;
         const auto record = TRY(graph::get_node(view.txn, view.store, view.shard, uuid));
-        if (!record) return nullptr;
-        auto fields = std::make_shared<const NodeFields>(*record);
+        if (!record) return std::nullopt;
+        const NodeFields fields(*record);
         if (cache_) cache_->put(uuid, fields, moment_);
         return fields;
       }));
@@ -45,12 +48,12 @@ Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
 }
 
 Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
-  const EdgeFields* edge = TRY(look_up(
-      *this, edges_, uuid, [&] { return cache_ ? cache_->edge(uuid) : nullptr; },
-      [&]() -> Result<std::shared_ptr<const EdgeFields>> {
+  const EdgeFields* edge =
+      TRY(look_up(*this, edges_, uuid, [&]() -> Result<std::optional<EdgeFields>> {
+        if (auto cached = cache_ ? cache_->edge(uuid) : std::nullopt) return cached;
         const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, uuid));
-        if (!record) return nullptr;
-        auto fields = std::make_shared<const EdgeFields>(*record);
+        if (!record) return std::nullopt;
+        const EdgeFields fields(*record);
         if (cache_) cache_->put(uuid, fields, moment_);
         return fields;
       }));
@@ -58,19 +61,15 @@ Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
 }
 
 Result<const Links*> SearchContext::links(const Uuid16& node) {
-  return look_up(
-      *this, links_, node, [] { return nullptr; },
-      [&]() -> Result<std::shared_ptr<const Links>> {
-        std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;
-        if (!all) all = TRY(read_links(node));
-        const auto is_hidden = [&](const Link& link) {
-          return !view.scope.admits(link.fields.access);
-        };
-        if (std::ranges::none_of(*all, is_hidden)) return all;
-        Links visible = *all;
-        std::erase_if(visible, is_hidden);
-        return std::make_shared<const Links>(std::move(visible));
-      });
+  return look_up(*this, links_, node, [&]() -> Result<std::shared_ptr<const Links>> {
+    std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;
+    if (!all) all = TRY(read_links(node));
+    const auto is_hidden = [&](const Link& link) { return !view.scope.admits(link.fields.access); };
+    if (std::ranges::none_of(*all, is_hidden)) return all;
+    Links visible = *all;
+    std::erase_if(visible, is_hidden);
+    return std::make_shared<const Links>(std::move(visible));
+  });
 }
 
 Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& node) {

@@ -81,8 +81,8 @@ class SearchContext {
 
   const std::shared_ptr<ElementCache> cache_;
   const uint64_t moment_;
-  std::unordered_map<Uuid16, std::shared_ptr<const NodeFields>> nodes_;
-  std::unordered_map<Uuid16, std::shared_ptr<const EdgeFields>> edges_;
+  std::unordered_map<Uuid16, std::optional<NodeFields>> nodes_;
+  std::unordered_map<Uuid16, std::optional<EdgeFields>> edges_;
   std::unordered_map<Uuid16, std::shared_ptr<const Links>> links_;
 
   struct Shared {

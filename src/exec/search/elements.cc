@@ -23,6 +23,12 @@ pb::SourceClass source_class_of(const graph::Attributes& attributes) {
   return static_cast<pb::SourceClass>(number ? static_cast<int32_t>(*number) : 0);
 }
 
+bool is_speculative(const pb::NodeRecord& record) {
+  const pb::PValue* stored = record.attributes.get("speculative");
+  const bool* flag = stored ? stored->kind.bool_value() : nullptr;
+  return flag && *flag;
+}
+
 }  // namespace
 
 NodeFields::NodeFields(const pb::NodeRecord& record)
@@ -30,11 +36,7 @@ NodeFields::NodeFields(const pb::NodeRecord& record)
       created_at_us(record.created_at_us),
       source_class(source_class_of(record.attributes)),
       is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) != record.labels.end()),
-      is_superseded(graph::is_superseded(record)) {
-  if (const pb::PValue* speculative = record.attributes.get("speculative")) {
-    const bool* flag = speculative->kind.bool_value();
-    is_speculative = flag && *flag;
-  }
+      is_answer(!is_speculative(record) && !graph::is_superseded(record)) {
   if (const pb::PValue* valid = record.attributes.get("valid_at")) {
     if (const int64_t* number = valid->kind.int_value()) valid_at_us = *number;
     if (const int64_t* time = valid->kind.timestamp_us()) valid_at_us = *time;
@@ -62,25 +64,15 @@ std::shared_ptr<ElementCache> ElementCache::follow(graph::Feed& feed, size_t byt
   return cache;
 }
 
-std::shared_ptr<const NodeFields> ElementCache::node(const Uuid16& uuid) {
-  return nodes_.find(uuid);
-}
-std::shared_ptr<const EdgeFields> ElementCache::edge(const Uuid16& uuid) {
-  return edges_.find(uuid);
-}
-std::shared_ptr<const Links> ElementCache::links(const Uuid16& node) { return links_.find(node); }
-
 // What a hash table spends on an entry, besides the value.
 constexpr size_t kEntryBytes = 96;
 
-void ElementCache::put(const Uuid16& uuid, std::shared_ptr<const NodeFields> node,
-                       uint64_t moment) {
-  nodes_.put(uuid, std::move(node), sizeof(NodeFields) + kEntryBytes, bytes_ / 4, moment);
+void ElementCache::put(const Uuid16& uuid, const NodeFields& node, uint64_t moment) {
+  nodes_.put(uuid, node, sizeof(NodeFields) + kEntryBytes, bytes_ / 4, moment);
 }
 
-void ElementCache::put(const Uuid16& uuid, std::shared_ptr<const EdgeFields> edge,
-                       uint64_t moment) {
-  edges_.put(uuid, std::move(edge), sizeof(EdgeFields) + kEntryBytes, bytes_ / 4, moment);
+void ElementCache::put(const Uuid16& uuid, const EdgeFields& edge, uint64_t moment) {
+  edges_.put(uuid, edge, sizeof(EdgeFields) + kEntryBytes, bytes_ / 4, moment);
 }
 
 void ElementCache::put(const Uuid16& node, std::shared_ptr<const Links> links, uint64_t moment) {
@@ -119,23 +111,23 @@ void ElementCache::on_replaced() {
 }
 
 template <typename T>
-std::shared_ptr<const T> ElementCache::Table<T>::find(const Uuid16& uuid) {
+std::optional<T> ElementCache::Table<T>::find(const Uuid16& uuid) {
   Part& part = part_of(uuid);
   const MutexLock lock(part.mutex);
   if (const auto found = part.young.find(uuid); found != part.young.end()) {
     return found->second.value;
   }
   const auto found = part.old.find(uuid);
-  if (found == part.old.end()) return nullptr;
-  std::shared_ptr<const T> value = found->second.value;
+  if (found == part.old.end()) return std::nullopt;
+  const T value = found->second.value;
   part.young_bytes += found->second.bytes;
   part.young.insert(part.old.extract(found));
   return value;
 }
 
 template <typename T>
-void ElementCache::Table<T>::put(const Uuid16& uuid, std::shared_ptr<const T> value, size_t bytes,
-                                 size_t most_bytes, uint64_t moment) {
+void ElementCache::Table<T>::put(const Uuid16& uuid, T value, size_t bytes, size_t most_bytes,
+                                 uint64_t moment) {
   const size_t half = most_bytes / kParts / 2;
   if (bytes > half) return;
   Part& part = part_of(uuid);
@@ -175,6 +167,6 @@ void ElementCache::Table<T>::drop_all(uint64_t moment) {
 // The header's functions use them.
 template class ElementCache::Table<NodeFields>;
 template class ElementCache::Table<EdgeFields>;
-template class ElementCache::Table<Links>;
+template class ElementCache::Table<std::shared_ptr<const Links>>;
 
 }  // namespace kelbrant::exec::search

@@ -35,8 +35,8 @@ struct NodeFields {
   std::optional<int64_t> valid_at_us;  // when an episode happened
   pb::SourceClass source_class{};
   bool is_episode = false;
-  bool is_speculative = false;
-  bool is_superseded = false;
+  // False for speculative nodes, and for duplicates that another node has superseded.
+  bool is_answer = false;
 };
 
 struct EdgeFields {
@@ -70,13 +70,15 @@ class ElementCache final : public graph::FeedFollower {
   // and give it to `put`, which refuses elements that have changed since.
   uint64_t moment() const { return moment_.load(std::memory_order_acquire); }
 
-  // Null if it is not cached.
-  std::shared_ptr<const NodeFields> node(const Uuid16& uuid);
-  std::shared_ptr<const EdgeFields> edge(const Uuid16& uuid);
-  std::shared_ptr<const Links> links(const Uuid16& node);
+  // Nothing, or null, if it is not cached.
+  std::optional<NodeFields> node(const Uuid16& uuid) { return nodes_.find(uuid); }
+  std::optional<EdgeFields> edge(const Uuid16& uuid) { return edges_.find(uuid); }
+  std::shared_ptr<const Links> links(const Uuid16& node) {
+    return links_.find(node).value_or(nullptr);
+  }
 
-  void put(const Uuid16& uuid, std::shared_ptr<const NodeFields> node, uint64_t moment);
-  void put(const Uuid16& uuid, std::shared_ptr<const EdgeFields> edge, uint64_t moment);
+  void put(const Uuid16& uuid, const NodeFields& node, uint64_t moment);
+  void put(const Uuid16& uuid, const EdgeFields& edge, uint64_t moment);
   void put(const Uuid16& node, std::shared_ptr<const Links> links, uint64_t moment);
 
   void on_commit(uint64_t applied_index, std::span<const graph::RowChange> changes) override;
@@ -87,9 +89,8 @@ class ElementCache final : public graph::FeedFollower {
   template <typename T>
   class Table {
    public:
-    std::shared_ptr<const T> find(const Uuid16& uuid);
-    void put(const Uuid16& uuid, std::shared_ptr<const T> value, size_t bytes, size_t most_bytes,
-             uint64_t moment);
+    std::optional<T> find(const Uuid16& uuid);
+    void put(const Uuid16& uuid, T value, size_t bytes, size_t most_bytes, uint64_t moment);
     void drop(const Uuid16& uuid, uint64_t moment);
     void drop_all(uint64_t moment);
 
@@ -97,7 +98,7 @@ class ElementCache final : public graph::FeedFollower {
     static constexpr size_t kParts = 32;
 
     struct Entry {
-      std::shared_ptr<const T> value;
+      T value;
       size_t bytes;
     };
     using Map = std::unordered_map<Uuid16, Entry>;
@@ -125,7 +126,7 @@ class ElementCache final : public graph::FeedFollower {
   std::atomic<uint64_t> moment_ = 0;
   Table<NodeFields> nodes_;
   Table<EdgeFields> edges_;
-  Table<Links> links_;
+  Table<std::shared_ptr<const Links>> links_;
 };
 
 }  // namespace kelbrant::exec::search

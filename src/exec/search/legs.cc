@@ -71,9 +71,6 @@ bool admits_episode(const SearchContext& context, const NodeFields& node) {
   fatal("a read mode has a kind");
 }
 
-// False for speculative nodes, and for duplicates that another node has superseded.
-bool is_answer(const NodeFields& node) { return !node.is_speculative && !node.is_superseded; }
-
 Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
                      const LegRequest& request) {
   const auto* const name = std::ranges::find(fields::kNames, retriever.index);
@@ -97,7 +94,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
     const NodeFields* node = TRY(context.node(hit.element));
-    if (!node || !is_answer(*node)) return false;
+    if (!node || !node->is_answer) return false;
     return node->is_episode ? admits_episode(context, *node) : field != fields::kEpisodeContent;
   });
   const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
@@ -118,6 +115,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   const auto hits = TRY(index::search(*context.view.text_index, search));
   TRY(admission.outcome());
+  leg.candidates.reserve(hits.size());
   for (const index::TextHit& hit : hits) {
     leg.candidates.push_back(
         {is_fact(hit) ? ResultKind::kEdge : ResultKind::kNode, hit.element, hit.score});
@@ -172,7 +170,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const Uuid16& element) -> Result<bool> {
     if (finds_edges) return admits_edge(context, element);
     const NodeFields* node = TRY(context.node(element));
-    return node && is_answer(*node);
+    return node && node->is_answer;
   });
   const auto hits = context.view.vector_indexes->search_filtered_by(
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
@@ -194,6 +192,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
     return leg;
   }
   const ResultKind kind = finds_edges ? ResultKind::kEdge : ResultKind::kNode;
+  leg.candidates.reserve(hits->size());
   for (const index::VectorHit& hit : *hits) {
     leg.candidates.push_back({kind, hit.uuid, hit.similarity});
   }
@@ -212,6 +211,9 @@ Result<Leg> bfs_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   Leg leg{"bfs", {}};
   for (const Reached& reached : TRY(bfs_reach(context, seeds, retriever.depth))) {
+    // Facts may also be about a node that is no answer itself.
+    const NodeFields* node = TRY(context.node(reached.node));
+    if (!retriever.emit_incident_edges && !(node && node->is_answer)) continue;
     const float score = 1 / static_cast<float>(reached.hop) + 0.001F * reached.weight;
     leg.candidates.push_back({ResultKind::kNode, reached.node, score});
   }
@@ -223,9 +225,11 @@ Result<Leg> bfs_leg(SearchContext& context, const pb::Retriever& retriever,
   return leg;
 }
 
-// What the element is, if the caller may see it at the time that the search looks at.
-Result<std::optional<ResultKind>> visible_kind(SearchContext& context, const Uuid16& element) {
-  if (TRY(context.node(element))) return ResultKind::kNode;
+// What the element is, if it may be an answer at the time that the search looks at.
+Result<std::optional<ResultKind>> kind_of_answer(SearchContext& context, const Uuid16& element) {
+  if (const NodeFields* node = TRY(context.node(element))) {
+    return node->is_answer ? std::optional(ResultKind::kNode) : std::nullopt;
+  }
   if (TRY(admits_edge(context, element))) return ResultKind::kEdge;
   return std::nullopt;
 }
@@ -263,7 +267,7 @@ Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
       retriever.max_injections == 0 ? kDefault : std::min(retriever.max_injections, kMost);
   for (const auto& [target, count] : targets) {
     if (leg.candidates.size() == most) break;
-    const auto kind = TRY(visible_kind(context, target));
+    const auto kind = TRY(kind_of_answer(context, target));
     if (kind) leg.candidates.push_back({*kind, target, static_cast<float>(count)});
   }
   return leg;
@@ -306,14 +310,6 @@ Result<Leg> run(SearchContext& context, const pb::Retriever& retriever, const Le
 Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
                     const LegRequest& request) {
   Leg leg = TRY(run(context, retriever, request));
-  std::vector<Candidate> kept;
-  kept.reserve(leg.candidates.size());
-  for (const Candidate& candidate : leg.candidates) {
-    const bool is_node = candidate.kind == ResultKind::kNode;
-    const NodeFields* node = is_node ? TRY(context.node(candidate.uuid)) : nullptr;
-    if (!is_node || (node && is_answer(*node))) kept.push_back(candidate);
-  }
-  leg.candidates = std::move(kept);
   // A recipe may have any number of legs. Each candidate also becomes a part of a result.
   constexpr uint64_t kBytesPerCandidate = 128;
   TRY(context.memory().take(sizeof(Leg) + leg.candidates.size() * kBytesPerCandidate));

@@ -134,6 +134,7 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
                                   const GlobalBm25* global, uint64_t limit) {
   TRY(check_recipe(request));
   const TraversalProfile* profile = TRY(profile_of(request));
+  context.explain = request.recipe->explain;
   context.profile.reset();
   if (profile != resolve_profile("")) context.profile.emplace(*profile, context.view.schema);
 
@@ -150,7 +151,8 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
     auto found = run_leg(context, retriever, leg);
     if (!found && found.error().kind() == SearchError::Kind::kInference &&
         ++left_out < retrievers.size()) {
-      legs.push_back({"cosine:degraded", {}});
+      const bool is_walk = retriever.kind == pb::RetrieverKind::kPpr;
+      legs.push_back({is_walk ? "ppr:degraded" : "cosine:degraded", {}});
     } else {
       legs.push_back(TRY(std::move(found)));
     }
@@ -161,7 +163,6 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
 Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest& request) {
   std::vector<Leg> legs = TRY(run_legs(context, request));
   const pb::SearchRecipe& recipe = *request.recipe;
-  context.explain = recipe.explain;
 
   const RoutePlan plan = plan_route(request);
   const std::string_view group_id = first_group(request);
@@ -176,8 +177,7 @@ Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest
   Ranking ranking = TRY(rerank(context, recipe.reranker, legs, request.query, group_id));
   std::vector<RankedResult>& results = ranking.results;
   TRY(apply_maturation(context, results));
-  TRY(apply_salience(context, results));
-  if (request.limit > 0 && results.size() > request.limit) results.resize(request.limit);
+  TRY(apply_salience(context, results, request.limit));
   // After the cut, since it changes no order.
   TRY(apply_premise_guard(context, results));
 

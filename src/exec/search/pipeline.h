@@ -35,7 +35,7 @@ Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest
 graph::ReadMode request_read_mode(const pb::SearchRequest& request,
                                   std::optional<int64_t> latest_us, int64_t now_us);
 
-// Also sets the context's traversal profile. `global` may be null.
+// Also sets the context's traversal profile and `explain`. `global` may be null.
 Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchRequest& request,
                                   const GlobalBm25* global = nullptr, uint64_t limit = kLegLimit);
 

@@ -200,9 +200,10 @@ Result<Leg> ppr_leg(SearchContext& context, const pb::Retriever& retriever,
   for (const auto& [score, place] : order) {
     if (leg.candidates.size() >= request.limit) break;
     // An edge that the caller may see can lead to a node that it may not.
-    const Uuid16& node = graph.node(place);
-    if (!TRY(context.node(node))) continue;
-    leg.candidates.push_back({ResultKind::kNode, node, static_cast<float>(score)});
+    const Uuid16& uuid = graph.node(place);
+    const NodeFields* node = TRY(context.node(uuid));
+    if (!node || !node->is_answer) continue;
+    leg.candidates.push_back({ResultKind::kNode, uuid, static_cast<float>(score)});
   }
   if (retriever.emit_incident_edges) {
     leg.candidates = TRY(emit_incident_edges(context, leg.candidates, request.limit));

@@ -91,7 +91,7 @@ class RankingTest : public testing::Test {
   SearchContext context() { return must(shard.engine()->begin_search({}, options())); }
   SearchOptions options() { return {.inference = &model, .clock = clock}; }
 
-  std::string reranked(const pb::Reranker& reranker, const std::vector<Leg>& legs) {
+  std::string reranked(const std::optional<pb::Reranker>& reranker, const std::vector<Leg>& legs) {
     SearchContext context = this->context();
     const auto ranking = rerank(context, reranker, legs, "query", "g1");
     return ranking ? shown(ranking->results) : ranking.error().message();
@@ -102,31 +102,33 @@ class RankingTest : public testing::Test {
   SearchedShard shard;
 };
 
-TEST(Rerankers, ReciprocalRanksAddUp) {
+TEST_F(RankingTest, ReciprocalRanksAddUp) {
   const std::vector<Leg> legs = {{"a", {edge(1, 9), node(2, 8), node(3, 7)}},
                                  {"b", {node(1, 0.1F), node(3, 0.2F)}}};
-  const auto results = rrf(legs, true);
+  SearchContext context = this->context();
+  const auto rank = [&] { return must(rerank(context, {}, legs, "", "")).results; };
+  EXPECT_THAT(rank()[0].components, IsEmpty());
+  context.explain = true;
+  const auto results = rank();
   EXPECT_EQ(shown(results), "1 0.03279, 3 0.032, 2 0.01613");
   EXPECT_EQ(results[0].kind, ResultKind::kEdge);
   EXPECT_EQ(shown(results[1].components), "rrf:a 0.01587;rrf:b 0.01613;");
-  EXPECT_THAT(rrf(legs, false)[0].components, IsEmpty());
 }
 
 TEST_F(RankingTest, DiversityBreaksUpWhatIsAlike) {
-  const SearchContext context = this->context();
-  const auto diverse = [&](std::span<const Candidate> pool, const Vectors& vectors, float lambda) {
-    return must(mmr(context.view, pool, vectors, lambda, false));
+  const auto diverse = [&](std::vector<Candidate> pool, float lambda) {
+    return reranked({{.kind = RerankerKind::kMmr, .lambda = lambda}}, {{"a", std::move(pool)}});
   };
   const std::vector<Candidate> pool = {node(1, 1), node(2, 0.9F), node(3, 0.5F), node(4, 0.1F)};
-  const Vectors vectors = {{numbered_uuid(1), {1, 0}},
-                           {numbered_uuid(2), {1, 0}},
-                           {numbered_uuid(3), {0, 1}},
-                           {numbered_uuid(4), {1, 0, 0}}};
-  EXPECT_EQ(shown(diverse(pool, vectors, 0.5F)), "1 0.5, 3 0.25, 4 0.05, 2 -0.05");
-  EXPECT_EQ(shown(diverse(pool, vectors, 1)), "1 1, 2 0.9, 3 0.5, 4 0.1");
-  EXPECT_EQ(shown(diverse(pool, {}, 0)), "1 0, 2 0, 3 0, 4 0");
+  EXPECT_EQ(diverse(pool, 0), "1 0, 2 0, 3 0, 4 0");
+  shard.put_vector(1, {1, 0});
+  shard.put_vector(2, {1, 0});
+  shard.put_vector(3, {0, 1});
+  shard.put_vector(4, {1, 0, 0});
+  EXPECT_EQ(diverse(pool, 0.5F), "1 0.5, 3 0.25, 4 0.05, 2 -0.05");
+  EXPECT_EQ(diverse(pool, 1), "1 1, 2 0.9, 3 0.5, 4 0.1");
   const float nan = std::numeric_limits<float>::quiet_NaN();
-  EXPECT_THAT(diverse(std::vector{node(2, nan), node(1, nan), node(3, 1)}, {}, 1), SizeIs(3));
+  EXPECT_EQ(diverse({node(6, nan), node(5, nan), node(7, 1)}, 1), "7 1, 5 nan, 6 nan");
 }
 
 TEST_F(RankingTest, NodesNearTheCenterComeFirst) {
@@ -145,12 +147,12 @@ TEST_F(RankingTest, NodesNearTheCenterComeFirst) {
   const std::vector<Leg> legs = {
       {"a", {node(10, 9), node(9, 8), edge(101, 7), node(2, 6), node(1, 5)}}};
   EXPECT_EQ(reranked(near, legs), "1 1.002, 2 0.502, 9 0.1111, 10 0, 101 0");
-  EXPECT_EQ(reranked({.kind = RerankerKind::kNodeDistance, .center = "x"}, legs),
+  EXPECT_EQ(reranked({{.kind = RerankerKind::kNodeDistance, .center = "x"}}, legs),
             "invalid search recipe: 'x' is not a valid uuid");
-  EXPECT_EQ(reranked({.kind = RerankerKind::kMmr, .vkind = 256}, legs),
+  EXPECT_EQ(reranked({{.kind = RerankerKind::kMmr, .vkind = 256}}, legs),
             "invalid search recipe: MMR vkind 256 is out of range");
   // Numbers that name no reranker.
-  EXPECT_EQ(reranked({.kind = RerankerKind(1000)}, legs), shown(rrf(legs, false)));
+  EXPECT_EQ(reranked({{.kind = RerankerKind(1000)}}, legs), reranked({}, legs));
 }
 
 TEST_F(RankingTest, AModelJudgesTheTexts) {
@@ -180,7 +182,7 @@ TEST_F(RankingTest, ValidFactsLeadWhateverTheirScores) {
   const std::vector<Leg> legs = {{"a", {node(1, 5), edge(5, 4), edge(4, 0.81F), edge(3, 0.79F)}}};
   const pb::Reranker by_time{.kind = RerankerKind::kTemporalPrimary};
   EXPECT_EQ(reranked(by_time, legs), "4 0.81, 3 0.79, 1 5, 5 4");
-  EXPECT_EQ(reranked({.kind = RerankerKind::kTemporalPrimary, .as_of_us = kNow - 1}, legs),
+  EXPECT_EQ(reranked({{.kind = RerankerKind::kTemporalPrimary, .as_of_us = kNow - 1}}, legs),
             "5 4, 4 0.81, 3 0.79, 1 5");
 }
 
@@ -194,7 +196,7 @@ TEST_F(RankingTest, LearnedWeightsFuseTheComponents) {
   // A cold group learns as well.
   SearchContext cold = context();
   const Ranking ranking = must(rerank(cold, learned, legs, "", "g1"));
-  EXPECT_EQ(shown(ranking.results), shown(rrf(legs, false)));
+  EXPECT_EQ(shown(ranking.results), reranked({}, legs));
   EXPECT_THAT(ranking.fusion_components,
               testing::UnorderedElementsAre(
                   std::pair(numbered_uuid(1), graph::fusion::Vector{3}),
@@ -269,9 +271,10 @@ TEST_F(RankingTest, UseLiftsAResultByAFewPlaces) {
     const graph::ElementAccess access{numbered_uuid(used), 63, kNow / 1000};
     must(graph::flush_accesses(shard.engine()->store(), 0, std::span(&access, 1)));
     SearchContext context = this->context();
-    auto results = rrf(std::vector{leg}, false);
+    auto results = must(rerank(context, {}, std::vector{leg}, "", "")).results;
     if (used == 5) std::swap(results[3].uuid, results[5].uuid);  // the other one that is used
-    must(apply_salience(context, results));
+    must(apply_salience(context, results, 3));
+    EXPECT_THAT(results, SizeIs(3));
     EXPECT_EQ(results[used - 4].uuid, numbered_uuid(used));
   }
 }

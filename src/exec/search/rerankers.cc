@@ -1,9 +1,14 @@
 #include "exec/search/rerankers.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <initializer_list>
 #include <limits>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -41,6 +46,78 @@ std::vector<RankedResult> ranked(std::span<const Candidate> pool, Rate rate) {
   results.reserve(pool.size());
   for (const Candidate& candidate : pool) results.push_back(rate(candidate));
   sort_results(results);
+  return results;
+}
+
+// Reciprocal rank fusion.
+std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain) {
+  constexpr float kSmoothing = 60;
+  std::vector<RankedResult> results;
+  std::unordered_map<Uuid16, size_t> places;
+  size_t most = 0;
+  for (const Leg& leg : legs) most += leg.candidates.size();
+  results.reserve(most);
+  places.reserve(most);
+  for (const Leg& leg : legs) {
+    float rank = 0;
+    for (const Candidate& candidate : leg.candidates) {
+      const float share = 1 / (kSmoothing + ++rank);
+      const auto [place, is_new] = places.try_emplace(candidate.uuid, results.size());
+      if (is_new) results.push_back({{candidate.kind, candidate.uuid, 0}});
+      RankedResult& result = results[place->second];
+      result.score += share;
+      if (explain) result.components.push_back({"rrf:" + leg.label, share});
+    }
+  }
+  sort_results(results);
+  return results;
+}
+
+// Maximal marginal relevance. Compares all candidates with each other, which may take long, so it
+// checks for cancellation.
+Result<std::vector<RankedResult>> by_diversity(SearchContext& context, const pb::Reranker& reranker,
+                                               std::span<const Candidate> pool,
+                                               ContextOf context_of) {
+  if (reranker.vkind > std::numeric_limits<uint8_t>::max()) {
+    return fail(
+        SearchError::invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
+  }
+  struct Open {
+    Candidate candidate;  // its score is the present MMR score
+    float relevance;
+    std::vector<float> vector;  // empty: none
+    float similarity = 0;       // to the most similar of those picked
+  };
+  std::vector<Open> open;
+  open.reserve(pool.size());
+  for (const Candidate& candidate : pool) {
+    auto vector = TRY(context_of(candidate).view.load_vector(reranker.vkind, candidate.uuid));
+    if (vector) TRY(context.memory().take(vector->size() * sizeof(float)));
+    open.push_back({candidate, candidate.score, std::move(vector).value_or(std::vector<float>())});
+  }
+
+  std::vector<RankedResult> results;
+  results.reserve(pool.size());
+  while (!open.empty()) {
+    TRY(context.view.check_wanted());
+    for (Open& entry : open) {
+      entry.candidate.score =
+          reranker.lambda * entry.relevance - (1 - reranker.lambda) * entry.similarity;
+    }
+    const auto best = std::ranges::min_element(open, ranks_before, &Open::candidate);
+    const Open pick = std::exchange(*best, std::move(open.back()));
+    open.pop_back();
+    results.push_back(
+        scored(pick.candidate, pick.candidate.score, context.explain,
+               {{"mmr:relevance", pick.relevance}, {"mmr:diversity", pick.similarity}}));
+    if (pick.vector.empty()) continue;
+    const index::CosineQuery cosine(pick.vector);
+    for (Open& entry : open) {
+      if (entry.vector.size() != cosine.size()) continue;
+      const float similarity = cosine.similarity_to(entry.vector.data());
+      if (similarity > entry.similarity) entry.similarity = similarity;
+    }
+  }
   return results;
 }
 
@@ -122,28 +199,77 @@ Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
   });
 }
 
-Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_view query,
-                                           std::span<const Candidate> pool) {
-  SearchInference* model = context.collaborators.inference;
-  TRY(check_can_rerank(model));
-  const std::vector<std::string> texts = TRY(candidate_texts(context, pool));
-  return cross_encoder(pool, TRY(model_scores(*model, query, texts)), context.explain);
+Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
+  if (candidate.kind == ResultKind::kEdge) {
+    const EdgeRef edge = TRY(view.load_edge(candidate.uuid));
+    if (!edge) return "";
+    return edge->record.fact.empty() ? edge->record.name : edge->record.fact;
+  }
+  const NodeRef node = TRY(view.load_node(candidate.uuid));
+  if (!node) return "";
+  const pb::NodeRecord& record = node->record;
+  if (!record.summary.empty()) return record.name + '\n' + record.summary;
+  if (!record.name.empty()) return record.name;
+  const auto document = graph::fields::extract(&record);
+  return document && document->field == graph::fields::kEpisodeContent ? document->text : "";
 }
 
+// By how well a model finds that each candidate answers the query.
+Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_view query,
+                                           std::span<const Candidate> pool, ContextOf context_of) {
+  SearchInference* const model = context.collaborators.inference;
+  if (!model) {
+    return fail(
+        SearchError::invalid_recipe("the CROSS_ENCODER reranker needs an inference backend"));
+  }
+  if (!model->can_rerank()) {
+    return fail(
+        SearchError::invalid_recipe("the CROSS_ENCODER reranker's resolved profile cannot rerank "
+                                    "(capabilities.rerank=false)"));
+  }
+  std::vector<std::string> texts;
+  texts.reserve(pool.size());
+  for (const Candidate& candidate : pool) {
+    texts.push_back(TRY(text_of(context_of(candidate).view, candidate)));
+    TRY(context.memory().take(texts.back().size()));
+  }
+  const std::vector<float> scores = TRY(model->rerank(query, texts));
+  if (scores.size() != texts.size()) {
+    return fail(ExecError::inference(fmt::format(
+        "cross-encoder returned {} scores for {} candidates", scores.size(), texts.size())));
+  }
+  const float* next = scores.data();
+  return ranked(pool, [&](const Candidate& candidate) {
+    const float score = *next++;
+    return scored(candidate, score, context.explain,
+                  {{"retriever", candidate.score}, {"cross_encoder", score}});
+  });
+}
+
+// Facts that are true at a time lead. That is the time which the search looks at, unless the
+// reranker names another.
 Result<std::vector<RankedResult>> by_validity(SearchContext& context,
                                               std::optional<int64_t> as_of_us,
-                                              std::span<const Candidate> pool) {
-  const graph::ReadMode& mode = context.view.read_mode;
-  const int64_t at = as_of_us                                   ? *as_of_us
-                     : mode.kind == graph::ReadMode::Kind::kAll ? context.now_us()
-                                                                : mode.at_us;
+                                              std::span<const Candidate> pool,
+                                              ContextOf context_of) {
+  const int64_t at = as_of_us.value_or(context.view.read_mode.at_us);
   std::unordered_set<Uuid16> valid;
   for (const Candidate& candidate : pool) {
     if (candidate.kind != ResultKind::kEdge) continue;
-    const EdgeFields* edge = TRY(context.edge(candidate.uuid));
-    if (edge && holds_at(*edge, at)) valid.insert(candidate.uuid);
+    const EdgeFields* edge = TRY(context_of(candidate).edge(candidate.uuid));
+    if (edge && (!edge->t_valid_us || *edge->t_valid_us <= at) &&
+        (!edge->t_invalid_us || *edge->t_invalid_us > at)) {
+      valid.insert(candidate.uuid);
+    }
   }
-  return temporal_primary(pool, valid, context.explain);
+  return ranked(pool, [&](const Candidate& candidate) {
+    const bool leads = valid.contains(candidate.uuid);
+    RankedResult result =
+        scored(candidate, candidate.score, context.explain,
+               {{"temporal:valid_at", leads ? 1.0F : 0.0F}, {"temporal:sem", candidate.score}});
+    result.leads = leads;
+    return result;
+  });
 }
 
 // The component scores of each candidate, by fusion slot.
@@ -168,21 +294,6 @@ Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& cont
     if (stats) vector[kSalienceSlot] = graph::salience_terms(*stats, now_ms).total;
   }
   return vectors;
-}
-
-Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
-  if (candidate.kind == ResultKind::kEdge) {
-    const EdgeRef edge = TRY(view.load_edge(candidate.uuid));
-    if (!edge) return "";
-    return edge->record.fact.empty() ? edge->record.name : edge->record.fact;
-  }
-  const NodeRef node = TRY(view.load_node(candidate.uuid));
-  if (!node) return "";
-  const pb::NodeRecord& record = node->record;
-  if (!record.summary.empty()) return record.name + '\n' + record.summary;
-  if (!record.name.empty()) return record.name;
-  const auto document = graph::fields::extract(&record);
-  return document && document->field == graph::fields::kEpisodeContent ? document->text : "";
 }
 
 // By the group's learned weights. Without any, ranks by reciprocal rank; the group still learns.
@@ -213,174 +324,52 @@ Result<Ranking> by_learned_weights(SearchContext& context, std::string_view grou
   return ranking;
 }
 
-}  // namespace
-
-bool holds_at(const EdgeFields& edge, int64_t at_us) {
-  return (!edge.t_valid_us || *edge.t_valid_us <= at_us) &&
-         (!edge.t_invalid_us || *edge.t_invalid_us > at_us);
+// Why a reranker cannot rank what several shards have found. Empty if it can.
+std::string_view need_for_one_shard(pb::RerankerKind kind) {
+  switch (kind) {
+    case pb::RerankerKind::kNodeDistance:
+      return "NODE_DISTANCE ranks by graph proximity to a center node, a shard-local signal";
+    case pb::RerankerKind::kEpisodeMentions:
+      return "EPISODE_MENTIONS ranks by incoming MENTIONS count, a shard-local signal";
+    case pb::RerankerKind::kLearned:
+      return "LEARNED fuses a per-group weight vector, a group-scoped signal";
+    default:
+      return {};
+  }
 }
 
+}  // namespace
+
 Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
-                       std::span<const Leg> legs, std::string_view query,
-                       std::string_view group_id) {
+                       std::span<const Leg> legs, std::string_view query, std::string_view group_id,
+                       std::optional<ContextOf> context_of) {
   using Kind = pb::RerankerKind;
-  switch (reranker ? reranker->kind : Kind::kUnspecified) {
-    case Kind::kMmr: {
-      const uint8_t kind = TRY(mmr_vector_kind(*reranker));
-      const std::vector<Candidate> pool = union_pool(legs);
-      const Vectors vectors = TRY(load_vectors(context, pool, kind));
-      return Ranking{TRY(mmr(context.view, pool, vectors, reranker->lambda, context.explain))};
-    }
+  const Kind kind = reranker ? reranker->kind : Kind::kUnspecified;
+  if (const std::string_view need = need_for_one_shard(kind); context_of && !need.empty()) {
+    return fail(SearchError::unsupported_global(
+        fmt::format("{}; run it group-scoped (single-shard)", need)));
+  }
+  const auto the_only_one = [&](const Candidate&) -> SearchContext& { return context; };
+  const ContextOf home = context_of.value_or(the_only_one);
+
+  switch (kind) {
+    case Kind::kMmr:
+      return Ranking{TRY(by_diversity(context, *reranker, union_pool(legs), home))};
     case Kind::kNodeDistance:
       return Ranking{TRY(by_node_distance(context, reranker->center, union_pool(legs)))};
     case Kind::kEpisodeMentions:
       return Ranking{TRY(by_episode_mentions(context, union_pool(legs)))};
     case Kind::kCrossEncoder:
-      return Ranking{TRY(by_model(context, query, union_pool(legs)))};
+      return Ranking{TRY(by_model(context, query, union_pool(legs), home))};
     case Kind::kLearned:
       return by_learned_weights(context, group_id, legs);
     case Kind::kTemporalPrimary:
-      return Ranking{TRY(by_validity(context, reranker->as_of_us, union_pool(legs)))};
+      return Ranking{TRY(by_validity(context, reranker->as_of_us, union_pool(legs), home))};
     case Kind::kUnspecified:
     case Kind::kRrf:
       break;
   }
   return Ranking{rrf(legs, context.explain)};
-}
-
-std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain) {
-  constexpr float kSmoothing = 60;
-  std::vector<RankedResult> results;
-  std::unordered_map<Uuid16, size_t> places;
-  for (const Leg& leg : legs) {
-    float rank = 0;
-    for (const Candidate& candidate : leg.candidates) {
-      const float share = 1 / (kSmoothing + ++rank);
-      const auto [place, is_new] = places.try_emplace(candidate.uuid, results.size());
-      if (is_new) results.push_back({{candidate.kind, candidate.uuid, 0}});
-      RankedResult& result = results[place->second];
-      result.score += share;
-      if (explain) result.components.push_back({"rrf:" + leg.label, share});
-    }
-  }
-  sort_results(results);
-  return results;
-}
-
-Result<uint8_t> mmr_vector_kind(const pb::Reranker& reranker) {
-  if (reranker.vkind > std::numeric_limits<uint8_t>::max()) {
-    return fail(
-        SearchError::invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
-  }
-  return static_cast<uint8_t>(reranker.vkind);
-}
-
-Result<Vectors> load_vectors(SearchContext& context, std::span<const Candidate> pool,
-                             uint8_t kind) {
-  Vectors vectors;
-  for (const Candidate& candidate : pool) {
-    if (auto vector = TRY(context.view.load_vector(kind, candidate.uuid))) {
-      TRY(context.memory().take(vector->size() * sizeof(float)));
-      vectors.emplace(candidate.uuid, std::move(*vector));
-    }
-  }
-  return vectors;
-}
-
-Result<std::vector<RankedResult>> mmr(const ExecContext& view, std::span<const Candidate> pool,
-                                      const Vectors& vectors, float lambda, bool explain) {
-  struct Open {
-    Candidate candidate;  // its score is the present MMR score
-    float relevance;
-    const std::vector<float>* vector;  // null: none
-    float similarity = 0;              // to the most similar of those picked
-  };
-  std::vector<Open> open;
-  for (const Candidate& candidate : pool) {
-    const auto vector = vectors.find(candidate.uuid);
-    const bool is_usable = vector != vectors.end() && !vector->second.empty();
-    open.push_back({candidate, candidate.score, is_usable ? &vector->second : nullptr});
-  }
-
-  std::vector<RankedResult> results;
-  results.reserve(pool.size());
-  while (!open.empty()) {
-    TRY(view.check_wanted());
-    for (Open& entry : open) {
-      entry.candidate.score = lambda * entry.relevance - (1 - lambda) * entry.similarity;
-    }
-    const auto best = std::ranges::min_element(open, ranks_before, &Open::candidate);
-    const Open pick = *best;
-    *best = open.back();
-    open.pop_back();
-    results.push_back(
-        scored(pick.candidate, pick.candidate.score, explain,
-               {{"mmr:relevance", pick.relevance}, {"mmr:diversity", pick.similarity}}));
-    if (!pick.vector) continue;
-    const index::CosineQuery cosine(*pick.vector);
-    for (Open& entry : open) {
-      if (!entry.vector || entry.vector->size() != cosine.size()) continue;
-      const float similarity = cosine.similarity_to(entry.vector->data());
-      if (similarity > entry.similarity) entry.similarity = similarity;
-    }
-  }
-  return results;
-}
-
-Result<> check_can_rerank(const SearchInference* model) {
-  if (!model) {
-    return fail(
-        SearchError::invalid_recipe("the CROSS_ENCODER reranker needs an inference backend"));
-  }
-  if (!model->can_rerank()) {
-    return fail(
-        SearchError::invalid_recipe("the CROSS_ENCODER reranker's resolved profile cannot rerank "
-                                    "(capabilities.rerank=false)"));
-  }
-  return {};
-}
-
-Result<std::vector<float>> model_scores(SearchInference& model, std::string_view query,
-                                        const std::vector<std::string>& texts) {
-  std::vector<float> scores = TRY(model.rerank(query, texts));
-  if (scores.size() != texts.size()) {
-    return fail(ExecError::inference(fmt::format(
-        "cross-encoder returned {} scores for {} candidates", scores.size(), texts.size())));
-  }
-  return scores;
-}
-
-std::vector<RankedResult> cross_encoder(std::span<const Candidate> pool,
-                                        std::span<const float> scores, bool explain) {
-  const float* next = scores.data();
-  return ranked(pool, [&](const Candidate& candidate) {
-    const float score = *next++;
-    return scored(candidate, score, explain,
-                  {{"retriever", candidate.score}, {"cross_encoder", score}});
-  });
-}
-
-std::vector<RankedResult> temporal_primary(std::span<const Candidate> pool,
-                                           const std::unordered_set<Uuid16>& valid, bool explain) {
-  return ranked(pool, [&](const Candidate& candidate) {
-    const bool leads = valid.contains(candidate.uuid);
-    RankedResult result =
-        scored(candidate, candidate.score, explain,
-               {{"temporal:valid_at", leads ? 1.0F : 0.0F}, {"temporal:sem", candidate.score}});
-    result.leads = leads;
-    return result;
-  });
-}
-
-Result<std::vector<std::string>> candidate_texts(SearchContext& context,
-                                                 std::span<const Candidate> pool) {
-  std::vector<std::string> texts;
-  texts.reserve(pool.size());
-  for (const Candidate& candidate : pool) {
-    texts.push_back(TRY(text_of(context.view, candidate)));
-    TRY(context.memory().take(texts.back().size()));
-  }
-  return texts;
 }
 
 }  // namespace kelbrant::exec::search

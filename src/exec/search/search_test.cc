@@ -395,6 +395,11 @@ TEST_F(SearchTest, SpeculationIsNoAnswer) {
   shard_.put(guess);
   shard_.put(quoted);
   EXPECT_THAT(found(request("apple", {bm25("node_name_and_summary")})), ElementsAre(2));
+
+  // Nor does it take the place of one.
+  SearchContext context = must(shard_.engine()->begin_search({}, scope("g1")));
+  const Leg leg = must(run_leg(context, from(RetrieverKind::kPpr, {1, 2}), {.limit = 1}));
+  EXPECT_THAT(leg.candidates, ElementsAre(Candidate{ResultKind::kNode, numbered_uuid(2), 0.5F}));
 }
 
 // Each thread owns a group, and knows at any time what a search of it has to find.

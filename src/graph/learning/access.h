@@ -21,6 +21,8 @@ Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store,
 // How much an element matters by its use. Recency is at most 0.3 and halves every 14 days, more
 // slowly the more often the element was reinforced; frequency reaches 0.2 with 63 accesses.
 struct Salience {
+  static constexpr float kMost = 0.5F;  // of the total
+
   float recency = 0;
   float frequency = 0;
   float total = 0;

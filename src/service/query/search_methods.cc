@@ -1,7 +1,6 @@
 // Search, and what a node learns from its results and their ratings.
 
 #include <algorithm>
-#include <array>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -36,6 +35,7 @@
 #include "service/packs/mounted_packs.h"
 #include "service/query/query_time.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 #include "wire/pb/memory.h"
 #include "wire/pb/query.h"
 
@@ -109,13 +109,10 @@ edge::Result<> check_query(const pb::SearchRequest& request) {
 }
 
 std::optional<std::string> reranker_label(const pb::SearchRequest& request) {
-  constexpr std::array<std::string_view, 8> kNames = {
-      "Unspecified",     "Rrf",          "Mmr",     "NodeDistance",
-      "EpisodeMentions", "CrossEncoder", "Learned", "TemporalPrimary"};
   if (!request.recipe || !request.recipe->reranker) return std::nullopt;
-  const auto kind = std::to_underlying(request.recipe->reranker->kind);
-  if (kind < 0 || std::cmp_greater_equal(kind, kNames.size())) return fmt::format("kind#{}", kind);
-  return std::string(kNames[kind]);
+  const pb::RerankerKind kind = request.recipe->reranker->kind;
+  return wire::is_known(kind) ? wire::debug_text(kind)
+                              : fmt::format("kind#{}", std::to_underlying(kind));
 }
 
 Results elements(const std::vector<pb::ScoredResult>& results,

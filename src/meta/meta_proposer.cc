@@ -33,6 +33,7 @@ Outcome<pb::MetaReply> RaftMetaProposer::propose_with_reply(const pb::MetaComman
 Outcome<> RaftMetaProposer::catch_up() {
   const auto node = host_.get(kMetaShard);
   if (!node) return fail(Failure{"this node has no member of the meta group"});
+  if (!node->shared_status().leader_id()) return fail(Failure{"meta leader unknown"});
   const auto caught_up = node->read_index(kCatchUpTimeout);
   if (!caught_up) return fail(Failure{caught_up.error().message()});
   return {};

@@ -24,7 +24,8 @@ class MetaProposer {
   }
 
   // Waits until this node's store shows all that was committed before the call. A change that
-  // depends on what is stored begins so: another node may have made the last one.
+  // depends on what is stored begins so: another node may have made the last one. Like a proposal,
+  // it does not wait for an election.
   virtual raft::Outcome<> catch_up() { return {}; }
 };
 

@@ -9,11 +9,8 @@ namespace {
 
 using Kind = Error::Kind;
 
-// Empty for a number that is not a `Kind`.
 std::string_view heading(Kind kind) {
   switch (kind) {
-    case Kind::kMemory:
-      return "memory error";
     case Kind::kInvalidArgs:
       return "invalid arguments";
     case Kind::kNotFound:
@@ -28,8 +25,6 @@ std::string_view heading(Kind kind) {
       return "transaction conflict";
     case Kind::kTooLarge:
       return "too large";
-    case Kind::kMemoryLimit:
-      return "memory limit reached";
     case Kind::kInvalidDb:
       return "invalid database";
     case Kind::kLocked:
@@ -43,7 +38,7 @@ std::string_view heading(Kind kind) {
     case Kind::kUnknown:
       return "unknown error";
   }
-  return {};
+  std::unreachable();
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <utility>
 
@@ -14,29 +13,26 @@ namespace kelbrant::rivize {
 
 class Error {
  public:
-  enum class Kind : int32_t {
-    kMemory = -1,
-    kInvalidArgs = -2,
-    kNotFound = -3,
-    kIo = -4,
-    kCorruption = -5,
-    kExists = -6,
-    kConflict = -7,
-    kTooLarge = -8,
-    kMemoryLimit = -9,
-    kInvalidDb = -10,
-    kLocked = -12,
-    kReadOnly = -13,
-    kBusy = -14,
-    kPoisoned = -15,
-    kUnknown = 0,
+  enum class Kind {
+    kInvalidArgs,
+    kNotFound,
+    kIo,
+    kCorruption,
+    kExists,
+    kConflict,
+    kTooLarge,
+    kInvalidDb,
+    kLocked,
+    kReadOnly,
+    kBusy,
+    kPoisoned,
+    kUnknown,
   };
 
   explicit Error(Kind kind, std::string detail = {}) : kind_(kind), detail_(std::move(detail)) {}
   Error(const IoError& error) : Error(Kind::kIo, error.message()) {}
 
   Kind kind() const { return kind_; }
-  const std::string& detail() const { return detail_; }
 
   // The kind's text around the detail, such as "corruption: block: checksum mismatch".
   std::string message() const;

@@ -335,7 +335,6 @@ Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
 
 // Long texts take many calls in a row: each gets its own thread, so that the others need not wait.
 void EnrichmentPool::part_long_texts(LaneWork& work) {
-  if (work.episodes.size() == 1) return;
   const exec::Engine& engine = worker_->engine();
   std::unordered_set<Uuid16> apart;
   for (const auto& [episode, checkpoint] : work.episodes) {

@@ -199,10 +199,11 @@ Result<Leg> ppr_leg(SearchContext& context, const pb::Retriever& retriever,
   });
   for (const auto& [score, place] : order) {
     if (leg.candidates.size() >= request.limit) break;
-    // An edge that the caller may see can lead to a node that it may not.
+    // An edge that the caller may see can lead to a node that it may not. Facts may also be about a
+    // node that is no answer itself.
     const Uuid16& uuid = graph.node(place);
     const NodeFields* node = TRY(context.node(uuid));
-    if (!node || !node->is_answer) continue;
+    if (!node || !(node->is_answer || retriever.emit_incident_edges)) continue;
     leg.candidates.push_back({ResultKind::kNode, uuid, static_cast<float>(score)});
   }
   if (retriever.emit_incident_edges) {

@@ -73,8 +73,13 @@ void VectorTable::put(uint32_t id, const void* vector) {
 }
 
 Bytes VectorTable::code(uint32_t id) const {
-  Bytes code(reinterpret_cast<const char*>(high_.at(id)), code_size_);
-  return code.append(reinterpret_cast<const char*>(low_.at(id)), code_size_);
+  const double& square = scales_[id].square;  // tells zero vectors from infinite ones
+  Bytes code;
+  code.reserve(2 * code_size_ + sizeof(square));
+  code.append(reinterpret_cast<const char*>(high_.at(id)), code_size_);
+  code.append(reinterpret_cast<const char*>(low_.at(id)), code_size_);
+  code.append(reinterpret_cast<const char*>(&square), sizeof(square));
+  return code;
 }
 
 std::vector<float> VectorTable::direction(uint32_t id) const {

@@ -26,10 +26,11 @@ class VectorTable {
   // The id is below what has been reserved. The bytes need not be aligned.
   void put(uint32_t id, const void* vector);
 
-  // Vectors with the same direction have equal codes.
+  // Vectors with equal codes have the same similarities.
   Bytes code(uint32_t id) const;
 
   // A vector with the direction and the code of the one that was put, but of another length.
+  // It is zero if that one was infinite.
   std::vector<float> direction(uint32_t id) const;
 
   // A vector that others are compared with.
@@ -38,7 +39,8 @@ class VectorTable {
     // False for a vector that is zero, or too large or too small to compare.
     bool has_direction() const { return factor_ != 0; }
 
-    // The cosine similarity. It differs from that of the vectors themselves by some millionths.
+    // The cosine similarity. It differs from that of the vectors themselves by some millionths;
+    // with hundreds of thousands of components by more.
     float similarity_to(uint32_t id) const;
 
     // Estimates of the similarities, in the order of the ids.

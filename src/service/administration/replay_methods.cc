@@ -1,4 +1,4 @@
-// Has an episode enriched again, if the prompts have changed since.
+// Has an episode enriched again, if it has failed or the prompts have changed since.
 
 #include <memory>
 #include <optional>

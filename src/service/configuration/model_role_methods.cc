@@ -84,14 +84,19 @@ class ModelRoles {
     return config;
   }
 
-  edge::Result<pb::LlmConfigAck> assign(pb::AssignRoleRequest request) const {
-    TRY(check_assignment(TRY(config_->read()), request));
-    return record(pb::MetaCommand::assign_role({.role = std::move(request.role),
-                                                .provider_id = std::move(request.provider_id),
-                                                .model_id = std::move(request.model_id),
-                                                .base_version = request.base_version,
-                                                .weight = request.weight,
-                                                .additive = request.additive}));
+  edge::Result<pb::LlmConfigAck> assign(const pb::AssignRoleRequest& request) const {
+    const uint64_t version = TRY(config_->change(
+        request.base_version,
+        [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
+          TRY(check_assignment(config, request));
+          return pb::MetaCommand::assign_role({.role = request.role,
+                                               .provider_id = request.provider_id,
+                                               .model_id = request.model_id,
+                                               .base_version = base_version,
+                                               .weight = request.weight,
+                                               .additive = request.additive});
+        }));
+    return pb::LlmConfigAck{.version = version};
   }
 
   edge::Result<pb::LlmConfigAck> clear(pb::ClearRoleRequest request) const {
@@ -235,7 +240,7 @@ void model_role_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(LlmConfigService::kGetLlmConfig,
              [roles](edge::Call&, const auto&) { return roles->get_config(); });
   routes.add(LlmConfigService::kAssignRole,
-             [roles](edge::Call&, auto request) { return roles->assign(std::move(request)); });
+             [roles](edge::Call&, const auto& request) { return roles->assign(request); });
   routes.add(LlmConfigService::kClearRole,
              [roles](edge::Call&, auto request) { return roles->clear(std::move(request)); });
   routes.add(LlmConfigService::kSetEmbedder,

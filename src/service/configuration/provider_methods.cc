@@ -159,7 +159,7 @@ class Providers {
 
   edge::Result<pb::LlmConfigAck> sync_models(edge::Call& call,
                                              pb::SyncProviderModelsRequest request) const {
-    const pb::LlmConfig config = TRY(config_->read());
+    const pb::LlmConfig config = TRY(config_->read_newest());
     const pb::Provider* const provider = find_provider(config, request.provider_id);
     if (!provider) return fail(unknown_provider(request.provider_id));
     const auto base_url = effective_base_url(*provider);
@@ -183,7 +183,7 @@ class Providers {
   // anything can be stored.
   edge::Result<pb::LlmConfigAck> complete_login(pb::CompleteChatGptLoginRequest request) const {
     TRY(require(!request.provider_id.empty(), "provider_id is required"));
-    TRY(check_login_target(TRY(config_->read()), request.provider_id));
+    TRY(check_login_target(TRY(config_->read_newest()), request.provider_id));
     const auto tokens =
         inference::exchange_sign_in_code({.code = std::move(request.code),
                                           .verifier = std::move(request.code_verifier),

@@ -74,7 +74,7 @@ edge::Result<pb::DetectStructuredModeResponse> detect(
   const auto unknown = [&] {
     return fail(edge::not_found(fmt::format("unknown provider {}", provider_id)));
   };
-  const pb::LlmConfig config = TRY(stored.read());
+  const pb::LlmConfig config = TRY(stored.read_newest());
   const pb::Provider* const provider = find_provider(config, request.provider_id);
   if (!provider) return unknown();
   const pb::CatalogModel* const model = find_model(*provider, request.model_id);

@@ -36,6 +36,11 @@ edge::Result<pb::LlmConfig> ModelConfig::read() const {
   return std::move(*config).value_or(pb::LlmConfig());
 }
 
+edge::Result<pb::LlmConfig> ModelConfig::read_newest() const {
+  TRY(meta::catch_up(meta_.get()));
+  return read();
+}
+
 uint64_t ModelConfig::latest() const {
   if (!meta_) return 0;
   rivize::Txn txn = meta_->store->begin();

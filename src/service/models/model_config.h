@@ -32,6 +32,9 @@ class ModelConfig final : public inference::ReplicatedConfigVersion {
   // for an empty configuration.
   edge::Result<pb::LlmConfig> read() const;
 
+  // The same with all that was committed before the call, also through other nodes.
+  edge::Result<pb::LlmConfig> read_newest() const;
+
   // 0 also if it cannot be read. Cheap enough to be asked all the time.
   uint64_t latest() const override;
 

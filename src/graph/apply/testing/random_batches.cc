@@ -93,7 +93,7 @@ class BatchMaker {
     return numbered_uuid(kFirstEdge + random_.below(kEdges)).to_bytes();
   }
   Bytes element() { return random_.one_in(2) ? node() : edge(); }
-  Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(kVectorKinds))); }
+  Bytes nonce() { return Bytes(32, static_cast<char>(random_.below(3))); }
   Bytes episode() { return numbered_uuid(200 + random_.below(kEpisodes)).to_bytes(); }
 
   // Installs some records of the only pack, or removes it. Refused if an ordinary element has the
@@ -258,7 +258,7 @@ class BatchMaker {
   }
 
   pb::WipeRows some_row() {
-    const Bytes small_number(1, static_cast<char>(random_.below(kVectorKinds)));
+    const Bytes small_number(1, static_cast<char>(random_.below(3)));
     const auto row = [](Cf family, Bytes key) {
       return pb::WipeRows{.family = std::to_underlying(family), .keys = {std::move(key)}};
     };

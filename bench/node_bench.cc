@@ -36,6 +36,11 @@ constexpr uint64_t kItems = 100'000;
 constexpr uint64_t kLongSession = 100'000;
 constexpr uint64_t kShortSession = 200;
 
+// Answers with the request, without asking the node for anything.
+template <typename Request>
+constexpr wire::Method<Request, Request, wire::Streaming::kNone> kEcho{
+    "/kelbrant.v1.PortTest/EchoPooled"};
+
 struct Side {
   int callers;
   std::function<void(int caller)> call;
@@ -98,10 +103,14 @@ class Bench {
   explicit Bench(const std::string& dir) : node_(dir) {}
 
   void episodes() {
-    const auto add = [this](int caller) {
-      must(node_.call(Memory::kAddEpisode, {.group_id = "g",
-                                            .session_id = "session " + std::to_string(caller),
-                                            .content = Bytes(256, 't')}));
+    const auto request = [](int caller) {
+      return pb::AddEpisodeRequest{.group_id = "g",
+                                   .session_id = "session " + std::to_string(caller),
+                                   .content = Bytes(256, 't')};
+    };
+    const auto add = [&](int caller) { must(node_.call(Memory::kAddEpisode, request(caller))); };
+    const auto echo = [&](int caller) {
+      must(node_.call(kEcho<pb::AddEpisodeRequest>, request(caller)));
     };
     // The same turn, proposed directly to the engine and without looking up a session.
     uint64_t seq = 0;
@@ -111,10 +120,11 @@ class Bench {
           {.session_uuid = Bytes(16, 'p'), .seq = seq++, .message = turn()}));
       must(node_.engine().commit(exec::CommitMode::kShared, batch));
     };
-    Side one{1, add}, many{64, add}, bare{1, propose};
-    run_in_turn({&one, &many, &bare});
+    Side one{1, add}, many{64, add}, bare{1, propose}, empty{1, echo};
+    run_in_turn({&one, &many, &bare, &empty});
     print("episode-64", many.rate(), "episode-1", one.rate(), "must 2, aim 8");
     print("episode-1", one.rate(), "propose-1", bare.rate(), "aim 0.7");
+    print("episode-1", one.rate(), "echo-1", empty.rate(), "");
   }
 
   void buffers() {
@@ -162,13 +172,12 @@ class Bench {
           .params = pb::google::Struct{
               {{"u", pb::google::Value::string_value(storage::uuid_text(uuid))}}}};
     };
-    constexpr wire::Method<pb::CypherRequest, pb::CypherRequest, wire::Streaming::kNone> kEcho{
-        "/kelbrant.v1.PortTest/EchoPooled"};
     Side point{kCallers, [&](int caller) {
                  const auto reply = node_.call(pb::QueryService::kExecuteCypher, request(caller));
                  INVARIANT(must(reply).rows.size() == 1, "every item is found");
                }};
-    Side echo{kCallers, [&](int caller) { must(node_.call(kEcho, request(caller))); }};
+    Side echo{kCallers,
+              [&](int caller) { must(node_.call(kEcho<pb::CypherRequest>, request(caller))); }};
     run_in_turn({&point, &echo});
     print("cypher-point", point.rate(), "echo", echo.rate(), "aim 0.5");
   }

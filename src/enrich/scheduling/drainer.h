@@ -47,8 +47,8 @@ class EnrichmentDrainer {
   void run();
 
   const std::shared_ptr<exec::Engine> engine_;
-  const std::shared_ptr<Alarm>
-      alarm_;  // shared with the shard's log, which can outlive the drainer
+  // Shared with the shard's log, which can outlive the drainer.
+  const std::shared_ptr<Alarm> alarm_;
   std::stop_source stop_;
   PipelineGate gate_;
   const std::shared_ptr<EnrichmentWorker> worker_;

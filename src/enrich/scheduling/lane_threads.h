@@ -49,8 +49,8 @@ class LaneThreads {
   };
   struct Progress {
     std::vector<Session> at_work;
-    std::vector<std::string>
-        begun;  // groups that have got a thread since the last recall, in order
+    // Groups that have got a thread since the last recall, in order.
+    std::vector<std::string> begun;
   };
 
   // Takes back the work that no thread has begun.

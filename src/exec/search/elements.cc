@@ -110,8 +110,8 @@ void ElementCache::on_replaced() {
   links_.drop_all(moment);
 }
 
-template <typename T>
-std::optional<T> ElementCache::Table<T>::find(const Uuid16& uuid) {
+template <typename T, size_t kParts>
+std::optional<T> ElementCache::Table<T, kParts>::find(const Uuid16& uuid) {
   Part& part = part_of(uuid);
   const MutexLock lock(part.mutex);
   if (const auto found = part.young.find(uuid); found != part.young.end()) {
@@ -125,9 +125,9 @@ std::optional<T> ElementCache::Table<T>::find(const Uuid16& uuid) {
   return value;
 }
 
-template <typename T>
-void ElementCache::Table<T>::put(const Uuid16& uuid, T value, size_t bytes, size_t most_bytes,
-                                 uint64_t moment) {
+template <typename T, size_t kParts>
+void ElementCache::Table<T, kParts>::put(const Uuid16& uuid, T value, size_t bytes,
+                                         size_t most_bytes, uint64_t moment) {
   const size_t half = most_bytes / kParts / 2;
   if (bytes > half) return;
   Part& part = part_of(uuid);
@@ -141,8 +141,8 @@ void ElementCache::Table<T>::put(const Uuid16& uuid, T value, size_t bytes, size
   if (part.young.try_emplace(uuid, std::move(value), bytes).second) part.young_bytes += bytes;
 }
 
-template <typename T>
-void ElementCache::Table<T>::drop(const Uuid16& uuid, uint64_t moment) {
+template <typename T, size_t kParts>
+void ElementCache::Table<T, kParts>::drop(const Uuid16& uuid, uint64_t moment) {
   Part& part = part_of(uuid);
   const MutexLock lock(part.mutex);
   last_change(part, uuid) = moment;
@@ -153,8 +153,8 @@ void ElementCache::Table<T>::drop(const Uuid16& uuid, uint64_t moment) {
   part.old.erase(uuid);
 }
 
-template <typename T>
-void ElementCache::Table<T>::drop_all(uint64_t moment) {
+template <typename T, size_t kParts>
+void ElementCache::Table<T, kParts>::drop_all(uint64_t moment) {
   for (Part& part : parts_) {
     const MutexLock lock(part.mutex);
     part.last_changes.fill(moment);
@@ -165,8 +165,8 @@ void ElementCache::Table<T>::drop_all(uint64_t moment) {
 }
 
 // The header's functions use them.
-template class ElementCache::Table<NodeFields>;
-template class ElementCache::Table<EdgeFields>;
-template class ElementCache::Table<std::shared_ptr<const Links>>;
+template class ElementCache::Table<NodeFields, 512>;
+template class ElementCache::Table<EdgeFields, 512>;
+template class ElementCache::Table<std::shared_ptr<const Links>, 32>;
 
 }  // namespace kelbrant::exec::search

@@ -85,8 +85,9 @@ class ElementCache final : public graph::FeedFollower {
   void on_replaced() override;
 
  private:
-  // Split into parts with a lock each, so that threads seldom wait for each other.
-  template <typename T>
+  // Split into parts with a lock and a share of the memory each. Many parts keep threads from
+  // waiting for each other; few have room for large values.
+  template <typename T, size_t kParts>
   class Table {
    public:
     std::optional<T> find(const Uuid16& uuid);
@@ -95,8 +96,6 @@ class ElementCache final : public graph::FeedFollower {
     void drop_all(uint64_t moment);
 
    private:
-    static constexpr size_t kParts = 32;
-
     struct Entry {
       T value;
       size_t bytes;
@@ -110,7 +109,7 @@ class ElementCache final : public graph::FeedFollower {
       Map old GUARDED_BY(mutex);
       size_t young_bytes GUARDED_BY(mutex) = 0;
       // The moments of the last changes, by hash: a change keeps few other elements out.
-      std::array<uint64_t, 256> last_changes GUARDED_BY(mutex){};
+      std::array<uint64_t, 8192 / kParts> last_changes GUARDED_BY(mutex){};
     };
     Part& part_of(const Uuid16& uuid) { return parts_[std::hash<Uuid16>()(uuid) % kParts]; }
     static uint64_t& last_change(Part& part, const Uuid16& uuid) REQUIRES(part.mutex) {
@@ -124,9 +123,9 @@ class ElementCache final : public graph::FeedFollower {
 
   const size_t bytes_;
   std::atomic<uint64_t> moment_ = 0;
-  Table<NodeFields> nodes_;
-  Table<EdgeFields> edges_;
-  Table<std::shared_ptr<const Links>> links_;
+  Table<NodeFields, 512> nodes_;
+  Table<EdgeFields, 512> edges_;
+  Table<std::shared_ptr<const Links>, 32> links_;
 };
 
 }  // namespace kelbrant::exec::search

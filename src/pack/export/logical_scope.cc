@@ -419,8 +419,8 @@ class ScopeExport {
   // If the citations of all facts exceed `kMaxCitedBytes`, each fact has fewer.
   ExportResult<> limit_citations() {
     if (std::ranges::none_of(nodes_, &Node::citation_size)) return {};
-    std::array<uint64_t, kMaxCitationsOfRecord>
-        sizes{};  // of all first citations, of all second ones, and so on
+    // Of all first citations, of all second ones, and so on.
+    std::array<uint64_t, kMaxCitationsOfRecord> sizes{};
     graph::AscendingLookup records = rows(Cf::kGEdge);
     for (const Edge& edge : edges_) {
       if (!edge.is_selected) continue;
@@ -472,8 +472,8 @@ class ScopeExport {
   // The pack-local ids of the records that came from a pack.
   std::map<Uuid16, ExportResult<Bytes>> named_;
   std::optional<PackExportError> seed_error_;
-  std::vector<std::pair<Node*, uint32_t>>
-      queue_;                                     // selected nodes, and how far from the first ones
+  // Selected nodes, and how far each is from the first ones.
+  std::vector<std::pair<Node*, uint32_t>> queue_;
   size_t max_citations_ = kMaxCitationsOfRecord;  // of a fact
   PackContent content_;
 };

@@ -8,34 +8,43 @@ namespace kelbrant::exec {
 
 void WriteGate::enter(Mode mode) {
   const MutexLock lock(mutex_);
+  wait_for_turn(mode);
+}
+
+void WriteGate::wait_for_turn(Mode mode) {
+  uint32_t& waiting = mode == Mode::kForeground   ? foreground_waiting_
+                      : mode == Mode::kBackground ? background_waiting_
+                                                  : shared_waiting_;
+  const uint64_t overdue_at = entries_ + kMostOvertaking;
+  bool is_overdue = false;
   std::optional<Time> since;
-  switch (mode) {
-    case Mode::kForeground:
-      enter_alone();
-      return;
-    case Mode::kBackground:
-      ++background_waiting_;
-      while (exclusive_ || shared_ > 0 || foreground_waiting_ > 0) wait(since);
-      --background_waiting_;
-      exclusive_ = true;
-      break;
-    case Mode::kShared:
-      ++shared_waiting_;
-      while (exclusive_ || foreground_waiting_ > 0 || background_waiting_ > 0) wait(since);
-      --shared_waiting_;
-      ++shared_;
-      break;
+  ++waiting;
+  while (!is_free_for(mode) || !(is_overdue || goes_first(mode))) {
+    wait(since);
+    if (!is_overdue && entries_ >= overdue_at) {
+      is_overdue = true;
+      ++overdue_;
+    }
+  }
+  --waiting;
+  if (is_overdue) --overdue_;
+  if (mode == Mode::kShared) {
+    ++shared_;
+  } else {
+    exclusive_ = true;
   }
   ++entries_;
 }
 
-void WriteGate::enter_alone() {
-  std::optional<Time> since;
-  ++foreground_waiting_;
-  while (exclusive_ || shared_ > 0) wait(since);
-  --foreground_waiting_;
-  exclusive_ = true;
-  ++entries_;
+bool WriteGate::is_free_for(Mode mode) const {
+  return !exclusive_ && (mode == Mode::kShared || shared_ == 0);
+}
+
+// Whether one who is not overdue may enter before all who wait.
+bool WriteGate::goes_first(Mode mode) const {
+  if (overdue_ > 0) return false;
+  if (mode == Mode::kForeground) return true;
+  return foreground_waiting_ == 0 && (mode == Mode::kBackground || background_waiting_ == 0);
 }
 
 void WriteGate::leave(Mode mode) {
@@ -54,7 +63,7 @@ void WriteGate::leave(Mode mode) {
 void WriteGate::enter(ScriptHold& script, Duration patience) {
   {
     const MutexLock lock(mutex_);
-    enter_alone();
+    wait_for_turn(Mode::kForeground);
     script.is_inside_ = true;
     script.entered_ = std::chrono::steady_clock::now();
     script.patience_ = patience;
@@ -78,7 +87,7 @@ void WriteGate::leave(ScriptHold& script) {
 bool WriteGate::secure(ScriptHold& script) {
   const MutexLock lock(mutex_);
   const bool was_inside = script.is_inside_;
-  if (!was_inside) enter_alone();
+  if (!was_inside) wait_for_turn(Mode::kForeground);
   script.is_inside_ = true;
   script_ = nullptr;
   return was_inside;

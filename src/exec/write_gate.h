@@ -1,5 +1,7 @@
 // The lock for the writers of a shard: what a builder has read inside it still holds when its batch
-// is proposed. Exclusive writers go before shared ones, and clients before background work.
+// is proposed. Exclusive writers go before shared ones, and clients before background work. But
+// whoever was overtaken `kMostOvertaking` times goes next, so that no stream of writers keeps
+// others out.
 //
 // A script may compute for long before it commits. Others do not wait for that: after a moment they
 // overtake it and enter the gate, and `ScriptHold::secure` tells the script.
@@ -20,9 +22,10 @@ class WriteGate {
 
   enum class Mode : uint8_t {
     kForeground,  // exclusive; waits only for the writers inside
-    kBackground,  // exclusive; lets every waiting foreground writer go first
-    kShared,      // together with others of this mode; lets every waiting exclusive writer go first
+    kBackground,  // exclusive; lets waiting foreground writers go first
+    kShared,      // together with others of this mode; lets waiting exclusive writers go first
   };
+  static constexpr uint64_t kMostOvertaking = 8;
 
   // Holds the gate as long as it lives.
   class Hold {
@@ -81,7 +84,9 @@ class WriteGate {
   bool secure(ScriptHold& script) EXCLUDES(mutex_);
   void let_others_in() EXCLUDES(mutex_);
 
-  void enter_alone() REQUIRES(mutex_);
+  void wait_for_turn(Mode mode) REQUIRES(mutex_);
+  bool is_free_for(Mode mode) const REQUIRES(mutex_);
+  bool goes_first(Mode mode) const REQUIRES(mutex_);
   void wait(std::optional<Time>& since) REQUIRES(mutex_);
 
   Mutex mutex_;
@@ -93,6 +98,7 @@ class WriteGate {
   uint32_t foreground_waiting_ GUARDED_BY(mutex_) = 0;
   uint32_t background_waiting_ GUARDED_BY(mutex_) = 0;
   uint32_t shared_waiting_ GUARDED_BY(mutex_) = 0;
+  uint32_t overdue_ GUARDED_BY(mutex_) = 0;  // of those who wait, who go before all others
   uint64_t entries_ GUARDED_BY(mutex_) = 0;  // so far
 };
 

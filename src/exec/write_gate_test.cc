@@ -79,6 +79,26 @@ TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
   background.leave();
 }
 
+TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {
+  WriteGate gate;
+  std::atomic<bool> is_done = false;
+  std::vector<std::jthread> clients;
+  for (int i = 0; i < 4; ++i) {
+    clients.emplace_back([&] {
+      while (!is_done) {
+        const WriteGate::Hold hold(gate, Mode::kForeground);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+      }
+    });
+  }
+  for (const Mode mode : {Mode::kBackground, Mode::kShared}) {
+    Writer other(gate, mode);
+    EXPECT_TRUE(other.enters());
+    other.leave();
+  }
+  is_done = true;
+}
+
 TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
   WriteGate gate;
   WriteGate::ScriptHold script(gate);

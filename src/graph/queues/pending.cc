@@ -123,28 +123,42 @@ Result<> PendingLanes::catch_up(uint64_t cap) {
   const std::optional<rivize::Moment> since = std::exchange(as_of_, std::nullopt);
   const auto touched = since && cap <= cap_ ? touched_lanes(txn, *since) : std::nullopt;
   if (touched) {
-    for (const Key& prefix : *touched) {
-      lanes_.erase(prefix);
-      TRY(read_lanes(txn, prefix));
+    for (const auto& [prefix, first_touched] : *touched) {
+      Key first = first_touched;
+      if (const auto known = lanes_.find(prefix); known != lanes_.end()) {
+        first = std::min(first, first_row(*known));
+        lanes_.erase(known);
+      }
+      TRY(read_lanes(txn, prefix, first));
     }
   } else {
     lanes_.clear();
     memory_.release();
     cap_ = std::max(cap_, cap);
-    TRY(read_lanes(txn, keys::enrich_pending_prefix(shard_)));
+    const Key shard_prefix = keys::enrich_pending_prefix(shard_);
+    TRY(read_lanes(txn, shard_prefix, shard_prefix));
   }
   as_of_ = txn.moment();
   return {};
 }
 
-// The prefixes of the lanes that may have changed, begun or ended; none if that cannot be told.
-std::optional<std::set<Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
-                                                         rivize::Moment since) const {
+// Where a lane's rows begin.
+Key PendingLanes::first_row(const std::pair<const Key, Lane>& entry) {
+  const auto& [prefix, lane] = entry;
+  return lane.steps_over_rows ? prefix : Key::of(prefix, lane.first.seq, lane.first.episode);
+}
+
+// The prefixes of the lanes that may have changed, begun or ended, each with the first row that was
+// touched; none if that cannot be told.
+std::optional<std::map<Key, Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
+                                                              rivize::Moment since) const {
   const Key shard_prefix = keys::shard_prefix(shard_);
-  std::set<Key> touched;
+  std::map<Key, Key> touched;
   std::unordered_set<Uuid16> episodes;
   const auto note_row = [&](ByteView key) {
-    if (key.starts_with(shard_prefix.view())) touched.insert(lane_of(key));
+    if (!key.starts_with(shard_prefix.view())) return;
+    Key& first = touched.try_emplace(lane_of(key), Key::of(key)).first->second;
+    first = std::min(first, Key::of(key));
   };
   const auto note_checkpoint = [&](ByteView key) {
     if (const std::optional<Uuid16> episode = keys::uuid_from_key(key)) episodes.insert(*episode);
@@ -156,17 +170,23 @@ std::optional<std::set<Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
 
   // A checkpoint can be written or deleted without a write to its row in the index.
   if (episodes.empty()) return touched;
-  for (const auto& [prefix, lane] : lanes_) {
-    if (lane.steps_over_rows || episodes.contains(lane.first.episode)) touched.insert(prefix);
+  for (const auto& entry : lanes_) {
+    const auto& [prefix, lane] = entry;
+    if (lane.steps_over_rows || episodes.contains(lane.first.episode)) {
+      touched.try_emplace(prefix, first_row(entry));
+    }
   }
   return touched;
 }
 
-// Adds the lanes whose keys begin with `prefix`. Their checkpoints are scattered over another
-// family, so they are prefetched for a batch of lanes at a time.
-Result<> PendingLanes::read_lanes(rivize::Txn& txn, ByteView prefix) {
+// Adds the lanes whose keys begin with `prefix`. The caller knows that none is before `first`: the
+// rows of a long session's old episodes are deleted, but may still have to be passed over.
+//
+// The checkpoints are scattered over another family, so they are prefetched for a batch of lanes at
+// a time.
+Result<> PendingLanes::read_lanes(rivize::Txn& txn, ByteView prefix, ByteView first) {
   rivize::Iterator rows = storage::prefix_iterator(txn, store_[Cf::kEnrichPending], prefix);
-  rows.seek_to_first();
+  rows.seek(first);
   std::vector<decltype(lanes_)::iterator> batch;
   std::vector<Key> checkpoint_keys;
   for (bool more = rows.valid(); more; batch.clear(), checkpoint_keys.clear()) {

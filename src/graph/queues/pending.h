@@ -11,9 +11,9 @@
 #include <map>
 #include <memory_resource>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "graph/error.h"
@@ -79,8 +79,9 @@ class PendingLanes {
   };
 
   Result<> catch_up(uint64_t cap);
-  std::optional<std::set<Key>> touched_lanes(rivize::Txn& txn, rivize::Moment since) const;
-  Result<> read_lanes(rivize::Txn& txn, ByteView prefix);
+  static Key first_row(const std::pair<const Key, Lane>& entry);
+  std::optional<std::map<Key, Key>> touched_lanes(rivize::Txn& txn, rivize::Moment since) const;
+  Result<> read_lanes(rivize::Txn& txn, ByteView prefix, ByteView first);
   Result<> read_head(rivize::Iterator& rows, ByteView prefix, Lane& lane) const;
   Result<> read_first_checkpoint(rivize::Txn& txn, ByteView prefix, Lane& lane);
 

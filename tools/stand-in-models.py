@@ -26,10 +26,8 @@ A script is a list of rules, and the first that fits a request decides:
       "endless": true,
       "times": 1}]                        then the rule is spent
 
-"contains" looks at the whole request as it was sent, in which quotes have a backslash, and prompts
-also quote earlier turns. This makes one turn fail, and not those after it:
-
-    [{"route": "chat", "contains": "Text: \\\\\\"I like tea", "status": 400}]
+"contains" looks at the whole request as it was sent, in which quotes have a backslash. Prompts also
+quote earlier turns.
 
 With --story it also understands what that file says about a story (stand_in_story.py).
 

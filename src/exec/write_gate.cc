@@ -1,6 +1,8 @@
 #include "exec/write_gate.h"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 #include "base/result.h"
 
@@ -12,22 +14,15 @@ void WriteGate::enter(Mode mode) {
 }
 
 void WriteGate::wait_for_turn(Mode mode) {
-  uint32_t& waiting = mode == Mode::kForeground   ? foreground_waiting_
-                      : mode == Mode::kBackground ? background_waiting_
-                                                  : shared_waiting_;
-  const uint64_t overdue_at = entries_ + kMostOvertaking;
-  bool is_overdue = false;
+  Queue& own = queues_[std::to_underlying(mode)];
   std::optional<Time> since;
-  ++waiting;
-  while (!is_free_for(mode) || !(is_overdue || goes_first(mode))) {
-    wait(since);
-    if (!is_overdue && entries_ >= overdue_at) {
-      is_overdue = true;
-      ++overdue_;
-    }
+  ++own.waiting;
+  while (!is_free_for(mode) || next() != mode) wait(since);
+  --own.waiting;
+  own.overtaken = 0;
+  for (Queue& later : std::span(queues_).subspan(std::to_underlying(mode) + 1)) {
+    if (later.waiting > 0) ++later.overtaken;
   }
-  --waiting;
-  if (is_overdue) --overdue_;
   if (mode == Mode::kShared) {
     ++shared_;
   } else {
@@ -40,11 +35,14 @@ bool WriteGate::is_free_for(Mode mode) const {
   return !exclusive_ && (mode == Mode::kShared || shared_ == 0);
 }
 
-// Whether one who is not overdue may enter before all who wait.
-bool WriteGate::goes_first(Mode mode) const {
-  if (overdue_ > 0) return false;
-  if (mode == Mode::kForeground) return true;
-  return foreground_waiting_ == 0 && (mode == Mode::kBackground || background_waiting_ == 0);
+// Of those who wait, the mode that may enter.
+WriteGate::Mode WriteGate::next() const {
+  auto next = std::ranges::find_if(
+      queues_, [](const Queue& queue) { return queue.overtaken >= kMostOvertaking; });
+  if (next == queues_.end()) {
+    next = std::ranges::find_if(queues_, [](const Queue& queue) { return queue.waiting > 0; });
+  }
+  return static_cast<Mode>(next - queues_.begin());
 }
 
 void WriteGate::leave(Mode mode) {
@@ -97,11 +95,15 @@ bool WriteGate::secure(ScriptHold& script) {
 // again before they are awake.
 void WriteGate::let_others_in() {
   const MutexLock lock(mutex_);
-  const uint64_t turn = entries_ + foreground_waiting_ + background_waiting_ + shared_waiting_;
+  const uint64_t turn = entries_ + all_waiting();
   std::optional<Time> since;
-  while (entries_ < turn && foreground_waiting_ + background_waiting_ + shared_waiting_ > 0) {
-    wait(since);
-  }
+  while (entries_ < turn && all_waiting() > 0) wait(since);
+}
+
+uint32_t WriteGate::all_waiting() const {
+  uint32_t all = 0;
+  for (const Queue& queue : queues_) all += queue.waiting;
+  return all;
 }
 
 // Waits until the gate may have changed, and takes a script out of it whose time is up.

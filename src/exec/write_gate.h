@@ -1,13 +1,14 @@
 // The lock for the writers of a shard: what a builder has read inside it still holds when its batch
-// is proposed. Exclusive writers go before shared ones, and clients before background work. But
-// whoever was overtaken `kMostOvertaking` times goes next, so that no stream of writers keeps
-// others out.
+// is proposed. Exclusive writers go before shared ones, and clients before background work. But a
+// mode that was overtaken `kMostOvertaking` times while one of its writers waited goes next, so
+// that no stream of writers keeps others out.
 //
 // A script may compute for long before it commits. Others do not wait for that: after a moment they
 // overtake it and enter the gate, and `ScriptHold::secure` tells the script.
 
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <cstdint>
 #include <optional>
@@ -20,12 +21,13 @@ class WriteGate {
  public:
   using Duration = std::chrono::steady_clock::duration;
 
+  // In the order in which those who wait enter.
   enum class Mode : uint8_t {
-    kForeground,  // exclusive; waits only for the writers inside
-    kBackground,  // exclusive; lets waiting foreground writers go first
-    kShared,      // together with others of this mode; lets waiting exclusive writers go first
+    kForeground,  // exclusive
+    kBackground,  // exclusive
+    kShared,      // together with others of this mode
   };
-  static constexpr uint64_t kMostOvertaking = 8;
+  static constexpr uint32_t kMostOvertaking = 8;
 
   // Holds the gate as long as it lives.
   class Hold {
@@ -86,7 +88,8 @@ class WriteGate {
 
   void wait_for_turn(Mode mode) REQUIRES(mutex_);
   bool is_free_for(Mode mode) const REQUIRES(mutex_);
-  bool goes_first(Mode mode) const REQUIRES(mutex_);
+  Mode next() const REQUIRES(mutex_);
+  uint32_t all_waiting() const REQUIRES(mutex_);
   void wait(std::optional<Time>& since) REQUIRES(mutex_);
 
   Mutex mutex_;
@@ -95,11 +98,12 @@ class WriteGate {
   bool exclusive_ GUARDED_BY(mutex_) = false;
   // The script inside, if it may be overtaken.
   ScriptHold* script_ GUARDED_BY(mutex_) = nullptr;
-  uint32_t foreground_waiting_ GUARDED_BY(mutex_) = 0;
-  uint32_t background_waiting_ GUARDED_BY(mutex_) = 0;
-  uint32_t shared_waiting_ GUARDED_BY(mutex_) = 0;
-  uint32_t overdue_ GUARDED_BY(mutex_) = 0;  // of those who wait, who go before all others
-  uint64_t entries_ GUARDED_BY(mutex_) = 0;  // so far
+  struct Queue {
+    uint32_t waiting = 0;
+    uint32_t overtaken = 0;  // how often, since one of this mode last entered
+  };
+  std::array<Queue, 3> queues_ GUARDED_BY(mutex_){};  // by mode
+  uint64_t entries_ GUARDED_BY(mutex_) = 0;           // so far
 };
 
 }  // namespace kelbrant::exec

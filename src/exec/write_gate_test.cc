@@ -80,23 +80,30 @@ TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
 }
 
 TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {
-  WriteGate gate;
-  std::atomic<bool> is_done = false;
-  std::vector<std::jthread> clients;
-  for (int i = 0; i < 4; ++i) {
-    clients.emplace_back([&] {
-      while (!is_done) {
-        const WriteGate::Hold hold(gate, Mode::kForeground);
-        std::this_thread::sleep_for(std::chrono::microseconds(100));
-      }
-    });
-  }
   for (const Mode mode : {Mode::kBackground, Mode::kShared}) {
+    WriteGate gate;
+    Writer first(gate, Mode::kForeground);
+    ASSERT_TRUE(first.enters());
     Writer other(gate, mode);
+    ASSERT_TRUE(other.waits());
+    std::atomic<uint32_t> entries = 0;
+    std::atomic<bool> is_done = false;
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < 12; ++i) {
+      clients.emplace_back([&] {
+        while (!is_done) {
+          const WriteGate::Hold hold(gate, Mode::kForeground);
+          ++entries;
+          std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+      });
+    }
+    first.leave();
     EXPECT_TRUE(other.enters());
+    EXPECT_LE(entries, WriteGate::kMostOvertaking);
+    is_done = true;
     other.leave();
   }
-  is_done = true;
 }
 
 TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {

@@ -233,7 +233,8 @@ void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_wo
   for (size_t i = 0; i < lanes.size(); ++i) {
     const std::string& group_id = group_of(lanes[i]);
     if (i > 0 && group_id == group_of(lanes[i - 1])) {
-      places.push_back({places.back().turn + 1, places.back().last_begun, i});
+      // By then, the group has begun later than those that only come to the same turn.
+      places.push_back({places.back().turn + 1, places.back().last_begun + begun_, i});
       continue;
     }
     const auto busy = at_work.groups.find(group_id);

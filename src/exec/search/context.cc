@@ -78,6 +78,7 @@ Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& nod
     const auto neighbors =
         TRY(is_outgoing ? graph::expand_out(view.txn, view.store, view.shard, node, {}, view.stop)
                         : graph::expand_in(view.txn, view.store, view.shard, node, {}, view.stop));
+    links.reserve(links.size() + neighbors.size());
     for (const graph::Neighbor& neighbor : neighbors) {
       const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, neighbor.edge));
       if (!record) continue;

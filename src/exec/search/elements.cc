@@ -68,16 +68,16 @@ std::shared_ptr<ElementCache> ElementCache::follow(graph::Feed& feed, size_t byt
 constexpr size_t kEntryBytes = 96;
 
 void ElementCache::put(const Uuid16& uuid, const NodeFields& node, uint64_t moment) {
-  nodes_.put(uuid, node, sizeof(NodeFields) + kEntryBytes, bytes_ / 4, moment);
+  nodes_.put(uuid, node, sizeof(NodeFields) + kEntryBytes, moment);
 }
 
 void ElementCache::put(const Uuid16& uuid, const EdgeFields& edge, uint64_t moment) {
-  edges_.put(uuid, edge, sizeof(EdgeFields) + kEntryBytes, bytes_ / 4, moment);
+  edges_.put(uuid, edge, sizeof(EdgeFields) + kEntryBytes, moment);
 }
 
 void ElementCache::put(const Uuid16& node, std::shared_ptr<const Links> links, uint64_t moment) {
   const size_t bytes = links->size() * sizeof(Link) + kEntryBytes;
-  links_.put(node, std::move(links), bytes, bytes_ / 2, moment);
+  links_.put(node, std::move(links), bytes, moment);
 }
 
 void ElementCache::on_commit(uint64_t /*applied_index*/,
@@ -113,32 +113,36 @@ void ElementCache::on_replaced() {
 template <typename T, size_t kParts>
 std::optional<T> ElementCache::Table<T, kParts>::find(const Uuid16& uuid) {
   Part& part = part_of(uuid);
+  Map forgotten;
   const MutexLock lock(part.mutex);
   if (const auto found = part.young.find(uuid); found != part.young.end()) {
     return found->second.value;
   }
-  const auto found = part.old.find(uuid);
-  if (found == part.old.end()) return std::nullopt;
-  const T value = found->second.value;
-  part.young_bytes += found->second.bytes;
-  part.young.insert(part.old.extract(found));
-  return value;
+  auto used = part.old.extract(uuid);
+  if (used.empty()) return std::nullopt;
+  const size_t bytes = used.mapped().bytes;
+  forgotten = make_room(part, bytes);
+  part.young_bytes += bytes;
+  return part.young.insert(std::move(used)).position->second.value;
 }
 
 template <typename T, size_t kParts>
 void ElementCache::Table<T, kParts>::put(const Uuid16& uuid, T value, size_t bytes,
-                                         size_t most_bytes, uint64_t moment) {
-  const size_t half = most_bytes / kParts / 2;
-  if (bytes > half) return;
+                                         uint64_t moment) {
+  if (bytes > half_of_part_) return;
   Part& part = part_of(uuid);
-  Map forgotten;  // outlives the lock
+  Map forgotten;
   const MutexLock lock(part.mutex);
   if (last_change(part, uuid) > moment) return;
-  if (part.young_bytes + bytes > half) {
-    forgotten = std::exchange(part.old, std::exchange(part.young, {}));
-    part.young_bytes = 0;
-  }
+  forgotten = make_room(part, bytes);
   if (part.young.try_emplace(uuid, std::move(value), bytes).second) part.young_bytes += bytes;
+}
+
+template <typename T, size_t kParts>
+auto ElementCache::Table<T, kParts>::make_room(Part& part, size_t bytes) -> Map {
+  if (part.young_bytes + bytes <= half_of_part_) return {};
+  part.young_bytes = 0;
+  return std::exchange(part.old, std::exchange(part.young, {}));
 }
 
 template <typename T, size_t kParts>
@@ -165,8 +169,8 @@ void ElementCache::Table<T, kParts>::drop_all(uint64_t moment) {
 }
 
 // The header's functions use them.
-template class ElementCache::Table<NodeFields, 512>;
-template class ElementCache::Table<EdgeFields, 512>;
+template class ElementCache::Table<NodeFields, 128>;
+template class ElementCache::Table<EdgeFields, 128>;
 template class ElementCache::Table<std::shared_ptr<const Links>, 32>;
 
 }  // namespace kelbrant::exec::search

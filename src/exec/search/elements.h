@@ -90,8 +90,10 @@ class ElementCache final : public graph::FeedFollower {
   template <typename T, size_t kParts>
   class Table {
    public:
+    explicit Table(size_t bytes) : half_of_part_(bytes / kParts / 2) {}
+
     std::optional<T> find(const Uuid16& uuid);
-    void put(const Uuid16& uuid, T value, size_t bytes, size_t most_bytes, uint64_t moment);
+    void put(const Uuid16& uuid, T value, size_t bytes, uint64_t moment);
     void drop(const Uuid16& uuid, uint64_t moment);
     void drop_all(uint64_t moment);
 
@@ -111,20 +113,22 @@ class ElementCache final : public graph::FeedFollower {
       // The moments of the last changes, by hash: a change keeps few other elements out.
       std::array<uint64_t, 8192 / kParts> last_changes GUARDED_BY(mutex){};
     };
+    // Returns what is forgotten, which is best freed without the lock.
+    Map make_room(Part& part, size_t bytes) REQUIRES(part.mutex);
     Part& part_of(const Uuid16& uuid) { return parts_[std::hash<Uuid16>()(uuid) % kParts]; }
     static uint64_t& last_change(Part& part, const Uuid16& uuid) REQUIRES(part.mutex) {
       return part.last_changes[std::hash<Uuid16>()(uuid) / kParts % part.last_changes.size()];
     }
 
+    const size_t half_of_part_;
     std::array<Part, kParts> parts_;
   };
 
-  explicit ElementCache(size_t bytes) : bytes_(bytes) {}
+  explicit ElementCache(size_t bytes) : nodes_(bytes / 4), edges_(bytes / 4), links_(bytes / 2) {}
 
-  const size_t bytes_;
   std::atomic<uint64_t> moment_ = 0;
-  Table<NodeFields, 512> nodes_;
-  Table<EdgeFields, 512> edges_;
+  Table<NodeFields, 128> nodes_;
+  Table<EdgeFields, 128> edges_;
   Table<std::shared_ptr<const Links>, 32> links_;
 };
 

@@ -179,8 +179,8 @@ std::optional<std::map<Key, Key>> PendingLanes::touched_lanes(rivize::Txn& txn,
   return touched;
 }
 
-// Adds the lanes whose keys begin with `prefix`. The caller knows that none is before `first`: the
-// rows of a long session's old episodes are deleted, but may still have to be passed over.
+// Adds the lanes whose keys begin with `prefix`. The caller knows that their rows begin at
+// `first`: before it are the deleted rows of old episodes, which would have to be passed over.
 //
 // The checkpoints are scattered over another family, so they are prefetched for a batch of lanes at
 // a time.

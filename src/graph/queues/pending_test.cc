@@ -180,6 +180,15 @@ TEST_F(Pending, OnlyTouchedLanesAreReadAgain) {
   EXPECT_LE(blocks_read_by([&] { EXPECT_EQ(frontier().at(7), "g/7/1"); }), 5);
 }
 
+TEST_F(Pending, AKeptLaneIsNotReadThroughItsDeletedRows) {
+  for (uint64_t seq = 0; seq < 3000; ++seq) ASSERT_OK(write({1, seq}));
+  reopen();
+  for (uint64_t seq = 0; seq < 2998; ++seq) ASSERT_OK(write({1, seq}, EnrichState::kEnriched));
+  EXPECT_THAT(frontier(), ElementsAre("g/1/2998"));
+  ASSERT_OK(write({1, 2998}, EnrichState::kEnriched));
+  EXPECT_LE(blocks_read_by([&] { EXPECT_THAT(frontier(), ElementsAre("g/1/2999")); }), 5);
+}
+
 TEST_F(Pending, KeptLanesEqualThoseReadAfreshWhateverIsWrittenOrFlushed) {
   Random random(test_seed());
   const auto answers = [](PendingLanes& reader, uint64_t cap) {

@@ -20,7 +20,8 @@ Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
                             uint64_t last = std::numeric_limits<uint64_t>::max());
 
-// The number of the next turn. It costs one seek, however long the session is.
+// The number of the next turn. It costs one seek, however long the session is. Only after a wipe it
+// also passes over the deleted turns, until they are merged away.
 Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
                                   const Uuid16& session);
 

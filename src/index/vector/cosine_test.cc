@@ -43,6 +43,7 @@ TEST(Cosine, IsTheSameOnEveryProcessor) {
     for (float& component : b) component = static_cast<float>(random.next()) / 1e19F;
     std::set<float> similarities;
     std::set<float> estimates;
+    std::set<float> scores;
     for (const int64_t target : hwy::SupportedAndGeneratedTargets()) {
       hwy::SetSupportedTargetsForTest(target);
       similarities.insert(must(cosine_similarity(a, b)));
@@ -54,10 +55,12 @@ TEST(Cosine, IsTheSameOnEveryProcessor) {
       float estimate = 0;
       probe.estimate(std::vector<uint32_t>{0}, {&estimate, 1});
       estimates.insert(estimate);
+      scores.insert(probe.similarity_to(0));
     }
     hwy::SetSupportedTargetsForTest(0);
     EXPECT_EQ(similarities.size(), 1) << dimension;
     EXPECT_EQ(estimates.size(), 1) << dimension;
+    EXPECT_EQ(scores.size(), 1) << dimension;
   }
 }
 

@@ -205,7 +205,7 @@ void Hnsw::insert_batch(std::span<const Element> elements, Team& team) {
 uint32_t Hnsw::first_with_vector_of(uint32_t id) {
   const Bytes code = vectors_.code(id);
   const uint32_t first = by_content_.try_emplace(xxh3(code), id).first->second;
-  return vectors_.code(first) == code ? first : id;
+  return first == id || vectors_.code(first) == code ? first : id;
 }
 
 void Hnsw::add_copy(uint32_t first, uint32_t copy) {

@@ -101,7 +101,6 @@ void VectorTable::aim(Probe& probe, std::span<const float> query) const {
 void VectorTable::aim(Probe& probe, uint32_t id) const {
   probe.wide_.resize(code_size_);
   widen(high_.at(id), code_size_, probe.wide_.data());
-  probe.square_ = scales_[id].square;
   probe.factor_ = scales_[id].factor;
 }
 

@@ -40,7 +40,7 @@ class VectorTable {
     bool has_direction() const { return factor_ != 0; }
 
     // The cosine similarity. It differs from that of the vectors themselves by some millionths;
-    // with hundreds of thousands of components by more.
+    // with hundreds of thousands of components, or one that outweighs all others, by more.
     float similarity_to(uint32_t id) const;
 
     // Estimates of the similarities, in the order of the ids.

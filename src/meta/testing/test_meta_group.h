@@ -21,6 +21,12 @@ class TestMetaGroup final : public MetaProposer {
     return state.apply(command);
   }
 
+  raft::Outcome<> catch_up() override {
+    const MutexLock lock(mutex_);
+    if (const auto command = std::exchange(missed, std::nullopt)) state.apply(*command);
+    return {};
+  }
+
   // Fails all later proposals.
   void fail_with(std::optional<std::string> failure) {
     const MutexLock lock(mutex_);
@@ -34,6 +40,8 @@ class TestMetaGroup final : public MetaProposer {
   }
 
   TestState state;
+  // Committed through another node; this one has it from the next `catch_up` on.
+  std::optional<pb::MetaCommand> missed;
 
  private:
   Mutex mutex_;

@@ -61,10 +61,7 @@ bool read_citations(const Attributes& attributes, Take take) {
 
 // NaN comes last: compared as a number, it would break the strict weak ordering that sorting needs.
 bool ranks_before(const pb::ScoredResult& a, const pb::ScoredResult& b) {
-  const bool a_is_nan = std::isnan(a.score);
-  if (a_is_nan != std::isnan(b.score)) return !a_is_nan;
-  if (!a_is_nan && a.score != b.score) return a.score > b.score;
-  return a.uuid < b.uuid;
+  return std::isnan(b.score) ? !std::isnan(a.score) : a.score > b.score;
 }
 
 void apply_trust(pb::ScoredResult& result, float trust_weight, bool explain) {
@@ -72,7 +69,8 @@ void apply_trust(pb::ScoredResult& result, float trust_weight, bool explain) {
     result.components.push_back({.source = "pre_pack_trust", .score = result.score});
     result.components.push_back({.source = "pack_trust", .score = trust_weight});
   }
-  result.score *= trust_weight;
+  // A model may give negative scores, and a smaller one is worse.
+  result.score = result.score < 0 ? result.score / trust_weight : result.score * trust_weight;
 }
 
 }  // namespace
@@ -142,6 +140,7 @@ std::vector<pb::ScoredResult> finalize_mounted_results(std::vector<HydratedResul
         without_mount, inconsistent);
   }
 
+  // Equal scores stay as the search has ranked them: those of leading results are rounded.
   std::ranges::stable_sort(shown, ranks_before,
                            [](const auto& each) -> const auto& { return each.first->result; });
   if (limit > 0 && shown.size() > limit) shown.resize(limit);

@@ -30,11 +30,7 @@ TEST(MountedResults, RankByTheTrustInTheirPack) {
   const auto ranked =
       results({packs.of_group("b", nan), packs.of_group("c", 0.6F), packs.node({.name = "pie"}, 1),
                packs.of_group("a", nan), packs.of_group("d", 0.5F), packs.of_group("e", 0.4F)});
-  // Equal scores go by the ids, and that of the pack begins with a digit.
-  EXPECT_EQ(names_of(ranked).front(), "c");
-  EXPECT_THAT(names_of(ranked), testing::UnorderedElementsAre("a", "b", "c", "d", "e", "pack"));
-  EXPECT_EQ(ranked[3].uuid, "e");
-  EXPECT_THAT(names_of({ranked.begin() + 4, ranked.end()}), ElementsAre("a", "b"));
+  EXPECT_THAT(names_of(ranked), ElementsAre("c", "pack", "d", "e", "b", "a"));
 
   const auto alone = results({packs.node({.name = "pie"}, 1)}, 1).front();
   EXPECT_EQ(alone.score, 0.5F);
@@ -43,6 +39,10 @@ TEST(MountedResults, RankByTheTrustInTheirPack) {
   EXPECT_EQ(alone.pack->title, packs.pack().title);
   EXPECT_EQ(alone.pack->local_id, packs.local_id(1));
   EXPECT_EQ(alone.pack->trust_weight, 0.5F);
+
+  HydratedResult unlikely = packs.node({.name = "pie"}, 1);
+  unlikely.result.score = -1;
+  EXPECT_EQ(results({unlikely}).front().score, -2);
 }
 
 TEST(MountedResults, AreLeftOutUnlessTheyProveTheirPack) {

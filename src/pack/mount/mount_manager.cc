@@ -27,16 +27,12 @@ PackMountManager::Result<> check_group(std::string_view group_id) {
   return {};
 }
 
-std::unexpected<wire::Status> catalog_unavailable() {
-  return fail(wire::Status{wire::StatusCode::kUnavailable,
-                           "Radizezur mount catalog is temporarily unavailable"});
-}
-
 PackMountManager::Result<pb::MetaReply> propose(const meta::MetaGroup& group,
                                                 const pb::MetaCommand& command) {
   auto reply = group.proposer->propose_with_reply(command);
   if (reply) return std::move(*reply);
-  return catalog_unavailable();
+  return fail(wire::Status{wire::StatusCode::kUnavailable,
+                           "Radizezur mount catalog is temporarily unavailable"});
 }
 
 }  // namespace
@@ -47,8 +43,6 @@ PackMountManager::Result<pb::PackMount> PackMountManager::mount(const pb::MountP
   const float trust_weight = request.trust_weight.value_or(kDefaultTrust);
   const bool is_weight = trust_weight >= 0 && trust_weight <= 1;  // and so not NaN
   if (request.pack_cid.empty() || by_did.empty() || !is_weight) return refuse(Code::kMalformed);
-  // The pack may have been installed through another node a moment ago.
-  if (!group_->proposer->catch_up()) return catalog_unavailable();
   const pb::InstalledPack pack = TRY(read_ready(request.pack_cid));
   pb::PackMount mount{.group_id = request.group_id,
                       .pack_cid = pack.pack_cid,

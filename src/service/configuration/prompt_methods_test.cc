@@ -79,6 +79,16 @@ TEST_F(Prompts, AreEditedForTheWholeCluster) {
   EXPECT_EQ(other->get(kDreams, "v1")->effective_version, "v1");
 }
 
+TEST_F(Prompts, GetAnotherRevisionThanThoseOfOtherNodes) {
+  must(update("one"));
+  group.missed = pb::MetaCommand::set_prompt_override({.role = std::string(kRole),
+                                                       .base_version = "v1",
+                                                       .source = "two",
+                                                       .revision = 2,
+                                                       .base_config_version = 1});
+  EXPECT_EQ(must(update("three")).effective_version, "v1+r3");
+}
+
 TEST_F(Prompts, StayAsTheyAreWhileTheEditsCannotBeRead) {
   must(update("one"));
   rivize::Txn txn = meta->store->begin();

@@ -106,7 +106,7 @@ void SubscriptionCustody::save(const std::string& provider_id, Renewal& renewal)
       0, [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
         const Bytes* const stored = config.sealed_keys.get(provider_id);
         superseded = !stored || *stored != renewal.unsaved->sealed;
-        if (superseded) return fail(edge::aborted("another sign-in was stored"));
+        if (superseded) return fail(edge::failed_precondition("another sign-in was stored"));
         auto sealed = config_->sealer()->seal_secret(tokens.to_bytes());
         if (!sealed) {
           return fail(edge::failed_precondition(

@@ -146,6 +146,12 @@ TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
       must(node.call(pb::PackService::kListMounts, {.group_id = "alpha"}, reader)).mounts;
   EXPECT_THAT(mounts,
               testing::ElementsAre(testing::Field(&pb::PackMount::pack_cid, pack_cid('x'))));
+
+  // Another node may have changed the catalog.
+  freshness->failure = "no leader";
+  EXPECT_THAT(mount(pinned, 'x'), StartsWith("UNAVAILABLE: Radizezur catalog freshness"));
+  EXPECT_THAT(error_text(node.call(pb::PackService::kListMounts, {.group_id = "alpha"}, reader)),
+              StartsWith("UNAVAILABLE: Radizezur catalog freshness"));
 }
 
 TEST(PackService, OnlyTightensItsLimits) {

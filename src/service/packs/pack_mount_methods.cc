@@ -16,6 +16,7 @@ namespace kelbrant::service {
 namespace {
 
 using Mounts = std::shared_ptr<const pack::PackMountManager>;
+using Packs = std::shared_ptr<const PackService>;
 
 edge::Result<const authz::VisibilityFilter*> require_filter(const edge::Call& call,
                                                             std::string_view method) {
@@ -42,12 +43,13 @@ edge::Result<std::string> principal_of(const edge::Call& call) {
   return invocation->issuer.to_text();
 }
 
-edge::Result<pb::PackMount> mount(const Mounts& mounts, const edge::Call& call,
+edge::Result<pb::PackMount> mount(const Mounts& mounts, const Packs& packs, const edge::Call& call,
                                   const pb::MountPackRequest& request) {
   const auto* filter = TRY(require_filter(call, "MountPack"));
   const std::string principal = TRY(principal_of(call));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
   TRY(require_pack_authority(call, request.pack_cid));
+  TRY(packs->ensure_catalog_fresh());
   return manager->mount(request, principal);
 }
 
@@ -60,10 +62,12 @@ edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::
   return pb::UnmountPackResponse{request.pack_cid};
 }
 
-edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const edge::Call& call,
+edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const Packs& packs,
+                                          const edge::Call& call,
                                           const pb::ListMountsRequest& request) {
   const auto* filter = TRY(require_filter(call, "ListMounts"));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
+  TRY(packs->ensure_catalog_fresh());
   auto page = TRY(manager->list_page(request));
   std::erase_if(page.mounts, [&](const pb::PackMount& mount) {
     return !require_pack_authority(call, mount.pack_cid);
@@ -76,9 +80,9 @@ edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const edge::Call
 void pack_mount_methods(const Collaborators& node, edge::Routes& routes) {
   if (!node.packs) return;
   const auto mounts = node.pack_mounts;
-  routes.add(pb::PackService::kMountPack, std::bind_front(mount, mounts));
+  routes.add(pb::PackService::kMountPack, std::bind_front(mount, mounts, node.packs));
   routes.add(pb::PackService::kUnmountPack, std::bind_front(unmount, mounts));
-  routes.add(pb::PackService::kListMounts, std::bind_front(list, mounts));
+  routes.add(pb::PackService::kListMounts, std::bind_front(list, mounts, node.packs));
 }
 
 }  // namespace kelbrant::service

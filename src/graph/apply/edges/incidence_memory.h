@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -19,7 +20,7 @@ namespace kelbrant::graph {
 
 class IncidenceMemory {
  public:
-  bool knows(const Uuid16& node, const keys::EndpointSummary& summary) const;
+  bool knows(const Uuid16& node, const keys::EndpointSummary& summary);
   void remember(const Uuid16& node, const keys::EndpointSummary& summary);
 
   // To be called when a node's summary and its rows have changed together. If the transaction then
@@ -30,12 +31,16 @@ class IncidenceMemory {
   void forget_all();
 
  private:
-  // A hash of node and summary, in the place that the node's own hash gives it. Nodes that share a
-  // place displace each other. 8 MiB, for the nodes of a large shard; empty until the first.
-  static constexpr size_t kPlaces = 1 << 20;
+  // Hashes of nodes with their summaries. A node's own hash says where it is kept, with room for
+  // two, as two busy nodes would otherwise displace each other again and again. 8 MiB in all, for
+  // the nodes of a large shard; empty until the first.
+  using Places = std::array<uint64_t, 2>;
+  static constexpr size_t kSize = 1 << 19;
 
-  mutable Mutex mutex_;
-  std::vector<uint64_t> places_ GUARDED_BY(mutex_);
+  Places& places_of(const Uuid16& node) REQUIRES(mutex_);
+
+  Mutex mutex_;
+  std::vector<Places> all_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::graph

@@ -11,7 +11,7 @@ using Remedy = EnrichError::Remedy;
 
 // Whether the disk or the node is at fault, not what was read or written.
 bool is_of_storage(graph::GraphError::Kind kind) {
-  return kind == graph::GraphError::Kind::kStorage || kind == graph::GraphError::Kind::kVesk ||
+  return kind == graph::GraphError::Kind::kVesk ||
          kind == graph::GraphError::Kind::kUpgradeRequired;
 }
 

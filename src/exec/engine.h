@@ -27,6 +27,7 @@
 #include "base/files/file.h"
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
+#include "base/threads/turns.h"
 #include "exec/batch_builder.h"
 #include "exec/engine_error.h"
 #include "exec/params.h"
@@ -214,6 +215,9 @@ class Engine {
   std::vector<EngineResult<graph::ApplyReply>> commit_run(
       NextBatch next, WriteGate::Mode mode = WriteGate::Mode::kForeground);
 
+  // Of equal wipes (wipe.h).
+  Turns& wipes() { return wipes_; }
+
   // Checks an ordinary batch against the present state of the shard, as is done before a proposal.
   graph::Result<> preflight(const pb::EffectsBatch& batch) const;
 
@@ -280,6 +284,7 @@ class Engine {
   const std::unique_ptr<EmbeddedRaftNode> raft_;
 
   WriteGate gate_;
+  Turns wipes_;
   graph::SchemaCache schemas_;
 
   // After a snapshot, one reader rebuilds the queue of episodes that await enrichment.

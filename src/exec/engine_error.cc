@@ -33,6 +33,13 @@ EngineError EngineError::not_leader(Leader leader) {
   return error;
 }
 
+bool EngineError::may_be_done() const {
+  using Kind = graph::ApplyError::Kind;
+  if (leader_ || !exec_error_) return false;
+  const std::optional<Kind> kind = exec_error_->apply_kind();
+  return kind == Kind::kConsensus || kind == Kind::kLostLeadership;
+}
+
 EngineError EngineError::fanout(std::string_view why) {
   return {Kind::kFanout, fmt::format("cross-shard aggregate cannot be merged from per-shard "
                                      "partials: {}; scope the query with a group_id",

@@ -14,7 +14,6 @@
 #include "exec/search/error.h"
 #include "raft/error.h"
 #include "rivize/error.h"
-#include "storage/error.h"
 
 namespace kelbrant::cypher {
 class PlanError;
@@ -28,7 +27,6 @@ class EngineError {
     kParse,
     kPlan,
     kExec,
-    kStorage,
     kVesk,
     kRaft,
     kReadBarrier,
@@ -42,7 +40,6 @@ class EngineError {
   EngineError(ExecError cause) : EngineError(Kind::kExec, cause.message()) {
     exec_error_ = std::move(cause);
   }
-  EngineError(const storage::StorageError& error) : EngineError(Kind::kStorage, error.message()) {}
   EngineError(const rivize::Error& error) : EngineError(Kind::kVesk, error.message()) {}
   EngineError(const raft::Error& error) : EngineError(Kind::kRaft, error.message()) {}
   static EngineError read_barrier(std::string_view why);
@@ -62,6 +59,9 @@ class EngineError {
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
+
+  // Whether what was to be written may be written nevertheless, now or later.
+  bool may_be_done() const;
 
   // These four are null unless the error is of their kind. This one is of `not_leader`.
   const Leader* leader() const { return leader_ ? &*leader_ : nullptr; }

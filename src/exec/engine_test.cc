@@ -88,7 +88,7 @@ TEST(Engine, ReportsWhatWaitsAndTakesNoDirectoryTwice) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               HasSubstr("enrich queue: shard 0 — 0 pending episode(s) indexed\n"));
   EXPECT_EQ(must(FileSystem::real().list(dir.path())).size(), 2);
-  EXPECT_EQ(Engine::open(dir.path()).error().kind(), EngineError::Kind::kStorage);
+  EXPECT_EQ(Engine::open(dir.path()).error().kind(), EngineError::Kind::kVesk);
 }
 
 // --- Scripts ---

@@ -360,6 +360,9 @@ graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb
 }
 
 EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {
+  // Whoever got no answer asks again, while the first attempt may still be at work. If the second
+  // was answered before that ends, the first would delete what has been stored since.
+  const Turns::Turn turn(engine.wipes(), wire::encode(pb::EffectsBatch{.effects = batch.effects}));
   TRY(apply_all_committed(engine));
   for (const pb::Effect& effect : batch.effects) {
     if (const auto checked = check_wipe(engine.store(), engine.shard(), effect); !checked) {

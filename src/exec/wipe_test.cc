@@ -1,7 +1,10 @@
 #include "exec/wipe.h"
 
 #include <algorithm>
+#include <atomic>
+#include <optional>
 #include <set>
+#include <thread>
 
 #include "base/testing/test.h"
 #include "graph/apply/testing/group_data.h"
@@ -146,6 +149,22 @@ TEST(Wipe, TakesAGraphInSmallParts) {
   EXPECT_EQ(count("gone", "g_node"), 0u);
   EXPECT_EQ(count("kept", "g_node"), kNeighbours);
   EXPECT_EQ(count("kept", "g_edge"), 0u);
+}
+
+TEST(Wipe, WaitsForAnEarlierAttemptAtTheSame) {
+  const Shard shard;
+  const pb::EffectsBatch wipe{.effects = {wipe_group("g")}};
+  std::optional<Turns::Turn> earlier(std::in_place, shard.engine->wipes(), wire::encode(wipe));
+  std::atomic<bool> is_done = false;
+  std::jthread repeated([&] {
+    must(commit_wipe(*shard.engine, wipe));
+    is_done = true;
+  });
+  must(shard.wipe(wipe_group("other")));
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  EXPECT_FALSE(is_done);
+  earlier.reset();
+  EXPECT_TRUE(eventually([&] { return is_done.load(); }));
 }
 
 TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {

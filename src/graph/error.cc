@@ -4,9 +4,6 @@
 
 namespace kelbrant::graph {
 
-GraphError::GraphError(const storage::StorageError& cause)
-    : GraphError(Kind::kStorage, cause.message(), cause.cause().kind()) {}
-
 GraphError::GraphError(const rivize::Error& cause)
     : GraphError(Kind::kVesk, cause.message(), cause.kind()) {}
 

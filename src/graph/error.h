@@ -10,7 +10,6 @@
 
 #include "base/result.h"
 #include "rivize/error.h"
-#include "storage/error.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -18,7 +17,6 @@ namespace kelbrant::graph {
 class GraphError {
  public:
   enum class Kind : uint8_t {
-    kStorage,
     kVesk,
     kDecode,
     kShardMismatch,  // from here on, the batch is at fault
@@ -29,12 +27,11 @@ class GraphError {
     kImmutablePackRecord,
     kInvalidBatch,
     kResourceLimit,
-    kUpgradeRequired,  // and from here on this node's data, as in the first three
+    kUpgradeRequired,  // and from here on this node's data, as in the first two
     kMalformed,
   };
 
   // Faults of the engine and of stored data.
-  GraphError(const storage::StorageError& cause);
   GraphError(const rivize::Error& cause);
   GraphError(const wire::DecodeError& cause);
   static GraphError upgrade_required(std::string_view layout);
@@ -58,7 +55,7 @@ class GraphError {
     return kind_ >= Kind::kShardMismatch && kind_ < Kind::kUpgradeRequired;
   }
 
-  // What the engine answered, for `kStorage` and `kVesk`.
+  // What the engine answered, for `kVesk`.
   std::optional<rivize::Error::Kind> engine_kind() const { return engine_kind_; }
 
  private:

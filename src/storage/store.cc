@@ -62,7 +62,8 @@ void warn_of_budget_drift(const rivize::DB& db,
 
 }  // namespace
 
-Result<std::shared_ptr<Store>> Store::open(const std::string& dir, const StoreOptions& options) {
+rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
+                                                   const StoreOptions& options) {
   // A directory that has data is always synced, whatever `no_fsync` says.
   const bool existing = has_entries(*options.file_system, dir);
   const auto sync_mode =

@@ -23,7 +23,6 @@
 #include "rivize/db.h"
 #include "storage/budget.h"
 #include "storage/database.h"
-#include "storage/error.h"
 #include "storage/families.h"
 
 namespace kelbrant::storage {
@@ -47,8 +46,8 @@ struct StoreOptions {
 class Store {
  public:
   // Creates what is missing, and recovers whatever the last process left behind.
-  static Result<std::shared_ptr<Store>> open(const std::string& dir,
-                                             const StoreOptions& options = {});
+  static rivize::Result<std::shared_ptr<Store>> open(const std::string& dir,
+                                                     const StoreOptions& options = {});
 
   // By default the transaction sees the store as it is now, and its commit fails if another one
   // has written any of the same keys since.
@@ -60,7 +59,7 @@ class Store {
 
   // For a state machine, which can repeat lost commits from its Raft log.
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
-  Result<> write_deferred() { return db_.write_deferred(); }
+  rivize::Result<> write_deferred() { return db_.write_deferred(); }
 
   // How many snapshots have replaced a shard's rows since the store was opened. Caches and indexes
   // in memory that are derived from rows must be rebuilt when it has changed.
@@ -74,7 +73,7 @@ class Store {
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
   // Moves all rows into tables and waits for the merges: a known state for tests and measurements.
-  Result<> settle() { return db_.settle(); }
+  rivize::Result<> settle() { return db_.settle(); }
 
  private:
   Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families, uint64_t memory_share)

@@ -423,9 +423,13 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_fusion() {
   uint64_t committed = 0;
   for (std::span rest(learned.groups); !rest.empty();) {
     const auto next = rest.first(std::min(rest.size(), kMostChecked));
-    committed += TRY(commit(next, add));
-    // Noted after each batch: if a later one fails, the next pass must not add these again.
-    for (const auto& [group_id, logits] : next) materialized_[group_id] = logits;
+    auto written = commit(next, add);
+    // Noted after each batch, since the next pass must not add these again. Where it is unclear
+    // whether they were written, a step is rather lost than counted twice.
+    if (written || written.error().may_be_done()) {
+      for (const auto& [group_id, logits] : next) materialized_[group_id] = logits;
+    }
+    committed += TRY(std::move(written));
     rest = rest.subspan(next.size());
   }
   last_fusion_step_ = learned.last_step;

@@ -195,6 +195,7 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
                    .output = Bytes(),
                    .version = version,
                    .decisions = decisions,
+                   .term = engine().applier().term(),
                    .started = started};
   }
   auto outputs = with_.stages->run(target, episodes, {.stop = with_.stop});
@@ -255,9 +256,13 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode&
     }
     {
       const MutexLock lock(decisions->mutex);
-      const bool is_stale = decisions->taken != prepared.decisions &&
-                            TRY(with_.stages->is_stale(prepared.target, episode, *prepared.output,
-                                                       {.stop = with_.stop}));
+      // What other leaders have committed meanwhile is not counted here, nor are commits of this
+      // node that it has lost sight of.
+      const bool may_be_stale =
+          decisions->taken != prepared.decisions || engine().applier().term() != prepared.term;
+      const bool is_stale =
+          may_be_stale && TRY(with_.stages->is_stale(prepared.target, episode, *prepared.output,
+                                                     {.stop = with_.stop}));
       if (is_stale && round == kRounds) prepared = run_one(episode);
       if (!is_stale || round == kRounds) {
         Moved moved = TRY(commit_stage(episode, std::move(prepared)));

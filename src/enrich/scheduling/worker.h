@@ -48,6 +48,7 @@ struct PreparedStage {
   bool was_tried = true;   // false: skipped, because the model was out of reach just before
   StageVersions version;   // of its prompt, when it began
   uint64_t decisions = 0;  // `Decisions::taken` when it began
+  uint64_t term = 0;       // of the shard's leader when it began
   std::chrono::steady_clock::time_point started;
 };
 

@@ -40,7 +40,6 @@ std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
       return kInvalidBatchText;
     case kResourceLimit:
       return "graph authorization resource limit";
-    case kStorage:
     case kVesk:
     case kDecode:
     case kUpgradeRequired:

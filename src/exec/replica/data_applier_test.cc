@@ -61,8 +61,7 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
 
 TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
   const rivize::Error engine = IoError::other("disk");
-  const GraphError cases[] = {storage::StorageError(engine), engine,
-                              wire::decode<pb::EffectsBatch>("\xff").error(),
+  const GraphError cases[] = {engine, wire::decode<pb::EffectsBatch>("\xff").error(),
                               GraphError::upgrade_required("old"), GraphError::malformed("row")};
   for (const GraphError& error : cases) {
     EXPECT_EQ(error_text(failing_with(error)->apply(entry(1))),

@@ -121,13 +121,16 @@ Result<Applied> ShardHost::propose(GroupId group, const pb::RaftCommand& command
   const auto rejected = [](std::string text) { return fail(Error::rejected(std::move(text))); };
   if (const auto taken = hosted->takes(command); !taken) return rejected(taken.error().text);
   if (const pb::EffectsBatch* batch = command.cmd.effects()) {
+    // What others have applied does not say whether the batch fits.
+    if (!hosted->node->shared_status().leads_with_all_applied()) {
+      return fail(Error(Error::Kind::kNotLeader));
+    }
     if (hosted->commit_in_turn) {
       if (auto applied = hosted->commit_in_turn(*batch)) return *std::move(applied);
     }
     if (!hosted->preflight) return rejected("data group has no authoritative graph store");
-    if (const auto passed = hosted->preflight(*batch); !passed) {
-      return rejected(passed.error().text);
-    }
+    // The batch need not be to blame: the disk may have failed.
+    if (auto passed = hosted->preflight(*batch); !passed) return fail(std::move(passed).error());
   }
   Awaited<Applied> answer;
   hosted->propose(command, answer.reply());

@@ -239,7 +239,7 @@ edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitie
   }
   if (kind == Kind::kLostLeadership || kind == Kind::kStaleRouting) {
     return edge::unavailable(fmt::format(
-        "{}: leadership or routing moved before the merge committed ({}); retry against the "
+        "{}: leadership or routing moved before the merge was confirmed ({}); retry against the "
         "current leader",
         context, error.message()));
   }

@@ -108,10 +108,11 @@ class Wipes {
  private:
   template <typename Response>
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
-    if (!proposer_) return run_here(wipe, reply);
+    if (!proposer_) return run_here(call, wipe, reply);
     const std::vector<uint32_t> shards = targets(wipe.group_id);
     for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
     for (const uint32_t shard : shards) {
+      TRY(check_waiting(call));
       const Before before = TRY(look_here(shard, wipe));
       const bool is_asked_for = wipe.group_id.empty() || shard == shards.front();
       if (!is_asked_for && before.is_clean()) continue;
@@ -120,6 +121,12 @@ class Wipes {
       ++reply.shards_wiped;
     }
     return {};
+  }
+
+  // A caller who has gone may have asked again, and store new data as soon as that is answered.
+  static edge::Result<> check_waiting(const edge::Call& call) {
+    if (!call.cancelled()) return {};
+    return fail(edge::Status{edge::StatusCode::kCancelled, "cancelled"});
   }
 
   // Refuses the wipe if the shard holds packs. Its leader would refuse it too, but perhaps only
@@ -141,12 +148,13 @@ class Wipes {
 
   // On a node without a cluster.
   template <typename Response>
-  edge::Result<> run_here(const Wipe& wipe, Response& reply) const {
+  edge::Result<> run_here(const edge::Call& call, const Wipe& wipe, Response& reply) const {
     std::vector<std::shared_ptr<exec::Engine>> engines = coordinator_->owner_shard_engines();
     if (!wipe.group_id.empty()) {
       engines = {TRY(coordinator_->route(wipe.group_id, Access::kWrite))};
     }
     for (const auto& engine : engines) {
+      TRY(check_waiting(call));
       auto counts = commit(*engine, wipe);
       if (!counts) {
         return fail(edge::internal(

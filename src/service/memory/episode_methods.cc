@@ -181,12 +181,15 @@ class Episodes {
         });
     if (!committed) return fail(engine_error_to_status(committed.error()));
     for (const pb::AttachedReview& review : request.attached_reviews) {
-      TRY(commit_review(*engine, episode, request.group_id, review));
+      if (const auto kept = commit_review(*engine, episode, request.group_id, review); !kept) {
+        // Not the error's own status: a client who asked again would store the turn twice.
+        return fail(edge::internal(fmt::format("turn {} is stored, but not all of its reviews: {}",
+                                               storage::uuid_text(episode), kept.error().text)));
+      }
     }
     return episode;
   }
 
-  // The turn is stored already, and stays so if this fails.
   static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,
                                       const std::string& group_id,
                                       const pb::AttachedReview& review) {

@@ -131,7 +131,7 @@ edge::Result<pb::PackMount> PackUpdates::confirm(const pb::ConfirmMountUpdateReq
       set_state(Preview::Available());
       return refuse(Code::kInstallIncomplete);
     }
-    if (reply->reply.pack_conflict()) {
+    if (reply->reply.pack_conflict() && !is_already_replaced(preview)) {
       forget(preview.token);
       return refuse(Code::kUpdateStale);
     }

@@ -489,6 +489,7 @@ TEST_F(UcanGateTest, AnyConditionOnThePackPinsACaller) {
     const auto* caller = call.attachment<VerifiedInvocation>();
     EXPECT_EQ(caller->covers_pack_cid(pack.to_bytes()), covers_pack);
     EXPECT_FALSE(caller->covers_pack_cid(other.to_bytes()));
+    EXPECT_FALSE(caller->covers_pack_cid({}));
   }
 }
 

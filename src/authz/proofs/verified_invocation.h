@@ -23,10 +23,10 @@ struct VerifiedInvocation {
     return pinned != pinned_packs.end() && pinned->second;
   }
 
-  // Whether the caller's rights cover this pack. Rights that are pinned to packs cover no others;
-  // unpinned rights cover all.
+  // Whether the caller's rights cover this pack. Rights that are pinned to packs cover no others,
+  // nor a request that names none; unpinned rights cover all.
   bool covers_pack_cid(ByteView cid) const {
-    return pinned_packs.empty() || pinned_packs.contains(cid);
+    return pinned_packs.empty() || (!cid.empty() && pinned_packs.contains(cid));
   }
 
   Command command;

@@ -66,7 +66,8 @@ class PackExporter {
       return fail(
           edge::permission_denied("requested source group is outside the caller visibility"));
     }
-    return {};
+    // `write` lets nothing out but the pack of this CID.
+    return require_pack_authority(call, request.pack_cid);
   }
 
   edge::Result<pack::StagedArtifact> make_file(const edge::Call& call,

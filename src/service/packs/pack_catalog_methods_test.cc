@@ -19,6 +19,8 @@ using testing::StartsWith;
 Cid cid_of(char c) { return {Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, c)}; }
 Bytes pack_cid(char c) { return cid_of(c).to_bytes(); }
 
+constexpr const char* kOutside = "PERMISSION_DENIED: Pack CID is outside caller authority";
+
 struct Fresh final : PackCatalogFreshness {
   raft::Result<> ensure_fresh() const override {
     if (failure) return fail(raft::Error::raft(*failure));
@@ -32,9 +34,10 @@ class PackCatalogTest : public testing::Test {
   PackCatalogTest() { must(guard.delegations->put({{stored(open), stored(pinned)}})); }
 
   // Of an agent, for its group.
-  Caller as(const Bytes& grant, Cbor::Map arguments) const {
+  Caller as(const Bytes& grant, Cbor::Map arguments,
+            std::string command = "/memory/pack/read") const {
     return caller(Asking{.by = kAgent,
-                         .command = "/memory/pack/read",
+                         .command = std::move(command),
                          .proofs = {grant},
                          .arguments = std::move(arguments)}
                       .sign());
@@ -113,6 +116,36 @@ TEST_F(PackCatalogTest, ShowsAPinnedPackInAnyState) {
               EndsWith("requires verified group authority"));
 }
 
+TEST_F(PackCatalogTest, AnUpdateTakesRightsToBothPacks) {
+  const TestNode node(dir.path(), collaborators);
+  const Cbor x(Cbor::ByteString{pack_cid('x')}), y(Cbor::ByteString{pack_cid('y')});
+  const Bytes both = Grant{.from = kCustodian,
+                           .to = kAgent,
+                           .policy = {authz::base_pack_cid_eq(cid_of('x')),
+                                      authz::target_pack_cid_eq(cid_of('y'))},
+                           .nonce = {2}}
+                         .sign();
+  must(guard.delegations->put({{stored(both)}}));
+  const Caller of_x = as(pinned, Cbor::Map({{"pack_cid", x}}), "/memory/pack/mount");
+  const Caller of_both =
+      as(both, Cbor::Map({{"base_pack_cid", x}, {"target_pack_cid", y}}), "/memory/pack/mount");
+  const auto update = [&](char from, char to, const Caller& caller) {
+    const Bytes current = pack_cid(from), target = pack_cid(to);
+    const auto confirmed = node.call(
+        pb::PackService::kConfirmMountUpdate,
+        {.group_id = "alpha", .current_pack_cid = current, .target_pack_cid = target}, caller);
+    const auto prepared = node.call(
+        pb::PackService::kPrepareMountUpdate,
+        {.group_id = "alpha", .current_pack_cid = current, .target_pack_cid = target}, caller);
+    EXPECT_EQ(error_text(confirmed), error_text(prepared));
+    return error_text(prepared);
+  };
+  EXPECT_EQ(update('y', 'x', of_x), kOutside);
+  EXPECT_EQ(update('x', 'y', of_x), kOutside);
+  // This node has no mounts to update.
+  EXPECT_EQ(update('x', 'y', of_both), "FAILED_PRECONDITION: pack is not ready");
+}
+
 // What the caller signs is its own account of the call, and may name another pack than the request.
 TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
   for (const char c : {'x', 'y'}) {
@@ -133,7 +166,7 @@ TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
                                 caller(signed_call)));
   };
   EXPECT_EQ(mount(pinned, 'x'), kNoError);
-  EXPECT_EQ(mount(pinned, 'y'), "PERMISSION_DENIED: Pack CID is outside caller authority");
+  EXPECT_EQ(mount(pinned, 'y'), kOutside);
   EXPECT_EQ(mount(open, 'y'), kNoError);
 
   const Caller reader =
@@ -146,6 +179,16 @@ TEST_F(PackCatalogTest, RightsThatArePinnedToAPackAreGoodForNoOther) {
       must(node.call(pb::PackService::kListMounts, {.group_id = "alpha"}, reader)).mounts;
   EXPECT_THAT(mounts,
               testing::ElementsAre(testing::Field(&pb::PackMount::pack_cid, pack_cid('x'))));
+
+  wire::CallOptions options;
+  options.metadata.push_back(
+      as(pinned, Cbor::Map({{"pack_cid", Cbor::ByteString{pack_cid('x')}}}), "/memory/pack/export")
+          .header);
+  EXPECT_EQ(
+      error_text(node.channel()
+                     .read(pb::PackService::kExportPack, {.source_group_id = "alpha"}, options)
+                     .next()),
+      kOutside);
 
   // Another node may have changed the catalog.
   freshness->failure = "no leader";

@@ -22,15 +22,13 @@ class Handlers {
 
   edge::Result<pb::PackUpdatePreview> prepare(edge::Call& call,
                                               const pb::PrepareMountUpdateRequest& request) const {
-    TRY(check_group(call, "PrepareMountUpdate", request.group_id));
-    TRY(require_pack_authority(call, request.target_pack_cid));
+    TRY(check_rights(call, "PrepareMountUpdate", request));
     return TRY(ready_updates())->prepare(request, call.stop_token());
   }
 
   edge::Result<pb::PackMount> confirm(const edge::Call& call,
                                       const pb::ConfirmMountUpdateRequest& request) const {
-    TRY(check_group(call, "ConfirmMountUpdate", request.group_id));
-    TRY(require_pack_authority(call, request.target_pack_cid));
+    TRY(check_rights(call, "ConfirmMountUpdate", request));
     return TRY(ready_updates())->confirm(request);
   }
 
@@ -48,12 +46,17 @@ class Handlers {
   }
 
  private:
-  static edge::Result<> check_group(const edge::Call& call, std::string_view method,
-                                    std::string_view group_id) {
+  // An update shows both packs, and unmounts the current one.
+  static edge::Result<> check_rights(const edge::Call& call, std::string_view method,
+                                     const auto& request) {
     const auto* filter = call.attachment<authz::VisibilityFilter>();
-    if (filter) return require_group_authority(*filter, group_id);
-    return fail(
-        edge::permission_denied(fmt::format("{} requires verified group authority", method)));
+    if (!filter) {
+      return fail(
+          edge::permission_denied(fmt::format("{} requires verified group authority", method)));
+    }
+    TRY(require_group_authority(*filter, request.group_id));
+    TRY(require_pack_authority(call, request.current_pack_cid));
+    return require_pack_authority(call, request.target_pack_cid);
   }
 
   edge::Result<PackUpdates*> ready_updates() const {

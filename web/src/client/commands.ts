@@ -92,7 +92,7 @@ export function subjectOf(request: object): CallSubject {
     (typeof parameter === "string" ? parameter : undefined);
   const packs: Record<string, Uint8Array | undefined> = said.basePackCid?.length
     ? { base_pack_cid: said.basePackCid, target_pack_cid: said.targetPackCid }
-    : { pack_cid: [said.packCid, said.expectedPackCid, said.targetPackCid].find((c) => c?.length) };
+    : { pack_cid: [said.packCid, said.expectedPackCid].find((c) => c?.length) };
   return {
     ...(group ? { group } : {}),
     packs: Object.fromEntries(

@@ -33,6 +33,7 @@ Hydrator::Hydrator(std::shared_ptr<const ModelConfig> config,
 }
 
 void Hydrator::keep_up() {
+  subscriptions_->save_unsaved();
   const uint64_t downloads = weights_.ended();
   const bool retries = retry_at_ && steady_clock::now() >= *retry_at_;
   if (config_->latest() == applied_ && downloads == downloads_ && !retries) return;

@@ -75,6 +75,20 @@ inference::Result<SubscriptionToken> SubscriptionCustody::current_token(
   return token;
 }
 
+void SubscriptionCustody::save_unsaved() {
+  const MutexLock lock(mutex_);
+  for (auto& [provider_id, renewal] : renewals_) {  // from which nothing is ever removed
+    if (renewal.running || !renewal.unsaved || steady_clock::now() < renewal.next_save) continue;
+    renewal.running = true;
+    {
+      const MutexUnlock unlock(mutex_);
+      save(provider_id, renewal);
+    }
+    renewal.running = false;
+    renewed_.notify_all();
+  }
+}
+
 inference::Result<SubscriptionToken> SubscriptionCustody::renew(const std::string& provider_id,
                                                                 Renewal& renewal,
                                                                 const std::stop_token& stop) {

@@ -38,6 +38,10 @@ class SubscriptionCustody : public std::enable_shared_from_this<SubscriptionCust
   inference::Result<inference::SubscriptionToken> current_token(const std::string& provider_id,
                                                                 std::stop_token stop);
 
+  // Tries again to store renewed tokens. To be called now and then, as a node that stops with
+  // unsaved ones leaves a sign-in that is used up.
+  void save_unsaved();
+
  private:
   struct SignIn {
     Bytes sealed;  // as they are stored

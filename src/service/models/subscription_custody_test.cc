@@ -91,10 +91,10 @@ TEST_F(SubscriptionCustodyTest, KeepsWhatCannotBeStoredYet) {
   EXPECT_EQ(token(), renewed);
   EXPECT_EQ(renewals(), 1);
   group_.fail_with(std::nullopt);
-  // It is stored with one of the next calls, for the other nodes and the next start.
+  // It is stored without another call, for the other nodes and the next start.
   const auto another = std::make_shared<SubscriptionCustody>(config_);
   const auto is_stored = [&] {
-    EXPECT_EQ(token(), renewed);
+    custody_->save_unsaved();
     const pb::LlmConfig config = must(config_->read());
     const Bytes stored = *config_->sealer()->unseal_secret(config.sealed_keys.at("p"));
     return must(StoredTokens::from_bytes(stored)).access_token == renewed;

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -14,6 +15,7 @@
 #include "authz/keys/did.h"
 #include "authz/keys/kdoc_sealer.h"
 #include "base/text/hex.h"
+#include "base/threads/slots.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "raft/config.h"
@@ -50,6 +52,10 @@ size_t max_document_bytes() {
   constexpr uint64_t kLargest = 1 << 30;  // beyond that, Unicode's libraries cannot count
   return std::min(raft::max_raft_message_bytes() / 2, kLargest);
 }
+
+// What unfinished documents hold is counted in such pieces.
+constexpr size_t kPiece = 64 << 10;
+using Room = std::vector<Slots::Slot>;
 
 struct Upload {
   pb::DocumentHeader header;
@@ -89,7 +95,8 @@ class Documents {
  private:
   edge::Result<pb::AddDocumentResponse> store(const edge::Call& call,
                                               edge::Reader<pb::AddDocumentChunk>& chunks) const {
-    Document document = TRY(derive(TRY(receive(call, chunks))));
+    Room room;  // until the document is stored
+    Document document = TRY(derive(TRY(receive(call, chunks, room))));
     pb::AddDocumentResponse reply{.content_id = document.content.content_id,
                                   .content_did = document.did};
     const auto engine =
@@ -105,8 +112,19 @@ class Documents {
         fmt::format("AddDocument: document exceeds {} bytes", max_bytes_)));
   }
 
-  edge::Result<Upload> receive(const edge::Call& call,
-                               edge::Reader<pb::AddDocumentChunk>& chunks) const {
+  edge::Result<> make_room(size_t size, Room& room) const {
+    while (room.size() * kPiece < size) {
+      room.push_back(room_.take());
+      if (!room.back()) {
+        return fail(edge::resource_exhausted(
+            "AddDocument: too many documents are being uploaded; try again later"));
+      }
+    }
+    return {};
+  }
+
+  edge::Result<Upload> receive(const edge::Call& call, edge::Reader<pb::AddDocumentChunk>& chunks,
+                               Room& room) const {
     std::optional<pb::DocumentHeader> header;
     Bytes bytes;
     while (auto frame = TRY(chunks.next())) {
@@ -119,6 +137,7 @@ class Documents {
         TRY(require(header.has_value(),
                     "AddDocument: a data frame arrived before the header frame"));
         TRY(check_size(bytes.size() + data->size()));
+        TRY(make_room(bytes.size() + data->size(), room));
         bytes += *data;
       }
     }
@@ -191,6 +210,7 @@ class Documents {
   const std::shared_ptr<const authz::KDocSealer> sealer_;
   const std::shared_ptr<DebugSink> debug_log_;
   const size_t max_bytes_ = max_document_bytes();
+  mutable Slots room_{static_cast<ptrdiff_t>(32 * max_bytes_ / kPiece)};
 };
 
 }  // namespace
@@ -199,7 +219,8 @@ void document_methods(const Collaborators& node, edge::Routes& routes) {
   auto sealer = node.document_sealer;
   if (!sealer) return;  // a node that cannot keep the documents' keys
   const auto documents = std::make_shared<Documents>(node, std::move(sealer));
-  routes.add(pb::MemoryService::kAddDocument, std::bind_front(&Documents::add, documents));
+  routes.add(pb::MemoryService::kAddDocument, std::bind_front(&Documents::add, documents),
+             {.may_pause = false});
 }
 
 }  // namespace kelbrant::service

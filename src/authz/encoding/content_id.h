@@ -29,8 +29,8 @@ DerivedContent derive(MediaClass media_class, ByteView raw);
 // The uuid of the graph node of a document that groups share.
 storage::Uuid16 content_node_uuid(ByteView content_id);
 
-// The uuid of the graph node of a group's own document. It depends on the group, so that no group
-// can find out whether another has stored the same document.
+// The uuid of the graph node of a group's own document. It depends on the group, so that each has
+// its own node.
 storage::Uuid16 private_content_node_uuid(ByteView content_id, std::string_view group_id);
 
 // The number in the document's access tag.

@@ -1,4 +1,4 @@
-from datetime import datetime
+from datetime import datetime, timezone
 
 from client import connect, keywords, struct
 
@@ -12,7 +12,7 @@ TEXTS = """UNWIND $uuids AS uuid
 
 
 def known(text, said_at):
-    day = datetime.fromtimestamp(said_at.timestamp_us / 1e6)
+    day = datetime.fromtimestamp(said_at.timestamp_us / 1e6, timezone.utc)
     return f"{day:%Y-%m-%d}: {text.string_value}" if said_at.timestamp_us else text.string_value
 
 

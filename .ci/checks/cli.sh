@@ -52,6 +52,17 @@ expect "$(ls "$scratch/agent")" identity.key
 did=$(sed -n 's/^did:key: //p' <<<"$out")
 run 0 delegate --to "$did" --custodian-key "$keys/custodian.key" --out "$scratch/grant.json"
 expect "$err" "delegation for $did over /admin written to $scratch/grant.json"
+renew=(delegate --to "$did" --custodian-key "$keys/custodian.key" --out)
+chmod 606 "$scratch/grant.json"
+ln -s grant.json "$scratch/link.json"
+for name in grant link; do
+  old=$(<"$scratch/grant.json")
+  run 0 "${renew[@]}" "$scratch/$name.json"
+  [[ $(<"$scratch/grant.json") != "$old" && $(stat -c %a "$scratch/grant.json") == 606 ]]
+done
+old=$(<"$scratch/grant.json")
+(trap '' XFSZ; ulimit -f 0; run 1 "${renew[@]}" "$scratch/grant.json")  # as on a full disk
+[[ $(<"$scratch/grant.json") == "$old" ]]
 run 0 delegate --to "$did" --custodian-key <(cat "$keys/custodian.key")
 run 1 delegate --to "$did" --custodian-key "$keys/none" --out "$scratch/none.json"
 run 2 delegate --to "$did"

@@ -244,7 +244,7 @@ def a_reviewer_reads_what_is_told():
 @check
 def a_node_refuses_a_schedule_that_it_does_not_know():
     node = Node(KELBRANT_ENRICH_SCHEDULE="eventual").launch()
-    eventually(lambda: not node.is_running())
+    expect(node.process.wait(60), 2)
     assert ('enrichment scheduler config is invalid: unknown enrichment schedule "eventual" — '
             'expected "stream" or "batch"') in node.output(), node.output()
 

@@ -161,8 +161,17 @@ def a_wrong_start_says_why_and_harms_nothing():
             second = subprocess.run([KELBRANT, "serve", *flags], capture_output=True, text=True)
             expect((second.returncode, f"Z kelbrant serve: {message}" in second.stderr),
                    (status, True))
-        assert not os.path.exists("new")
+        assert not os.path.exists("new") and not os.path.exists("other")
         node.client.ListGoals(group_id="g")
+
+
+@functools.partial(check, prefix=["unshare", "--map-root-user", "--pid", "--fork"])
+def a_node_that_is_the_first_process_of_a_container_ends_when_asked():
+    for signal, status in ("INT", 130), ("TERM", 143):
+        run("unshare", "--pid", "--fork", "--kill-child", "sh", "-c",
+            f'while kill -{signal} 1; do sleep 0.1; done & exec "$@"', "sh",
+            KELBRANT, "serve", "--no-ui", "--data-dir", "data", "--listen", "127.0.0.1:0",
+            status=status, timeout=60)
 
 
 @check

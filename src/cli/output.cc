@@ -6,7 +6,11 @@
 #include <optional>
 #include <string>
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "base/files/file.h"
+#include "base/files/private_file.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "cli/help.h"
@@ -30,6 +34,16 @@ ExitStatus print(std::string_view text) {
 }
 
 std::optional<std::string> write_file(const std::string& path, std::string_view text) {
+  struct stat old = {};
+  const bool is_new = ::lstat(path.c_str(), &old) != 0;
+  if (is_new || (S_ISREG(old.st_mode) && old.st_uid == ::geteuid() && old.st_gid == ::getegid())) {
+    if (!is_new) ::umask(0);  // the new file gets the old one's permissions as they are
+    const auto written = replace_file_with_mode(path, text, is_new ? 0666 : old.st_mode & 0777);
+    if (written) return std::nullopt;
+    // In some places a file can be written but not replaced, such as one mounted into a container.
+    const int code = written.error().code();
+    if (is_new || (code != EACCES && code != EBUSY)) return written.error().message();
+  }
   errno = 0;
   if (std::ofstream(path) << text << std::flush) return std::nullopt;
   return IoError::from_errno(errno).message();

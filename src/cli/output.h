@@ -13,7 +13,8 @@ enum ExitStatus { kSuccess = 0, kFailure = 1, kUsageError = 2 };
 // Writes the text to standard output as it is. Output that cannot be written is a failure.
 ExitStatus print(std::string_view text);
 
-// Replaces the content of the file. Returns the reason if that fails.
+// Replaces the content of the file, durably and in one step where it is a plain file of this user.
+// Returns the reason if that fails.
 std::optional<std::string> write_file(const std::string& path, std::string_view text);
 
 // Says on standard error what was wrong with the arguments, and below it how the command is used.

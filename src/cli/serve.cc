@@ -1,6 +1,7 @@
 #include "cli/serve.h"
 
 #include <csignal>
+#include <cstdlib>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -49,14 +50,21 @@ std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
   return nullptr;
 }
 
-// Returns only if the node cannot serve.
-node::StartResult<> serve(node::NodeConfig config, std::shared_ptr<node::ConsoleServer> console) {
-  const bool in_cluster = config.cluster.names_a_cluster();
+node::StartResult<std::unique_ptr<edge::Server>> start(node::Node& node) {
+  TRY(node.config.cluster.names_a_cluster() ? node::open_cluster_node(node)
+                                            : node::open_bare_node(node));
+  return node::bring_up(node);
+}
+
+// Ends the process if the node cannot serve, without waiting for the threads that were started: one
+// may be asking a model, which can take minutes. What is stored survives that as it does a kill.
+[[noreturn]] void serve(node::NodeConfig config, std::shared_ptr<node::ConsoleServer> console) {
   node::Node node(std::move(config));
   node.console = std::move(console);
-  TRY(in_cluster ? node::open_cluster_node(node) : node::open_bare_node(node));
-  const std::unique_ptr<edge::Server> server = TRY(node::bring_up(node));
-  while (true) ::pause();
+  const auto server = start(node);
+  while (server) ::pause();
+  const node::StartError& error = server.error();
+  std::_Exit(refuse(error.message(), error.is_configuration() ? kUsageError : kFailure));
 }
 
 }  // namespace
@@ -83,11 +91,8 @@ ExitStatus run_serve(Words words) {
         "+ full memory pipeline). Pass --minimal for the bare engine.");
   }
 
-  const node::StartError error =
-      serve({std::move(args->cluster), args->data_dir, args->listen, std::move(args->flags)},
-            std::move(console))
-          .error();
-  return refuse(error.message(), error.is_configuration() ? kUsageError : kFailure);
+  serve({std::move(args->cluster), args->data_dir, args->listen, std::move(args->flags)},
+        std::move(console));
 }
 
 }  // namespace kelbrant::cli

@@ -7,8 +7,8 @@
 
 namespace kelbrant::cli {
 
-// With the words that follow "serve". Call it before any thread starts. It returns only if the node
-// cannot be started: a running one ends with its process.
+// With the words that follow "serve". Call it before any thread starts. It returns only if it
+// refuses them: the process ends with the node, and at once if that cannot start.
 ExitStatus run_serve(Words words);
 
 }  // namespace kelbrant::cli

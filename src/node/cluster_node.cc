@@ -53,10 +53,12 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
   return in_context(opening(dir), IoResult<>(fail(IoError::from_errno(errno))));
 }
 
+std::string owner_path(const std::string& dir) { return dir + "/node-id"; }
+
 // Refuses a data directory that was made for another node id. Under a new id, the node would not
 // know the votes in it for its own, and could vote twice.
 Outcome<> check_owner(const std::string& dir, uint64_t id) {
-  const std::string path = dir + "/node-id";
+  const std::string path = owner_path(dir);
   FileSystem& files = FileSystem::real();
   const IoResult<Bytes> stored = files.read_file(path, 32);
   if (!stored && stored.error().is_not_found()) {
@@ -139,18 +141,23 @@ struct ShardOpener {
   const std::shared_ptr<const exec::ShardRouter> router;
 };
 
-Outcome<> open(Node& node) {
+// Settles who the node is, and how it proves that.
+Outcome<> identify(Node& node) {
   ClusterConfig& cluster = node.config.cluster;
-  const std::string& dir = node.config.data_dir;
   TRY(check_identity(cluster));
   TRY(in_context("custodian", cluster.custodian_anchor()));
   if (auto key = TRY(in_context("custodian", cluster.custodian_signing_key()))) {
     node.handles.custodian_key = std::make_shared<const authz::Ed25519SigningKey>(std::move(*key));
   }
   if (cluster.peers.size() > 1) TRY(in_context("tls", cluster.check_peers_allowed()));
-  node.tls = TRY(in_context("tls", cluster.node_tls(dir)));
+  node.tls = TRY(in_context("tls", cluster.node_tls(node.config.data_dir)));
   if (node.tls) cluster = cluster.with_https_peers();
+  return {};
+}
 
+Outcome<> open(Node& node) {
+  const ClusterConfig& cluster = node.config.cluster;
+  const std::string& dir = node.config.data_dir;
   raft::PeerDirectory::Addresses addresses;
   std::vector<raft::NodeId> voters;
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
@@ -169,19 +176,19 @@ Outcome<> open(Node& node) {
   const std::shared_ptr<storage::Store> meta = TRY(in_context(
       opening(dir + "/meta"),
       storage::Store::open(dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1})));
-  const pb::RoutingTable table =
-      TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster)));
-  const auto routing = std::make_shared<meta::RoutingCache>(table);
+  const auto routing = std::make_shared<meta::RoutingCache>(
+      TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster))));
   TRY(in_context(
       kOpeningGroup,
       host->create_group(meta::kMetaShard, std::make_unique<meta::MetaApplier>(meta, routing),
                          TRY(meta_voters(cluster)))));
 
-  const storage::StoreOptions options{.stores_on_node =
-                                          static_cast<uint32_t>(table.shards.size()) + 1};
+  // The group has repaired an interrupted import of its state, and may know other shards by now.
+  const std::vector<pb::ShardInfo> shards = routing->current()->table().shards;
+  const storage::StoreOptions options{.stores_on_node = static_cast<uint32_t>(shards.size()) + 1};
   const ShardOpener opener{*host, dir, options, voters,
                            std::make_shared<cluster::RoutingCacheRouter>(routing)};
-  for (const pb::ShardInfo& shard : table.shards) {
+  for (const pb::ShardInfo& shard : shards) {
     node.shards.push_back(TRY(opener.open(shard.shard_id)));
   }
 
@@ -208,10 +215,16 @@ Outcome<> open(Node& node) {
 }  // namespace
 
 StartResult<> open_cluster_node(Node& node) {
-  if (const auto opened = open(node); !opened) {
-    return fail(StartError("raft cluster bring-up failed: " + opened.error().text));
-  }
-  return {};
+  const auto in_bring_up = [](const Outcome<>& done) -> StartResult<> {
+    if (!done) return fail(StartError("raft cluster bring-up failed: " + done.error().text));
+    return {};
+  };
+  TRY(in_bring_up(identify(node)));
+  // A new directory keeps the id and the peers that it is opened with. If the address is taken,
+  // they may be wrong as well, so nothing is stored.
+  const auto owner = FileSystem::real().stat(owner_path(node.config.data_dir));
+  if (!owner && owner.error().is_not_found()) TRY(edge::Listener::bind(node.config.listen));
+  return in_bring_up(open(node));
 }
 
 }  // namespace kelbrant::node

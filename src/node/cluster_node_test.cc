@@ -10,7 +10,9 @@
 #include "base/testing/child_process.h"
 #include "base/testing/test.h"
 #include "meta/meta_group.h"
+#include "meta/routing.h"
 #include "meta/rows.h"
+#include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::node {
 namespace {
@@ -54,6 +56,27 @@ TEST(ClusterNode, KeepsItsShardsHoweverItsFirstStartsEnd) {
     }
     EXPECT_EQ(slots, (std::map<uint32_t, int>{{1, 1366}, {2, 1365}, {3, 1365}}));
   }
+}
+
+TEST(ClusterNode, KeepsItsShardsAfterAnInterruptedImportOfTheMetaState) {
+  TempDir dir;
+  {
+    Node node(lone_node(dir.path(), 3));
+    must(open_cluster_node(node));
+    const auto server = must(bring_up(node));
+    const auto meta = node.handles.meta->store;
+    const auto is_seeded = [&] {
+      rivize::Txn txn = meta->begin();
+      return must(meta::build_routing_table(txn, *meta)).has_value();
+    };
+    while (!is_seeded()) std::this_thread::yield();
+    must(node.handles.host->get(meta::kMetaShard)->compact());
+  }
+  must(storage::delete_shard(*must(storage::Store::open(dir / "meta", {})), meta::kMetaShard));
+
+  Node node(lone_node(dir.path(), 0));
+  must(open_cluster_node(node));
+  EXPECT_EQ(node.shards.size(), 3);
 }
 
 TEST(ClusterNode, KeepsItsId) {

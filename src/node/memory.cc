@@ -206,7 +206,7 @@ StartResult<> start_enrichment(Node& node) {
   // An invalid schedule stops the node, or else it would run with another one than was asked for.
   const auto settings = enrich::EnrichSettings::from_environment();
   if (!settings) {
-    return fail(StartError(fmt::format(
+    return fail(ConfigError(fmt::format(
         "enrichment scheduler config is invalid: {}\n(KELBRANT_ENRICH_SCHEDULE=stream|batch; see "
         "`kelbrant config export` for every enrich.* setting and its default)",
         settings.error())));

@@ -129,12 +129,14 @@ std::optional<RatePacer::Time> RatePacer::try_start(const pb::RateLimits& limits
 
 void RatePacer::charge_tokens(const pb::RateLimits& limits, uint64_t tokens, Time now) {
   if (!limits.tokens_per_min) return;
-  const double minutes = static_cast<double>(std::min<uint64_t>(tokens, 1 << 30)) /
+  // A provider may report any number, which must not silence the profile for long.
+  constexpr double kMostMinutes = 10;
+  const double minutes = static_cast<double>(tokens) /
                          static_cast<double>(std::max<uint64_t>(*limits.tokens_per_min, 1));
   const MutexLock lock(mutex_);
   next_by_tokens_ = std::max(next_by_tokens_, now) +
                     std::chrono::duration_cast<steady_clock::duration>(
-                        std::chrono::duration<double>(std::min(minutes * 60, 86400.0)));
+                        std::chrono::duration<double>(std::min(minutes, kMostMinutes) * 60));
 }
 
 bool sleep_unless_stopped(std::stop_token stop, steady_clock::time_point until) {

@@ -1,6 +1,7 @@
 #include "inference/remote/restraint.h"
 
 #include <chrono>
+#include <limits>
 
 #include "base/testing/test.h"
 #include "base/threads/thread.h"
@@ -69,6 +70,8 @@ TEST(RatePacer, KeepsToItsRates) {
   EXPECT_FALSE(pacer.try_start(tokens, later));
   pacer.charge_tokens(tokens, 100, later);
   EXPECT_EQ(pacer.try_start(tokens, later), later + std::chrono::seconds(10));
+  pacer.charge_tokens(tokens, std::numeric_limits<uint64_t>::max(), later);
+  EXPECT_LT(pacer.try_start(tokens, later), later + std::chrono::minutes(11));
 }
 
 }  // namespace

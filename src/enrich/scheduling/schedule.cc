@@ -84,7 +84,9 @@ Schedule::Parsed<EnrichSettings> EnrichSettings::from_environment() {
 }
 
 int64_t WaitClock::observe(const graph::Uuid16& episode, int64_t now_us) {
-  return now_us - first_seen_us_.try_emplace(episode, now_us).first->second;
+  int64_t& first_us = first_seen_us_.try_emplace(episode, now_us).first->second;
+  first_us = std::min(first_us, now_us);  // the clock may have been set back
+  return now_us - first_us;
 }
 
 void WaitClock::retain(const std::unordered_set<graph::Uuid16>& episodes) {

@@ -18,6 +18,13 @@ TEST(ScheduleTest, HasTwoNamesForEachKind) {
   EXPECT_THAT(Schedule(batch).describe(), testing::HasSubstr("default 2500 ms"));
 }
 
+TEST(ScheduleTest, WaitsNoLongerWhenTheClockIsSetBack) {
+  WaitClock waits;
+  EXPECT_EQ(waits.observe({}, 1000), 0);
+  EXPECT_EQ(waits.observe({}, 10), 0);
+  EXPECT_EQ(waits.observe({}, 30), 20);
+}
+
 TEST(ScheduleTest, FollowsTheVariables) {
   const ScopedEnv schedule("KELBRANT_ENRICH_SCHEDULE", "batch");
   const ScopedEnv age("KELBRANT_ENRICH_FLUSH_MAX_AGE_MS", " 2500 ");

@@ -17,6 +17,7 @@
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
+#include "graph/identity.h"
 #include "graph/records.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
@@ -354,6 +355,18 @@ Result<std::vector<Uuid16>> Candidates::lookup_similar_episodes(std::string_view
 Result<std::string> Candidates::name_of(const Uuid16& entity) {
   auto name = TRY(node_name(txn_, engine_.store(), engine_.shard(), entity));
   return name ? *std::move(name) : storage::uuid_text(entity);
+}
+
+Result<> Candidates::follow_merges(FactEdge& fact) {
+  const auto source = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.source));
+  const auto target = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.target));
+  if (!source || !target) return {};
+  using graph::identity::fact_edge_uuid;
+  const bool is_derived = fact.uuid == fact_edge_uuid(fact.source, fact.target, fact.name);
+  fact.source = source->uuid;
+  fact.target = target->uuid;
+  if (is_derived) fact.uuid = fact_edge_uuid(fact.source, fact.target, fact.name);
+  return {};
 }
 
 Result<std::optional<pb::EdgeRecord>> Candidates::fact(const Uuid16& uuid) {

@@ -90,6 +90,8 @@ class Candidates {
 
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
+  // Gives the fact the ends and the uuid that it has now: its entities may have been merged.
+  Result<> follow_merges(FactEdge& fact);
   Result<std::optional<pb::EdgeRecord>> fact(const Uuid16& uuid);
   Result<std::vector<float>> fact_vector(const Uuid16& uuid);
 

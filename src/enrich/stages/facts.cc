@@ -201,13 +201,20 @@ Uuid16 retold_fact_uuid(const Uuid16& episode, const FactEdge& fact) {
 }
 
 graph::Result<std::vector<Uuid16>> end_relation(GraphChanges& changes, const pb::EdgeRecord& fact,
-                                                int64_t end_us, int64_t said_at_us) {
+                                                int64_t end_us, int64_t said_at_us,
+                                                const Uuid16& episode) {
+  // Turns that are dated by day share their time. What began at the end itself may have come after.
+  const auto is_earlier = [&](const pb::EdgeRecord& other) {
+    if (stated_at_us(other) != said_at_us) {
+      return stated_at_us(other) < said_at_us && other.t_valid_us.value_or(end_us) <= end_us;
+    }
+    return (!other.t_valid_us || *other.t_valid_us < end_us) &&
+           std::ranges::find(other.episodes, episode.view()) == other.episodes.end();
+  };
   std::vector<pb::EdgeRecord> facts{fact};
   for (pb::EdgeRecord& other : TRY(changes.facts_of(Uuid16::load(fact.src.data()),
                                                     Uuid16::load(fact.dst.data()), fact.name))) {
-    const bool is_earlier =
-        stated_at_us(other) < said_at_us && other.t_valid_us.value_or(end_us) <= end_us;
-    if (is_earlier && other.edge_uuid != fact.edge_uuid) facts.push_back(std::move(other));
+    if (other.edge_uuid != fact.edge_uuid && is_earlier(other)) facts.push_back(std::move(other));
   }
   std::vector<Uuid16> ended;
   for (pb::EdgeRecord& told : facts) {

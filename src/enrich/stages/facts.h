@@ -78,10 +78,11 @@ FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRec
 // The uuid of a fact whose relation was known before.
 Uuid16 retold_fact_uuid(const Uuid16& episode, const FactEdge& fact);
 
-// Ends the fact, and with it all that was said of the same relation before `said_at_us`. Returns
-// those that have ended by this.
+// Ends the fact, and with it all that was said of the same relation before `said_at_us`, or at that
+// time by other turns than `episode`. Returns those that have ended by this.
 graph::Result<std::vector<Uuid16>> end_relation(GraphChanges& changes, const pb::EdgeRecord& fact,
-                                                int64_t end_us, int64_t said_at_us);
+                                                int64_t end_us, int64_t said_at_us,
+                                                const Uuid16& episode);
 
 // Of two facts that cannot hold at once, the one that does; null if neither ends the other. The one
 // stated later wins, and a new one over an old one.

@@ -214,7 +214,11 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
   std::vector<std::string> texts;
   for (const auto& [uuid, checkpoint] : episodes) {
     extracted.push_back(TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob)));
-    for (const FactEdge& fact : extracted.back().edges) texts.push_back(fact.fact);
+    Candidates graph(tools.engine, checkpoint);
+    for (FactEdge& fact : extracted.back().edges) {
+      TRY(graph.follow_merges(fact));
+      texts.push_back(fact.fact);
+    }
   }
   std::vector<inference::Embedding> vectors = TRY(tools.embed(texts));
   auto vector = vectors.begin();
@@ -290,14 +294,16 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 }  // namespace
 
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
+                                  InvalidatedBlob plan) {
   struct Ended {
     int64_t end_us;
     int64_t winner_stated_us;
   };
   std::map<Uuid16, Ended> ended;
   const auto end = [&](const pb::EdgeRecord& fact, const Ended& by) -> Result<> {
-    for (const Uuid16& uuid : TRY(end_relation(changes, fact, by.end_us, by.winner_stated_us))) {
+    for (const Uuid16& uuid :
+         TRY(end_relation(changes, fact, by.end_us, by.winner_stated_us, episode))) {
       ended.emplace(uuid, by);
     }
     return {};

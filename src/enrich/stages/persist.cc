@@ -65,13 +65,16 @@ void keep_what_fits(PersistPlan& plan, const Uuid16& episode) {
 }  // namespace
 
 Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episodes) {
+  const uint64_t version = tools.roles.version();
   const StageProvenance embedder = TRY(tools.provenance(inference::PipelineRole::kEmbedder));
   std::vector<PersistPlan> plans;
   std::vector<std::string> texts;  // in the order of the plans: their facts, then their names
   for (const auto& [uuid, checkpoint] : episodes) {
-    const auto output = TRY(from_blob<InvalidatedBlob>(checkpoint.stage_output_blob));
+    auto output = TRY(from_blob<InvalidatedBlob>(checkpoint.stage_output_blob));
+    Candidates graph(tools.engine, checkpoint);
     PersistPlan plan{.group_id = checkpoint.group_id, .embedder = embedder};
-    for (const FactEdge& fact : output.new_edges) {
+    for (FactEdge& fact : output.new_edges) {
+      TRY(graph.follow_merges(fact));
       plan.facts.push_back({.uuid = fact.uuid});
       texts.push_back(fact.fact);
     }
@@ -83,6 +86,9 @@ Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episod
   }
 
   std::vector<inference::Embedding> vectors = TRY(tools.embed(texts));
+  // These may be of an embedder that was replaced meanwhile, and nobody would renew them if all
+  // others have been renewed already.
+  if (tools.roles.version() != version) return plan_vectors(tools, episodes);
   auto vector = vectors.begin();
   std::vector<Bytes> outputs;
   for (size_t i = 0; i < plans.size(); ++i) {

@@ -190,12 +190,16 @@ class EntityWriter {
     const std::string normalized = graph::normalize_name(item.entity.name);
     std::optional<CurrentEntity> entity;
     std::optional<Uuid16> elsewhere;  // the same in another scope
+    std::string_view summary = item.summary;
     if (item.existing) {
       auto match = TRY(current(*item.existing));
       if (match && changes_.owns(match->record)) {
         entity = std::move(match);
       } else if (match) {
         elsewhere = match->uuid;
+      } else {
+        // It was deleted, and so was what its summary said.
+        summary = item.entity.summary;
       }
     }
     // Somebody may have taken the name while the models were asked.
@@ -205,7 +209,7 @@ class EntityWriter {
       const bool is_foreign = entity && !changes_.owns(entity->record);
       if (!entity || is_foreign) entity = TRY(make(normalized, item, !is_foreign));
     }
-    if (!item.summary.empty()) entity->record.summary = item.summary;
+    if (!summary.empty()) entity->record.summary = summary;
     if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {
       entity->record.attributes.insert_or_assign("entity_type",
                                                  pb::PValue::string_value(item.entity.entity_type));

@@ -8,6 +8,7 @@
 #include "base/text/text.h"
 #include "enrich/stages/stage.h"
 #include "graph/episode.h"
+#include "graph/records.h"
 #include "inference/embed_texts.h"
 
 namespace kelbrant::enrich {
@@ -15,7 +16,8 @@ namespace kelbrant::enrich {
 Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& role,
                                                std::optional<inference::PromptRole> prompt) const {
   const auto profile = roles.snapshot().profile_for(role);
-  if (!profile) return fail(EnrichError::stage_context("pipeline role not resolved for stage"));
+  // An operator may be about to assign another.
+  if (!profile) return fail(inference::InferError::misconfigured(profile.error().message()));
   StageProvenance provenance{.profile_id = profile->id, .model_id = profile->model};
   if (prompt) {
     auto newest = prompts.newest_version(*prompt);
@@ -49,6 +51,22 @@ std::string_view subject_name(const StageConfiguration& configuration) {
   return configuration.resolution.has_subject ? "the user" : "";
 }
 
+namespace {
+
+// Until its facts are in the graph, nothing more is learned from a turn whose node was deleted.
+Result<> check_not_deleted(const graph::Store& store, uint32_t shard, const Episode& episode) {
+  const auto& [uuid, checkpoint] = episode;
+  if (checkpoint.state < pb::EnrichState::kContextRetrieved ||
+      checkpoint.state >= pb::EnrichState::kTemporalExtracted) {
+    return {};
+  }
+  rivize::Txn txn = store.begin();
+  if (TRY(graph::get_node(txn, store, shard, uuid))) return {};
+  return fail(EnrichError::stage_context("the turn was deleted"));
+}
+
+}  // namespace
+
 Stages::Stages(std::shared_ptr<exec::Engine> engine,
                std::shared_ptr<inference::InferenceBackend> backend,
                std::shared_ptr<const inference::PromptRegistry> prompts,
@@ -62,6 +80,9 @@ Stages::Stages(std::shared_ptr<exec::Engine> engine,
 
 Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Episodes episodes,
                                                      const inference::CallOptions& options) const {
+  for (const Episode& episode : episodes) {
+    TRY(check_not_deleted(engine_->store(), engine_->shard(), episode));
+  }
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
                          configuration_, options,   failures};
@@ -131,6 +152,7 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
                                      pb::EnrichState target, const Episode& episode, Bytes output,
                                      int64_t now_us) const {
   const auto& [uuid, checkpoint] = episode;
+  TRY(check_not_deleted(store, shard, episode));
   GraphChanges changes(store, shard, checkpoint.group_id,
                        graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),
                        now_us);
@@ -150,7 +172,7 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
           to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
       break;
     case pb::EnrichState::kInvalidated:
-      output = to_blob(TRY(end_facts(changes, TRY(from_blob<InvalidatedBlob>(output)))));
+      output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
       break;
     case pb::EnrichState::kCommitted:
       output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));

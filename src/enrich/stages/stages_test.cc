@@ -12,6 +12,7 @@
 #include "enrich/stages/testing/enriched_shard.h"
 #include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"
+#include "exec/outcome.h"
 #include "graph/builtins/names.h"
 #include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
@@ -340,6 +341,95 @@ TEST(Stages, EndNothingWithWhatWasOver) {
   EXPECT_FALSE(count(shard.model().take_calls()).contains(PipelineRole::kInvalidator));
   shard.advance(last);
   EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));
+}
+
+TEST(Stages, LearnNothingMoreFromDeletedTurns) {
+  EnrichedShard shard;
+  shard.model().know("I like tea.", {{"Ada", "LIKES", "tea"}});
+  for (const auto state :
+       {pb::EnrichState::kContextRetrieved, pb::EnrichState::kEntitiesExtracted}) {
+    std::vector<Episode> turn{shard.add("2021", "I like tea.")};
+    shard.advance(turn, state);
+    const pb::EnrichState target = next_state(state);
+    const Bytes output = must(must(shard.stages().run(target, turn, {})).front());
+    must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
+    shard.model().take_calls();
+    EXPECT_FALSE(shard.stages().run(target, turn, {}));
+    EXPECT_THAT(shard.model().take_calls(), IsEmpty());
+    EXPECT_FALSE(shard.stages().effects(shard.engine().store(), shard.engine().shard(), target,
+                                        turn.front(), output, 0));
+  }
+  shard.tell("2021", "Hello");
+  for (const auto& call : shard.model().take_calls()) EXPECT_THAT(call.text, Not(HasSubstr("tea")));
+}
+
+TEST(Stages, ShowNoTurnWhoseCheckpointWasWiped) {
+  EnrichedShard shard;
+  shard.add("2021", "My secret", {.enrich_mode = pb::EnrichMode::kDisabled});
+  must(shard.engine().commit(exec::CommitMode::kShared,
+                             pb::EffectsBatch{.shard_id = shard.engine().shard(),
+                                              .effects = {pb::Effect::wipe_data(
+                                                  {.category = pb::WipeCategory::kEnrichment})}}));
+  shard.tell("2021", "Hello");
+  for (const auto& call : shard.model().take_calls()) {
+    EXPECT_THAT(call.text, Not(HasSubstr("secret")));
+  }
+}
+
+TEST(Stages, ForgetTheSummariesOfDeletedEntities) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "", ""}});
+  shard.tell("2021", "Ada");
+  EXPECT_EQ(shard.nodes("Entity").at(0).summary, "Known as Ada");
+  std::vector<Episode> second{
+      shard.add("2021", "About her",
+                {.enrich_mode = pb::EnrichMode::kCallerOnly,
+                 .provided_enrichment = pb::ProvidedEnrichment{.entities = {{.name = "Ada"}}}})};
+  shard.advance(second, pb::EnrichState::kEntitiesExtracted);
+  const auto target = pb::EnrichState::kEntitiesResolved;
+  Bytes output = must(must(shard.stages().run(target, second, {})).front());
+  must(shard.engine().execute("MATCH (who:Entity) DETACH DELETE who"));
+  shard.commit(target, second.front(), std::move(output));
+  EXPECT_EQ(shard.nodes("Entity").at(0).summary, "");
+}
+
+TEST(Stages, FollowEntitiesThatAreMergedMeanwhile) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
+  shard.model().know("Lady", {{"Lady", "", ""}});
+  shard.tell("2021", "Lady");
+  const Bytes lady = shard.nodes("Entity").at(0).uuid;
+  std::vector<Episode> turn{shard.add("2021", "Ada", {.session_id = "b"})};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  const Bytes ada = shard.edges(graph::etypes::kRelatesTo).at(0).src;
+  must(shard.engine().commit(
+      exec::CommitMode::kShared,
+      pb::EffectsBatch{.shard_id = shard.engine().shard(),
+                       .effects = {pb::Effect::merge_entities(
+                           {.group_id = "g", .winner_uuid = lady, .loser_uuids = {ada}})}}));
+  shard.advance(turn);
+  rivize::Txn txn = shard.engine().store().begin();
+  const Bytes fact = shard.edges(graph::etypes::kRelatesTo).at(0).edge_uuid;
+  EXPECT_THAT(must(stored_vector(txn, shard.engine().store(), shard.engine().shard(), kFactVectors,
+                                 Uuid16::load(fact.data()))),
+              SizeIs(64));
+}
+
+TEST(Stages, FollowChangesOfTheRoles) {
+  EnrichedShard shard;
+  std::vector<Episode> turn{shard.add("2021", "Ada")};
+  shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
+  shard.advance(turn, pb::EnrichState::kInvalidated);
+  shard.model().take_calls();
+  shard.model().during_embedding(
+      [&] { shard.roles().change([](inference::RoleRegistry& roles) { roles.set_version(7); }); });
+  must(shard.stages().run(pb::EnrichState::kCommitted, turn, {}));
+  EXPECT_THAT(shard.model().take_calls(), SizeIs(2)) << "the first may be of another embedder";
+
+  shard.roles().change([](inference::RoleRegistry& roles) { roles = {}; });
+  const auto outcome = shard.stages().run(pb::EnrichState::kCommitted, turn, {});
+  ASSERT_FALSE(outcome);
+  EXPECT_EQ(outcome.error().remedy(), EnrichError::Remedy::kWait);
 }
 
 TEST(Stages, ReviewSessions) {

@@ -183,6 +183,12 @@ TEST(Story, KeepsTheBoundsOfFacts) {
        {{"2021", acme("2019", "2020")}, {"2024", acme("2022", "2023")}},
        {"2019-06", "2022-06"},
        {"2020-06", "2023-06"}},
+      {"a year that is named as the end, in which it began",
+       {{"2023-09-15", acme("2023-09-01", {})}, {"2024", acme({}, "2023")}},
+       {"2023-10"},
+       {"2023-08", "2024"}},
+      {"one year", {{"2021", acme("2019", "2019")}}, {"2019", "2019-12"}, {"2018", "2020"}},
+      {"part of a year", {{"2024", acme("2023-03", "2023")}}, {"2023-12"}, {"2023-02", "2024"}},
       {"an earlier time does not end a later one",
        {{"2021", acme("2020", {})}, {"2024", acme("2015", "2016")}},
        {"2020", "2030"},
@@ -213,6 +219,23 @@ TEST(Story, TakesTheLaterDatesOfWhatATurnSaysTwice) {
   shard.tell("2022", "At Acme. Now I am at Acme again.");
   EXPECT_THAT(shard.facts_as_of("2016"), IsEmpty());
   EXPECT_THAT(shard.facts_as_of("2022"), ElementsAre("Ada WORKS_AT Acme"));
+}
+
+TEST(Story, EndsWhatOtherTurnsSaidOnTheSameDay) {
+  EnrichedShard shard;
+  const auto tell = [&](const std::string& text, ScriptedFact fact) {
+    shard.model().know(text, {std::move(fact)});
+    shard.tell("2025", text);
+  };
+  shard.model().replace("LIVES_IN");
+  tell("Ada visits Rome.", {"Ada", "VISITS", "Rome"});
+  tell("Ada's passport was stolen in Rome.", {"Ada", "VISITS", "Rome"});
+  tell("Ada no longer visits Rome.", {"Ada", "VISITS", "Rome", {}, "now"});
+  EXPECT_THAT(shard.facts(), IsEmpty());
+  tell("Ada lives in Berlin.", {"Ada", "LIVES_IN", "Berlin"});
+  tell("Ada's flat in Berlin is small.", {"Ada", "LIVES_IN", "Berlin"});
+  tell("Ada lives in Lisbon.", {"Ada", "LIVES_IN", "Lisbon"});
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon"));
 }
 
 // Ada is in Rome again and again, and each time there is something to tell.

@@ -21,14 +21,26 @@ namespace {
 constexpr Prompts kTimes{"temporal_extraction", "temporal_extraction_batch",
                          "temporal_extraction_flush"};
 
-std::optional<int64_t> resolve(const std::optional<std::string>& phrase, int64_t reference_us) {
-  const auto time = phrase ? resolve_event_time(*phrase, reference_us) : std::nullopt;
-  return time ? std::optional(time->at_us) : std::nullopt;
+std::optional<EventTime> resolve(const std::optional<std::string>& phrase, int64_t reference_us) {
+  return phrase ? resolve_event_time(*phrase, reference_us) : std::nullopt;
+}
+
+// "Until 2023" ends with the year if the fact began in it, or if nobody said when it began. What
+// was said during that year is about the part that had passed.
+int64_t end_of(const EventTime& to, const std::optional<EventTime>& from, int64_t reference_us) {
+  const bool is_in_period =
+      from ? to.at_us <= from->at_us && from->at_us <= to.last_us : to.at_us <= reference_us;
+  if (to.at_us == to.last_us || !is_in_period) return to.at_us;
+  const int64_t end_us = to.last_us + 1;
+  return from && from->at_us >= reference_us ? end_us : std::min(end_us, reference_us);
 }
 
 FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
-  FactBounds bounds{resolve(answer.valid_from, reference_us),
-                    resolve(answer.valid_to, reference_us)};
+  const auto from = resolve(answer.valid_from, reference_us);
+  const auto to = resolve(answer.valid_to, reference_us);
+  FactBounds bounds;
+  if (from) bounds.t_valid_us = from->at_us;
+  if (to) bounds.t_invalid_us = end_of(*to, from, reference_us);
   if (bounds.t_valid_us && bounds.t_invalid_us && *bounds.t_invalid_us < *bounds.t_valid_us) {
     log_line(
         "enrichment temporal: rejecting inverted t_invalid_us ({}) before t_valid_us ({}) with "
@@ -57,7 +69,9 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
     }
     const std::optional<int64_t> end_us = restate(*restated, statement);
     TRY(changes.put(*restated));
-    if (end_us) TRY(end_relation(changes, *restated, *end_us, statement.said_at_us));
+    if (end_us) {
+      TRY(end_relation(changes, *restated, *end_us, statement.said_at_us, statement.episode));
+    }
     return {};
   }
   for (pb::EdgeRecord& earlier : known) {

@@ -11,6 +11,7 @@
 #include "base/text/utf8.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
+#include "graph/records.h"
 #include "inference/model/json.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -113,10 +114,14 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
       session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
   const auto row =
       TRY(txn.find(store[graph::Cf::kEnrichment], graph::keys::enrichment_key(shard, episode)));
-  if (!row) return false;
+  // Every turn is stored with a checkpoint. If that was wiped, nobody knows what the client wanted.
+  if (!row) return true;
   const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*row));
-  return header.enrich_mode == pb::EnrichMode::kDisabled ||
-         header.state == pb::EnrichState::kFailed;
+  if (header.enrich_mode == pb::EnrichMode::kDisabled || header.state == pb::EnrichState::kFailed) {
+    return true;
+  }
+  return header.state >= pb::EnrichState::kContextRetrieved &&
+         !TRY(graph::get_node(txn, store, shard, episode));
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

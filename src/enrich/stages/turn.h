@@ -41,7 +41,8 @@ Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
                                      const pb::EnrichCheckpoint& checkpoint);
 
 // Whether a turn is left out of what models are shown beside the turn at hand. The client has kept
-// it from them, or it has failed: a model that refuses its words would refuse the others with it.
+// it from them or deleted its node, or it has failed: a model that refuses its words would refuse
+// the others with it.
 graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
                                         const graph::Uuid16& session, std::string_view group_id,
                                         uint64_t seq, const pb::SessionMessage& turn);

@@ -48,7 +48,8 @@ std::shared_ptr<inference::SharedRoleRegistry> every_role() {
 int64_t at(std::string_view date) { return resolve_event_time(date, 0).value().at_us; }
 
 EnrichedShard::EnrichedShard(StageConfiguration configuration)
-    : stages_(std::make_unique<Stages>(shard_.engine(), model_, prompts_, every_role(),
+    : roles_(every_role()),
+      stages_(std::make_unique<Stages>(shard_.engine(), model_, prompts_, roles_,
                                        std::move(configuration))) {}
 
 Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpisodeRequest request) {

@@ -50,6 +50,7 @@ class EnrichedShard {
 
   ScriptedModel& model() { return *model_; }
   inference::PromptRegistry& prompts() { return *prompts_; }
+  inference::SharedRoleRegistry& roles() { return *roles_; }
   const Stages& stages() const { return *stages_; }
   exec::Engine& engine() { return *shard_.engine(); }
   void commit(pb::EnrichState target, Episode& episode, Bytes output);
@@ -59,6 +60,7 @@ class EnrichedShard {
   const std::shared_ptr<ScriptedModel> model_ = std::make_shared<ScriptedModel>();
   const std::shared_ptr<inference::PromptRegistry> prompts_ =
       std::make_shared<inference::PromptRegistry>();
+  const std::shared_ptr<inference::SharedRoleRegistry> roles_;
   const std::unique_ptr<Stages> stages_;
 };
 

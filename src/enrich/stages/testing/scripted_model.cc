@@ -72,6 +72,11 @@ void ScriptedModel::fail_next(inference::PipelineRole::Kind role, inference::Inf
   for (int i = 0; i < calls; ++i) failures_.emplace_back(role, error);
 }
 
+void ScriptedModel::during_embedding(std::function<void()> action) {
+  const MutexLock lock(mutex_);
+  during_embedding_ = std::move(action);
+}
+
 std::vector<ScriptedModel::Call> ScriptedModel::take_calls() {
   const MutexLock lock(mutex_);
   return std::exchange(calls_, {});
@@ -254,10 +259,13 @@ Json ScriptedModel::verdict_on(const Lines& question) const {
 
 inference::Result<std::vector<inference::Embedding>> ScriptedModel::embed(
     const std::vector<std::string>& texts, const inference::CallOptions&) {
+  std::function<void()> action;
   {
     const MutexLock lock(mutex_);
     calls_.push_back({.questions = texts.size()});
+    action = std::exchange(during_embedding_, nullptr);
   }
+  if (action) action();
   std::vector<inference::Embedding> vectors;
   for (const std::string& text : texts) {
     inference::Embedding vector(64, 0.01F);

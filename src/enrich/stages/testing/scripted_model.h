@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -43,6 +44,9 @@ class ScriptedModel : public inference::InferenceBackend {
 
   // The next calls of a role fail like this, be they for one question or for several.
   void fail_next(inference::PipelineRole::Kind role, inference::InferError error, int calls = 1);
+
+  // Happens once, while the next texts are being embedded.
+  void during_embedding(std::function<void()> action);
 
   struct Call {
     inference::PipelineRole role = inference::PipelineRole::kEmbedder;
@@ -86,6 +90,7 @@ class ScriptedModel : public inference::InferenceBackend {
   std::map<std::string, std::string> depends_on_ GUARDED_BY(mutex_);
   std::vector<std::pair<inference::PipelineRole::Kind, inference::InferError>> failures_
       GUARDED_BY(mutex_);
+  std::function<void()> during_embedding_ GUARDED_BY(mutex_);
   std::vector<Call> calls_ GUARDED_BY(mutex_);
 };
 

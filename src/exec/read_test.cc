@@ -378,6 +378,26 @@ TEST_F(Reads, TooManyPathsAreAnError) {
             "the query keeps more than 1 MiB in memory at a time");
 }
 
+TEST_F(Reads, AnAnswerHasEveryPathInFull) {
+  constexpr uint64_t kNodes = 100;
+  for (uint64_t i = 0; i < kNodes; ++i) {
+    put(numbered_uuid(100 + i), {.name = "N" + std::to_string(i), .group_id = "chain"});
+    if (i == 0) continue;
+    put(numbered_uuid(1000 + i), numbered_uuid(99 + i), etypes::kRelatesTo, numbered_uuid(100 + i),
+        {.group_id = "chain"});
+  }
+  const auto run_in_1_mib = [&](std::string_view end) {
+    ExecContext small = context();
+    small.memory = QueryMemory(1 << 20);
+    return run("MATCH p = (a {name: 'N0'})-[*]->() " + std::string(end), std::move(small));
+  };
+  const std::string too_large = "the query keeps more than 1 MiB in memory at a time";
+  EXPECT_EQ(run_in_1_mib("RETURN p"), too_large);
+  EXPECT_EQ(run_in_1_mib("RETURN collect(p)"), too_large);
+  EXPECT_EQ(run_in_1_mib("WITH p ORDER BY size(nodes(p)) DESC LIMIT 1 RETURN size(nodes(p)) AS s"),
+            "s\n100");
+}
+
 std::string repeated(std::string_view text, int times) {
   std::string all;
   for (int i = 0; i < times; ++i) all += text;
@@ -398,20 +418,34 @@ TEST_F(Reads, ShortStatementsDoNotExhaustTheMemory) {
 }
 
 TEST_F(Reads, LargeValuesCountAsMuchAsManyRows) {
-  params = {{"xs", Value(Value::List(100, Value(1)))}, {"text", Value(std::string(100'000, 'x'))}};
+  Value::List ids;
+  for (int i = 0; i < 20; ++i) ids.emplace_back(i);
+  params = {{"xs", Value(Value::List(100, Value(1)))},
+            {"ids", Value(std::move(ids))},
+            {"text", Value(std::string(100'000, 'x'))}};
   for (const std::string& script :
        {"RETURN [a IN $xs | [b IN $xs | [c IN $xs | c]]]"s,
         "RETURN $text" + repeated(" + $text", 20),
         "RETURN {a: [$text" + repeated(", $text", 20) + "]}",
         "WITH $text AS t" + repeated(" WITH t + '' AS t", 20) + " RETURN 1",
-        "UNWIND [y IN $xs | $text] AS t RETURN 1"s}) {
+        "UNWIND [y IN $xs | $text] AS t RETURN 1"s,
+        // Each level holds a text while those inside are computed.
+        "RETURN " + repeated("size([$text + '', ", 20) + "1" + repeated("])", 20),
+        "RETURN " + repeated("$text + '' = (", 20) + "1" + repeated(")", 20),
+        "RETURN " + repeated("size(split($text + '', toString(", 20) + "1" + repeated(")))", 20),
+        "UNWIND $ids AS i WITH i, max($text + i) AS t RETURN count(*)"s}) {
     ExecContext small = context();
     small.memory = QueryMemory(1 << 20);
     EXPECT_EQ(run("UNWIND [1] AS x " + script, std::move(small)),
               "the query keeps more than 1 MiB in memory at a time")
         << script;
   }
-  // A list under another name takes no memory.
+  // A list or text under another name takes no memory.
+  ExecContext sharing = context();
+  sharing.memory = QueryMemory(1 << 20);
+  EXPECT_EQ(
+      run("UNWIND $xs AS x WITH x, $text AS t ORDER BY x RETURN count(t) AS c", std::move(sharing)),
+      "c\n100");
   params = {{"xs", Value(Value::List(10'000, Value(1)))}};
   ExecContext small = context();
   small.memory = QueryMemory(1 << 20);

@@ -35,6 +35,8 @@ struct Path::Step {
     while (before && before.use_count() == 1) before = std::move(before->before);
   }
 
+  uint64_t memory() const { return sizeof(Step) + memory_of(node) + (edge ? memory_of(edge) : 0); }
+
   mutable std::shared_ptr<const Step> before;  // null at the start
   EdgeRef edge;                                // likewise
   NodeRef node;
@@ -58,8 +60,12 @@ bool Path::has_edge(const Uuid16& edge, size_t count) const {
   return false;
 }
 
-uint64_t Path::memory() const {
-  return sizeof(Step) + memory_of(last_->node) + (last_->edge ? memory_of(last_->edge) : 0);
+uint64_t Path::memory() const { return last_->memory(); }
+
+uint64_t Path::memory_of_all_hops() const {
+  uint64_t bytes = 0;
+  for (const Step* step = last_.get(); step; step = step->before.get()) bytes += step->memory();
+  return bytes;
 }
 
 std::vector<NodeRef> Path::nodes() const {
@@ -115,13 +121,15 @@ RuntimeValue::RuntimeValue(List list) {
 }
 
 RuntimeValue::RuntimeValue(Value value) {
+  constexpr size_t kLongText = 4 << 10;
+  const auto* text = value.get_if<std::string>();
   if (value.kind() == Value::Kind::kNull) return;
   if (auto* items = std::get_if<Value::List>(&value.variant())) {
     List list;
     list.reserve(items->size());
     for (Value& item : *items) list.emplace_back(std::move(item));
     *this = RuntimeValue(std::move(list));
-  } else if (value.kind() == Value::Kind::kMap) {
+  } else if (value.kind() == Value::Kind::kMap || (text && text->size() > kLongText)) {
     const Extent extent = extent_of(value);
     content_ = std::make_shared<const Nested<Value>>(std::move(value), extent.depth, extent.size);
   } else {
@@ -131,13 +139,13 @@ RuntimeValue::RuntimeValue(Value value) {
 
 uint32_t RuntimeValue::depth() const {
   if (const auto* list = std::get_if<SharedList>(&content_)) return (*list)->depth;
-  const auto* map = std::get_if<SharedMap>(&content_);
-  return map ? (*map)->depth : 0;
+  const auto* shared = std::get_if<SharedScalar>(&content_);
+  return shared ? (*shared)->depth : 0;
 }
 
 uint64_t RuntimeValue::size() const {
   if (const auto* list = std::get_if<SharedList>(&content_)) return (*list)->size;
-  if (const auto* map = std::get_if<SharedMap>(&content_)) return (*map)->size;
+  if (const auto* shared = std::get_if<SharedScalar>(&content_)) return (*shared)->size;
   const auto* text = as<std::string>();
   return sizeof(RuntimeValue) + (text ? text->size() : 0);
 }
@@ -152,6 +160,14 @@ uint64_t RuntimeValue::memory() const {
   return bytes;
 }
 
+uint64_t RuntimeValue::memory_in_answer() const {
+  if (path()) return sizeof(RuntimeValue) + path()->memory_of_all_hops();
+  if (!list()) return memory();
+  uint64_t bytes = sizeof(RuntimeValue);
+  for (const RuntimeValue& item : *list()) bytes += item.memory_in_answer();
+  return bytes;
+}
+
 bool RuntimeValue::shares_content_with(const RuntimeValue& other) const {
   const auto same = [&]<typename Ref>(const Ref* mine) {
     const auto* theirs = std::get_if<Ref>(&other.content_);
@@ -160,8 +176,8 @@ bool RuntimeValue::shares_content_with(const RuntimeValue& other) const {
   if (node()) return same(node());
   if (edge()) return same(edge());
   if (const auto* list = std::get_if<SharedList>(&content_)) return same(list);
-  const auto* map = std::get_if<SharedMap>(&content_);
-  return map && same(map);
+  const auto* shared = std::get_if<SharedScalar>(&content_);
+  return shared && same(shared);
 }
 
 std::optional<Value> RuntimeValue::to_value() const {

@@ -1,6 +1,6 @@
 // What Cypher computes with: property values, and the elements of the graph with their records.
-// Nodes, relationships, paths, lists and maps are immutable and shared, so a value is cheap to
-// copy.
+// Nodes, relationships, paths, lists, maps and long texts are immutable and shared, so a value is
+// cheap to copy.
 
 #pragma once
 
@@ -61,6 +61,7 @@ class Path {
 
   // Only that of the last hop: the others are shared with the paths that begin alike.
   uint64_t memory() const;
+  uint64_t memory_of_all_hops() const;
 
  private:
   struct Step;
@@ -96,7 +97,7 @@ class RuntimeValue {
   explicit RuntimeValue(Bool value) : content_(Value(value)) {}
   explicit RuntimeValue(int64_t value) : content_(Value(value)) {}
   explicit RuntimeValue(double value) : content_(Value(value)) {}
-  explicit RuntimeValue(std::string value) : content_(Value(std::move(value))) {}
+  explicit RuntimeValue(std::string value) : RuntimeValue(Value(std::move(value))) {}
   explicit RuntimeValue(storage::Timestamp value) : content_(Value(value)) {}
   explicit RuntimeValue(NodeRef node) : content_(std::move(node)) {}
   explicit RuntimeValue(EdgeRef edge) : content_(std::move(edge)) {}
@@ -111,14 +112,14 @@ class RuntimeValue {
 
   Kind kind() const {
     const size_t index = content_.index();
-    return index == kMapIndex ? Kind::kScalar : static_cast<Kind>(index);
+    return index == kSharedIndex ? Kind::kScalar : static_cast<Kind>(index);
   }
   bool is_null() const { return kind() == Kind::kNull; }
 
   // Null pointers if the value is of another kind.
   const Value* scalar() const {
-    const auto* map = std::get_if<SharedMap>(&content_);
-    return map ? &(*map)->content : std::get_if<Value>(&content_);
+    const auto* shared = std::get_if<SharedScalar>(&content_);
+    return shared ? &(*shared)->content : std::get_if<Value>(&content_);
   }
   const NodeRef* node() const { return std::get_if<NodeRef>(&content_); }
   const EdgeRef* edge() const { return std::get_if<EdgeRef>(&content_); }
@@ -147,6 +148,8 @@ class RuntimeValue {
 
   // Roughly the bytes that it keeps in memory, with the records of its elements.
   uint64_t memory() const;
+  // The same, but for an answer, where every path is written out in full.
+  uint64_t memory_in_answer() const;
   bool shares_content_with(const RuntimeValue& other) const;
 
   // Nothing for nodes, edges and paths, and for lists that contain one.
@@ -166,11 +169,11 @@ class RuntimeValue {
     uint64_t size;
   };
   using SharedList = std::shared_ptr<const Nested<List>>;
-  using SharedMap = std::shared_ptr<const Nested<Value>>;
+  using SharedScalar = std::shared_ptr<const Nested<Value>>;
 
-  // In the order of `Kind`, and at the end the scalars that hold a map, which may be large.
-  static constexpr size_t kMapIndex = 7;
-  std::variant<Null, Value, NodeRef, EdgeRef, Path, SharedList, Unbound, SharedMap> content_;
+  // In the order of `Kind`, and at the end the scalars that may be large: maps and long texts.
+  static constexpr size_t kSharedIndex = 7;
+  std::variant<Null, Value, NodeRef, EdgeRef, Path, SharedList, Unbound, SharedScalar> content_;
 };
 
 // Appends a key that is equal for the same values, for DISTINCT, groups and merged results. An

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/testing/test.h"
+#include "exec/outcome.h"
 #include "graph/apply/testing/group_data.h"
 #include "graph/builtins/names.h"
 #include "graph/inspect/counts.h"
@@ -113,6 +114,23 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   }
   // The traces that docs/apply.md names.
   EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "ord_tree"}));
+}
+
+TEST(Wipe, LetsAScriptWriteAnewThatNamedItsGroupOnlyInItsRecords) {
+  const Shard shard;
+  const ScriptOptions options{.request = {.id = "load"}};
+  for (const std::string_view script :
+       {"CREATE (:Entity {uuid: '00000000-0000-4000-8000-000000000001', group_id: 'gone'})",
+        "UNWIND ['00000000-0000-4000-8000-000000000002'] AS u CALL (u) { CREATE (:Entity {uuid: u, "
+        "group_id: 'gone'}) } IN TRANSACTIONS OF 1 ROWS"}) {
+    SCOPED_TRACE(script);
+    must(shard.engine->execute(script, {}, options));
+    EXPECT_TRUE(must(shard.engine->execute(script, {}, options)).first_answer);
+    ASSERT_OK(shard.wipe(wipe_group("gone")));
+    EXPECT_FALSE(must(shard.engine->execute(script, {}, options)).first_answer);
+    EXPECT_EQ(must(shard.engine->execute("MATCH (n) RETURN n")).rows.size(), 1U);
+    ASSERT_OK(shard.wipe(wipe_group("gone")));
+  }
 }
 
 TEST(Wipe, TakesAGraphInSmallParts) {

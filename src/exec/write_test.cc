@@ -110,6 +110,38 @@ TEST(Writes, AScriptDoesWhatItsStatementsDo) {
   }
 }
 
+// Its shard would not check whose node has the target's uuid there.
+TEST(Writes, ATenantSendsNoRelationshipToAnotherShard) {
+  struct Elsewhere final : ShardRouter {
+    uint32_t owner_shard(std::string_view) const override { return 7; }
+    uint64_t routing_epoch() const override { return 1; }
+    std::string node_address(uint64_t) const override { return ""; }
+  };
+  const TempDir dir;
+  const auto engine = must(Engine::open(dir.path(), {.router = std::make_shared<Elsewhere>()}));
+  const ScriptOptions alpha{.scope = {{storage::AclTag::group_for("alpha")}}};
+  const auto copies = [&] {
+    return std::ranges::count_if(
+        storage::shard_rows(engine->store(), engine->shard()),
+        [](const auto& row) { return row.first.first == storage::Cf::kSOutbox; });
+  };
+  const auto create = [](int first) {
+    return fmt::format(
+        "CREATE (a:X {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}), "
+        "(b:X {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}) "
+        "MERGE (a)-[:R {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}]->(b)",
+        first, first + 1, first + 2);
+  };
+  must(engine->execute(create(1), {}, alpha));
+  EXPECT_EQ(
+      must(engine->execute("MATCH (:X)-[r:R]->(:X) SET r.x = 1 RETURN r", {}, alpha)).rows.size(),
+      1U);
+  must(engine->execute("MATCH (:X)-[r:R]->(:X) DELETE r", {}, alpha));
+  EXPECT_EQ(copies(), 0);
+  must(engine->execute(create(4)));
+  EXPECT_EQ(copies(), 1);
+}
+
 TEST(Fulltext, ANodeThatMovesToAnotherGroupIsFoundOnlyThere) {
   const TempDir dir;
   const auto engine = must(Engine::open(dir.path()));

@@ -79,10 +79,10 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
       values().items.push_back(value);
       break;
     case AggregateFunction::kMin:
-      if (count_ == 1 || compare(value, values().extreme) < 0) values().extreme = value;
+      if (count_ == 1 || compare(value, values().extreme) < 0) set_extreme(value);
       break;
     case AggregateFunction::kMax:
-      if (count_ == 1 || compare(value, values().extreme) > 0) values().extreme = value;
+      if (count_ == 1 || compare(value, values().extreme) > 0) set_extreme(value);
       break;
     case AggregateFunction::kSum:
     case AggregateFunction::kAvg: {
@@ -170,7 +170,14 @@ Result<> Aggregates::add_row(State state, Row& row, ExecContext& context, KeptMe
       value = &computed;
     }
     if (value->is_null() || (call.distinct && !state[i].is_new(*value))) continue;
+    const bool keeps_extreme =
+        call.function == AggregateFunction::kMin || call.function == AggregateFunction::kMax;
+    const uint64_t before = keeps_extreme ? state[i].extreme_memory() : 0;
     TRY(state[i].add(call.function, *value));
+    if (keeps_extreme) {
+      TRY(kept.add(context.memory, state[i].extreme_memory()));
+      kept.give_back(before);
+    }
     if (call.distinct || call.function == AggregateFunction::kCollect) {
       TRY(kept.add(context.memory, value->memory()));
     }

@@ -30,6 +30,8 @@ class Accumulator {
   bool is_new(const RuntimeValue& value);
   // A row, for `count(*)`.
   void add_row() { ++count_; }
+  // Of the least or greatest value so far.
+  uint64_t extreme_memory() const { return values_ ? values_->extreme_memory : 0; }
 
   // Of all values so far. Call it once: it moves them out.
   RuntimeValue result(AggregateFunction function);
@@ -38,12 +40,18 @@ class Accumulator {
   // Made on demand: there may be many groups, and most only count or add up.
   struct Values {
     RuntimeValue extreme;
+    uint64_t extreme_memory = 0;
     RuntimeValue::List items;
     KeyIndex seen;
   };
   Values& values() {
     if (!values_) values_ = std::make_unique<Values>();
     return *values_;
+  }
+
+  void set_extreme(const RuntimeValue& value) {
+    values().extreme = value;
+    values().extreme_memory = value.memory();
   }
 
   int64_t count_ = 0;

@@ -22,10 +22,6 @@ namespace ast = cypher::ast;
 // Smaller values are not counted.
 constexpr uint64_t kLargeValue = 64 << 10;
 
-Result<> check_room(uint64_t size, ExecContext& context) {
-  return size <= kLargeValue ? Result<>() : context.memory.check_room(size);
-}
-
 // Stops a list or map that becomes too large while it is being made.
 class GrowingValue {
  public:
@@ -36,21 +32,35 @@ class GrowingValue {
     if (size_ <= checked_) return {};
     if (size_ > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
     checked_ = std::min(2 * size_, RuntimeValue::kMaxSize);
-    return context_.memory.check_room(checked_);
+    kept_.clear();
+    return kept_.add(context_.memory, checked_);
   }
 
  private:
   ExecContext& context_;
   uint64_t size_ = 0;
   uint64_t checked_ = kLargeValue;
+  KeptMemory kept_;  // parts that are made later may need as much again
+};
+
+// A value that is held while others are computed.
+struct Computed {
+  Result<const RuntimeValue*> set(RuntimeValue next, ExecContext& context) {
+    value = std::move(next);
+    kept.clear();
+    TRY(keep_large(value, context, kept));
+    return &value;
+  }
+
+  RuntimeValue value;
+  KeptMemory kept;
 };
 
 // The operand where it is stored, or else evaluated into `computed`.
 Result<const RuntimeValue*> operand(const Expression& expression, Row& row, ExecContext& context,
-                                    RuntimeValue& computed) {
+                                    Computed& computed) {
   if (const RuntimeValue* value = expression.find(row, context)) return value;
-  computed = TRY(expression.eval(row, context));
-  return &computed;
+  return computed.set(TRY(expression.eval(row, context)), context);
 }
 
 class Constant final : public Expression {
@@ -116,7 +126,7 @@ class PropertyOf final : public Expression {
       : object_(std::move(object)), key_(key), vector_kind_(cypher::plan::vector_kind(key)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue computed;
+    Computed computed;
     const RuntimeValue& object = *TRY(operand(*object_, row, context, computed));
     if (const NodeRef* node = object.node()) {
       if (vector_kind_) return load_embedding(context, *vector_kind_, (*node)->uuid);
@@ -160,7 +170,7 @@ class UnaryOperation final : public Expression {
   UnaryOperation(ast::UnaryOp op, ExpressionPtr operand) : op_(op), operand_(std::move(operand)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue computed;
+    Computed computed;
     return apply_unary(op_, *TRY(operand(*operand_, row, context, computed)));
   }
 
@@ -181,16 +191,15 @@ class BinaryOperations final : public Expression {
       : first_(std::move(first)), operations_(std::move(operations)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue result;
+    Computed result;
     const RuntimeValue* left = TRY(operand(*first_, row, context, result));
     for (const auto& [op, right] : operations_) {
       TRY(context.check_wanted());
-      RuntimeValue computed;
-      result = TRY(apply_binary(op, *left, *TRY(operand(*right, row, context, computed)), context));
-      if (op == ast::BinOp::kAdd) TRY(check_room(result.size(), context));
-      left = &result;
+      Computed computed;
+      const RuntimeValue* const other = TRY(operand(*right, row, context, computed));
+      left = TRY(result.set(TRY(apply_binary(op, *left, *other, context)), context));
     }
-    return result;
+    return std::move(result.value);
   }
 
  private:
@@ -203,7 +212,7 @@ class NullTest final : public Expression {
   NullTest(ExpressionPtr operand, bool negated) : operand_(std::move(operand)), negated_(negated) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue computed;
+    Computed computed;
     const RuntimeValue& value = *TRY(operand(*operand_, row, context, computed));
     return RuntimeValue(value.is_null() != negated_);
   }
@@ -219,7 +228,7 @@ class LabelTest final : public Expression {
       : operand_(std::move(operand)), labels_(labels) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue computed;
+    Computed computed;
     const RuntimeValue& value = *TRY(operand(*operand_, row, context, computed));
     if (value.is_null()) return RuntimeValue();
     if (!value.node()) {
@@ -262,8 +271,8 @@ class Subscript final : public Expression {
       : base_(std::move(base)), index_(std::move(index)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    RuntimeValue computed_base;
-    RuntimeValue computed_index;
+    Computed computed_base;
+    Computed computed_index;
     const RuntimeValue& base = *TRY(operand(*base_, row, context, computed_base));
     return apply_index(base, *TRY(operand(*index_, row, context, computed_index)));
   }
@@ -279,7 +288,8 @@ class SliceOf final : public Expression {
       : base_(std::move(base)), from_(std::move(from)), to_(std::move(to)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    const RuntimeValue base = TRY(base_->eval(row, context));
+    Computed computed;
+    const RuntimeValue base = *TRY(operand(*base_, row, context, computed));
     const RuntimeValue from = from_ ? TRY(from_->eval(row, context)) : RuntimeValue();
     const RuntimeValue to = to_ ? TRY(to_->eval(row, context)) : RuntimeValue();
     return apply_slice(base, from_ ? &from : nullptr, to_ ? &to : nullptr);
@@ -300,7 +310,8 @@ class Comprehension final : public Expression {
         map_(std::move(map)) {}
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
-    const RuntimeValue source = TRY(source_->eval(row, context));
+    Computed computed;
+    const RuntimeValue source = *TRY(operand(*source_, row, context, computed));
     if (source.is_null()) return RuntimeValue();
     if (!source.list()) {
       return fail(ExecError::type("list comprehension over non-list " + source.debug_text()));
@@ -471,7 +482,7 @@ ExpressionPtr Compiler::make(const ast::Map& map) {
 ExpressionPtr compile(const ast::Expr& expr, Slots& slots) { return Compiler(slots).compile(expr); }
 
 Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context) {
-  RuntimeValue computed;
+  Computed computed;
   const bool* truth = TRY(operand(predicate, row, context, computed))->as<bool>();
   return truth && *truth;
 }
@@ -486,6 +497,11 @@ Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext
   return value;
 }
 
+Result<> keep_large(const RuntimeValue& value, ExecContext& context, KeptMemory& kept) {
+  const uint64_t size = value.size();
+  return size <= kLargeValue ? Result<>() : kept.add(context.memory, size);
+}
+
 Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext& context,
                       KeptMemory& kept) {
   kept.clear();
@@ -496,8 +512,9 @@ Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext&
     const uint64_t bytes = row[slot].size();
     size += bytes;
     if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
-    // A list or map that only gets another name is shared and takes no memory; a text is copied.
-    if (row[slot].depth() > 0 && value->find(row, context)) continue;
+    // A large value that only gets another name is shared and takes no memory.
+    const RuntimeValue* const source = value->find(row, context);
+    if (source && row[slot].shares_content_with(*source)) continue;
     uncounted += bytes;
     if (uncounted > kLargeValue) TRY(kept.add(context.memory, std::exchange(uncounted, 0)));
   }

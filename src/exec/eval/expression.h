@@ -48,6 +48,9 @@ Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context);
 // `eval` for a value that the row keeps. Fails if it is too large or nests too deep.
 Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext& context);
 
+// Counts a value that is held while others are computed, unless it is small.
+Result<> keep_large(const RuntimeValue& value, ExecContext& context, KeptMemory& kept);
+
 // A value that a clause gives to the rows.
 struct Column {
   ExpressionPtr value;

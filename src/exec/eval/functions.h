@@ -17,13 +17,20 @@ class Arguments {
       : context(context), expressions_(expressions), row_(row) {}
 
   size_t size() const { return expressions_.size(); }
-  Result<RuntimeValue> eval(size_t index) const { return expressions_[index]->eval(row_, context); }
+  Result<RuntimeValue> eval(size_t index) const {
+    const Expression& expression = *expressions_[index];
+    if (const RuntimeValue* stored = expression.find(row_, context)) return *stored;
+    RuntimeValue value = TRY(expression.eval(row_, context));
+    TRY(keep_large(value, context, kept_));
+    return value;
+  }
 
   ExecContext& context;
 
  private:
   std::span<const ExpressionPtr> expressions_;
   Row& row_;
+  mutable KeptMemory kept_;  // of the arguments, until the call ends
 };
 
 struct Function {

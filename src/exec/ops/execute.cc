@@ -63,7 +63,8 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
     if (columns.empty()) continue;
     const Row& answer = table.rows.emplace_back(cells_of(row, columns));
     // Values that rows share count each time, because the answer has each of them written out.
-    const uint64_t bytes = memory_of(answer);
+    uint64_t bytes = sizeof(Row);
+    for (const RuntimeValue& value : answer) bytes += value.memory_in_answer();
     table.memory += bytes;
     TRY(context.memory.take(bytes));
     if (partial && !keys.empty()) partial->sort_keys.push_back(cells_of(row, keys));

@@ -28,8 +28,11 @@ template <typename Record>
 Result<> PatternProps::apply(Row& row, ExecContext& context, Record& record) const {
   Properties properties;
   properties.reserve(others_.size());
+  KeptMemory kept;  // until the record is staged, which counts it
   for (const auto& [key, expression] : others_) {
-    std::optional<Value> value = TRY(expression->eval(row, context)).to_value();
+    const RuntimeValue computed = TRY(expression->eval(row, context));
+    TRY(kept.add(context.memory, computed.size()));
+    std::optional<Value> value = computed.to_value();
     if (!value) return fail(ExecError::type("pattern property must be a scalar"));
     properties.emplace_back(key, *std::move(value));
   }

@@ -113,6 +113,20 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   return node;
 }
 
+// Where the relationship's other copy belongs; this shard if there is to be none.
+Result<std::optional<uint32_t>> WriteRun::target_shard(const EdgeRef& before,
+                                                       const pb::EdgeRecord& edge) {
+  const NodeRef dst = TRY(context_.load_node(TRY(bytes_to_uuid(edge.dst))));
+  // The other shard does not check whose node has the target's uuid there. So only callers who may
+  // change everything can send it a new copy. The others find both ends here.
+  if (context_.scope.listed_tags()) {
+    const bool has_copy = !dst && before && before->record.dst == edge.dst;
+    return has_copy ? before->record.dst_shard : context_.shard;
+  }
+  const bool has_group = dst && !dst->record.group_id.empty();
+  return target_.router->owner_shard(has_group ? dst->record.group_id : edge.group_id);
+}
+
 Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.edge_uuid));
   const EdgeRef before = TRY(edge_before(uuid));
@@ -124,10 +138,7 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
     TRY(must_be_untouched_outside(TRY(bytes_to_uuid(*end))));
   }
   if (target_.router) {
-    const NodeRef dst = TRY(context_.load_node(TRY(bytes_to_uuid(record.dst))));
-    const bool has_group = dst && !dst->record.group_id.empty();
-    record.dst_shard =
-        target_.router->owner_shard(has_group ? dst->record.group_id : record.group_id);
+    record.dst_shard = TRY(target_shard(before, record));
     record.routing_epoch = target_.router->routing_epoch();
   }
   auto edge = std::make_shared<const Edge>(uuid, std::move(record));
@@ -282,7 +293,10 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
     summary.created_uuids.resize(created);
     summary.matched_not_created = matched;
     TRY(assign_again(outside_labels, outside_etypes));
-    if (TRY(find_reply(context_.txn, request_id))) return {};
+    if (const auto reply = TRY(find_reply(context_.txn, request_id))) {
+      if (reply->request) groups_.insert(reply->request->group_id);
+      return {};
+    }
     Overlay outside = std::exchange(context_.overlay, {});
     outside_ = &outside;
     const Result<> staged = stage();
@@ -339,6 +353,19 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
   return true;
 }
 
+// A script that names no group is about the one that all its records belong to.
+std::string WriteRun::group_of_request(const Overlay& staged) {
+  if (!target_.request.group_id.empty()) return target_.request.group_id;
+  const auto add_groups = [&](auto touched) {
+    for (const auto& [uuid, state] : touched) {
+      if (state.record) groups_.insert(state.record->record.group_id);
+    }
+  };
+  add_groups(staged.touched_nodes());
+  add_groups(staged.touched_edges());
+  return groups_.size() == 1 ? *groups_.begin() : std::string();
+}
+
 Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
                           const ExecOutcome* answer) {
   // A request with an id stores its answer even if it changes nothing. Otherwise a repetition might
@@ -353,7 +380,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
       .effects = staged.effects(),
       .interned_etypes = std::exchange(new_etypes_, {})};
   if (const Request& request = target_.request; !request.id.empty()) {
-    batch.request = {.group_id = request.group_id, .digest = request.digest};
+    batch.request = {.group_id = group_of_request(staged), .digest = request.digest};
     if (answer && request.encode) batch.request->answer = request.encode(*answer);
   }
   // The replicas could not decode such a batch.

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -110,9 +111,11 @@ class WriteRun {
   Result<Bytes> tag_after(const Record* before, const Record& after) const;
   template <typename Ref>
   Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
+  Result<std::optional<uint32_t>> target_shard(const EdgeRef& before, const pb::EdgeRecord& edge);
   Result<> count_new_name(uint32_t id);
   Result<std::optional<pb::DedupEntry>> find_reply(rivize::Txn& txn, ByteView request_id) const;
   Bytes chunk_id(const Blake3Digest& rows);
+  std::string group_of_request(const Overlay& staged);
   Result<> commit(const Overlay& staged, const Bytes& request_id, const ExecOutcome* answer);
   Result<> assign_again(const Assignments& labels, const Assignments& etypes);
   Result<bool> names_have_changed() const;
@@ -131,6 +134,7 @@ class WriteRun {
   uint64_t calls_ = 0;
   std::map<Blake3Digest, uint64_t> chunks_;  // how often each has come
   std::unordered_set<Uuid16> deleted_by_chunks_;
+  std::set<std::string> groups_;  // of the records in all batches, unless the request names one
   uint32_t batches_applied_ = 0;
   uint64_t last_applied_index_ = 0;
 };

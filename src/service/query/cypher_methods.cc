@@ -122,13 +122,13 @@ pb::PRow row_to_proto(const exec::Row& row) {
 // What a repetition is to be answered with. Long answers would be stored twice for little use.
 Bytes kept_answer(const exec::ExecOutcome& outcome) {
   constexpr uint64_t kMaxRowBytes = 16 << 10;
+  pb::CypherResponse reply{.columns = outcome.columns};
   uint64_t size = 0;
   for (const exec::Row& row : outcome.rows) {
-    for (const exec::RuntimeValue& value : row) size += value.size();
+    reply.rows.push_back(row_to_proto(row));
+    size += wire::encoded_size(reply.rows.back());
     if (size > kMaxRowBytes) return {};
   }
-  pb::CypherResponse reply{.columns = outcome.columns};
-  for (const exec::Row& row : outcome.rows) reply.rows.push_back(row_to_proto(row));
   reply.summary = summary_to_proto(*outcome.summary);
   return wire::encode(reply);
 }

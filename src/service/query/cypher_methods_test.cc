@@ -85,8 +85,11 @@ TEST_F(CypherMethods, ARepeatedRequestIsAnsweredLikeTheFirst) {
   const pb::CypherRequest lengthen{
       .query = "MATCH (n) SET n.text = '" + std::string(20'000, 'x') + "' RETURN n.text",
       .request_id = "long"};
-  must(execute(lengthen));
-  EXPECT_THAT(error_text(execute(lengthen)), testing::StartsWith("ALREADY_EXISTS: "));
+  const pb::CypherRequest whole{.query = "MATCH (n) SET n.c = 5 RETURN n", .request_id = "whole"};
+  for (const pb::CypherRequest& request : {lengthen, whole}) {
+    must(execute(request));
+    EXPECT_THAT(error_text(execute(request)), testing::StartsWith("ALREADY_EXISTS: "));
+  }
 }
 
 }  // namespace

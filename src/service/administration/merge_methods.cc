@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -18,8 +19,10 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
+#include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
+#include "graph/identity.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -31,6 +34,7 @@ namespace kelbrant::service {
 namespace {
 
 using graph::Uuid16;
+using graph::identity::fact_edge_uuid;
 using storage::uuid_text;
 
 // What a node has been merged into, as a client should read it.
@@ -122,6 +126,10 @@ class Plan {
       edges += reply.losers.back().incident_edges;
     }
     reply.edges_to_repoint = saturated(edges);
+    for (pb::EdgeRecord& fact :
+         TRY(in_context("reading the losers' facts failed", outdated_facts()))) {
+      before_.push_back(pb::Effect::put_edge(std::move(fact)));
+    }
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
 
@@ -159,9 +167,50 @@ class Plan {
       before_.push_back(pb::Effect::put_node(*node));
     }
     merged.incident_edges = saturated(edges.size());
+    moving_.merge(edges);
     names_.merge(graph::aliases_of(*node));
     if (!node->name.empty()) names_.insert(std::move(node->name));
     return merged;
+  }
+
+  // The merge makes one fact of the records that it stores under one uuid, and that holds for as
+  // long as any of them does. So where one has ended, those that were last stated before that must
+  // end too, or the fact would hold again. Returns these, with their end.
+  graph::Result<std::vector<pb::EdgeRecord>> outdated_facts() {
+    const auto find_edge = [&](const Uuid16& uuid) {
+      return graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid);
+    };
+    const auto moved = [&](const Uuid16& node) {
+      return merge_.losers.contains(node) ? merge_.winner : node;
+    };
+    std::map<Uuid16, std::set<Uuid16>> joined;  // the records by their later uuid
+    for (const Uuid16& uuid : moving_) {
+      const auto edge = TRY(find_edge(uuid));
+      if (!edge || edge->group_id != merge_.group_id) continue;
+      const auto src = Uuid16::from_bytes(edge->src), dst = Uuid16::from_bytes(edge->dst);
+      if (!src || !dst || uuid != fact_edge_uuid(*src, *dst, edge->name)) continue;
+      const Uuid16 later = fact_edge_uuid(moved(*src), moved(*dst), edge->name);
+      joined[later].insert({uuid, later});  // the winner may have a record of its own
+    }
+
+    std::vector<pb::EdgeRecord> outdated;
+    for (const auto& [later, uuids] : joined) {
+      std::vector<pb::EdgeRecord> open;
+      std::optional<int64_t> end_us;
+      for (const Uuid16& uuid : uuids) {
+        auto fact = TRY(find_edge(uuid));
+        if (!fact) continue;
+        end_us = std::max(end_us, fact->t_invalid_us);
+        if (!fact->t_invalid_us) open.push_back(*std::move(fact));
+      }
+      if (!end_us) continue;
+      for (pb::EdgeRecord& fact : open) {
+        if (enrich::stated_at_us(fact) >= *end_us || fact.t_valid_us > end_us) continue;
+        enrich::end_fact(fact, *end_us, Clock::system().now_us());
+        outdated.push_back(std::move(fact));
+      }
+    }
+    return outdated;
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
@@ -214,6 +263,7 @@ class Plan {
   rivize::Txn txn_;
   const Merge& merge_;
   std::set<std::string> names_;  // of the losers
+  std::set<Uuid16> moving_;      // their edges
   // The effects before and after the merge itself.
   std::vector<pb::Effect> before_;
   std::vector<pb::Effect> after_;

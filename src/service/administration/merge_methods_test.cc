@@ -1,5 +1,7 @@
 #include "base/text/hex.h"
 #include "graph/builtins/names.h"
+#include "graph/identity.h"
+#include "graph/records.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -105,6 +107,46 @@ TEST_F(MergeMethodsTest, AMarkAloneIsNoMerge) {
                                "ORDER BY pair")),
               ElementsAre(HasSubstr("Ada Ada"), HasSubstr("Ada Bob"), HasSubstr("Lovelace Ada")));
   EXPECT_FALSE(must(merge(request)).applied);
+}
+
+// Of two entries about one fact, only one may have been told that it is over.
+TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
+  const storage::Uuid16 bob = numbered_uuid(5);
+  constexpr int64_t kEnd = 20;
+  struct Case {
+    std::string relation;
+    std::optional<int64_t> winner_end, loser_end;
+    int64_t open_since;
+    std::optional<int64_t> end;
+  };
+  const Case cases[] = {{"LIVES_WITH", kEnd, {}, 10, kEnd},
+                        {"WORKS_WITH", {}, kEnd, 10, kEnd},
+                        {"MARRIED_TO", kEnd, {}, 30, {}}};  // again
+  std::vector<pb::Effect> effects;
+  for (const Case& it : cases) {
+    for (const auto& [node, end] :
+         {std::pair(numbered_uuid(1), it.winner_end), {numbered_uuid(0xabc), it.loser_end}}) {
+      effects.push_back(pb::Effect::put_edge(
+          {.edge_uuid = graph::identity::fact_edge_uuid(node, bob, it.relation).to_bytes(),
+           .etype = graph::etypes::kRelatesTo,
+           .src = node.to_bytes(),
+           .dst = bob.to_bytes(),
+           .name = it.relation,
+           .group_id = "g",
+           .acl_tag = graph::AclTag::group_for("g").to_bytes(),
+           .t_created_us = end ? 1 : it.open_since,
+           .t_invalid_us = end}));
+    }
+  }
+  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
+  must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
+  rivize::Txn txn = node.engine().store().begin();
+  for (const Case& it : cases) {
+    const auto fact =
+        must(graph::get_edge(txn, node.engine().store(), node.engine().shard(),
+                             graph::identity::fact_edge_uuid(numbered_uuid(1), bob, it.relation)));
+    EXPECT_EQ(fact->t_invalid_us, it.end) << it.relation;
+  }
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

@@ -1,7 +1,9 @@
 // Reviewers: perspectives under which a model reads what was stored. They are registered on one
 // node, for as long as it runs.
 
+#include <cstdint>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +14,7 @@
 #include "base/clock.h"
 #include "enrich/stages/reviews.h"
 #include "graph/episode.h"
+#include "graph/queues/sessions.h"
 #include "inference/debug_logged_backend.h"
 #include "inference/role_backend.h"
 #include "service/call_slots.h"
@@ -26,6 +29,22 @@ namespace {
 using enrich::ReviewerRegistry;
 using inference::SharedRoleRegistry;
 using pb::AdminService;
+
+using Turn = std::pair<uint64_t, pb::SessionMessage>;  // with its number
+
+// The newest turn of a session up to `last`.
+graph::Result<std::optional<Turn>> newest_turn(
+    const graph::Store& store, uint32_t shard, const graph::Uuid16& session,
+    uint64_t last = std::numeric_limits<uint64_t>::max()) {
+  std::optional<Turn> newest;
+  rivize::Txn txn = store.begin();
+  const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
+    newest.emplace(seq, std::move(turn));
+    return storage::Walk::kStop;
+  };
+  TRY(graph::visit_newest_turns(txn, store, shard, session, visit, last));
+  return newest;
+}
 
 class Reviewers {
  public:
@@ -76,6 +95,8 @@ class Reviewers {
     }
     const graph::Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     TRY(begin_read(*engine));
+    const std::optional<Turn> newest = TRY(in_context(
+        "reading session buffer failed", newest_turn(engine->store(), engine->shard(), session)));
     const auto text =
         enrich::session_subject_text(engine->store(), engine->shard(), session, request.group_id);
     if (!text) {
@@ -93,13 +114,21 @@ class Reviewers {
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
     const auto committed = engine->commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        [&](const graph::Store& store,
+            uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+          // The session may have been wiped while the model read it.
+          if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
+            return std::nullopt;
+          }
           auto batch = enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
           if (!batch) return fail(enrich::to_exec_error(batch.error()));
           return std::move(*batch);
         });
     if (!committed) {
       return fail(edge::internal("review commit failed: " + committed.error().message()));
+    }
+    if (!*committed) {
+      return fail(edge::aborted("the session was deleted while it was being reviewed"));
     }
     return pb::RunReviewerResponse{
         .review_uuid = storage::uuid_text(enrich::review_uuid(session, reviewer->reviewer_id))};

@@ -1,4 +1,5 @@
 #include "base/testing/test.h"
+#include "base/threads/thread.h"
 #include "inference/remote/testing/model_server.h"
 #include "inference/role_registry.h"
 #include "service/testing/test_node.h"
@@ -56,6 +57,17 @@ TEST(ReviewerMethods, AReviewerReadsASessionAndSaysWhatItThinks) {
                                                                  .index = "review_content"}}}}));
   ASSERT_EQ(found.results.size(), 1u);
   EXPECT_EQ(found.results[0].uuid, review);
+
+  // What was deleted while the model read it leaves no review behind.
+  const size_t asked = models.requests().size();
+  models.set_script({{{"delay", 1}, {"times", 1}}});
+  std::string error;
+  Thread caller("caller", [&] { error = error_text(run()); });
+  EXPECT_TRUE(eventually([&] { return models.requests().size() > asked; }));
+  must(node.call(AdminService::kWipeNamespace, {.group_id = "g", .confirm = true}));
+  caller.join();
+  EXPECT_EQ(error, "ABORTED: the session was deleted while it was being reviewed");
+  EXPECT_THAT(must(node.cypher("MATCH (n) RETURN n.name")), testing::IsEmpty());
 }
 
 TEST(ReviewerMethods, ReviewersAreListedById) {

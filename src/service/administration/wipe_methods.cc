@@ -45,11 +45,9 @@ struct Before {
   Counts counts = {};
   bool is_up_to_date = false;
 
-  // Copies of a group's edges lie on the shards of their targets, and go with the originals.
   bool is_clean() const {
-    return is_up_to_date && std::ranges::all_of(counts, [](const auto& count) {
-             return count.first == "g_edge" || count.second == 0;
-           });
+    return is_up_to_date &&
+           std::ranges::all_of(counts, [](const auto& count) { return count.second == 0; });
   }
 };
 

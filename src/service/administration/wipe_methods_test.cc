@@ -129,5 +129,33 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
   EXPECT_THAT(leaders->wiped, testing::ElementsAre(1, 3));
 }
 
+TEST(WipeMethods, PassOverOnlyShardsWithoutAnythingOfTheGroup) {
+  const TempDir dir;
+  const auto leaders = std::make_shared<LateLeader>();
+  uint32_t here = 0;
+  {
+    const TestNode node(dir.path());
+    here = node.engine().shard();
+    must(
+        node.cypher("CREATE (:Entity {uuid: $a, group_id: 'team'})"
+                    "-[:KNOWS {uuid: $e, group_id: 'ada'}]->"
+                    "(:Entity {uuid: $b, group_id: 'team'})",
+                    {{"a", storage::uuid_text(storage::random_uuid())},
+                     {"b", storage::uuid_text(storage::random_uuid())},
+                     {"e", storage::uuid_text(storage::random_uuid())}}));
+  }
+  const uint32_t other = here + 1;
+  const auto routing = std::make_shared<meta::RoutingCache>(
+      pb::RoutingTable{.owner_slots = pb::SlotMap{.shards = std::vector<uint32_t>(4096, other)},
+                       .content_slots = pb::SlotMap(),
+                       .shards = {{.shard_id = here, .kind = pb::ShardKind::kOwner},
+                                  {.shard_id = other, .kind = pb::ShardKind::kOwner}}});
+  const TestNode node(dir.path(), {.routing = routing, .group_proposer = leaders});
+  must(node.call(AdminService::kWipeNamespace, {.group_id = "ada", .confirm = true}));
+  EXPECT_THAT(std::exchange(leaders->wiped, {}), testing::ElementsAre(other, here));
+  must(node.call(AdminService::kWipeNamespace, {.group_id = "bob", .confirm = true}));
+  EXPECT_THAT(leaders->wiped, testing::ElementsAre(other));
+}
+
 }  // namespace
 }  // namespace kelbrant::service

@@ -57,6 +57,17 @@ edge::Result<std::string> brief_of(exec::Engine& engine, const std::string& grou
   return std::move(*brief);
 }
 
+// The groups of the caller decide what it is shown, and without a gate the group that it names.
+// Accesses to a shared document are counted for all who hold it: nobody may learn when others did.
+graph::AclScope scope_of_accesses(const edge::Call& call, std::string_view group_id) {
+  if (const auto* caller = call.attachment<authz::VisibilityFilter>()) {
+    authz::VisibilityFilter without_documents = *caller;
+    without_documents.contents.clear();
+    return without_documents.read_scope();
+  }
+  return group_id.empty() ? read_scope(call) : graph::AclScope::of_group(group_id);
+}
+
 // The accessed elements that may be shown, the latest first. Statistics outlive their elements.
 graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
                                                             const graph::Store& store,
@@ -131,7 +142,6 @@ class Contexts {
     return reply;
   }
 
-  // The groups of the caller decide what it is shown, and without a gate the group that it names.
   edge::Result<pb::WhereLeftOffResponse> where_left_off(
       const edge::Call& call, const pb::WhereLeftOffRequest& request) const {
     constexpr std::string_view kDoing = "recent-elements read";
@@ -140,10 +150,7 @@ class Contexts {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
 
-    const graph::AclScope scope =
-        call.attachment<authz::VisibilityFilter>() || request.group_id.empty()
-            ? read_scope(call)
-            : graph::AclScope::of_group(request.group_id);
+    const graph::AclScope scope = scope_of_accesses(call, request.group_id);
     pb::WhereLeftOffResponse reply{TRY(
         in_context(kDoing, recently_used(txn, engine->store(), engine->shard(), scope, limit)))};
     if (reply.elements.empty() && !request.session_id.empty() &&

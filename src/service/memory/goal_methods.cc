@@ -1,5 +1,6 @@
 // Goals: what an agent is after, under a key of its own. Each is an ordinary node.
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -91,8 +92,10 @@ class Goals {
 
     return goal_info_from_node(
         TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+          const uint32_t label = TRY(write.label("Goal"));
           auto node = TRY(write.find_node(*uuid));
-          if (!node || !covers_group(call, node->group_id)) {
+          if (!node || !covers_group(call, node->group_id) ||
+              std::ranges::find(node->labels, label) == node->labels.end()) {
             return fail(edge::not_found("UpdateGoalStatus: no goal exists with that uuid"));
           }
           node->attributes[kStatus] = pb::PValue::string_value(std::move(request.status));

@@ -1,5 +1,6 @@
 #include "service/testing/test_node.h"
 #include "storage/keys.h"
+#include "storage/testing/samples.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::service {
@@ -53,6 +54,13 @@ TEST_F(GoalMethods, AStatusChangesAlone) {
   EXPECT_THAT(must(node.cypher("MATCH (n {uuid: $uuid}) RETURN n.days", {{"uuid", uuid}})),
               ElementsAre("Int(3)"));
   EXPECT_EQ(error_text(node.call(Memory::kUpdateGoalStatus, {"g", Bytes(16, 'x'), "done"})),
+            "NOT_FOUND: UpdateGoalStatus: no goal exists with that uuid");
+
+  // The right to change goals shows no other memories.
+  must(node.cypher("CREATE (:Entity {uuid: $uuid, group_id: 'g', secret: 'x'})",
+                   {{"uuid", storage::uuid_text(storage::numbered_uuid(1))}}));
+  EXPECT_EQ(error_text(node.call(Memory::kUpdateGoalStatus,
+                                 {"g", storage::numbered_uuid(1).to_bytes(), "done"})),
             "NOT_FOUND: UpdateGoalStatus: no goal exists with that uuid");
 }
 

@@ -5,6 +5,7 @@
 #include "authz/encoding/content_id.h"
 #include "authz/possession/possession.h"
 #include "authz/possession/possession_audit.h"
+#include "graph/learning/access.h"
 #include "service/testing/documents.h"
 #include "service/testing/guard.h"
 #include "settings/resolver.h"
@@ -109,13 +110,15 @@ TEST_F(PossessionMethods, WhoHoldsTheBytesMayRead) {
   ASSERT_EQ(reply.delegations.size(), 1);
   must(node.call(pb::DelegationService::kPut, {reply.delegations}));
   const KelbrantDid content = KelbrantDid::of_content(authz::content_acl_id(id));
+  const auto as_holder = [&](std::string command) {
+    return caller(Asking{.by = kOperator,
+                         .command = std::move(command),
+                         .proofs = {reply.delegations[0].envelope},
+                         .subject = content}
+                      .sign());
+  };
   const auto ask = [&](std::string script) {
-    return node.cypher(std::move(script), {},
-                       caller(Asking{.by = kOperator,
-                                     .command = "/memory",
-                                     .proofs = {reply.delegations[0].envelope},
-                                     .subject = content}
-                                  .sign()));
+    return node.cypher(std::move(script), {}, as_holder("/memory"));
   };
   const auto names = "MATCH (n) RETURN n.name";
   const auto own_name = "String(\"" + content.to_text() + "\")";
@@ -130,6 +133,12 @@ TEST_F(PossessionMethods, WhoHoldsTheBytesMayRead) {
                      answer(kOperator, challenge(kOperator, id), document, id), as(kOperator)))
           .delegations.size(),
       1);
+
+  // When others have read the document is their affair.
+  const graph::ElementAccess access{authz::content_node_uuid(id), 1, 10};
+  must(graph::flush_accesses(node.engine().store(), node.engine().shard(), {&access, 1}));
+  EXPECT_THAT(must(node.call(Memory::kWhereLeftOff, {}, as_holder("/memory/search"))).elements,
+              IsEmpty());
 }
 
 TEST_F(PossessionMethods, NoRefusalTellsWhy) {

@@ -33,11 +33,10 @@ struct TriggerEvaluator::Live {
   }
 
   bool take_token(int64_t now_us) {
-    if (now_us > refilled_at_us) {
-      const double seconds = static_cast<double>(now_us - refilled_at_us) / 1e6;
-      tokens = std::min(tokens + rate * seconds, capacity);
-      refilled_at_us = now_us;
-    }
+    refilled_at_us = std::min(refilled_at_us, now_us);  // the clock may have been set back
+    const double seconds = static_cast<double>(now_us - refilled_at_us) / 1e6;
+    tokens = std::min(tokens + rate * seconds, capacity);
+    refilled_at_us = now_us;
     if (tokens < 1) return false;
     tokens -= 1;
     return true;

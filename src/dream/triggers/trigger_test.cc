@@ -90,6 +90,9 @@ TEST_F(Triggers, OnlyDisputedFactsExceedTheRate) {
   EXPECT_THAT(told_of(all), ElementsAre(element(1), element(4)));
   EXPECT_THAT(told_of(all, kSecond / 2), ElementsAre(element(4)));
   EXPECT_THAT(told_of(all, kSecond), ElementsAre(element(1), element(4)));
+  // The clock is set back by an hour.
+  EXPECT_THAT(told_of(all, -3600 * kSecond), ElementsAre(element(4)));
+  EXPECT_THAT(told_of(all, -3599 * kSecond), ElementsAre(element(1), element(4)));
   subscribe({.embedding = {1}, .rate_limit = 2});
   EXPECT_THAT(told_of(all, 9 * kSecond), ElementsAre(element(1), element(2), element(4)));
 }

@@ -1,5 +1,8 @@
+#include "graph/apply/merge.h"
+
 #include "base/text/hex.h"
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/apply/testing/open_batch.h"
 #include "graph/identity.h"
 #include "graph/records.h"
 #include "graph/text/fields.h"
@@ -98,6 +101,22 @@ TEST_F(Merging, EveryKindOfEdgeMovesWithItsRows) {
     return rows;
   };
   EXPECT_EQ(edge_rows(*store), edge_rows(*fresh_store));
+}
+
+// Not only after all have moved, which may take more memory than there is.
+TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
+  const Uuid16 first = filled_uuid(0xe1), second = filled_uuid(0xe2);
+  ASSERT_OK(apply({pb::Effect::put_edge(edge(first, kFriend, kLoser)),
+                   pb::Effect::put_edge(edge(second, kFriend, kLoser))}));
+  OpenBatch batch(*store, kShard);
+  batch.ctx.budget = ApplyBudget(~0, ~0, 1);
+  EXPECT_EQ(error_text(merge_entities(batch.ctx, *merge().op.merge_entities())),
+            "graph authorization scan exceeds write-size limit");
+  const auto target = [&](const Uuid16& uuid) {
+    return must(get_edge(batch.txn, *store, kShard, uuid))->dst;
+  };
+  EXPECT_EQ(target(first), kWinner.to_bytes());
+  EXPECT_EQ(target(second), kLoser.to_bytes());
 }
 
 TEST_F(Merging, AFactThatBothHadBecomesOne) {

@@ -108,7 +108,7 @@ class UcanGate::ProofCache {
 edge::Result<bool> MetaRevocations::is_revoked(ByteView cid) const {
   rivize::Txn txn = store_->begin();
   const auto revoked = meta::is_revoked(txn, *store_, cid);
-  if (!revoked || !is_member_()) return fail(edge::unavailable("revocation list unavailable"));
+  if (!revoked || !is_current_()) return fail(edge::unavailable("revocation list unavailable"));
   return *revoked;
 }
 

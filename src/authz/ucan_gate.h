@@ -34,18 +34,18 @@ class RevocationSet {
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {
  public:
-  // `is_member` tells whether this node is a member of the meta group. If not, its replica gets no
-  // revocations, and `is_revoked` fails rather than trust it.
+  // `is_current` tells whether this node's replica of the meta group is up to date. If not, it may
+  // lack revocations, and `is_revoked` fails rather than trust it.
   explicit MetaRevocations(
       std::shared_ptr<const storage::Store> meta_store,
-      std::function<bool()> is_member = [] { return true; })
-      : store_(std::move(meta_store)), is_member_(std::move(is_member)) {}
+      std::function<bool()> is_current = [] { return true; })
+      : store_(std::move(meta_store)), is_current_(std::move(is_current)) {}
 
   edge::Result<bool> is_revoked(ByteView cid) const override;
 
  private:
   const std::shared_ptr<const storage::Store> store_;
-  const std::function<bool()> is_member_;
+  const std::function<bool()> is_current_;
 };
 
 class UcanGate final : public edge::Gate {

@@ -175,8 +175,8 @@ auto Coordinator::all_shards(const meta::Routing& routing) const -> Result<Plan>
   return plan;
 }
 
-// The engine of this node's replica. Fails if this node has yet to join the shard's group, or has
-// left it: its store would lack recent writes.
+// The engine of this node's replica. Fails if this node has yet to join the shard's group, has left
+// it, or is cut off from it: its store would lack recent writes.
 Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t shard) const {
   if (!std::ranges::binary_search(routing.owner_shards(), shard)) {
     return fail(routing_stale_status(routing.epoch()));
@@ -192,7 +192,7 @@ std::shared_ptr<exec::Engine> Coordinator::replica_of(uint32_t shard) const {
   if (!place) return nullptr;
   if (leadership_) {
     const auto status = leadership_->group_status(shard);
-    if (!status || !status->is_member) return nullptr;
+    if (!status || !status->is_current) return nullptr;
   }
   return engines_[*place];
 }

@@ -73,8 +73,11 @@ class CoordinatorTest : public testing::Test {
     for (const uint32_t id : owners) {
       table_.nodes.push_back({.node_id = id, .addr = fmt::format("node-{}:7000", id)});
       table_.shards.push_back({.shard_id = id, .leader_hint = 3});
-      leaderships_->groups[id] = {
-          .leader_id = id, .group = id, .is_leader = id == 1, .is_member = true};
+      leaderships_->groups[id] = {.leader_id = id,
+                                  .group = id,
+                                  .is_leader = id == 1,
+                                  .is_member = true,
+                                  .is_current = true};
     }
     routing_->publish(table_);
   }
@@ -149,7 +152,7 @@ TEST_F(CoordinatorTest, AsksAllShardsOnlyWhereItsReplicasAreCurrent) {
   EXPECT_THAT(shards_of(coordinator_.plan_search({groups + 1, 1}, packs)), ElementsAre(1, 2));
   EXPECT_FALSE(coordinator_.plan_search({groups, 1}, packs));
 
-  leaderships_->groups[2].is_member = false;
+  leaderships_->groups[2].is_current = false;
   const std::string text = "UNAVAILABLE: this node holds no current replica of shard 2";
   EXPECT_EQ(refusal(coordinator_.plan_cypher("", Access::kRead, 0)), text);
   EXPECT_EQ(refusal(coordinator_.plan_search({})), text);

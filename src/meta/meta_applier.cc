@@ -53,7 +53,7 @@ Outcome<raft::RaftApplier::WriteImage> MetaApplier::open_snapshot() {
   return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
     TRY(in_context("spool the meta group's m_state into a snapshot image",
                    storage::spool_shard_to_file(*store_, view, kMetaShard, path, files_)));
-    return {};
+    return in_context("sync the state behind the image", store_->sync());
   };
 }
 

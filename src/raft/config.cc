@@ -23,7 +23,8 @@ core::Config driver_config(NodeId node) {
       std::max(ticks_of("raft.election.min_ms"), config.heartbeat_ticks + 1);
   config.election_max_ticks =
       std::max(ticks_of("raft.election.max_ms"), config.election_min_ticks + 1);
-  config.lease_ticks = config.election_min_ticks;
+  // Never longer than by default: so nodes may get a longer timeout one after the other.
+  config.lease_ticks = std::min(config.lease_ticks, config.election_min_ticks);
   // Otherwise, with the smallest `raft.max_message_mb`, peers would refuse a full append.
   config.max_append_bytes =
       std::min(config.max_append_bytes, max_raft_message_bytes() - kMessageOverhead);
@@ -36,9 +37,12 @@ uint64_t max_raft_message_bytes() {
   return mebibytes > kLargest >> 20 ? kLargest : mebibytes << 20;
 }
 
-std::chrono::duration<uint64_t> fetch_timeout() {
+std::chrono::duration<uint64_t> fetch_timeout(uint64_t bytes) {
+  // Any larger number would overflow the clock.
+  constexpr uint64_t kLongest = std::numeric_limits<uint32_t>::max();
+  const uint64_t setting = settings::startup_number("raft.snapshot_fetch_timeout_secs");
   return std::chrono::duration<uint64_t>(
-      settings::startup_number("raft.snapshot_fetch_timeout_secs"));
+      std::min(std::min(setting, kLongest) + (bytes >> 20), kLongest));
 }
 
 }  // namespace kelbrant::raft

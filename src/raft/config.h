@@ -22,7 +22,7 @@ core::Config driver_config(NodeId node);
 // The largest message that a node takes from another.
 uint64_t max_raft_message_bytes();
 
-// How long the fetch of one image may take.
-std::chrono::duration<uint64_t> fetch_timeout();
+// How long the fetch of one image may take: longer if it is large, as a failed one starts anew.
+std::chrono::duration<uint64_t> fetch_timeout(uint64_t bytes = 0);
 
 }  // namespace kelbrant::raft

@@ -45,6 +45,13 @@ TEST(Config, EachTimeoutIsLongerThanTheOneBefore) {
   EXPECT_EQ(ticks(nullptr, nullptr, "400"), std::tuple(20, 100, 101));
 }
 
+TEST(Config, ALeaderWithALongerTimeoutTrustsItsLeaseNoLongerThanOthersGrantIt) {
+  for (const auto& [min_ms, ticks] : {std::pair{"300", 30u}, {"1000", 100u}, {"3000", 100u}}) {
+    const ScopedEnv variable("KELBRANT_RAFT_ELECTION_MIN_MS", min_ms);
+    EXPECT_EQ(driver_config(0).lease_ticks, ticks);
+  }
+}
+
 TEST(Config, MessageCeiling) {
   const std::pair<const char*, uint64_t> cases[] = {
       {nullptr, 16 << 20},
@@ -66,6 +73,7 @@ TEST(Config, FetchTimeout) {
   for (const auto& [text, seconds] : {std::pair{"0", 300u}, {"abc", 300u}, {"+45", 45u}}) {
     ScopedEnv variable("KELBRANT_RAFT_SNAPSHOT_FETCH_TIMEOUT_S", text);
     EXPECT_EQ(fetch_timeout().count(), seconds);
+    EXPECT_EQ(fetch_timeout(uint64_t{100} << 30).count(), seconds + (100 << 10));
   }
 }
 

@@ -22,7 +22,8 @@ struct GroupStatus {
   Index last_log = 0;
   GroupId group = 0;
   bool is_leader = false;
-  bool is_member = false;  // if not, this node's copy is out of date and stays so
+  bool is_member = false;   // if not, this node's copy is out of date and stays so
+  bool is_current = false;  // this node's copy is at most 10 s old
 };
 
 class GroupLeadership {

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <vector>
 
 #include "raft/core/ready.h"
+#include "raft/lease_clock.h"
 #include "raft/types.h"
 
 namespace kelbrant::raft {
@@ -26,10 +26,12 @@ struct Status {
   // A leader that has applied an entry of its own term, and so every write that was ever answered.
   bool leads_with_all_applied = false;
   // The end of the leader lease: until then no other member leads, or has newer state.
-  std::chrono::steady_clock::time_point newest_until = std::chrono::steady_clock::time_point::min();
+  LeaseClock::time_point newest_until = LeaseClock::time_point::min();
   // The member has applied a configuration that lists it, and still applies entries. One that was
   // never added, was removed, or has failed lacks writes that it will not get.
   bool is_member = false;
+  // Until then the state of this member is at most 10 s old.
+  LeaseClock::time_point current_until = LeaseClock::time_point::min();
 
   // Only in an answer to `RaftNode::status`.
   uint64_t log_bytes = 0;                           // of the entries behind the last snapshot
@@ -51,11 +53,14 @@ class SharedStatus {
   bool is_leader() const { return is_leader_; }
   bool leads_with_all_applied() const { return leads_with_all_applied_; }
   bool is_member() const { return is_member_; }
+  // Whether this member's state is new enough to be read without asking others. One that is cut
+  // off, or was removed and never heard of it, still takes itself for a member.
+  bool is_current() const { return LeaseClock::now() < current_until_.load(); }
   // The member can write or apply no more until it is restarted.
   bool has_stopped() const { return has_stopped_; }
   // Whether the leader lease lets a read that begins now use this member's state alone. Checked
   // here against the clock, as a stalled driver could not end the lease in time.
-  bool has_newest_state() const { return std::chrono::steady_clock::now() < newest_until_.load(); }
+  bool has_newest_state() const { return LeaseClock::now() < newest_until_.load(); }
 
   // Called by the driver.
   void publish(const Status& status) {
@@ -70,13 +75,14 @@ class SharedStatus {
     leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
     newest_until_.store(status.newest_until, kOrder);
     is_member_.store(status.is_member, kOrder);
+    current_until_.store(status.current_until, kOrder);
   }
   // A stopped member falls behind, so it no longer names itself as the leader.
   void stopped() {
     if (is_leader_) has_leader_ = false;
     is_leader_ = leads_with_all_applied_ = is_member_ = false;
     has_stopped_ = true;
-    newest_until_ = std::chrono::steady_clock::time_point::min();
+    newest_until_ = current_until_ = LeaseClock::time_point::min();
   }
 
   // Also called by the apply thread, which answers proposers before the driver hears of the batch.
@@ -95,9 +101,9 @@ class SharedStatus {
   std::atomic<Index> last_log_ = 0;
   std::atomic<bool> is_leader_ = false;
   std::atomic<bool> leads_with_all_applied_ = false;
-  std::atomic<std::chrono::steady_clock::time_point> newest_until_ =
-      std::chrono::steady_clock::time_point::min();
+  std::atomic<LeaseClock::time_point> newest_until_ = LeaseClock::time_point::min();
   std::atomic<bool> is_member_ = false;
+  std::atomic<LeaseClock::time_point> current_until_ = LeaseClock::time_point::min();
   std::atomic<bool> has_stopped_ = false;
 };
 

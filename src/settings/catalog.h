@@ -229,7 +229,9 @@ inline constexpr SettingDef kSettings[] = {
      .scope = kNodeLocalStartup,
      .default_value = "1000",
      .env_var = "KELBRANT_RAFT_ELECTION_MIN_MS",
-     .description = "Lower bound of the randomized election timeout.",
+     .description =
+         "Lower bound of the randomized election timeout. Below 1000 it must be the same on "
+         "all nodes: stop them all to change it.",
      .min = 1},
     {.key = "raft.election.max_ms",
      .category = kRaft,
@@ -277,7 +279,7 @@ inline constexpr SettingDef kSettings[] = {
      .scope = kNodeLocalStartup,
      .default_value = "300",
      .env_var = "KELBRANT_RAFT_SNAPSHOT_FETCH_TIMEOUT_S",
-     .description = "How long the transfer of one snapshot may take.",
+     .description = "How long the transfer of one snapshot may take, beyond a second for each MiB.",
      .min = 1},
     {.key = "storage.data_sync_interval_ms",
      .category = kStorage,

@@ -61,6 +61,9 @@ class Store {
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
   rivize::Result<> write_deferred() { return db_.write_deferred(); }
 
+  // Makes all commits durable, before something is dropped that could repeat them.
+  rivize::Result<> sync() { return db_.sync_wal(); }
+
   // How many snapshots have replaced a shard's rows since the store was opened. Caches and indexes
   // in memory that are derived from rows must be rebuilt when it has changed.
   uint64_t installs() const { return installs_; }

@@ -109,7 +109,7 @@ Outcome<raft::RaftApplier::WriteImage> DataApplier::open_snapshot() {
   return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
     TRY(in_context("spool the shard's applied state to " + path,
                    storage::spool_shard_to_file(*store_, view, shard_, path, files_)));
-    return {};
+    return in_context("sync the state behind the image", store_->sync());
   };
 }
 

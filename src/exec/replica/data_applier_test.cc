@@ -98,7 +98,9 @@ TEST_F(DataApplierTest, RebuildsThePendingIndexWhenMadeAndAfterARestore) {
   auto write_image = must(made->open_snapshot());
   const storage::ShardRows then = storage::shard_rows(store_, kTestShard);
   ASSERT_OK(made->apply(entry(2)));
+  const uint64_t syncs = store_.shared()->wal_sync_count();
   ASSERT_OK(write_image("/image"));
+  EXPECT_GT(store_.shared()->wal_sync_count(), syncs);  // the log may be dropped now
   ASSERT_OK(made->restore_from_file("/image"));
   EXPECT_EQ(storage::shard_rows(store_, kTestShard), then);
 }

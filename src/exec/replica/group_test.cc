@@ -102,6 +102,7 @@ TEST(Group, AReadWaitsForTheNextLeaderUnlessOnlyTheLeaderMayAnswerIt) {
   group.write("a");
   const NodeId leader = group.leader();
   EXPECT_TRUE(eventually([&] { return group[leader].node().shared_status().has_newest_state(); }));
+  EXPECT_TRUE(group[leader].node().shared_status().is_current());
 
   group.network().isolate(leader);
   const auto read = [&](NodeId id, raft::Reader reader) {
@@ -115,6 +116,28 @@ TEST(Group, AReadWaitsForTheNextLeaderUnlessOnlyTheLeaderMayAnswerIt) {
   EXPECT_EQ(error_text(at_leader.wait()), "not leader");
   EXPECT_FALSE(group[leader].node().shared_status().has_newest_state());
   EXPECT_OK(elsewhere.wait());
+}
+
+TEST(Group, AMemberIsCurrentOnlyOnceItHasAppliedWhatItsLeaderHadCommitted) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  const auto is_current = [&](NodeId id) { return group[id].node().shared_status().is_current(); };
+  EXPECT_TRUE(eventually([&] { return is_current(2); }));
+
+  group.cut_power(2);
+  must(group[0].write("a"));
+  std::atomic<int> heartbeats = 0;
+  group.network().set_filter([&](Message& message) {
+    if (message.to == 2 && message.type == MessageType::kHeartbeat) ++heartbeats;
+    return message.to != 2 || message.type != MessageType::kAppend;
+  });
+  group.start(2, kThreePatient);
+  EXPECT_TRUE(eventually([&] { return heartbeats > 3; }));
+  EXPECT_TRUE(group[2].node().shared_status().is_member());
+  EXPECT_FALSE(is_current(2));
+
+  group.network().set_filter(nullptr);
+  EXPECT_TRUE(eventually([&] { return is_current(2); }));
 }
 
 TEST(Group, AWriteWaitsForTheDiskOfAMajority) {

@@ -11,6 +11,9 @@ namespace kelbrant::raft::core {
 
 using enum MessageType;
 
+// How many committed entries a member may have to apply before it can serve as the leader.
+constexpr Index kMaxUnapplied = 4096;
+
 Leader::Leader(const Config& config, const ConfState& conf, Term term, Log& log, Outbox& outbox)
     : config_(config),
       conf_(conf),
@@ -140,6 +143,7 @@ void Leader::answer_reads() {
 void Leader::transfer(NodeId target) {
   const Peer* peer = find(target);
   if (!peer || !conf_.is_voter(target) || (transfer_ && transfer_->target == target)) return;
+  if (peer->applied + kMaxUnapplied < log_.committed()) return;
   transfer_ = {target, now_ + config_.election_min_ticks};
   hand_over_if_caught_up(*peer);
 }
@@ -175,6 +179,7 @@ Result<> Leader::handle_reply(const Message& reply) {
     progress.rejected(reply.index, log_.last_possible_match(reply.hint, reply.log_term));
   } else {
     peer->round = std::max(peer->round, reply.round);
+    peer->applied = reply.commit;
     if (reply.reject) {
       progress.lost(reply.index, log_.last_possible_match(reply.hint, reply.log_term));
     }

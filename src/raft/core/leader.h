@@ -58,6 +58,7 @@ class Leader {
     Progress progress;
     uint64_t heard_at;
     uint64_t round = 0;  // the latest heartbeat it has answered
+    Index applied = 0;   // as it said then
   };
   struct Read {
     NodeId reader;

@@ -23,7 +23,8 @@ enum class MessageType : uint8_t {
   kAppendReply = 6,      // index, log_term: the last match; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot
   kHeartbeat = 8,        // index, log_term: what the receiver has acknowledged; commit; round
-  kHeartbeatReply = 9,   // round; reject, index, hint, log_term if that entry is gone
+  kHeartbeatReply = 9,   // round; commit: the last applied entry;
+                         // reject, index, hint, log_term if the entry in the heartbeat is gone
   kReadIndex = 10,       // context
   kReadIndexReply = 11,  // context, index
   kTimeoutNow = 12,

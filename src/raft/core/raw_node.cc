@@ -115,6 +115,9 @@ Result<Ready> RawNode::ready() {
                 [&](const ReadState& read) { return !state.member.forget_read(read.context); });
   ready.early_messages = std::exchange(state.outbox.early, {});
   ready.late_messages = std::exchange(state.outbox.late, {});
+  for (Message& message : ready.late_messages) {
+    if (message.type == MessageType::kHeartbeatReply) message.commit = applied();
+  }
   state.writing = true;
   return ready;
 }

@@ -59,7 +59,8 @@ class RawNode {
   void read_index(const Context& context);
   void forget_read(const Context& context);
 
-  // Hands the leadership to another voter. Does nothing on a follower, or for any other target.
+  // Hands the leadership to another voter. Does nothing on a follower, for any other target, or for
+  // one that could not serve soon, as it has much to apply.
   void transfer(NodeId target);
 
   // The transport could not deliver a message to this member.

@@ -69,6 +69,22 @@ TEST(Replication, ALeaderCountsCopiesOnlyOfItsOwnTermsEntries) {
   EXPECT_EQ(leader.handed_out[2].command(), "");
 }
 
+TEST(Replication, ALeaderHandsOverOnlyToAMemberThatHasAppliedNearlyAll) {
+  Solo leader({1});
+  leader.win();
+  for (int i = 0; i < 5000; ++i) ASSERT_OK(leader.node.propose("a", {}));
+  leader.answer({.type = kHeartbeatReply});  // runs a pass
+  const Index last = leader.node.last_index();
+  leader.answer({.type = kAppendReply, .index = last, .log_term = 2});
+  ASSERT_EQ(leader.node.committed(), last);
+  leader.node.transfer(1);
+  EXPECT_OK(leader.node.propose("a", {}));
+  leader.answer({.type = kAppendReply, .index = last + 1, .log_term = 2});
+  leader.answer({.type = kHeartbeatReply, .commit = last - 1000});
+  leader.node.transfer(1);
+  EXPECT_EQ(error_text(leader.node.propose("b", {})), "leadership is being transferred");
+}
+
 TEST(Replication, AppendsAreBatchedAndPipelinedWithinTheirLimits) {
   Config by_count = kQuickConfig;
   by_count.max_append_bytes = 3 * (100 + Entry::kOverhead);

@@ -22,6 +22,9 @@ namespace {
 // The shortest tick of another member, by a local clock that runs up to 1% slower.
 constexpr steady_clock::duration kShortestTick = steady_clock::duration(kTickInterval) * 99 / 100;
 
+// How old a state may be that is read without asking others. Elections take less.
+constexpr auto kOldest = 10s;
+
 }  // namespace
 
 Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
@@ -164,6 +167,7 @@ void RaftDriver::notice_lost_leadership() {
 void RaftDriver::handle(msg::Step& step) {
   core::Message& message = *step.message;
   if (!core::check_well_formed(message)) return;
+  note_heartbeat(message);
   // Only a snapshot beyond the commit index is installed, and needs its image first.
   if (message.type == core::MessageType::kSnapshot && message.term >= node_.term() &&
       message.snapshot->meta.index > node_.committed()) {
@@ -171,6 +175,11 @@ void RaftDriver::handle(msg::Step& step) {
   } else {
     (void)node_.step(std::move(message));
   }
+}
+
+void RaftDriver::note_heartbeat(const core::Message& message) {
+  if (message.type != core::MessageType::kHeartbeat || message.term < node_.term()) return;
+  if (!heard_) heard_ = {message.commit, LeaseClock::now()};
 }
 
 Result<> RaftDriver::handle(msg::ImageFetched& fetched) {
@@ -312,12 +321,28 @@ void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.c
 
 void RaftDriver::handle(msg::Stop&) { stopping_ = true; }
 
+void RaftDriver::update_current_at(bool has_newest_state) {
+  if (has_newest_state) {
+    heard_.reset();
+    current_at_ = LeaseClock::now();
+  } else if (heard_ && node_.applied() >= heard_->committed) {
+    current_at_ = std::exchange(heard_, std::nullopt)->at;
+  }
+}
+
 Status RaftDriver::status() {
   const ConfState& conf = node_.conf_state();
   const bool leads_with_all_applied =
       node_.role() == core::Role::kLeader && storage_->term(node_.applied()) == node_.term();
-  const auto newest_until =
-      leads_with_all_applied ? Instant(steady_clock::duration(lease_.end(node_))) : Instant::min();
+  const auto newest_until = leads_with_all_applied
+                                ? LeaseClock::time_point(LeaseClock::duration(lease_.end(node_)))
+                                : LeaseClock::time_point::min();
+  // A leader that was suspended may long have been replaced, so its lease must hold; but after a
+  // handover that failed it has none for the rest of its term.
+  update_current_at(leads_with_all_applied &&
+                    (LeaseClock::now() < newest_until || node_.answered_round() == 0));
+  const bool is_member = conf.index > 0 && conf.lists(member_.node) && !pipeline_.disconnected() &&
+                         node_.applied() >= pipeline_.restoring_to();
   return {.id = member_.node,
           .leader_id = node_.leader_id(),
           .term = node_.term(),
@@ -329,8 +354,8 @@ Status RaftDriver::status() {
           .role = node_.role(),
           .leads_with_all_applied = leads_with_all_applied,
           .newest_until = newest_until,
-          .is_member = conf.index > 0 && conf.lists(member_.node) && !pipeline_.disconnected() &&
-                       node_.applied() >= pipeline_.restoring_to()};
+          .is_member = is_member,
+          .current_until = is_member ? current_at_ + kOldest : LeaseClock::time_point::min()};
 }
 
 std::string RaftDriver::describe_role() const {

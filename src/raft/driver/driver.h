@@ -85,6 +85,8 @@ class RaftDriver {
     return [this](const core::Context& context) { node_.forget_read(context); };
   }
   Status status();
+  void note_heartbeat(const core::Message& message);
+  void update_current_at(bool has_newest_state);
   std::string describe_role() const;
 
   const Member member_;
@@ -105,6 +107,16 @@ class RaftDriver {
   Compactor compactor_;
   SnapshotReceiver receiver_;
   WritePacer pacer_;
+
+  // What the leader had committed when it was heard. A later heartbeat counts only once that is
+  // applied, or a member that is always a little behind would never get there.
+  struct Heard {
+    Index committed;
+    LeaseClock::time_point at;
+  };
+  std::optional<Heard> heard_;
+  // When this member's state was last known to be the newest.
+  LeaseClock::time_point current_at_ = LeaseClock::time_point::min();
 
   // Starts at random, so that no entry or answer from before a restart matches a new request.
   uint64_t next_seq_;

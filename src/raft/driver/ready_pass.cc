@@ -33,9 +33,10 @@ struct RaftDriver::PassTimes {
 
 Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   const Instant start = steady_clock::now();
+  const auto lease_start = LeaseClock::now();
   PassTimes times;
   core::Ready ready = TRY(node_.ready());
-  lease_.sent_heartbeats(node_, start.time_since_epoch().count());
+  lease_.sent_heartbeats(node_, lease_start.time_since_epoch().count());
   ++ready_passes_;
   persisted_entries_ += ready.entries.size();
 
@@ -60,7 +61,7 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   if (ready.soft_state) member_.log(": {}", describe_role());
   send(ready.late_messages, times);
 
-  const Instant written = steady_clock::now();
+  const auto written = LeaseClock::now();
   core::LightReady light = TRY(node_.advance_append());
   lease_.sent_heartbeats(node_, written.time_since_epoch().count());
   dispatch(std::move(light.committed_entries));

@@ -166,7 +166,8 @@ std::optional<GroupStatus> ShardHost::group_status(GroupId group) const {
                      .last_log = status.last_log(),
                      .group = group,
                      .is_leader = status.is_leader(),
-                     .is_member = status.is_member()};
+                     .is_member = status.is_member(),
+                     .is_current = status.is_current()};
 }
 
 kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId leader, GroupId group,

@@ -19,15 +19,14 @@ Outcome<> GrpcSnapshotFetcher::fetch(const SnapshotDescriptor& image, NodeId ser
   if (!address) {
     return fail(Failure{fmt::format("no address for snapshot-serving node {}", serving_node)});
   }
-  const std::chrono::duration<uint64_t> timeout = fetch_timeout();
+  const std::chrono::duration<uint64_t> timeout = fetch_timeout(image.content.byte_len);
   const auto start = steady_clock::now();
   const wire::Channel channel =
       TRY(in_context(fmt::format("dial node {} for snapshot", serving_node),
                      channels_->channel(serving_node, *address)));
 
-  // Any larger number would overflow the clock.
-  const auto limit = std::chrono::seconds(std::min<uint64_t>(timeout.count(), uint32_t(-1)));
-  const auto left = std::chrono::duration_cast<milliseconds>(start + limit - steady_clock::now());
+  const auto limit = start + std::chrono::seconds(timeout);
+  const auto left = std::chrono::duration_cast<milliseconds>(limit - steady_clock::now());
   auto chunks = channel.read(pb::RaftService::kFetchSnapshot,
                              {.snapshot_id = image.snapshot_id, .shard_id = image.shard_id},
                              {.timeout = std::max(left, milliseconds(1)), .stop = stop});

@@ -23,7 +23,7 @@ class GrpcSnapshotFetcher final : public SnapshotFetcher {
         channels_(std::move(channels)),
         snapshots_(std::move(snapshots)) {}
 
-  // Takes `fetch_timeout()` at most, dialling included.
+  // Takes `fetch_timeout` at most, dialling included.
   Outcome<> fetch(const SnapshotDescriptor& image, NodeId serving_node,
                   std::stop_token stop) override;
 

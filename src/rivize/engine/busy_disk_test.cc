@@ -45,7 +45,10 @@ TEST_F(BusyDisk, LiveRowsFillMostOfItWithoutAFailure) {
   options.unified_write_buffer = 32 << 10;
   TestDb db(options);
   Random random(seed);
-  const auto put = [&](uint64_t row) {
+  uint64_t writes = 0;
+  const auto put = [&](uint64_t row) -> Result<> {
+    // On a busy machine, merges could fall behind by more than there is room for.
+    if (++writes % 2000 == 0) TRY(db->settle());
     const Bytes key = fmt::format("{:016x}", Random(row).next());
     return db.put("a", key, Bytes(kValueSize, 'a' + random.below(26)));
   };

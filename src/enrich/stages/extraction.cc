@@ -97,6 +97,19 @@ Result<std::vector<SessionContext>> contexts_of(const StageTools& tools, Episode
   return contexts;
 }
 
+// The second look needs the answers of the first, which are paid for in vain while its own model is
+// away. So after an outage that model is first asked about a turn of one word.
+Result<> check_reflexion(const StageTools& tools, const StageProvenance& reflexion) {
+  if (!tools.reflexion_is_away) return {};
+  Failures ignored;  // only an outage matters
+  const Asker asker(tools.prompts, tools.backend, tools.options, ignored,
+                    inference::PipelineRole::kReflexion, reflexion.model_id);
+  const Json turn = SessionContext().context("test", "");
+  TRY(asker.ask<EntitiesAnswer>(kMissedEntities,
+                                {{0, {{"turn", turn}, {"entities", Json::array()}}}}));
+  return {};
+}
+
 EntitiesExtractedBlob provided_entities(const Episode& episode) {
   EntityList entities;
   if (const auto& provided = episode.second.provided) {
@@ -138,6 +151,7 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
     questions.push_back(
         {window.episode, {{"turn", contexts[window.episode].context(window.text, subject)}}});
   }
+  if (!questions.empty()) TRY(check_reflexion(tools, reflexion));
   const auto found = TRY(
       tools.asker(PipelineRole::kExtractor, extractor).ask<EntitiesAnswer>(kEntities, questions));
   for (size_t i = 0; i < windows.size(); ++i) {
@@ -147,12 +161,14 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
     }
     questions[i].context["entities"] = std::move(known);
   }
-  const auto missed = TRY(tools.asker(PipelineRole::kReflexion, reflexion)
-                              .ask<EntitiesAnswer>(kMissedEntities, questions));
+  const auto missed = tools.asker(PipelineRole::kReflexion, reflexion)
+                          .ask<EntitiesAnswer>(kMissedEntities, questions);
+  if (!questions.empty()) tools.reflexion_is_away = !missed;
+  if (!missed) return fail(missed.error());
 
   std::vector<EntityList> entities(episodes.size());
   for (size_t i = 0; i < windows.size(); ++i) {
-    for (const EntitiesAnswer* answer : {&found[i], &missed[i]}) {
+    for (const EntitiesAnswer* answer : {&found[i], &(*missed)[i]}) {
       for (const EntityAnswer& entity : answer->entities) {
         entities[windows[i].episode].add(entity, windows[i].number);
       }

@@ -257,6 +257,8 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
         // Reviewers without a model are skipped; the status of the pipeline lists them.
         const auto profile = resolve_reviewer_role(tools.roles.snapshot(), reviewer);
         if (!profile) continue;
+        // If the embedder is away, the review would be paid for in vain.
+        TRY(tools.embed({"test"}));
         auto content =
             TRY(ask_reviewer(tools, checkpoint, review_request(reviewer, *profile, subject)));
         if (!content) continue;

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -36,6 +37,7 @@ struct StageTools {
   const StageConfiguration& configuration;
   const inference::CallOptions& options;
   Failures& failures;
+  std::atomic<bool>& reflexion_is_away;  // it failed last, and not for what it was asked
 };
 
 using Episodes = std::span<const Episode>;  // of one group

@@ -85,7 +85,7 @@ Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Epi
   }
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures};
+                         configuration_, options,   failures,  reflexion_is_away_};
   const auto run_stage = [&]() -> Result<std::vector<Bytes>> {
     switch (target) {
       case pb::EnrichState::kContextRetrieved:
@@ -138,7 +138,7 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
                               const inference::CallOptions& options) const {
   Failures failures;  // of questions, which are not asked here
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures};
+                         configuration_, options,   failures,  reflexion_is_away_};
   if (target == pb::EnrichState::kEntitiesResolved) {
     return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
   }

@@ -20,6 +20,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -94,6 +95,7 @@ class Stages final : public StageRunner {
   const std::shared_ptr<const inference::PromptRegistry> prompts_;
   const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
   const StageConfiguration configuration_;
+  mutable std::atomic<bool> reflexion_is_away_ = false;
 };
 
 }  // namespace kelbrant::enrich

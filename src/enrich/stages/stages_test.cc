@@ -241,6 +241,21 @@ TEST(Stages, AskAloneWhatACallForSeveralLeavesOut) {
   EXPECT_EQ(std::ranges::count_if(outcomes, [](const auto& one) { return one.has_value(); }), 2);
 }
 
+TEST(Stages, PayForNoExtractionWhileReflexionIsAway) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
+  std::vector<Episode> turn{shard.add("2021", "Ada")};
+  shard.advance(turn, pb::EnrichState::kContextRetrieved);
+  shard.model().take_calls();
+  shard.model().fail_next(PipelineRole::kReflexion, inference::InferError::misconfigured("gone"),
+                          3);
+  const auto target = pb::EnrichState::kEntitiesExtracted;
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(shard.stages().run(target, turn, {}));
+  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kExtractor], 1);
+  for (int i = 0; i < 2; ++i) EXPECT_OK(shard.stages().run(target, turn, {}));
+  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kReflexion], 3) << "one to see";
+}
+
 TEST(Stages, AskWithThePromptThatWasChanged) {
   EnrichedShard shard;
   std::vector<Episode> episodes;

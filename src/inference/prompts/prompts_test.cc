@@ -129,12 +129,14 @@ TEST(PromptRegistry, RendersTheHighestLayer) {
   const TempDir folder;
   std::ofstream(folder / "dream_consolidation.v1.j2") << "from the folder: {{ episodes|length }}";
   std::ofstream(folder / "dream_consolidation.v7.j2") << "of no version";
+  std::ofstream(folder / "entity_reflexion.v1.j2") << "{{ turn.txt }}";
   std::ofstream(folder / "invalidation.v1.txt") << "no template";
   const ScopedEnv dir("KELBRANT_PROMPTS_DIR", folder.path().c_str());
   PromptRegistry registry;
   const std::string by_folder = registry.versions(kRole).back();
   EXPECT_THAT(by_folder, testing::MatchesRegex("v1\\+f[0-9a-f]{8}"));
   EXPECT_EQ(must(registry.sample_render(kRole, by_folder)), "from the folder: 3");
+  EXPECT_THAT(registry.versions(PromptRole("entity_reflexion")), ElementsAre("v1"));
 
   registry.apply_replicated({{"dream_consolidation", "v1", "edited", 2},
                              {"dream_consolidation", "v2", "of no version", 1},
@@ -144,8 +146,10 @@ TEST(PromptRegistry, RendersTheHighestLayer) {
   EXPECT_EQ(edited.text + " " + edited.version, "edited v1+r2");
   EXPECT_EQ(registry.get(kRole, "v1")->layer, PromptLayer::kOverride);
 
-  registry.apply_replicated({{"dream_consolidation", "v1", "{% broken", 3}});
-  EXPECT_THAT(registry.versions(kRole), ElementsAre(by_folder));
+  for (const std::string broken : {"{% broken", "{{ epsiodes }}"}) {
+    registry.apply_replicated({{"dream_consolidation", "v1", broken, 3}});
+    EXPECT_THAT(registry.versions(kRole), ElementsAre(by_folder));
+  }
   const ScopedEnv no_dir("KELBRANT_PROMPTS_DIR", "/nowhere");
   EXPECT_THAT(PromptRegistry().versions(kRole), ElementsAre("v1"));
 }

@@ -45,6 +45,13 @@ PromptResult<std::shared_ptr<const Template>> compile(std::string_view source) {
   return std::make_shared<const Template>(std::move(*compiled));
 }
 
+// A source from outside. One that does not render, for a misspelt variable, would fail every call.
+PromptResult<std::shared_ptr<const Template>> compile_checked(PromptRole role,
+                                                              std::string_view source) {
+  TRY(PromptRegistry::validate(role, source));
+  return compile(source);
+}
+
 }  // namespace
 
 const Json& PromptRole::sample_context() const {
@@ -100,7 +107,7 @@ void PromptRegistry::read_folder(const std::string& folder) {
       ignore(source.error().message());
       continue;
     }
-    auto compiled = compile(*source);
+    auto compiled = compile_checked(key->first, *source);
     if (!compiled) {
       ignore(compiled.error().message());
       continue;
@@ -124,7 +131,7 @@ void PromptRegistry::apply_replicated(const std::vector<PromptOverride>& overrid
       ignore("no template has this role and version");
       continue;
     }
-    auto compiled = compile(override.source);
+    auto compiled = compile_checked(*role, override.source);
     if (!compiled) {
       ignore(compiled.error().message());
       continue;

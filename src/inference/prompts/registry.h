@@ -128,7 +128,7 @@ class PromptRegistry {
   // A source rendered with the role's sample context, or why it cannot be used.
   static PromptResult<std::string> validate(PromptRole role, std::string_view source);
 
-  // Replaces all overrides. One that does not compile is left out, with a line in the log.
+  // Replaces all overrides. One that `validate` refuses is left out, with a line in the log.
   void apply_replicated(const std::vector<PromptOverride>& overrides);
 
  private:

@@ -42,9 +42,6 @@ class Anthropic : public Provider {
                        .headers = {{"anthropic-version", std::string(kAnthropicVersion)}}},
                       body, std::move(stop)));
     const auto stop_reason = text_at(answer, {"stop_reason"});
-    if (stop_reason == "refusal") {
-      return fail(InferError::backend(fmt::format("{}: the model refused", kMessages)));
-    }
     const Json* blocks = find_member(answer, "content");
     if (blocks == nullptr || !blocks->is_array()) return fail(malformed(kMessages, "no content"));
     Completion completion{.input_tokens = count_at(answer, {"usage", "input_tokens"}),
@@ -58,7 +55,11 @@ class Anthropic : public Provider {
       completion.text += *text;
       has_text = true;
     }
-    if (!has_text) return fail(malformed(kMessages, "no text"));
+    if (stop_reason == "refusal") {
+      completion.refusal = fmt::format("{}: the model refused", kMessages);
+    } else if (!has_text && !completion.cut_off) {
+      completion.refusal = fmt::format("{}: an answer without text", kMessages);
+    }
     return completion;
   }
 

@@ -34,6 +34,12 @@ std::string_view unwrapped(std::string_view text) {
   return text;
 }
 
+// A model that answers is not away, however little use its answer is.
+InferError unusable(InferError why) {
+  why.set_fault(InferError::Fault::kOfRequest);
+  return why;
+}
+
 float cosine(const Embedding& a, const Embedding& b) {
   double dot = 0;
   double a_squared = 0;
@@ -63,7 +69,8 @@ auto find_fault(const CallOptions& options, const Asked& asked, Ask ask) {
   if (is_clear || options.urgent || options.has_alternative) return outcome;
   CallOptions once = options;
   once.has_alternative = true;
-  const bool answers = ask(own_question(asked), once).has_value();
+  const auto probe = ask(own_question(asked), once);
+  const bool answers = probe || probe.error().fault() == InferError::Fault::kOfRequest;
   if (!options.stop.stop_requested()) {
     outcome.error().set_fault(answers ? InferError::Fault::kOfRequest
                                       : InferError::Fault::kOfProvider);
@@ -172,6 +179,7 @@ class RemoteBackend : public InferenceBackend {
         restraint_, options, [&] { return provider_->complete(question, options.stop); }));
     charge(call, answer.input_tokens.value_or(0), answer.output_tokens.value_or(0));
     if (answer.cost_usd) call.reply_cost_usd = call.reply_cost_usd.value_or(0) + *answer.cost_usd;
+    if (!answer.refusal.empty()) return fail(InferError::backend(std::move(answer.refusal)));
     return answer;
   }
 
@@ -179,7 +187,7 @@ class RemoteBackend : public InferenceBackend {
                          LlmCall& call) const {
     Completion answer = TRY(ask({.messages = messages}, options, call));
     if (answer.cut_off && answer.text.empty()) {
-      return fail(InferError::backend("the answer was cut off before it began"));
+      return fail(unusable(InferError::backend("the answer was cut off before it began")));
     }
     return ChatReply{std::move(answer.text), answer.input_tokens, answer.output_tokens};
   }
@@ -187,9 +195,9 @@ class RemoteBackend : public InferenceBackend {
   Result<Json> read_json(const Question& question, const CallOptions& options,
                          LlmCall& call) const {
     const Completion reply = TRY(ask(question, options, call));
-    if (reply.cut_off) return fail(InferError::format("the answer was cut off"));
+    if (reply.cut_off) return fail(unusable(InferError::format("the answer was cut off")));
     auto value = parse_json(unwrapped(reply.text));
-    if (!value) return fail(InferError::format(std::move(value).error()));
+    if (!value) return fail(unusable(InferError::format(std::move(value).error())));
     return std::move(*value);
   }
 

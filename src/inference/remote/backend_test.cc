@@ -296,6 +296,19 @@ TEST(RemoteBackend, TellsARefusedTextFromAProviderThatRefusesEverything) {
   }
 }
 
+TEST(RemoteBackend, WaitsForNoModelThatAnswersWithoutJson) {
+  const ModelServer server;
+  const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
+  // The second rule answers the probe.
+  for (const Json& rule : {Json{{"contains", "Who?"}, {"answer", "{\"name\":\"Ad"}},
+                           Json{{"contains", "Who?"}, {"status", 400}}}) {
+    server.set_script({rule, {{"answer", "OK"}}});
+    const auto answer = structured<Person>(*backend, question("Who?"), {});
+    ASSERT_FALSE(answer);
+    EXPECT_FALSE(answer.error().is_of_provider()) << rule;
+  }
+}
+
 TEST(RemoteBackend, SendsWhatTheProfileAdds) {
   const ModelServer server;
   InferenceProfile profile = server.profile(BackendKind::kOpenAiCompat);
@@ -325,6 +338,28 @@ TEST(RemoteBackend, CountsWhatTheProviderCharges) {
   EXPECT_EQ(usage.cost_source, pb::LlmCostSource::kReply);
   EXPECT_EQ(usage.cost_micro_usd, 2000);
   EXPECT_EQ(usage.list_cost_micro_usd, 450);
+}
+
+TEST(RemoteBackend, CountsWhatRefusalsCost) {
+  const ModelServer server;
+  const std::string usage = R"("usage":{"prompt_tokens":7,"input_tokens":7})";
+  const std::pair<BackendKind, std::string> cases[] = {
+      {BackendKind::kOpenAiCompat, R"({"choices":[{"message":{"refusal":"No."}}],)" + usage + "}"},
+      {BackendKind::kOpenAiCompat,
+       R"({"choices":[{"message":{"content":null},"finish_reason":"length"}],)" + usage + "}"},
+      {BackendKind::kAnthropicApi, R"({"stop_reason":"refusal","content":[],)" + usage + "}"},
+      {BackendKind::kChatGptSubscription,
+       R"(data: {"type":"response.incomplete","response":{)" + usage + "}}\n\n"},
+  };
+  for (const auto& [kind, body] : cases) {
+    SCOPED_TRACE(body);
+    InferenceProfile profile = server.profile(kind);
+    profile.model = body;
+    server.set_script({{{"body", body}}});
+    EXPECT_FALSE(build(profile)->chat(question("Who?"), {.urgent = true}));
+    EXPECT_EQ(usage_of(body).input_tokens, 7);
+    EXPECT_EQ(usage_of(body).errors, 1);
+  }
 }
 
 TEST(RemoteBackend, HoldsItselfBackAtABusyEndpoint) {

@@ -125,14 +125,15 @@ Attempt<Completion> read_chat_completion(std::string_view context, const Json& a
     return fail(malformed(context, "no choices"));
   }
   const Json& choice = choices->front();
-  if (const auto refusal = text_at(choice, {"message", "refusal"}); refusal && !refusal->empty()) {
-    return fail(InferError::backend(
-        fmt::format("{}: the model refused: {}", context, http::redacted(*refusal, secret))));
-  }
-  auto text = text_at(choice, {"message", "content"});
-  if (!text) return fail(malformed(context, "a message without content"));
-  Completion completion{.text = std::move(*text),
+  const auto text = text_at(choice, {"message", "content"});
+  Completion completion{.text = text.value_or(""),
                         .cut_off = text_at(choice, {"finish_reason"}) == "length"};
+  if (const auto refusal = text_at(choice, {"message", "refusal"}); refusal && !refusal->empty()) {
+    completion.refusal =
+        fmt::format("{}: the model refused: {}", context, http::redacted(*refusal, secret));
+  } else if (!text && !completion.cut_off) {
+    completion.refusal = fmt::format("{}: a message without content", context);
+  }
   if (find_member(answer, "usage") != nullptr) {
     completion.input_tokens = count_at(answer, {"usage", "prompt_tokens"});
     completion.output_tokens = count_at(answer, {"usage", "completion_tokens"});

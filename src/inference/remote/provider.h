@@ -25,6 +25,7 @@ struct Completion {
   std::optional<uint64_t> output_tokens;
   std::optional<double> cost_usd;
   bool cut_off = false;  // at the limit of tokens
+  std::string refusal;   // why there is no answer, for which the provider may charge all the same
 };
 
 struct Question {

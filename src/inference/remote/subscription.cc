@@ -45,15 +45,15 @@ class Answer {
       completion_.text += text_at(*event, {"delta"}).value_or("");
       return true;
     }
-    if (type == "response.completed") {
+    if (type == "response.completed" || type == "response.incomplete") {
       completion_.input_tokens = count_at(*event, {"response", "usage", "input_tokens"});
       completion_.output_tokens = count_at(*event, {"response", "usage", "output_tokens"});
+      if (type == "response.incomplete") completion_.refusal = quoted(type, data);
       completed_ = true;
       return false;
     }
-    if (type == "response.failed" || type == "response.incomplete" || type == "error") {
-      failure_ = InferError::backend(fmt::format("{}: {}: {}", kResponses, type,
-                                                 http::redacted(data.substr(0, 512), secret_)));
+    if (type == "response.failed" || type == "error") {
+      failure_ = InferError::backend(quoted(type, data));
       return false;
     }
     return true;
@@ -67,6 +67,11 @@ class Answer {
   }
 
  private:
+  std::string quoted(std::string_view type, std::string_view data) const {
+    return fmt::format("{}: {}: {}", kResponses, type,
+                       http::redacted(data.substr(0, 512), secret_));
+  }
+
   const std::string secret_;
   Completion completion_;
   std::optional<InferError> failure_;

@@ -1,10 +1,12 @@
 #include "cluster/search_fanout.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
 #include "base/log.h"
+#include "exec/search/adjustments.h"
 #include "exec/search/legs.h"
 #include "exec/search/pipeline.h"
 #include "exec/search/rerankers.h"
@@ -184,6 +186,7 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
       hit.node = TRY(home.view.load_node(result.uuid));
     }
     if (!hit.edge && !hit.node) continue;
+    TRY(exec::search::apply_premise_guard(home, std::span(&result, 1)));
     hit.result = exec::search::to_wire(std::move(result));
     hits.push_back(std::move(hit));
   }

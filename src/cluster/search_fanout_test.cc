@@ -65,13 +65,18 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
   pb::EdgeRecord lives = fact(1000, 1, 2, "Alice lives in Paris", "g1");
   lives.dst_shard = 1;
   lives.routing_epoch = 1;
+  lives.t_invalid_us = 1'000'000;
   shards_[0].put(lives);
   shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives, "RELATES_TO"))});
   testing::internal::CaptureStderr();
-  EXPECT_THAT(numbers(search(request("lives", "edge_name_and_fact"))), ElementsAre(1000));
+  pb::SearchRequest lived = request("lives", "edge_name_and_fact");
+  lived.filters = pb::Filters{.as_of_us = 1};
+  const auto results = search(lived);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "search invariant: dropped 0 conflicting UUIDs and deduplicated 1 expected cross-shard "
             "edge mirrors\n");
+  ASSERT_THAT(numbers(results), ElementsAre(1000));
+  EXPECT_TRUE(results[0].stale_flag);
 }
 
 TEST_F(SearchFanoutTest, EmbedsTheQueryOnceForAllShards) {

@@ -95,13 +95,15 @@ bool ExecContext::is_visible(const Edge& edge) const {
   if (edge.etype != graph::etypes::kRelatesTo) return true;
   const int64_t at = read_mode.at_us;
   const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
+  // What was forgotten may have no time from which it is not true.
+  const bool has_ended = reached(edge.t_expired_us) || reached(edge.t_invalid_us);
   switch (read_mode.kind) {
     case graph::ReadMode::Kind::kAll:
       return true;
     case graph::ReadMode::Kind::kCurrent:
-      return !reached(edge.t_expired_us) && !reached(edge.t_invalid_us);
+      return !has_ended;
     case graph::ReadMode::Kind::kAsOf:
-      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !reached(edge.t_invalid_us);
+      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !has_ended;
     case graph::ReadMode::Kind::kTxAt:
       return edge.t_created_us <= at && !reached(edge.t_expired_us);
   }

@@ -13,7 +13,7 @@ struct ReadMode {
   enum class Kind : uint8_t {
     kAll = 0,      // every stored edge, for audits
     kCurrent = 1,  // those neither expired nor invalidated at or before `at_us`, which is now
-    kAsOf = 2,     // those that were true at `at_us`: t_valid <= at < t_invalid
+    kAsOf = 2,     // those that were true at `at_us`: t_valid <= at < t_invalid and t_expired
     kTxAt = 3,     // those that the store knew at `at_us`: t_created <= at < t_expired
   };
 

@@ -73,7 +73,7 @@ Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& resul
   return {};
 }
 
-Result<> apply_premise_guard(SearchContext& context, std::vector<RankedResult>& results) {
+Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> results) {
   const int64_t now = context.now_us();
   const auto has_passed = [&](const std::optional<int64_t>& time) { return time && *time <= now; };
   for (RankedResult& result : results) {

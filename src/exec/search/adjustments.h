@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "exec/search/candidate.h"
@@ -18,6 +19,6 @@ Result<> apply_maturation(SearchContext& context, std::vector<RankedResult>& res
 Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& results, uint32_t limit);
 
 // Marks facts that no longer hold or are disputed.
-Result<> apply_premise_guard(SearchContext& context, std::vector<RankedResult>& results);
+Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> results);
 
 }  // namespace kelbrant::exec::search

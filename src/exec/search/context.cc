@@ -32,6 +32,21 @@ auto look_up(SearchContext& context, std::unordered_map<Uuid16, Fields>& known, 
   return found->second ? &*found->second : nullptr;
 }
 
+// Whether the node is no episode, or one that had happened by then.
+bool has_happened(const NodeFields& node, const graph::ReadMode& mode) {
+  if (!node.is_episode) return true;
+  switch (mode.kind) {
+    case graph::ReadMode::Kind::kAll:
+      return true;
+    case graph::ReadMode::Kind::kCurrent:
+    case graph::ReadMode::Kind::kAsOf:
+      return !node.valid_at_us || *node.valid_at_us <= mode.at_us;
+    case graph::ReadMode::Kind::kTxAt:
+      return node.created_at_us <= mode.at_us;
+  }
+  fatal("a read mode has a kind");
+}
+
 }  // namespace
 
 Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
@@ -44,7 +59,9 @@ Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
         if (cache_) cache_->put(uuid, fields, moment_);
         return fields;
       }));
-  return node && view.scope.admits(node->access) ? node : nullptr;
+  const bool is_shown =
+      node && view.scope.admits(node->access) && has_happened(*node, view.read_mode);
+  return is_shown ? node : nullptr;
 }
 
 Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {

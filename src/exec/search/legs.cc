@@ -56,21 +56,6 @@ Result<bool> admits_edge(SearchContext& context, const Uuid16& uuid) {
   return edge && context.view.is_visible(*edge);
 }
 
-// Whether the episode had happened by the time that the search looks at.
-bool admits_episode(const SearchContext& context, const NodeFields& node) {
-  const graph::ReadMode& mode = context.view.read_mode;
-  switch (mode.kind) {
-    case graph::ReadMode::Kind::kAll:
-      return true;
-    case graph::ReadMode::Kind::kCurrent:
-    case graph::ReadMode::Kind::kAsOf:
-      return !node.valid_at_us || *node.valid_at_us <= mode.at_us;
-    case graph::ReadMode::Kind::kTxAt:
-      return node.created_at_us <= mode.at_us;
-  }
-  fatal("a read mode has a kind");
-}
-
 Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
                      const LegRequest& request) {
   const auto* const name = std::ranges::find(fields::kNames, retriever.index);
@@ -94,8 +79,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   Admission admission([&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
     const NodeFields* node = TRY(context.node(hit.element));
-    if (!node || !node->is_answer) return false;
-    return node->is_episode ? admits_episode(context, *node) : field != fields::kEpisodeContent;
+    return node && node->is_answer && (node->is_episode || field != fields::kEpisodeContent);
   });
   const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
     return admission(hit);

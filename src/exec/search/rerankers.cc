@@ -258,7 +258,8 @@ Result<std::vector<RankedResult>> by_validity(SearchContext& context,
     if (candidate.kind != ResultKind::kEdge) continue;
     const EdgeFields* edge = TRY(context_of(candidate).edge(candidate.uuid));
     if (edge && (!edge->t_valid_us || *edge->t_valid_us <= at) &&
-        (!edge->t_invalid_us || *edge->t_invalid_us > at)) {
+        (!edge->t_invalid_us || *edge->t_invalid_us > at) &&
+        (!edge->t_expired_us || *edge->t_expired_us > at)) {
       valid.insert(candidate.uuid);
     }
   }

@@ -15,6 +15,7 @@
 #include "exec/search/pipeline.h"
 #include "exec/testing/searched_shard.h"
 #include "exec/testing/stub_model.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "index/vector/registry.h"
 #include "storage/pvalue.h"
@@ -193,11 +194,21 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
 TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   shard_.put(episode(1, "we met in march", 100));
   shard_.put(episode(2, "we met in april", 200));
+  shard_.put(entity(3, "Ada"));
+  for (const uint64_t turn : {1, 2}) {
+    pb::EdgeRecord mentions = fact(1000 + turn, turn, 3);
+    mentions.etype = graph::etypes::kMentions;
+    shard_.put(mentions);
+  }
   for (pb::SearchRequest met : {request("met", {bm25("episode_content")}),
-                                request("episode_content:met", {bm25("node_name_and_summary")})}) {
+                                request("episode_content:met", {bm25("node_name_and_summary")}),
+                                request("", {from(RetrieverKind::kBfs, {3})})}) {
     met.filters = pb::Filters{.as_of_us = 199};
     EXPECT_THAT(found(met), ElementsAre(1));
   }
+  pb::SearchRequest around = request("", {from(RetrieverKind::kPpr, {3})});
+  around.filters = pb::Filters{.as_of_us = 199};
+  EXPECT_THAT(found(around), testing::UnorderedElementsAre(1, 3));
 }
 
 TEST_F(SearchTest, WalksPreferShortAndStrongPaths) {

@@ -8,7 +8,9 @@
 #include <fmt/core.h>
 
 #include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "graph/text/fields.h"
+#include "graph/text/unicode.h"
 
 namespace kelbrant::index {
 namespace {
@@ -19,6 +21,12 @@ std::vector<std::string> distinct(std::vector<std::string> terms) {
   std::unordered_set<std::string> known;
   std::erase_if(terms, [&](const std::string& term) { return !known.insert(term).second; });
   return terms;
+}
+
+// Whether the term is a character of a script without blanks between words, such as Chinese or
+// Thai.
+bool is_of_unspaced_script(std::string_view term) {
+  return graph::CharProperties::of(take_code_point(term)).word_break() == graph::WordBreak::kOther;
 }
 
 }  // namespace
@@ -49,25 +57,32 @@ Result<Query, QueryParseError> Query::parse(std::string_view text,
     }
     std::optional<uint8_t> field;
     const size_t colon = word.find(':');
-    if (colon != 0 && colon < word.size() - 1) {
-      field = resolve_field(word.substr(0, colon));
-      word.remove_prefix(colon + 1);
-    }
+    if (colon < word.size() - 1) field = resolve_field(word.substr(0, colon));
+    if (field) word.remove_prefix(colon + 1);
     // An operator before a stop word applies to the next word.
-    Word next{op, field, distinct(tokenizer.tokenize(word))};
-    if (next.terms.empty()) continue;
-    op = Operator::kOr;
-    if (query.words_.size() > 1 && next.op != query.words_.back().op) known.clear();
-    if (!known.emplace(next.field, next.terms).second) continue;
-    terms += next.terms.size();
-    if (terms > kMostTerms) {
-      if (too_long == TooLong::kFails)
-        return fail(QueryParseError{QueryParseError::Kind::kTooLong});
-      next.terms.resize(next.terms.size() - (terms - kMostTerms));
-      if (!next.terms.empty()) query.words_.push_back(std::move(next));
-      return query;
+    std::vector<std::string> found = distinct(tokenizer.tokenize(word));
+    if (found.empty()) continue;
+    std::vector<Word> alternatives;
+    if (op == Operator::kOr && std::ranges::any_of(found, is_of_unspaced_script)) {
+      // A whole sentence, of which an answer has only a part.
+      for (std::string& term : found) alternatives.push_back({op, field, {std::move(term)}});
+    } else {
+      alternatives.push_back({op, field, std::move(found)});
     }
-    query.words_.push_back(std::move(next));
+    op = Operator::kOr;
+    for (Word& next : alternatives) {
+      if (query.words_.size() > 1 && next.op != query.words_.back().op) known.clear();
+      if (!known.emplace(next.field, next.terms).second) continue;
+      terms += next.terms.size();
+      if (terms > kMostTerms) {
+        if (too_long == TooLong::kFails)
+          return fail(QueryParseError{QueryParseError::Kind::kTooLong});
+        next.terms.resize(next.terms.size() - (terms - kMostTerms));
+        if (!next.terms.empty()) query.words_.push_back(std::move(next));
+        return query;
+      }
+      query.words_.push_back(std::move(next));
+    }
   }
   if (query.words_.empty()) return fail(QueryParseError{QueryParseError::Kind::kEmpty});
   return query;

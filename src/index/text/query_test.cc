@@ -43,7 +43,12 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
       {"well-known (words)*", "well+known | word"},
       {"community_name:river", "2:river"},
       {"review_content:a1-b", "4:a1+b"},
-      {"Community_Name:river", "river"},
+      {"Community_Name:river", "community_name:riv"},
+      {"did:key:z6 :x", "did:key:z6 | x"},
+      // Nothing separates the words of a sentence.
+      {"艾达住在哪里？", "艾 | 达 | 住 | 在 | 哪 | 里"},
+      {"Ada AND 里斯本", "ada & 里+斯+本"},
+      {"community_name:東京タワー", "2:東 | 2:京 | 2:タワー"},
       {":river river:", "river"},
       {"edge_name_and_fact:x-9:y", "3:x+9+y"},
       // A repeated word changes nothing, unless the operator has changed in between.

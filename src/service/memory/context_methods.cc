@@ -14,6 +14,7 @@
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "exec/search/brief.h"
+#include "exec/search/legs.h"
 #include "graph/episode.h"
 #include "graph/learning/access.h"
 #include "graph/queues/sessions.h"
@@ -166,9 +167,10 @@ class Contexts {
   // What the mounted packs say about the focus.
   edge::Result<ExternalContext> references(edge::Call& call, const std::string& group_id,
                                            const std::string& focus) const {
-    const auto scope = graph::AclScope::of_group(group_id);
+    // Without the group's own records, which would take the places of those from packs.
+    const graph::AclScope nothing_else(graph::AclFilter::Tags{});
     const auto* caller = call.attachment<authz::VisibilityFilter>();
-    const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), scope));
+    const auto mounts = TRY(packs_->resolve(caller, std::span(&group_id, 1), nothing_else));
     if (mounts.packs.empty() || trim_white_space(focus).empty()) return ExternalContext();
 
     using Kind = pb::RetrieverKind;
@@ -178,7 +180,8 @@ class Contexts {
         .recipe =
             pb::SearchRecipe{.retrievers = {{.kind = Kind::kBm25, .index = "node_name_and_summary"},
                                             {.kind = Kind::kBm25, .index = "edge_name_and_fact"}}},
-        .limit = 8};
+        // More than are shown, as some may be procedures that the mount forbids.
+        .limit = exec::search::kLegLimit};
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
     auto found = fanout_->search_hydrated(plan.shards, request,
                                           {.scope = mounts.scope, .stop = call.stop_token()},

@@ -104,6 +104,11 @@ TEST_F(MountedPacksTest, AnswerTheGroupsThatHaveMountedThem) {
 
 TEST_F(MountedPacksTest, TellAnAgentWhatTheyKnow) {
   mount("g1", 0.5F);
+  // What the group knows itself takes no place away.
+  for (int i = 0; i < 8; ++i) {
+    must(node.cypher("CREATE (:Entity {uuid: $u, group_id: 'g1', name: 'node'})",
+                     {{"u", storage::uuid_text(storage::random_uuid())}}));
+  }
   const auto context = must(node.call(pb::MemoryService::kGetMemoryContext,
                                       {.group_id = "g1", .focus_query = "which node?"}));
   EXPECT_THAT(context.context_block,

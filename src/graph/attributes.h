@@ -21,8 +21,19 @@ inline const std::string* text_at(const Attributes& attributes, std::string_view
 // On a node that was merged into another: the uuid of the other, as text.
 inline constexpr std::string_view kSupersededBy = "superseded_by";
 
+// Null brings a node back.
 inline bool is_superseded(const pb::NodeRecord& node) {
+  const pb::PValue* const by = node.attributes.get(kSupersededBy);
+  return by && !by->kind.null_value();
+}
+
+// Also for a node that was brought back. Batches are applied by this: all replicas must agree, also
+// those of versions that do not know null.
+inline bool has_superseded_mark(const pb::NodeRecord& node) {
   return node.attributes.contains(kSupersededBy);
 }
+
+// On what has faded: how far. A fact that fades also expires, but may still be true.
+inline constexpr std::string_view kDegradationTier = "degradation_tier";
 
 }  // namespace kelbrant::graph

@@ -248,10 +248,11 @@ class LearningPublisher::Pairs {
     return Access{std::string(record->group_id), Bytes(record->acl_tag)};
   }
 
-  // Memories of two tenants never join, and nobody changes what a pack has brought.
+  // Memories of two tenants never join. Nobody changes what a pack has brought, and the holders of
+  // a shared document must not see what others search for.
   static bool may_join(const Access& first, const Access& second) {
     const auto tag = graph::AclTag::from_bytes(first.acl_tag);
-    return tag && tag->kind != graph::AclTag::Kind::kPackScope && second.acl_tag == first.acl_tag;
+    return tag && tag->kind == graph::AclTag::Kind::kGroup && second.acl_tag == first.acl_tag;
   }
 
   // An edge between the two nodes, if possible one that still holds.

@@ -192,7 +192,13 @@ TEST_F(Learning, APassWhoseTimeIsUpLeavesPairsToTheNext) {
 TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
   exec::SearchedShard& shard = shards[0];
   shard.put(entity(6, "a stranger", "g2"));
+  for (const uint64_t number : {7, 8}) {
+    pb::NodeRecord shared = entity(number, "of a document that several groups hold");
+    shared.acl_tag = graph::AclTag{graph::AclTag::Kind::kContent, 1}.to_bytes();
+    shard.put(std::move(shared));
+  }
   for (int search = 0; search < 9; ++search) {
+    learning->pairs.record_result_set(found({7, 8}));
     learning->pairs.record_result_set(found({1, 6}));  // another group
     learning->pairs.record_result_set(found({1, 5}));  // a fact
   }

@@ -93,7 +93,11 @@ struct Window {
   bool is_last = true;
 };
 
+// What the model cannot answer it may answer in parts: each attempt asks about a quarter of what
+// the one before did, and the last about a single episode.
 Result<Window> next_window(const DreamStep& step) {
+  const size_t max_episodes = step.is_last_attempt ? 1 : kMaxWindow >> (2 * step.attempt);
+  const size_t max_characters = kMaxWindowCharacters >> (2 * step.attempt);
   std::optional<Uuid16> after;
   if (step.checkpoint) after = Uuid16::from_bytes(*step.checkpoint);
   Window window;
@@ -102,8 +106,8 @@ Result<Window> next_window(const DreamStep& step) {
                                   [&](const Uuid16& uuid, const pb::NodeRecord& episode) {
                                     std::string text = text_of(episode);
                                     characters += enrich::characters(text);
-                                    const bool fits = window.episodes.size() < kMaxWindow &&
-                                                      characters <= kMaxWindowCharacters;
+                                    const bool fits = window.episodes.size() < max_episodes &&
+                                                      characters <= max_characters;
                                     window.is_last = fits || window.episodes.empty();
                                     if (!window.is_last) return storage::Walk::kStop;
                                     window.episodes.push_back(uuid);
@@ -113,8 +117,18 @@ Result<Window> next_window(const DreamStep& step) {
   return window;
 }
 
-// An answer that cannot be read counts as empty; a call that gets none fails the step.
-Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& window) {
+// Whether the model answers others, but refuses this request or answers it with what nobody can
+// read.
+bool is_of_request(const inference::InferError& error) {
+  using enum inference::InferError::Fault;
+  return error.fault() == kOfRequest ||
+         (error.fault() == kUnclear && error.kind() == inference::InferError::Kind::kFormat);
+}
+
+// A call without a usable answer fails the step. But an episode that the model cannot answer for
+// even alone has nothing to tell, so that it does not hold up the others.
+Result<ConsolidationVerdict> summarize(const DreamStep& step, const Window& window) {
+  const Dreamer& dreamer = *step.dreamer;
   constexpr inference::PromptRole kPrompt("dream_consolidation");
   inference::Json episodes = inference::Json::array();
   for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
@@ -122,19 +136,19 @@ Result<ConsolidationVerdict> summarize(const Dreamer& dreamer, const Window& win
   if (!request) return fail(DreamError::stage_failed(request.error().message()));
 
   auto verdict = dreamer.ask<ConsolidationVerdict>(*request);
-  if (!verdict && verdict.error().kind() != inference::InferError::Kind::kFormat) {
-    return fail(DreamError::stage_failed(verdict.error().message()));
-  }
   uint64_t tokens = 0;
   for (const std::string& text : window.texts) tokens += estimated_tokens(text);
-  if (verdict) {
-    for (const auto& preference : verdict->preferences) {
-      tokens += estimated_tokens(preference.statement);
-    }
-    for (const auto& relation : verdict->relations) tokens += estimated_tokens(relation.fact);
+  if (!verdict) {
+    const inference::InferError& error = verdict.error();
+    if (error.kind() == inference::InferError::Kind::kFormat) dreamer.debit(tokens);
+    if (step.is_last_attempt && is_of_request(error)) return ConsolidationVerdict();
+    return fail(DreamError::stage_failed(error.message()));
   }
+  for (const auto& preference : verdict->preferences) {
+    tokens += estimated_tokens(preference.statement);
+  }
+  for (const auto& relation : verdict->relations) tokens += estimated_tokens(relation.fact);
   dreamer.debit(tokens);
-  if (!verdict) return ConsolidationVerdict();
   const std::string material = fmt::format("{}", fmt::join(window.texts, "\n"));
   std::erase_if(verdict->preferences, [&](const PreferenceVerdict& preference) {
     return inference::is_copied_from_example(preference.statement, material);
@@ -257,7 +271,7 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   DreamPlan plan;
   if (!window.is_last) plan.checkpoint = window.episodes.back().to_bytes();
   ConsolidationVerdict verdict;
-  if (step.dreamer) verdict = TRY(summarize(*step.dreamer, window));
+  if (step.dreamer) verdict = TRY(summarize(step, window));
   Changes changes = changes_of(std::move(window), std::move(verdict));
 
   // The stamps are written last: an episode that has one is never consolidated again.

@@ -1,10 +1,12 @@
 // DECAY lets fade what is old, unused, and not the source of anything that still holds.
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "enrich/stages/facts.h"
 #include "graph/learning/access.h"
 #include "graph/records.h"
 #include "storage/scan.h"
@@ -16,7 +18,6 @@ constexpr std::string_view kDecay = "decay";
 constexpr int64_t kMinAgeUs = int64_t{7} * 24 * 3600 * 1'000'000;
 constexpr float kMinSalience = 0.15F;
 
-constexpr std::string_view kTier = "degradation_tier";
 constexpr int64_t kDecayedTier = 5;
 
 struct Element {
@@ -25,13 +26,13 @@ struct Element {
 };
 
 bool may_decay(const Attributes& attributes) {
-  const pb::PValue* tier = attributes.get(kTier);
+  const pb::PValue* tier = attributes.get(graph::kDegradationTier);
   const int64_t* number = tier ? tier->kind.int_value() : nullptr;
   return !is_true(attributes, "pinned") && !(number && *number >= kDecayedTier);
 }
 
 void mark_as_decayed(Attributes& attributes) {
-  attributes.insert_or_assign(kTier, pb::PValue::int_value(kDecayedTier));
+  attributes.insert_or_assign(graph::kDegradationTier, pb::PValue::int_value(kDecayedTier));
   set_synthetic(attributes, "decay_origin_source_class");
   set_actor(attributes, kDecay);
 }
@@ -98,7 +99,8 @@ Result<DreamPlan> decay(const DreamStep& step) {
     return {};
   }));
   TRY(each_edge(step, kDecay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
-    if (TRY(decay.is_due(uuid, edge.t_created_us, edge.attributes))) due.push_back({uuid, true});
+    const int64_t told_us = std::max(edge.t_created_us, enrich::stated_at_us(edge));
+    if (TRY(decay.is_due(uuid, told_us, edge.attributes))) due.push_back({uuid, true});
     return {};
   }));
   return DreamPlan{.changes = due.size(),

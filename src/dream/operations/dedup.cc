@@ -49,7 +49,7 @@ struct Duplicate {
 
 graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
   const auto is_usable = [&](const std::optional<pb::NodeRecord>& node) {
-    return node && graph.owns(*node) && !graph::is_superseded(*node);
+    return node && graph.owns(*node) && !graph::has_superseded_mark(*node);
   };
   auto node = TRY(graph.node(duplicate.uuid));
   if (!is_usable(node) || !is_usable(TRY(graph.node(duplicate.survivor)))) return {};
@@ -70,7 +70,8 @@ Result<DreamPlan> dedup(const DreamStep& step) {
   std::vector<std::pair<Uuid16, Uuid16>> fingerprints;
   TRY(each_node(step, kDedup, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     ++nodes;
-    if (graph::is_superseded(node)) return {};
+    // Somebody who has brought a node back wants to keep it.
+    if (graph::has_superseded_mark(node)) return {};
     if (const auto print = fingerprint(node)) fingerprints.emplace_back(*print, uuid);
     return {};
   }));

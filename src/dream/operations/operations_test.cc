@@ -8,6 +8,7 @@
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
 #include "dream/operations/records.h"
+#include "enrich/stages/facts.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/access.h"
@@ -56,10 +57,16 @@ class OperationsTest : public testing::Test {
                    .now_us = clock.now_us(),
                    .dreamer = with_model ? &dreamer : nullptr};
     do {
-      const DreamPlan plan = must(stage(step));
-      written += commit(plan);
-      step.checkpoint = plan.checkpoint;
-    } while (step.checkpoint);
+      const Result<DreamPlan> plan = stage(step);
+      if (!plan && !step.is_last_attempt) {
+        step.is_last_attempt = ++step.attempt == 4;
+        continue;
+      }
+      written += commit(must(plan));
+      step.checkpoint = plan->checkpoint;
+      step.attempt = 0;
+      step.is_last_attempt = false;
+    } while (step.checkpoint || step.attempt > 0);
     return written;
   }
 
@@ -147,7 +154,7 @@ TEST_F(OperationsTest, ConsolidationTakesTheBacklogInWindows) {
       {"statement": "likes tea", "episode_indices": [3, 3, 999]}], "relations": [
       {"src_index": 1, "dst_index": 2, "fact": "follows", "episode_indices": []},
       {"src_index": 1, "dst_index": 999, "fact": "made up"}]})");
-  model->answer("EPISODES", "no JSON at all");
+  model->answer("EPISODES", "{}");
   put_episodes(19);
   EXPECT_EQ(run(consolidate), 0);
   put_episodes(410);
@@ -165,11 +172,25 @@ TEST_F(OperationsTest, ConsolidationTakesTheBacklogInWindows) {
   EXPECT_EQ(run(consolidate), 0);
 }
 
+TEST_F(OperationsTest, ConsolidationPassesOverOnlyWhatTheModelCannotAnswer) {
+  model->answer("turn 70\n", "{\"preferences\": [{\"statement\": \"cut o");
+  model->answer(". turn 71\n",
+                R"({"preferences": [{"statement": "likes tea", "episode_indices": [0]}]})");
+  model->answer("EPISODES", "{}");
+  put_episodes(100);
+  EXPECT_EQ(run(consolidate), 101);
+  EXPECT_THAT(nodes("Preference"), SizeIs(1));
+}
+
 TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {
   put_episodes(20);
   model->is_down = true;
-  const DreamStep step{
-      .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
+  const DreamStep step{.engine = shard.engine(),
+                       .group_id = "g1",
+                       .now_us = clock.now_us(),
+                       .dreamer = &dreamer,
+                       .attempt = 4,
+                       .is_last_attempt = true};
   EXPECT_THAT(error_text(consolidate(step)), testing::HasSubstr("503"));
 
   model->is_down = false;
@@ -251,6 +272,10 @@ TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
   put_fact(10);  // used
   put_fact(11);
   put_fact(12, old + 5);
+  pb::EdgeRecord told_again = exec::fact(13, 1, 2, "f");
+  told_again.t_created_us = old;
+  enrich::set_stated_at(told_again, clock.now_us() - kDayUs);
+  shard.put(told_again);
   const exec::Engine& engine = *shard.engine();
   const graph::ElementAccess access{numbered_uuid(10), 1, clock.now_ms() - 1000};
   must(graph::flush_accesses(engine.store(), engine.shard(), {&access, 1}));
@@ -259,6 +284,7 @@ TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
   EXPECT_EQ(edge(numbered_uuid(10)).t_expired_us, std::nullopt);
   EXPECT_EQ(edge(numbered_uuid(11)).t_expired_us, clock.now_us());
   EXPECT_EQ(edge(numbered_uuid(12)).t_expired_us, old + 5);
+  EXPECT_EQ(edge(numbered_uuid(13)).t_expired_us, std::nullopt);
   const auto has_faded = [&](uint64_t number) {
     return node(numbered_uuid(number)).attributes.contains("degradation_tier");
   };
@@ -287,6 +313,12 @@ TEST_F(OperationsTest, DedupLetsOneNodeStandForItsTwins) {
   EXPECT_EQ(text(node(numbered_uuid(3)), "superseded_by"), uuid_text(numbered_uuid(1)));
   EXPECT_FALSE(node(numbered_uuid(5)).attributes.contains("superseded_by"));
   EXPECT_EQ(run(dedup), 0);
+
+  pb::NodeRecord other = node(numbered_uuid(2));
+  other.attributes.insert_or_assign("superseded_by", pb::PValue::null_value(true));
+  shard.put(other);
+  EXPECT_FALSE(graph::is_superseded(other));
+  EXPECT_EQ(run(dedup), 0) << "somebody has brought it back";
 }
 
 TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
@@ -364,6 +396,11 @@ TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
   EXPECT_FALSE(used.attributes.contains("weakened"));
   EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
   EXPECT_EQ(run(replay), 0);
+
+  const graph::ElementAccess later{numbered_uuid(1), 5, clock.now_ms()};
+  must(graph::flush_accesses(engine.store(), engine.shard(), {&later, 1}));
+  run(replay);
+  EXPECT_FALSE(node(numbered_uuid(1)).attributes.contains("weakened"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <unicode/uchar.h>
 
 #include "base/text/utf8.h"
+#include "graph/attributes.h"
 #include "graph/identity.h"
 #include "graph/text/tokenizer.h"
 
@@ -30,6 +31,18 @@ std::set<std::string> terms_of(std::string_view text) {
 
 bool says_all(const pb::EdgeRecord& fact, const Statement& statement) {
   return statement.news.empty() || std::ranges::includes(terms_of(fact.fact), statement.news);
+}
+
+// Whether searches hide the fact only because nobody has used it.
+bool has_faded(const pb::EdgeRecord& fact) {
+  return fact.t_expired_us && fact.t_invalid_us.value_or(kNever) > *fact.t_expired_us &&
+         fact.attributes.contains(graph::kDegradationTier);
+}
+
+void bring_back_if_faded(pb::EdgeRecord& fact) {
+  if (!has_faded(fact)) return;
+  fact.t_expired_us.reset();
+  fact.attributes.erase(graph::kDegradationTier);
 }
 
 // Whether the statement says that the relation holds again, or did, after the fact had ended.
@@ -84,7 +97,8 @@ void set_stated_at(pb::EdgeRecord& fact, int64_t us) {
 }
 
 bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
-  return fact.t_expired_us.value_or(kNever) > now_us && fact.t_invalid_us.value_or(kNever) > now_us;
+  return fact.t_invalid_us.value_or(kNever) > now_us &&
+         (fact.t_expired_us.value_or(kNever) > now_us || has_faded(fact));
 }
 
 bool was_over_when_stated(const pb::EdgeRecord& fact) {
@@ -156,11 +170,13 @@ std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement)
     if (bounds.t_invalid_us == kFailClosedEnd) return std::nullopt;
     fact.t_valid_us = bounds.t_valid_us;
     fact.t_invalid_us = bounds.t_invalid_us;
+    bring_back_if_faded(fact);
     return std::nullopt;
   }
   const bool is_earlier_period = has_real_end(bounds.t_invalid_us) && fact.t_valid_us &&
                                  *bounds.t_invalid_us < *fact.t_valid_us;
   if (is_earlier_period) return std::nullopt;
+  bring_back_if_faded(fact);
   take_start(fact, bounds, kNever);
   return has_real_end(bounds.t_invalid_us) ? bounds.t_invalid_us : std::nullopt;
 }

@@ -33,6 +33,7 @@ std::string relation_name(std::string_view text);
 int64_t stated_at_us(const pb::EdgeRecord& fact);
 void set_stated_at(pb::EdgeRecord& fact, int64_t us);
 
+// Also true of a fact that has faded from searches.
 bool holds_at(const pb::EdgeRecord& fact, int64_t now_us);
 
 // "I used to work at Acme." Such a fact ends no other.
@@ -67,8 +68,9 @@ pb::EdgeRecord* find_restated(std::span<pb::EdgeRecord> known, const Statement& 
 // False if nothing changed.
 bool take_start(pb::EdgeRecord& fact, const FactBounds& bounds, int64_t latest_us);
 
-// Adds the statement's episode to the fact, and its start if the fact has none. Returns the end
-// that it tells of, if any. A statement older than the fact's last one only adds its episode.
+// Adds the statement's episode to the fact, and its start if the fact has none. A fact that has
+// faded comes back. Returns the end that the statement tells of, if any. A statement older than the
+// fact's last one only adds its episode.
 std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement);
 
 // The bounds of a new fact. What the statement leaves open is taken from the known facts of its

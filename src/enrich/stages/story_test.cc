@@ -145,6 +145,27 @@ TEST(Story, GoesOnAfterAFactWasDeleted) {
   }
 }
 
+TEST(Story, GoesOnWithWhatHasFaded) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  const auto fade = [&] {  // as DECAY does it
+    for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+      must(shard.engine().execute(
+          fmt::format("MATCH ()-[f {{uuid: '{}'}}]->() SET f.expired_at = 1700000000000000, "
+                      "f.degradation_tier = 5",
+                      storage::uuid_text(Uuid16::load(fact.edge_uuid.data())))));
+    }
+  };
+  shard.tell(kStory[0].date, kStory[0].text);
+  fade();
+  shard.tell("2022", kStory[0].text);
+  EXPECT_THAT(shard.search("Ada"), ElementsAre("Ada LIVES_IN Berlin", "Ada WORKS_AT Acme"));
+
+  fade();
+  shard.tell(kStory[3].date, kStory[3].text);
+  EXPECT_THAT(shard.facts_as_of("2025"), testing::Not(Contains("Ada LIVES_IN Berlin")));
+}
+
 // What is said about one fact, turn by turn, and what then holds on some dates.
 struct Retelling {
   std::string name;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "graph/apply/checks.h"
+#include "graph/attributes.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::graph {
@@ -14,7 +15,6 @@ namespace {
 using storage::to_pvalue;
 using storage::Value;
 
-constexpr std::string_view kTier = "degradation_tier";
 constexpr std::string_view kWeight = "hebbian_weight";
 constexpr std::string_view kPotentiated = "hebbian_potentiated";
 
@@ -42,9 +42,9 @@ Result<bool> change_edge(ApplyContext& ctx, const Uuid16& uuid, Change change) {
 
 void set_or_clear_tier(Attributes& attributes, uint32_t tier, bool restore) {
   if (restore) {
-    attributes.erase(kTier);
+    attributes.erase(kDegradationTier);
   } else {
-    attributes.insert_or_assign(kTier, to_pvalue(Value(int64_t{tier})));
+    attributes.insert_or_assign(kDegradationTier, to_pvalue(Value(int64_t{tier})));
   }
 }
 

@@ -54,7 +54,7 @@ Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef ver
 
 bool is_superseded_node(ElementRef element) {
   const auto* node = std::get_if<const pb::NodeRecord*>(&element);
-  return node && is_superseded(**node);
+  return node && has_superseded_mark(**node);
 }
 
 }  // namespace

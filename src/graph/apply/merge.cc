@@ -81,7 +81,7 @@ Result<> Merge::check_participants() {
     return refuse(winner_, "the winner belongs to a different group",
                   "MergeEntities: winner is not in the command's group");
   }
-  if (is_superseded(*winner)) {
+  if (has_superseded_mark(*winner)) {
     return refuse(winner_, "the winner has itself already been superseded",
                   "MergeEntities: winner is itself superseded");
   }
@@ -98,7 +98,7 @@ Result<> Merge::check_participants() {
       return refuse(*loser, "this loser belongs to a different group",
                     "MergeEntities: a loser is not in the command's group");
     }
-    loser = is_superseded(*record) ? losers_.erase(loser) : std::next(loser);
+    loser = has_superseded_mark(*record) ? losers_.erase(loser) : std::next(loser);
   }
   return {};
 }

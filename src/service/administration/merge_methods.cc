@@ -40,7 +40,7 @@ using storage::uuid_text;
 // What a node has been merged into, as a client should read it.
 std::optional<std::string> superseded_by(const pb::NodeRecord& node) {
   const pb::PValue* const value = node.attributes.get(graph::kSupersededBy);
-  if (!value) return std::nullopt;
+  if (!value || value->kind.null_value()) return std::nullopt;
   const std::string* const text = value->kind.string_value();
   if (!text) return "";
   const std::optional<Uuid16> uuid = storage::parse_uuid(*text);
@@ -136,8 +136,9 @@ class Plan {
     std::set<std::string> aliases = graph::aliases_of(*winner);
     const size_t known = aliases.size();
     aliases.insert(names_.begin(), names_.end());
-    if (aliases.size() > known) {
-      graph::set_aliases(*winner, aliases);
+    const bool was_brought_back = winner->attributes.erase(graph::kSupersededBy) > 0;
+    if (aliases.size() > known) graph::set_aliases(*winner, aliases);
+    if (aliases.size() > known || was_brought_back) {
       before_.push_back(pb::Effect::put_node(*std::move(winner)));
     }
     return {};
@@ -155,10 +156,11 @@ class Plan {
                             text, merge_.group_id)));
     pb::MergedEntity merged{.uuid = text, .name = node->name};
     std::set<Uuid16> edges = TRY(edges_of(loser));
-    if (auto other = superseded_by(*node)) {
+    if (graph::has_superseded_mark(*node)) {
       // Dreams only mark duplicates, and leave their edges on them. These still have to be merged.
       edges = TRY(in_context("reading the edges of loser " + text, except_mark(loser, edges)));
-      if (edges.empty()) {
+      auto other = superseded_by(*node);
+      if (other && edges.empty()) {
         merged.already_superseded = true;
         merged.superseded_by = std::move(*other);
         return merged;

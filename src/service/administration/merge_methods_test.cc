@@ -109,6 +109,17 @@ TEST_F(MergeMethodsTest, AMarkAloneIsNoMerge) {
   EXPECT_FALSE(must(merge(request)).applied);
 }
 
+TEST_F(MergeMethodsTest, WhatWasBroughtBackCanBeMerged) {
+  must(node.cypher("MATCH (n:Entity {group_id: 'g'}) SET n.superseded_by = null"));
+  EXPECT_TRUE(
+      must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}))
+          .applied);
+  EXPECT_THAT(
+      must(node.cypher("MATCH (n {uuid: $lovelace}) RETURN n.superseded_by IS NOT NULL AS gone",
+                       {{"lovelace", lovelace}})),
+      ElementsAre(HasSubstr("true")));
+}
+
 // Of two entries about one fact, only one may have been told that it is over.
 TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
   const storage::Uuid16 bob = numbered_uuid(5);

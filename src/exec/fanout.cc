@@ -154,6 +154,69 @@ EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, st
   return groups;
 }
 
+// Whether the rows depend on the shard. Expressions read only the elements that they are given.
+bool reads_graph(const plan::Node* node) {
+  for (; node; node = input_of(*node)) {
+    if (const auto* chain = plan::as<plan::Chain>(*node)) {
+      if (reads_graph(chain->next)) return true;
+    } else if (const auto* call = plan::as<plan::ProcedureCall>(*node)) {
+      if (is_fulltext_search(*call)) return true;
+    } else if (plan::as<plan::Optional>(*node)) {
+      return true;
+    } else if (!input_of(*node) && !plan::as<plan::Unwind>(*node) && !plan::as<plan::NoOp>(*node)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// Whether the expression, over the rows of `input`, always gives elements of the graph: no two
+// shards have the same one.
+bool is_element(const ast::Expr& expr, const plan::Node* input) {
+  const ast::Expr* value = &expr;
+  const auto name = [&]() -> std::optional<std::string_view> {
+    const auto* call = ast::as<ast::FnCall>(*value);
+    const bool takes_apart = call && (call->name == "nodes" || call->name == "relationships");
+    const auto* variable = ast::as<ast::Ident>(takes_apart ? *call->args.front() : *value);
+    return variable ? std::optional(variable->name) : std::nullopt;
+  };
+  for (; name() && input; input = input_of(*input)) {
+    if (const auto* project = plan::as<plan::Project>(*input)) {
+      const auto item = std::ranges::find(project->items, *name(), &plan::ProjectItem::name);
+      if (item != project->items.end()) value = item->expr;
+    } else if (const auto* unwind = plan::as<plan::Unwind>(*input)) {
+      if (unwind->alias == *name()) value = unwind->expr;
+    } else if (const auto* optional = plan::as<plan::Optional>(*input)) {
+      // Each shard may have a null.
+      if (std::ranges::find(optional->binds, *name()) != optional->binds.end()) return false;
+    }
+  }
+  return name().has_value();
+}
+
+// Fails if the rows that this clause gives on each shard are not, together, those that it would
+// give on a single one.
+EngineResult<> check_mergeable(const plan::Node& clause) {
+  if (plan::as<plan::Aggregate>(clause)) {
+    return fail(EngineError::fanout("a WITH-aggregate precedes the final RETURN"));
+  }
+  if (plan::as<plan::Sort>(clause) || plan::as<plan::Limit>(clause)) {
+    return fail(EngineError::fanout("a WITH has an ORDER BY or LIMIT"));
+  }
+  const auto* project = plan::as<plan::Project>(clause);
+  if (project && project->distinct &&
+      std::ranges::none_of(project->items, [&](const plan::ProjectItem& item) {
+        return is_element(*item.expr, project->input);
+      })) {
+    return fail(EngineError::fanout("a WITH DISTINCT has no column of nodes or relationships"));
+  }
+  const auto* optional = plan::as<plan::Optional>(clause);
+  if (optional && !reads_graph(optional->input)) {
+    return fail(EngineError::fanout("no MATCH precedes an OPTIONAL MATCH"));
+  }
+  return {};
+}
+
 bool is_distinct_return(const cypher::Plan& plan) {
   const auto* query = std::get_if<ast::Query>(&plan.script().statements().back());
   const auto* last = query ? std::get_if<ast::Return>(&query->clauses.back().node) : nullptr;
@@ -161,6 +224,10 @@ bool is_distinct_return(const cypher::Plan& plan) {
 }
 
 }  // namespace
+
+bool reads_graph(const cypher::Plan& plan) {
+  return !plan.statements().empty() && reads_graph(plan.statements().back().root);
+}
 
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context) {
   PartialTable answer;
@@ -180,9 +247,7 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
   const plan::Node& projection = has_order ? *input_of(root) : root;
 
   for (const plan::Node* node = input_of(projection); node; node = input_of(*node)) {
-    if (plan::as<plan::Aggregate>(*node)) {
-      return fail(EngineError::fanout("a WITH-aggregate precedes the final RETURN"));
-    }
+    TRY(check_mergeable(*node));
   }
   const auto* aggregate = plan::as<plan::Aggregate>(projection);
   if (aggregate && is_distinct_return(plan)) {

@@ -5,9 +5,9 @@
 //   }
 //   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
 //
-// DISTINCT, ORDER BY, LIMIT and aggregates of the last RETURN hold for all shards together. An
-// aggregate that cannot be merged from those of each shard, such as avg(), is an error, and so is
-// any aggregate in a WITH. The DISTINCT and LIMIT of a WITH hold for each shard alone.
+// DISTINCT, ORDER BY, LIMIT and aggregates of the last RETURN hold for all shards together. What
+// cannot be merged from the answers of each shard is an error: some aggregates, such as avg(), and
+// what would hold for each shard alone, such as the LIMIT of a WITH.
 
 #pragma once
 
@@ -19,6 +19,9 @@
 #include "exec/ops/execute.h"
 
 namespace kelbrant::exec {
+
+// Whether the answer depends on what is stored. If not, any one shard has all of it.
+bool reads_graph(const cypher::Plan& plan);
 
 // The answer of one shard. All statements run in one transaction; the last one gives the rows.
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context);

@@ -77,6 +77,16 @@ void Overlay::drop_vectors(const Uuid16& element) {
   vectors_of_.erase(found);
 }
 
+void Overlay::refresh(RuntimeValue& value) const {
+  if (const NodeRef* old = value.node()) {
+    const StagedNode* staged = node((*old)->uuid);
+    if (staged && staged->record) value = RuntimeValue(staged->record);
+  } else if (const EdgeRef* old = value.edge()) {
+    const StagedEdge* staged = edge((*old)->uuid);
+    if (staged && staged->record) value = RuntimeValue(staged->record);
+  }
+}
+
 template <typename Ref>
 std::vector<Ref> Overlay::Elements<Ref>::records(std::vector<size_t> at) const {
   std::ranges::sort(at);

@@ -47,6 +47,10 @@ class Overlay {
   const StagedNode* node(const Uuid16& node) const { return nodes_.find(node); }
   const StagedEdge* edge(const Uuid16& edge) const { return edges_.find(edge); }
 
+  // Gives a node or relationship its latest record. One that is deleted keeps its last, and so do
+  // those inside a list or path.
+  void refresh(RuntimeValue& value) const;
+
   // Whether the batch will change the element or its vectors.
   bool touches(const Uuid16& element) const {
     return node(element) || edge(element) || vectors_of_.contains(element);

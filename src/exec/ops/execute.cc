@@ -107,8 +107,7 @@ Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContex
   PartialTable partial;
   partial.table = TRY(run(root, context, nullptr, &partial));
   if (const cypher::ast::Expr* count = sort ? sort->top_k : limit ? limit->count : nullptr) {
-    const RuntimeValue value = TRY(eval_constant(*count, context));
-    if (const auto* number = value.as<int64_t>()) partial.limit = std::max<int64_t>(*number, 0);
+    partial.limit = TRY(row_limit(*count, Below::kReads, context));
   }
   return partial;
 }

@@ -1,6 +1,8 @@
-// The order of ORDER BY: within a column numbers by value, strings by their bytes, and null after
-// everything else. Values of other kinds, and those of two kinds, are not ordered, so this is no
-// strict weak order, as std::sort needs; `merge_sort` takes any comparison.
+// The order of ORDER BY: numbers by value, NaN, strings by their bytes, false, true, values of any
+// other kind, which are all equivalent, and null.
+//
+// A cancelled sort ends early by calling all rows equal. std::sort would not bear such a change;
+// `merge_sort` takes any comparison.
 
 #pragma once
 
@@ -14,7 +16,6 @@
 
 namespace kelbrant::exec {
 
-// Of two values of one column.
 std::weak_ordering cmp_key(const RuntimeValue& a, const RuntimeValue& b, bool descending);
 
 // Merges the sorted run [middle, end) into the sorted run [begin, middle). `before(b, a)` says that

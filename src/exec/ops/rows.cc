@@ -105,6 +105,7 @@ class UnwindOp final : public Operator {
       if (!list_->find(row, context)) TRY(kept_.add(context.memory, items_.size()));
     }
     row[item_] = (*items_.list())[at_++];
+    context.overlay.refresh(row[item_]);
     return true;
   }
 
@@ -212,6 +213,11 @@ class WriteOp final : public Operator {
         rows_.push_back(row);
       }
       TRY(clause_->run(context, rows_));
+      // The clause may have changed an element that other rows and names hold, too.
+      for (Row& changed : rows_) {
+        TRY(context.check_wanted());
+        for (RuntimeValue& value : changed) context.overlay.refresh(value);
+      }
       // From here on, later operators count the rows.
       kept_.clear();
       at_ = 0;

@@ -15,15 +15,14 @@ struct SortKey {
   size_t place = slot;  // where a kept row has it
 };
 
-// Which values of a column can be compared with each other.
-enum class Comparable : uint8_t { kNull = 0, kNumber = 1, kText = 2, kNan = 4, kOther = 8 };
-
-Comparable comparable(const RuntimeValue& value) {
-  if (value.is_null()) return Comparable::kNull;
-  if (value.as<std::string>()) return Comparable::kText;
+// Where the kind of a value stands in a column. Numbers and texts have an order of their own.
+int rank(const RuntimeValue& value) {
+  if (value.is_null()) return 6;
+  if (value.as<std::string>()) return 2;
+  if (const bool* truth = value.as<bool>()) return *truth ? 4 : 3;
   const std::optional<double> number = as_number(value);
-  if (!number) return Comparable::kOther;
-  return *number == *number ? Comparable::kNumber : Comparable::kNan;
+  if (!number) return 5;
+  return *number == *number ? 0 : 1;
 }
 
 class SortOp final : public Operator {
@@ -34,8 +33,7 @@ class SortOp final : public Operator {
         columns_(std::move(columns)),
         keys_(std::move(keys)),
         top_k_(top_k),
-        below_(below),
-        kinds_(keys_.size()) {}
+        below_(below) {}
 
   void restart() override {
     input_->restart();
@@ -80,16 +78,10 @@ class SortOp final : public Operator {
   static constexpr size_t kMinTail = 1024;
 
   Result<> sort_input(ExecContext& context, Row& row) {
-    limit_ = TRY(eval_limit(context));
+    if (top_k_) limit_ = TRY(row_limit(*top_k_, below_, context));
     sorted_ = 0;
-    std::ranges::fill(kinds_, 0);
-    is_mixed_ = false;
     while (TRY(input_->next(context, row))) {
       TRY(eval_columns(columns_, row, context, row_memory_));
-      for (size_t i = 0; i < keys_.size(); ++i) {
-        kinds_[i] |= std::to_underlying(comparable(row[keys_[i].slot]));
-        is_mixed_ |= (kinds_[i] & (kinds_[i] - 1)) != 0;
-      }
       if (!is_among_first(row)) continue;
       rows_.push_back(kept_.empty() ? row : cells_of(row, kept_));
       const Row* const before = rows_.size() > 1 ? &rows_[rows_.size() - 2] : nullptr;
@@ -104,20 +96,9 @@ class SortOp final : public Operator {
     return {};
   }
 
-  Result<std::optional<uint64_t>> eval_limit(ExecContext& context) const {
-    if (!top_k_) return std::nullopt;
-    if (below_ == Below::kReads) {
-      // A limit that is no integer is ignored.
-      const RuntimeValue value = TRY(eval_constant(*top_k_, context));
-      if (!value.as<int64_t>()) return std::nullopt;
-    }
-    return TRY(row_limit(*top_k_, below_, context));
-  }
-
-  // False for a row that is surely beyond the limit; never if a column mixes kinds of values, which
-  // are not ordered.
+  // False for a row that is surely beyond the limit.
   bool is_among_first(const Row& row) const {
-    if (!limit_ || is_mixed_ || sorted_ < *limit_) return true;
+    if (!limit_ || sorted_ < *limit_) return true;
     return sorted_ > 0 && before(row, &SortKey::slot, rows_[sorted_ - 1]);
   }
 
@@ -163,17 +144,15 @@ class SortOp final : public Operator {
   std::vector<Row> rows_;
   KeptMemory kept_memory_;
   KeptMemory row_memory_;
-  size_t sorted_ = 0;           // how many of them are a sorted run; the others came later
-  std::vector<uint8_t> kinds_;  // that were seen in each key's column
-  bool is_mixed_ = false;
+  size_t sorted_ = 0;  // how many of them are a sorted run; the others came later
   size_t at_ = 0;
 };
 
 }  // namespace
 
 std::weak_ordering cmp_key(const RuntimeValue& a, const RuntimeValue& b, bool descending) {
-  std::partial_ordering order =
-      a.is_null() || b.is_null() ? a.is_null() <=> b.is_null() : compare(a, b);
+  std::partial_ordering order = compare(a, b);
+  if (order == std::partial_ordering::unordered) order = rank(a) <=> rank(b);
   if (descending) order = 0 <=> order;
   if (order < 0) return std::weak_ordering::less;
   if (order > 0) return std::weak_ordering::greater;

@@ -48,10 +48,7 @@ class VectorScan {
 
   Result<uint64_t> limit(ExecContext& context) const {
     if (!limit_) return std::numeric_limits<uint64_t>::max();
-    const RuntimeValue value = TRY(eval_constant(*limit_, context));
-    const auto* limit = value.as<int64_t>();
-    if (!limit) return fail(ExecError::type("vector LIMIT expects an integer"));
-    return std::max<int64_t>(*limit, 0);
+    return TRY(row_limit(*limit_, Below::kReads, context));
   }
 
   // The element, unless the caller may not see it or the pattern asks for others; then null.

@@ -135,7 +135,11 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   for (const Bytes* end : {&record.src, &record.dst}) {
-    TRY(must_be_untouched_outside(TRY(bytes_to_uuid(*end))));
+    const Uuid16 node = TRY(bytes_to_uuid(*end));
+    TRY(must_be_untouched_outside(node));
+    if (TRY(has_deleted(node))) {
+      return fail(ExecError::type("relationship endpoint no longer exists"));
+    }
   }
   if (target_.router) {
     record.dst_shard = TRY(target_shard(before, record));
@@ -145,6 +149,12 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   TRY(keep(edge, context_.overlay.edge(uuid)));
   context_.overlay.put_edge(edge);
   return edge;
+}
+
+// Whether the script has deleted the node, and not created it again.
+Result<bool> WriteRun::has_deleted(const Uuid16& node) {
+  if (const auto* staged = context_.overlay.node(node)) return !staged->record;
+  return deleted_by_chunks_.contains(node) && !TRY(context_.load_node(node));
 }
 
 Result<> WriteRun::delete_edge(const Uuid16& edge) {

@@ -1,6 +1,7 @@
 #include "pack/fork/copies.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include <fmt/format.h>
@@ -9,6 +10,7 @@
 #include "graph/apply/packs/receipts.h"
 #include "graph/dedup.h"
 #include "graph/records.h"
+#include "graph/takeover.h"
 #include "pack/install/install_page.h"
 #include "pack/stamps.h"
 #include "storage/uuid.h"
@@ -94,6 +96,12 @@ exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16
   return {};
 }
 
+// The stored record, unless it is another owner's.
+template <typename Record>
+std::optional<Record> owned(std::optional<Record> stored, const graph::Owner& owner) {
+  return stored && owner.owns(*stored) ? std::move(stored) : std::nullopt;
+}
+
 // Whether two copies are equal, but for the time of their forks.
 template <typename Record>
 bool is_same_copy(Record a, Record b, int64_t Record::* created) {
@@ -122,8 +130,12 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
                                   Refusal& refusal) {
   if (!names_) names_ = TRY(schemas_.load(txn_, store_, shard_));
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
-  const auto node = TRY(graph::get_node(txn_, store_, shard_, uuid));
-  const auto edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
+  const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
+  const graph::Owner owner{fork_.group_id, tag};
+  std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),
+                    std::back_inserter(batch.effects));
+  const auto node = owned(TRY(graph::get_node(txn_, store_, shard_, uuid)), owner);
+  const auto edge = owned(TRY(graph::get_edge(txn_, store_, shard_, uuid)), owner);
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected, refusal));
@@ -144,6 +156,8 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
     if (!type) return stop(refusal, Code::kLimitExceeded);
     copy.etype = *type;
     TRY(check_size(copy, selected.local_id, refusal));
+    // Older versions copied expired facts as current ones.
+    if (edge && !edge->t_expired_us) copy.t_expired_us.reset();
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
       return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }
@@ -179,6 +193,7 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                         .group_id = fork_.group_id,
                         .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
                         .t_created_us = fork_.forked_at_us,
+                        .t_expired_us = edge.t_expired_us,
                         .t_valid_us = edge.t_valid_us,
                         .t_invalid_us = edge.t_invalid_us,
                         .attributes = std::move(edge.attributes)};

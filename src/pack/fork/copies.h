@@ -1,6 +1,7 @@
 // Copies selected records of a pack into a group. A copy's uuid is derived from the group and the
 // record, so a repeated fork is idempotent: it skips copies that are there, and fails with a
-// conflict, rather than overwrite it, where the group has changed one.
+// conflict, rather than overwrite it, where the group has changed one. Others can compute the uuid,
+// too: what they have stored there is removed.
 
 #pragma once
 
@@ -44,7 +45,8 @@ class RecordCopier {
   RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
                graph::SchemaCache& schemas);
 
-  // Adds the copy to the batch, unless the store has it.
+  // Adds the copy to the batch, unless the store has it, after the removal of what others have
+  // stored under its uuid.
   exec::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch, Refusal& refusal);
 
  private:

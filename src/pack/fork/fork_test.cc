@@ -13,6 +13,7 @@
 #include "pack/mount/mount_manager.h"
 #include "pack/stamps.h"
 #include "raft/net/testing/fixed_keyring.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -126,6 +127,24 @@ TEST_F(ForkTest, FinishesWhatWasBegun) {
   EXPECT_EQ(node_at(id_of(2))->created_at_us, first);
 }
 
+TEST_F(ForkTest, AnExpiredFactStaysExpired) {
+  must(fork(whole("op")));
+  const auto shard = engine(kGroupShard);
+  const auto stored = [&] {
+    rivize::Txn txn = shard->store().begin();
+    return must(graph::get_edge(txn, shard->store(), kGroupShard, copy_of(id_of(10'002)))).value();
+  };
+  pb::EdgeRecord copy = stored();
+  EXPECT_EQ(copy.t_expired_us, 2);
+
+  // Older versions made a current fact of it, which their forks then find.
+  copy.t_expired_us.reset();
+  must(shard->commit(exec::CommitMode::kForeground,
+                     {.shard_id = kGroupShard, .effects = {pb::Effect::put_edge(copy)}}));
+  EXPECT_OK(fork(whole("again")));
+  EXPECT_EQ(stored(), copy);
+}
+
 TEST_F(ForkTest, BeginsAnewOnceTheGroupIsWiped) {
   must(fork(whole("op")));
   const pb::EffectsBatch wipe{.shard_id = kGroupShard,
@@ -160,6 +179,18 @@ TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
              return exec::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
            }));
   EXPECT_EQ(refused, "ALREADY_EXISTS: pack fork conflicts with workspace memory");
+}
+
+// Whoever knows the pack and the group's name can compute the ids of copies.
+TEST_F(ForkTest, NobodyBlocksItByTakingTheIdsOfCopies) {
+  const auto shard = engine(kGroupShard);
+  for (const Bytes& local_id : {id_of(1), id_of(10'001)}) {
+    must(shard->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: 'mallory'}})",
+                                    storage::uuid_text(copy_of(local_id)))));
+  }
+  EXPECT_EQ(must(fork(whole("op"))).records_forked, 8);
+  EXPECT_EQ(node_at(id_of(1)).value().group_id, group_);
+  EXPECT_FALSE(node_at(id_of(10'001)));
 }
 
 TEST_F(ForkTest, ReadsAPackThatAnotherNodeLeads) {

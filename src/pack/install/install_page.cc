@@ -1,8 +1,11 @@
 #include "pack/install/install_page.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/varint.h"
+#include "graph/takeover.h"
 #include "pack/format/identity.h"
 #include "wire/codec.h"
 
@@ -61,6 +64,28 @@ bool InstallPage::add(MaterializedRecord& record) {
   records_.push_back(std::move(record));
   known.insert(records_.back().names.begin(), records_.back().names.end());
   return true;
+}
+
+exec::Result<std::optional<pb::EffectsBatch>> InstallPage::make_room(const storage::Store& store,
+                                                                     uint32_t shard) const {
+  pb::EffectsBatch batch{.shard_id = shard};
+  rivize::Txn txn = store.begin();
+  const auto evict = [&](ByteView uuid, const graph::Owner& owner) -> exec::Result<> {
+    std::ranges::move(
+        TRY(graph::take_over(txn, store, shard, storage::Uuid16::load(uuid.data()), owner)),
+        std::back_inserter(batch.effects));
+    return {};
+  };
+  for (const MaterializedRecord& record : records_) {
+    if (const pb::NodeRecord* const node = record.effect.op.put_node()) {
+      TRY(evict(node->uuid, graph::Owner::of(*node)));
+    } else {
+      const pb::EdgeRecord& edge = *record.effect.op.put_edge();
+      TRY(evict(edge.edge_uuid, graph::Owner::of(edge)));
+    }
+  }
+  if (batch.effects.empty()) return std::nullopt;
+  return batch;
 }
 
 exec::Result<pb::EffectsBatch> InstallPage::build(const storage::Store& store, uint32_t shard,

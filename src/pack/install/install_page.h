@@ -43,6 +43,11 @@ class InstallPage {
 
   bool empty() const { return records_.empty(); }
 
+  // An ordinary batch that removes what others have stored under the ids of the records, which
+  // anyone can compute who knows the pack. To be committed before the page; usually nothing.
+  exec::Result<std::optional<pb::EffectsBatch>> make_room(const storage::Store& store,
+                                                          uint32_t shard) const;
+
   // The batch for page number `ordinal` of the pack. Call it only once: it moves the records out.
   exec::Result<pb::EffectsBatch> build(const storage::Store& store, uint32_t shard,
                                        graph::SchemaCache& schemas, const pb::InstalledPack& pack,

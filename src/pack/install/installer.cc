@@ -45,7 +45,7 @@ InstallResult<graph::SchemaRegistry> schema_of(const exec::Engine& engine) {
 }
 
 // The code if the shard would refuse this batch at every retry: it has no ids left for new names,
-// since another pack was installed at the same time, or other records have the ids of the pack's.
+// since another pack was installed at the same time, or somebody keeps taking the records' ids.
 std::optional<Code> refusal_in(const exec::EngineError& error) {
   const exec::ExecError* const cause = error.exec_error();
   if (!cause) return std::nullopt;
@@ -183,6 +183,12 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     const uint64_t current = ordinal++;
     if (current < first_page) return {};
+    const auto cleared = engine.commit(
+        exec::CommitMode::kBackground,
+        [&](const storage::Store& store, uint32_t shard) { return page.make_room(store, shard); });
+    if (!cleared) {
+      return fail(map_graph_proposal_error(*coordinator_, engine.shard(), cleared.error()));
+    }
     const auto committed = engine.commit(exec::CommitMode::kPackInstall,
                                          [&](const storage::Store& store, uint32_t shard) {
                                            return page.build(store, shard, schemas, row, current);

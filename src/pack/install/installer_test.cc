@@ -226,15 +226,13 @@ TEST_F(InstallerTest, APackThatTheShardCannotTakeAfterAllFailsAtOnce) {
   EXPECT_EQ(error_text(installer_->resume(cid)), kIncomplete);
 }
 
-TEST_F(InstallerTest, APackWhoseIdsAreTakenCanBeRemovedOrUploadedAgain) {
+// Whoever knows the pack can compute its ids.
+TEST_F(InstallerTest, NobodyBlocksAPackByTakingItsIds) {
   const TestPack pack(5, 3);
   const std::string taken =
       storage::uuid_text({.bytes = installed_uuid(pack.row.pack_cid, id_of(0))});
   ASSERT_OK(
       engine_->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: 'home'}})", taken)));
-  EXPECT_EQ(error_text(install(pack.file)), kIncomplete);
-  EXPECT_EQ(row(pack)->state, State::kFailed);
-  ASSERT_OK(engine_->execute(fmt::format("MATCH (n {{uuid: '{}'}}) DELETE n", taken)));
   EXPECT_OK(install(pack.file));
 }
 

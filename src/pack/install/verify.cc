@@ -203,7 +203,7 @@ class Attestations {
     return Status::kAttestationExpired;
   }
 
-  std::vector<std::string>& authors() { return authors_; }
+  const std::set<std::string>& authors() const { return authors_; }
 
  private:
   Checked<> check(const pb::PackAttestation& attestation) {
@@ -216,7 +216,7 @@ class Attestations {
     if (!policy_.allowed_authors.empty() && !policy_.allowed_authors.contains(claims->issuer)) {
       return refuse(Code::kAuthorDisallowed);
     }
-    authors_.push_back(claims->issuer);
+    authors_.insert(claims->issuer);
     has_expired_ |= claims->expired;
     return {};
   }
@@ -227,7 +227,7 @@ class Attestations {
   const uint64_t now_s_;
 
   Checked<> state_;
-  std::vector<std::string> authors_;
+  std::set<std::string> authors_;
   bool has_expired_ = false;
 };
 
@@ -319,7 +319,7 @@ pb::InstalledPack VerifiedStagedPack::row() const {
   return {.pack_cid = pack_cid,
           .title = core.title,
           .semantic_version = core.semantic_version,
-          .author_dids = core.author_dids,
+          .author_dids = attested_authors.empty() ? core.author_dids : attested_authors,
           .verification = verification,
           .spdx_license = core.spdx_license,
           .record_count = core.record_count,
@@ -351,7 +351,8 @@ Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool r
     return refuse(Code::kCidMismatch);
   }
   pack.verification = TRY(attestations.judge(require_attestation));
-  pack.attested_authors = std::move(attestations.authors());
+  const auto& signers = attestations.authors();
+  pack.attested_authors.assign(signers.begin(), signers.end());
   pack.citations = TRY(content.finish());
   pack.schema = std::move(content.schema());
   TRY(validate_materialized_content(artifact.file.file(), transfer.limits, pack.pack_cid,

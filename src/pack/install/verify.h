@@ -58,7 +58,7 @@ struct VerifiedStagedPack {
   std::string recipient_group;
   uint64_t total_bytes = 0;
   pb::PackVerificationStatus verification = pb::PackVerificationStatus::kUnspecified;
-  std::vector<std::string> attested_authors;  // whose signatures have proved right
+  std::vector<std::string> attested_authors;  // whose signatures have proved right; sorted
   CitationIndex citations;                    // those that records name
   PackSchema schema;
 };

@@ -1,5 +1,7 @@
 #include "pack/install/verify.h"
 
+#include <algorithm>
+
 #include "base/testing/fault_file_system.h"
 #include "base/testing/test.h"
 #include "pack/format/testing/packs.h"
@@ -12,7 +14,7 @@ using Code = PackFault::Code;
 using testing::AnyOf;
 
 constexpr uint64_t kNow = 1'750'000'000;
-constexpr uint8_t kAda = 1, kBob = 2;
+constexpr uint8_t kAda = 1, kBob = 2, kCleo = 3;
 
 // A node that others can refer to.
 pb::PackNode node(uint64_t id) { return {.local_id = id_of(id), .labels = {"Person"}}; }
@@ -33,11 +35,11 @@ pb::PackValue nested(int lists) {
 
 class VerifyTest : public testing::Test {
  protected:
-  // The file of a pack by Ada, signed by `signers`.
+  // The file of a pack by Ada and Cleo, signed by `signers`.
   static Bytes file_of(const Sample& sample, std::span<const uint8_t> signers = {},
                        uint64_t expires_s = kNow) {
     pb::PackManifest manifest = plain_manifest();
-    manifest.core->author_dids = {authz::did_of(kAda).to_text()};
+    manifest.core->author_dids = authors();
     const CanonicalPack pack = must(sample.pack(std::move(manifest)));
     std::vector<pb::PackAttestation> attestations;
     for (const uint8_t signer : signers) {
@@ -45,6 +47,12 @@ class VerifyTest : public testing::Test {
       expires_s = kNow;
     }
     return must(write_to_bytes(pack, attestations));
+  }
+
+  static std::vector<std::string> authors() {
+    std::vector dids = {authz::did_of(kAda).to_text(), authz::did_of(kCleo).to_text()};
+    std::ranges::sort(dids);
+    return dids;
   }
 
   Checked<VerifiedStagedPack> verify(ByteView file, const PackTrustPolicy& policy = {},
@@ -85,7 +93,11 @@ TEST_F(VerifyTest, SignaturesDecideByThePolicyOfTheGroup) {
   // Bob is no author of the pack, whoever may trust him.
   EXPECT_EQ(outcome(file_of(sample, {{kBob}}), {.allowed_authors = {bob}}),
             "publication attestation invalid");
-  EXPECT_EQ(must(verify(signed_by_ada)).attested_authors, std::vector{ada});
+
+  // Nobody passes for an author by being named.
+  EXPECT_EQ(must(verify(file_of(sample, {{kAda, kAda}}))).row().author_dids, std::vector{ada});
+  EXPECT_EQ(must(verify(file_of(sample, {{kCleo, kAda}}))).row().author_dids, authors());
+  EXPECT_EQ(must(verify(without, {.allow_unsigned = true})).row().author_dids, authors());
 
   const VerifiedStagedPack pack = must(verify(signed_by_ada));
   EXPECT_OK(verify(signed_by_ada, {}, false, pack.pack_cid));

@@ -48,7 +48,8 @@ TestPack::TestPack(size_t nodes, size_t edges, size_t text_size) {
                             .source_local_id = id_of(i % nodes),
                             .target_local_id = id_of((i + 1) % nodes),
                             .edge_type = "KNOWS",
-                            .fact = random_text(random, text_size)});
+                            .fact = random_text(random, text_size),
+                            .expired_at_us = i == 2 ? std::optional(int64_t{2}) : std::nullopt});
   }
   const CanonicalPack pack = must(sample.pack());
   file = must(write_to_bytes(pack));

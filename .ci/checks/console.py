@@ -36,6 +36,7 @@ def the_console_is_served():
         status, headers, page = get(node, "/")
         expect((status, headers["content-type"], headers["cache-control"]),
                (200, "text/html; charset=utf-8", "no-cache"))
+        expect(headers["content-security-policy"], "frame-ancestors 'none'")
         assert b'id="root"' in page
         for path, flags in (("/a/route", []), ("/assets", []), ("/assets/", []), ("/?grpc=1", []),
                             ("/", ["-d", "x"])):
@@ -216,7 +217,14 @@ def the_log_is_followed_in_the_console():
             eventually(lambda: accepts(node.client.AddEpisode, **said)
                        and node.client.GetLogs(filter={"group_id": group}).events)
 
-        drive("logs", node, {"kill": node.kill, "start": node.start, "tell": tell_once_logged},
+        def tell_much():
+            for turn in range(600):
+                node.client.AddEpisode(group_id="much", session_id="chat", content=b"%d" % turn,
+                                       enrich_mode="ENRICH_MODE_DISABLED")
+            eventually(lambda: node.client.GetLogs(filter={"group_id": "much"}, limit=500).next_cursor)
+
+        drive("logs", node, {"kill": node.kill, "start": node.start, "tell": tell_once_logged,
+                             "tell much": tell_much},
               markup=MARKUP)
 
 
@@ -234,8 +242,15 @@ def an_operator_needs_only_the_keyboard():
             tell(node.call)
             eventually(lambda: "Ada works at Globex." in search(node.call))
 
+        def sync():
+            node.client.SyncProviderModels(provider_id="stand-in")
+
+        def edit(source):
+            node.client.UpdatePrompt(role="entity_extraction", base_version="v1", source=source)
+
         drive("operator", node, {"logged": lambda: bool(eventually(lambda: begins_to_log(node))),
-                                 "tell": learned, "remembers": lambda: bool(search(node.call))},
+                                 "tell": learned, "remembers": lambda: bool(search(node.call)),
+                                 "sync": sync, "edit": edit},
               models=models.url)
 
 

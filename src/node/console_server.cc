@@ -101,7 +101,11 @@ Page ConsoleServer::answer(const edge::RequestHead& request) {
   if (page_.empty()) {
     return plain_text("500", "The console is missing: build web/ before the server.");
   }
-  return {.headers = {{"content-type", "text/html; charset=utf-8"}, {"cache-control", "no-cache"}},
+  // No other site may show it in a frame, where disguised clicks would act with the operator's
+  // rights.
+  return {.headers = {{"content-type", "text/html; charset=utf-8"},
+                      {"cache-control", "no-cache"},
+                      {"content-security-policy", "frame-ancestors 'none'"}},
           .text = page_};
 }
 

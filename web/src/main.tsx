@@ -9,4 +9,6 @@ import { App } from "./app/App";
 import { probe } from "./client/clients";
 
 void probe();
-createRoot(document.getElementById("root")!).render(<App />);
+createRoot(document.getElementById("root")!, {
+  onCaughtError: (error) => reportError(error),
+}).render(<App />);

@@ -1,6 +1,11 @@
 // An operator looks at what a node holds and how it performs, and deletes one kind of data.
 
 import { address, equal, given, inBrowser } from "./browser.mjs";
+import { bundled } from "./bundled.mjs";
+
+// Callers may store times that no calendar has.
+const { time } = await bundled('export { time } from "./src/ui/format.ts";');
+equal(time(2n ** 63n - 1n), "9223372036854775807 µs");
 
 await inBrowser(async (page) => {
   const button = (name) => page.getByRole("button", { name, exact: true });

@@ -7,7 +7,7 @@ const HOST = "node.test";
 const page_at = (view) => `http://${HOST}:${given.console.split(":")[1]}/#/${view}`;
 
 await inBrowser(
-  async (page) => {
+  async (page, context) => {
     await page.goto(page_at("overview"));
     equal(await page.evaluate(() => isSecureContext), false);
     await page.getByRole("heading", { name: "Operator access" }).waitFor();
@@ -34,8 +34,20 @@ await inBrowser(
     const custodian = page.getByRole("listitem").filter({ hasText: "cluster.custodian_pubkey" });
     await custodian.getByText("from a flag").waitFor();
 
+    const other = await context.newPage();
+    await other.goto(page_at("settings"));
+    await other.getByText("Up to date").waitFor();
     await page.getByRole("button", { name: "Log out" }).click();
-    await page.getByRole("heading", { name: "Operator access" }).waitFor();
+    for (const tab of [page, other]) {
+      await tab.getByRole("heading", { name: "Operator access" }).waitFor();
+    }
+
+    // A grant that has run out is asked for again.
+    const command = await page.getByTestId("delegate").textContent();
+    const brief = await ask("run", command.replace(" --out", " --expires 3s --out"));
+    await page.getByLabel("Delegation").fill(brief);
+    await page.getByRole("button", { name: "Import", exact: true }).click();
+    await page.getByText("The node refused a call: link expired").waitFor();
   },
   { flags: [`--host-resolver-rules=MAP ${HOST} 127.0.0.1`] },
 );

@@ -40,6 +40,14 @@ await inBrowser(async (page) => {
   await button("Show all events").click();
   await page.getByRole("cell", { name: "away" }).first().waitFor();
 
+  // More happens during a pause than a page holds: the list begins anew, without a gap.
+  await button("● Live").click();
+  await ask("tell much");
+  await button("❚❚ Paused").click();
+  await page.getByRole("heading", { name: "500 events", exact: true }).waitFor();
+  await button("Older events").click();
+  await page.getByRole("heading", { name: /^[6-9]\d\d events$/ }).waitFor();
+
   await button("Truncate").click();
   equal(await page.getByLabel("Keep the newest N events per node:").inputValue(), "1000");
   await page.getByLabel("Keep the newest N events per node:").fill("1");

@@ -52,6 +52,15 @@ await inBrowser(async (page) => {
   await page.getByRole("dialog").waitFor({ state: "hidden" });
   await page.getByText("in effect").waitFor();
 
+  // A form that was opened before somebody else's change never undoes that.
+  await press("Edit");
+  await ask("sync");
+  for (let attempt = 0; attempt < 2; ++attempt) {
+    await press("Save");
+    await page.getByText("close this form, open it again").waitFor();
+  }
+  await keys.press("Escape");
+
   await ask("tell");
   await open("Search");
   await type("Question", "Where does Ada work?");
@@ -77,7 +86,14 @@ await inBrowser(async (page) => {
   await keys.type("\nBe brief.");
   await press("Try");
   await page.getByText("answered in").waitFor();
+  await open("Settings");
+  await ask("edit", `${original}\nBe kind.`);
+  await page.goBack();
+  await page.getByText("changed for the cluster").waitFor();
   await press("Save for the cluster");
+  await page.getByText("Somebody else has changed a template").waitFor();
+  await press("Save for the cluster");
+  await page.getByText("Somebody else has changed a template").waitFor({ state: "hidden" });
   await page.getByText("changed for the cluster").waitFor();
   await press("Reset");
   await page.getByText("as built in").waitFor();

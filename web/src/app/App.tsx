@@ -1,8 +1,8 @@
-import { useState, type ReactNode } from "react";
+import { Component, useState, type ReactNode } from "react";
 import { inspect, pushProofs, quietly } from "../client/clients";
 import { confirmEndpoint } from "../client/endpoint";
 import { live, useAction, usePoll } from "../client/live";
-import { access, deviceIdentity, endpoint, grants, saveGrants, signIn } from "../client/session";
+import { access, deviceIdentity, endpoint, grants, logOut, signIn } from "../client/session";
 import { useStore } from "../client/store";
 import { Dialog } from "../ui/dialog";
 import { Button } from "../ui/form";
@@ -76,7 +76,9 @@ function Console() {
         {wish ? (
           <SignIn wish={wish} />
         ) : View ? (
-          <View />
+          <Guarded>
+            <View />
+          </Guarded>
         ) : (
           <Empty title={`${view.label} is not part of this build.`} />
         )}
@@ -84,6 +86,20 @@ function Console() {
       <Builds />
     </div>
   );
+}
+
+/** A fault in a view leaves the rest of the console as it is. */
+class Guarded extends Component<{ children: ReactNode }> {
+  override state: { fault?: unknown } = {};
+  static getDerivedStateFromError = (fault: unknown) => ({ fault });
+  override render() {
+    if (!("fault" in this.state)) return this.props.children;
+    return (
+      <Notice tone="bad">
+        This view has failed, and works again once the page is reloaded: {String(this.state.fault)}
+      </Notice>
+    );
+  }
 }
 
 function Header({ children }: { children: ReactNode }) {
@@ -119,7 +135,7 @@ function Header({ children }: { children: ReactNode }) {
             <Button disabled={push.isRunning} onClick={() => void push.run()}>
               {push.error ? "Push failed" : "Push proofs"}
             </Button>
-            <Button onClick={() => saveGrants([])}>Log out</Button>
+            <Button onClick={logOut}>Log out</Button>
           </>
         )}
       </span>

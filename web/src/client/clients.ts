@@ -84,9 +84,12 @@ function isMissingProofs(error: unknown): boolean {
   );
 }
 
+/** Whether another grant would help. */
 function isRefusal(error: unknown): boolean {
-  const code = error instanceof ConnectError ? error.code : undefined;
-  return code === Code.Unauthenticated || code === Code.PermissionDenied;
+  if (!(error instanceof ConnectError)) return false;
+  const { code, rawMessage } = error;
+  const hasExpired = code === Code.FailedPrecondition && rawMessage.startsWith("link expired");
+  return hasExpired || code === Code.Unauthenticated || code === Code.PermissionDenied;
 }
 
 const sign: Interceptor = (next) => async (request) => {

@@ -43,10 +43,22 @@ export const signIn = new Store<SignInWish | null>(null);
 export const wanting = new WeakMap<ConnectError, Wanted>();
 
 export function saveGrants(changed: Grant[]): void {
-  if (changed.length > 0) localStorage.setItem(GRANTS, JSON.stringify(changed));
-  else localStorage.removeItem(GRANTS);
+  localStorage.setItem(GRANTS, JSON.stringify(changed));
   grants.set(changed);
 }
+
+/** Forgets the grants, and with the page also what was read with them. */
+export function logOut(): void {
+  localStorage.removeItem(GRANTS);
+  location.reload();
+}
+
+// Another tab has imported a grant, or logged out.
+addEventListener("storage", ({ key, newValue }) => {
+  if (key !== GRANTS) return;
+  if (newValue === null) location.reload();
+  else grants.set(readGrants());
+});
 
 let identity: Identity | undefined;
 

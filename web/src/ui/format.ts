@@ -72,7 +72,10 @@ const clock = new Intl.DateTimeFormat("sv-SE", {
 
 /** "2026-12-27 02:14:05" in the browser's time zone, from microseconds since 1970 */
 export function time(us: bigint): string {
-  return us === 0n ? "never" : clock.format(new Date(Number(us / 1000n)));
+  if (us === 0n) return "never";
+  const date = new Date(Number(us / 1000n));
+  // Callers may store any number, and a date reaches only so far.
+  return isNaN(date.getTime()) ? `${us} µs` : clock.format(date);
 }
 
 /** As `time`, to the millisecond. */

@@ -41,6 +41,23 @@ function withEvents(entries: Entry[], events: DebugEvent[]): Entry[] {
   return [...entries, ...added].sort(newestFirst).slice(0, MOST_EVENTS);
 }
 
+/** `cursor` is where events older than all of these begin, if that is known. */
+function extended({ key, entries }: Listing, events: DebugEvent[], cursor?: Uint8Array): Listing {
+  const all = withEvents(entries, events);
+  const next = all.length === MOST_EVENTS ? new Uint8Array() : cursor;
+  return { key, entries: all, ...(next && { cursor: next }) };
+}
+
+/** If more events came than the page holds, the list begins anew with it, and so has no gap. */
+function withNewest(last: Listing, { events, nextCursor }: GetLogsResponse): Listing {
+  const end = events.at(-1);
+  const isGap =
+    end && nextCursor.length > 0 && !last.entries.some(({ id }) => id === uuid(end.eventId));
+  if (!isGap) return extended(last, events, last.cursor ?? nextCursor);
+  const entries = last.entries.filter(({ event }) => event.tsUs > end.tsUs);
+  return extended({ ...last, entries }, events, nextCursor);
+}
+
 export interface Log {
   entries: Entry[];
   page: Poll<GetLogsResponse>;
@@ -60,22 +77,15 @@ export function useLog(filter: Filter): Log {
   const page = usePoll(5000, (options) => logs.getLogs({ filter, limit: PAGE }, options), key);
   const { data, refresh } = page;
 
-  const add = useCallback(
-    (events: DebugEvent[], cursor?: Uint8Array) =>
-      setListing((last) => {
-        const { entries, cursor: older } = last.key === key ? last : { entries: [] };
-        const all = withEvents(entries, events);
-        const next = all.length === MOST_EVENTS ? new Uint8Array() : (cursor ?? older);
-        return { key, entries: all, ...(next && { cursor: next }) };
-      }),
+  const change = useCallback(
+    (make: (last: Listing) => Listing) =>
+      setListing((last) => make(last.key === key ? last : { key, entries: [] })),
     [key],
   );
 
-  const isFirstPage = current.cursor === undefined;
   useEffect(() => {
-    if (data) add(data.events, isFirstPage ? data.nextCursor : undefined);
-    // Runs only for a new page.
-  }, [data, add]);
+    if (data) change((last) => withNewest(last, data));
+  }, [data, change]);
 
   const latestFilter = useRef(filter);
   latestFilter.current = filter;
@@ -88,8 +98,9 @@ export function useLog(filter: Filter): Log {
 
     const draw = () => {
       frame = 0;
-      add(arrived);
+      const events = arrived;
       arrived = [];
+      change((last) => extended(last, events, last.cursor));
     };
     const follow = async () => {
       const stream = logs.streamLogs({ filter: latestFilter.current }, { ...quietly(), signal });
@@ -116,11 +127,11 @@ export function useLog(filter: Filter): Log {
       ended.abort();
       cancelAnimationFrame(frame);
     };
-  }, [isLive, add, refresh]);
+  }, [isLive, change, refresh]);
 
   const reading = useAction(async () => {
     const older = await logs.getLogs({ filter, limit: PAGE, cursor: current.cursor! });
-    add(older.events, older.nextCursor);
+    change((last) => extended(last, older.events, older.nextCursor));
   });
   return {
     entries: current.entries,

@@ -23,9 +23,10 @@ export function PromptEditor(props: {
   const { prompt, list } = props;
   const { role, baseVersion, source } = prompt;
   // Undefined until the operator edits the text, so that it follows changes by others.
-  const [draft, setDraft] = useKept<string | undefined>(`prompt.${role}.${baseVersion}`, undefined);
+  const kept = `prompt.${role}.${baseVersion}`;
+  const [draft, setDraft] = useKept<string | undefined>(kept, undefined);
   // The version at which editing began, to notice changes by others instead of overwriting them.
-  const [seenVersion, setSeenVersion] = useState<bigint>();
+  const [seenVersion, setSeenVersion] = useKept<bigint | undefined>(`${kept}.seen`, undefined);
   const text = draft ?? source;
   const isChanged = draft !== undefined && draft !== source;
 
@@ -40,11 +41,15 @@ export function PromptEditor(props: {
 
   const change = async (make: (baseConfigVersion: bigint) => Promise<unknown>) => {
     try {
-      await make(seenVersion ?? list.data?.version ?? 0n);
+      const latest = list.data?.version ?? 0n;
+      const seen = seenVersion ?? latest;
+      // The node takes 0 for any version.
+      if (seen === 0n && latest > 0n) throw new ConnectError("not the first change", Code.Aborted);
+      await make(seen);
       discard();
     } catch (error) {
       if (ConnectError.from(error).code !== Code.Aborted) throw error;
-      setSeenVersion(undefined);
+      setSeenVersion((await prompts.listPrompts({})).version);
       throw new ConnectError(
         `${ConnectError.from(error).rawMessage}. Somebody else has changed a template. All have been loaded again; your text is still here. Save once more to replace theirs.`,
         Code.Aborted,

@@ -95,7 +95,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
   const [dim, setDim] = useState(current?.dim ? String(current.dim) : "");
   const [isFetched, setFetched] = useState(current?.autoDownload ?? true);
   const [isAccepted, setAccepted] = useState(false);
-  const [seenVersion, setSeenVersion] = useState<bigint | undefined>(() => latestVersion(config));
+  const [seenVersion] = useState(() => latestVersion(config));
   const storedDim = current?.dim || data.lastDim;
   const changesLength = !!storedDim && !!Number(dim) && Number(dim) !== storedDim;
 
@@ -127,7 +127,6 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
       onClose={props.onClose}
       onSubmit={async () => {
         if (await saving.run()) props.onClose();
-        else setSeenVersion(undefined);
       }}
       actions={
         <Button look="primary" type="submit" disabled={saving.isRunning || !modelId.trim()}>

@@ -36,7 +36,7 @@ export function ProviderForm(props: {
   const [isClearing, setClearing] = useState(false);
   const [headers, setHeaders] = useState(() => asLines(provider.extraHeaders));
   // The version when the form was opened, to notice changes by others instead of overwriting them.
-  const [seenVersion, setSeenVersion] = useState<bigint | undefined>(() => latestVersion(config));
+  const [seenVersion] = useState(() => latestVersion(config));
   const kind = kindOf(provider.kind);
   const extraHeaders = readLines(headers);
   const change = (changed: Partial<Provider>) =>
@@ -53,7 +53,6 @@ export function ProviderForm(props: {
   const save = async () => {
     if (saving.isRunning || !extraHeaders) return;
     if (await saving.run()) props.onClose();
-    else setSeenVersion(undefined);
   };
 
   return (

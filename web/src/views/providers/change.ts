@@ -30,8 +30,9 @@ export function useChange<Args extends unknown[]>(
       if (ConnectError.from(error).code !== Code.Aborted) throw error;
       acknowledged = 0n;
       const said = ConnectError.from(error).rawMessage;
+      const where = seenVersion === undefined ? "look at it" : "close this form, open it again";
       throw new ConnectError(
-        `${said}. Somebody else has changed the configuration. It has been loaded again: look at it, and repeat your change if you still want it.`,
+        `${said}. Somebody else has changed the configuration. It has been loaded again: ${where}, and repeat your change if you still want it.`,
         Code.Aborted,
       );
     } finally {

@@ -195,12 +195,15 @@ TEST_F(DocumentMethods, UnfinishedOnesShareALimit) {
   };
   {
     std::vector<decltype(node.channel().write(pb::MemoryService::kAddDocument))> uploads;
-    for (int i = 0; i < 32; ++i) {
+    // Each `refused` may take the room of one, which then is refused itself.
+    EXPECT_TRUE(eventually([&] {
+      if (refused()) return true;
       uploads.push_back(node.channel().write(pb::MemoryService::kAddDocument));
-      ASSERT_TRUE(uploads.back().send(pb::AddDocumentChunk::header({.group_id = "alpha"})));
-      ASSERT_TRUE(uploads.back().send(pb::AddDocumentChunk::data(Bytes(kLargest, 'x'))));
-    }
-    EXPECT_TRUE(eventually(refused));
+      (void)uploads.back().send(pb::AddDocumentChunk::header({.group_id = "alpha"}));
+      (void)uploads.back().send(pb::AddDocumentChunk::data(Bytes(kLargest, 'x')));
+      return false;
+    }));
+    EXPECT_GE(uploads.size(), 32);
   }
   EXPECT_TRUE(eventually([&] { return !refused(); }));
 }

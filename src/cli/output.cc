@@ -42,7 +42,9 @@ std::optional<std::string> write_file(const std::string& path, std::string_view 
     if (written) return std::nullopt;
     // In some places a file can be written but not replaced, such as one mounted into a container.
     const int code = written.error().code();
-    if (is_new || (code != EACCES && code != EBUSY)) return written.error().message();
+    if (code != EACCES && code != EBUSY && code != EINVAL && code != EROFS) {
+      return written.error().message();
+    }
   }
   errno = 0;
   if (std::ofstream(path) << text << std::flush) return std::nullopt;

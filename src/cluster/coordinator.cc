@@ -181,7 +181,9 @@ Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t s
   if (!std::ranges::binary_search(routing.owner_shards(), shard)) {
     return fail(routing_stale_status(routing.epoch()));
   }
-  if (auto engine = replica_of(shard)) return engine;
+  const auto status = leadership_ ? leadership_->group_status(shard) : std::nullopt;
+  const bool is_current = !leadership_ || (status && status->is_current);
+  if (auto engine = replica_of(shard); engine && is_current) return engine;
   return fail(
       wire::Status{.code = wire::StatusCode::kUnavailable,
                    .text = fmt::format("this node holds no current replica of shard {}", shard)});
@@ -192,7 +194,7 @@ std::shared_ptr<exec::Engine> Coordinator::replica_of(uint32_t shard) const {
   if (!place) return nullptr;
   if (leadership_) {
     const auto status = leadership_->group_status(shard);
-    if (!status || !status->is_current) return nullptr;
+    if (!status || !status->is_member) return nullptr;
   }
   return engines_[*place];
 }

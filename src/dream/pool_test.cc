@@ -177,12 +177,8 @@ TEST_F(DreamJobsTest, AClaimByAClockThatIsAheadHoldsNobodyBack) {
 }
 
 TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
-  std::vector<bool> is_last;
-  DreamPool pool = this->pool([&](const DreamStep& step) {
-    EXPECT_EQ(step.attempt, is_last.size());
-    is_last.push_back(step.is_last_attempt);
-    return fail(DreamError::stage_failed("no luck"));
-  });
+  DreamPool pool =
+      this->pool([](const DreamStep&) { return fail(DreamError::stage_failed("no luck")); });
   queue();
   std::vector<int64_t> attempts;
   const auto start = clock.now_us();
@@ -191,7 +187,6 @@ TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
     clock.advance(seconds(1));
   }
   EXPECT_THAT(attempts, ElementsAre(0, 1, 3, 7, 15));
-  EXPECT_THAT(is_last, ElementsAre(false, false, false, false, true));
   EXPECT_EQ(row()->attempt, 5);
   EXPECT_EQ(row()->checkpoint, "dream op stage failed: no luck");
   EXPECT_EQ(must(pool.poll_once()), 0);

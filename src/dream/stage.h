@@ -31,10 +31,6 @@ struct DreamStep {
 
   // What the step before this one has left, if the job goes on from there.
   std::optional<Bytes> checkpoint;
-
-  // How often this step has failed. If the last attempt fails too, the job is given up.
-  uint32_t attempt = 0;
-  bool is_last_attempt = false;
 };
 
 struct DreamPlan {

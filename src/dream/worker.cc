@@ -177,9 +177,7 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job, GroupElements* e
                         .now_us = with_.clock->now_us(),
                         .dreamer = dreamer ? &*dreamer : nullptr,
                         .elements = elements,
-                        .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt,
-                        .attempt = job.attempt,
-                        .is_last_attempt = job.attempt + 1 >= enrich::kMaxAttempts});
+                        .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt});
 }
 
 // Nothing if the operation asks no model, or none has the role.

@@ -246,7 +246,9 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
   const bool has_order = sort || plan::as<plan::Limit>(root);
   const plan::Node& projection = has_order ? *input_of(root) : root;
 
-  for (const plan::Node* node = input_of(projection); node; node = input_of(*node)) {
+  // Before anything stored is read, every shard has the same rows.
+  for (const plan::Node* node = input_of(projection); node && reads_graph(node);
+       node = input_of(*node)) {
     TRY(check_mergeable(*node));
   }
   const auto* aggregate = plan::as<plan::Aggregate>(projection);

@@ -34,12 +34,6 @@ class QueryMemory {
   }
   void give_back(uint64_t bytes) { taken_ -= bytes; }
   void clear() { taken_ = 0; }
-  // For a value that is kept only for a moment.
-  Result<> check_room(uint64_t bytes) {
-    Result<> taken = take(bytes);
-    give_back(bytes);
-    return taken;
-  }
 
  private:
   // Every query has this much of its own, even when others have taken all of the shared memory.

@@ -1,8 +1,10 @@
-// Lets those who work on the same thing take turns. Others do not wait for them.
+// Lets those who work on the same thing take turns, in the order in which they came. Others do not
+// wait for them.
 
 #pragma once
 
-#include <unordered_set>
+#include <cstdint>
+#include <unordered_map>
 #include <utility>
 
 #include "base/bytes.h"
@@ -28,21 +30,29 @@ class Turns {
   };
 
  private:
+  struct Queue {
+    uint64_t joined = 0;
+    uint64_t ended = 0;
+  };
+
   void begin(const Bytes& thing) EXCLUDES(mutex_) {
     const MutexLock lock(mutex_);
-    while (!taken_.insert(thing).second) ended_.wait(mutex_);
+    Queue& queue = queues_[thing];  // stays in place while others are added
+    const uint64_t place = queue.joined++;
+    while (queue.ended != place) ended_.wait(mutex_);
   }
   void end(const Bytes& thing) EXCLUDES(mutex_) {
     {
       const MutexLock lock(mutex_);
-      taken_.erase(thing);
+      const auto queue = queues_.find(thing);
+      if (++queue->second.ended == queue->second.joined) queues_.erase(queue);
     }
     ended_.notify_all();
   }
 
   Mutex mutex_;
   CondVar ended_;
-  std::unordered_set<Bytes> taken_ GUARDED_BY(mutex_);
+  std::unordered_map<Bytes, Queue> queues_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant

@@ -3,6 +3,8 @@
 // nothing is left.
 
 #include <algorithm>
+#include <iterator>
+#include <optional>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -93,11 +95,7 @@ struct Window {
   bool is_last = true;
 };
 
-// What the model cannot answer it may answer in parts: each attempt asks about a quarter of what
-// the one before did, and the last about a single episode.
 Result<Window> next_window(const DreamStep& step) {
-  const size_t max_episodes = step.is_last_attempt ? 1 : kMaxWindow >> (2 * step.attempt);
-  const size_t max_characters = kMaxWindowCharacters >> (2 * step.attempt);
   std::optional<Uuid16> after;
   if (step.checkpoint) after = Uuid16::from_bytes(*step.checkpoint);
   Window window;
@@ -106,8 +104,8 @@ Result<Window> next_window(const DreamStep& step) {
                                   [&](const Uuid16& uuid, const pb::NodeRecord& episode) {
                                     std::string text = text_of(episode);
                                     characters += enrich::characters(text);
-                                    const bool fits = window.episodes.size() < max_episodes &&
-                                                      characters <= max_characters;
+                                    const bool fits = window.episodes.size() < kMaxWindow &&
+                                                      characters <= kMaxWindowCharacters;
                                     window.is_last = fits || window.episodes.empty();
                                     if (!window.is_last) return storage::Walk::kStop;
                                     window.episodes.push_back(uuid);
@@ -125,10 +123,9 @@ bool is_of_request(const inference::InferError& error) {
          (error.fault() == kUnclear && error.kind() == inference::InferError::Kind::kFormat);
 }
 
-// A call without a usable answer fails the step. But an episode that the model cannot answer for
-// even alone has nothing to tell, so that it does not hold up the others.
-Result<ConsolidationVerdict> summarize(const DreamStep& step, const Window& window) {
-  const Dreamer& dreamer = *step.dreamer;
+// Nothing if the model cannot answer for this window. If it is away, the step fails.
+Result<std::optional<ConsolidationVerdict>> summarize(const Dreamer& dreamer,
+                                                      const Window& window) {
   constexpr inference::PromptRole kPrompt("dream_consolidation");
   inference::Json episodes = inference::Json::array();
   for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
@@ -139,10 +136,11 @@ Result<ConsolidationVerdict> summarize(const DreamStep& step, const Window& wind
   uint64_t tokens = 0;
   for (const std::string& text : window.texts) tokens += estimated_tokens(text);
   if (!verdict) {
-    const inference::InferError& error = verdict.error();
-    if (error.kind() == inference::InferError::Kind::kFormat) dreamer.debit(tokens);
-    if (step.is_last_attempt && is_of_request(error)) return ConsolidationVerdict();
-    return fail(DreamError::stage_failed(error.message()));
+    if (!is_of_request(verdict.error())) {
+      return fail(DreamError::stage_failed(verdict.error().message()));
+    }
+    dreamer.debit(tokens);
+    return std::nullopt;
   }
   for (const auto& preference : verdict->preferences) {
     tokens += estimated_tokens(preference.statement);
@@ -205,6 +203,27 @@ Changes changes_of(Window window, ConsolidationVerdict verdict) {
   }
   changes.episodes = std::move(window.episodes);
   return changes;
+}
+
+// What the model cannot answer for as a whole, it may answer for in parts. An episode that it
+// cannot answer for even alone has nothing to tell, so that it does not hold up the others.
+Result<> condense(const Dreamer& dreamer, Window window, std::vector<Changes>& all) {
+  if (!dreamer.may_spend()) return {};  // these wait for the next job
+  auto verdict = TRY(summarize(dreamer, window));
+  const size_t count = window.episodes.size();
+  if (verdict || count == 1) {
+    all.push_back(
+        changes_of(std::move(window), std::move(verdict).value_or(ConsolidationVerdict())));
+    return {};
+  }
+  for (size_t begin = 0, end = 0; begin < count; begin = end) {
+    end = std::min(begin + (count + 3) / 4, count);
+    TRY(condense(dreamer,
+                 {.episodes = {&window.episodes[begin], &window.episodes[end - 1] + 1},
+                  .texts = {&window.texts[begin], &window.texts[end - 1] + 1}},
+                 all));
+  }
+  return {};
 }
 
 std::string zero_ended(const std::set<std::string>& texts) {
@@ -270,9 +289,18 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   if (window.episodes.empty()) return DreamPlan();
   DreamPlan plan;
   if (!window.is_last) plan.checkpoint = window.episodes.back().to_bytes();
-  ConsolidationVerdict verdict;
-  if (step.dreamer) verdict = TRY(summarize(step, window));
-  Changes changes = changes_of(std::move(window), std::move(verdict));
+  std::vector<Changes> parts;
+  if (step.dreamer) {
+    TRY(condense(*step.dreamer, std::move(window), parts));
+  } else {
+    parts.push_back(changes_of(std::move(window), {}));
+  }
+  Changes changes;
+  for (Changes& part : parts) {
+    std::ranges::move(part.preferences, std::back_inserter(changes.preferences));
+    std::ranges::move(part.relations, std::back_inserter(changes.relations));
+    std::ranges::move(part.episodes, std::back_inserter(changes.episodes));
+  }
 
   // The stamps are written last: an episode that has one is never consolidated again.
   const size_t relations = changes.preferences.size();

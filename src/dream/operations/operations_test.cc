@@ -57,16 +57,10 @@ class OperationsTest : public testing::Test {
                    .now_us = clock.now_us(),
                    .dreamer = with_model ? &dreamer : nullptr};
     do {
-      const Result<DreamPlan> plan = stage(step);
-      if (!plan && !step.is_last_attempt) {
-        step.is_last_attempt = ++step.attempt == 4;
-        continue;
-      }
-      written += commit(must(plan));
-      step.checkpoint = plan->checkpoint;
-      step.attempt = 0;
-      step.is_last_attempt = false;
-    } while (step.checkpoint || step.attempt > 0);
+      const DreamPlan plan = must(stage(step));
+      written += commit(plan);
+      step.checkpoint = plan.checkpoint;
+    } while (step.checkpoint);
     return written;
   }
 
@@ -185,12 +179,8 @@ TEST_F(OperationsTest, ConsolidationPassesOverOnlyWhatTheModelCannotAnswer) {
 TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {
   put_episodes(20);
   model->is_down = true;
-  const DreamStep step{.engine = shard.engine(),
-                       .group_id = "g1",
-                       .now_us = clock.now_us(),
-                       .dreamer = &dreamer,
-                       .attempt = 4,
-                       .is_last_attempt = true};
+  const DreamStep step{
+      .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
   EXPECT_THAT(error_text(consolidate(step)), testing::HasSubstr("503"));
 
   model->is_down = false;

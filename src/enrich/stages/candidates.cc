@@ -358,6 +358,8 @@ Result<std::string> Candidates::name_of(const Uuid16& entity) {
 }
 
 Result<> Candidates::follow_merges(FactEdge& fact) {
+  // Not if the fact is where it was: dreams only mark duplicates, and leave their edges on them.
+  if (TRY(this->fact(fact.uuid))) return {};
   const auto source = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.source));
   const auto target = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.target));
   if (!source || !target) return {};

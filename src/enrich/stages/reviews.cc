@@ -242,6 +242,7 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
   constexpr uint64_t kAnySize = std::numeric_limits<uint64_t>::max();
   const auto& reviewers = tools.configuration.review.reviewers;
   std::vector<Bytes> outputs;
+  bool has_embedder = false;
   for (const auto& [uuid, checkpoint] : episodes) {
     Json reviews = Json::array();
     const auto session = Uuid16::from_bytes(checkpoint.session_uuid);
@@ -258,7 +259,8 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
         const auto profile = resolve_reviewer_role(tools.roles.snapshot(), reviewer);
         if (!profile) continue;
         // If the embedder is away, the review would be paid for in vain.
-        TRY(tools.embed({"test"}));
+        if (!has_embedder) TRY(tools.embed({"test"}));
+        has_embedder = true;
         auto content =
             TRY(ask_reviewer(tools, checkpoint, review_request(reviewer, *profile, subject)));
         if (!content) continue;

@@ -80,9 +80,6 @@ Stages::Stages(std::shared_ptr<exec::Engine> engine,
 
 Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Episodes episodes,
                                                      const inference::CallOptions& options) const {
-  for (const Episode& episode : episodes) {
-    TRY(check_not_deleted(engine_->store(), engine_->shard(), episode));
-  }
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
                          configuration_, options,   failures,  reflexion_is_away_};
@@ -118,13 +115,16 @@ Result<std::vector<Result<Bytes>>> Stages::run(pb::EnrichState target, Episodes 
                                                const inference::CallOptions& options) const {
   // Tenants never share a request, not even if one has named its group like a document's.
   std::map<Bytes, std::vector<size_t>> groups;
+  std::vector<Result<Bytes>> outcomes(episodes.size());
   for (size_t i = 0; i < episodes.size(); ++i) {
+    if (auto kept = check_not_deleted(engine_->store(), engine_->shard(), episodes[i]); !kept) {
+      outcomes[i] = fail(std::move(kept).error());
+      continue;
+    }
     const pb::EnrichCheckpoint& checkpoint = episodes[i].second;
     const Bytes tag = graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id);
     groups[tag + checkpoint.group_id].push_back(i);
   }
-  if (groups.size() == 1) return run_group(target, episodes, options);
-  std::vector<Result<Bytes>> outcomes(episodes.size());
   for (const auto& [group, places] : groups) {
     std::vector<Episode> of_group;
     for (const size_t place : places) of_group.push_back(episodes[place]);

@@ -369,7 +369,7 @@ TEST(Stages, LearnNothingMoreFromDeletedTurns) {
     const Bytes output = must(must(shard.stages().run(target, turn, {})).front());
     must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
     shard.model().take_calls();
-    EXPECT_FALSE(shard.stages().run(target, turn, {}));
+    EXPECT_FALSE(must(shard.stages().run(target, turn, {})).front());
     EXPECT_THAT(shard.model().take_calls(), IsEmpty());
     EXPECT_FALSE(shard.stages().effects(shard.engine().store(), shard.engine().shard(), target,
                                         turn.front(), output, 0));

@@ -117,12 +117,11 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
 Result<std::optional<uint32_t>> WriteRun::target_shard(const EdgeRef& before,
                                                        const pb::EdgeRecord& edge) {
   const NodeRef dst = TRY(context_.load_node(TRY(bytes_to_uuid(edge.dst))));
+  // The target is elsewhere, and so is the copy.
+  if (!dst && before && before->record.dst == edge.dst) return before->record.dst_shard;
   // The other shard does not check whose node has the target's uuid there. So only callers who may
   // change everything can send it a new copy. The others find both ends here.
-  if (context_.scope.listed_tags()) {
-    const bool has_copy = !dst && before && before->record.dst == edge.dst;
-    return has_copy ? before->record.dst_shard : context_.shard;
-  }
+  if (context_.scope.listed_tags()) return context_.shard;
   const bool has_group = dst && !dst->record.group_id.empty();
   return target_.router->owner_shard(has_group ? dst->record.group_id : edge.group_id);
 }

@@ -58,7 +58,8 @@ Result<Query, QueryParseError> Query::parse(std::string_view text,
     std::optional<uint8_t> field;
     const size_t colon = word.find(':');
     if (colon < word.size() - 1) field = resolve_field(word.substr(0, colon));
-    if (field) word.remove_prefix(colon + 1);
+    const bool is_address = colon != word.npos && word.substr(colon).starts_with("://");
+    if (field || is_address) word.remove_prefix(colon + 1);
     // An operator before a stop word applies to the next word.
     std::vector<std::string> found = distinct(tokenizer.tokenize(word));
     if (found.empty()) continue;

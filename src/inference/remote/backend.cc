@@ -196,6 +196,8 @@ class RemoteBackend : public InferenceBackend {
                          LlmCall& call) const {
     const Completion reply = TRY(ask(question, options, call));
     if (reply.cut_off) return fail(unusable(InferError::format("the answer was cut off")));
+    // Nothing at all is what a model in trouble says.
+    if (trim_white_space(reply.text).empty()) return fail(InferError::format("an empty answer"));
     auto value = parse_json(unwrapped(reply.text));
     if (!value) return fail(unusable(InferError::format(std::move(value).error())));
     return std::move(*value);

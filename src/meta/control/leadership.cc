@@ -74,7 +74,8 @@ void LeadershipRealizer::realize() {
 
 bool can_take_over(const raft::Status& leader, const raft::ConfState& conf, uint64_t target) {
   const auto known = std::ranges::find(leader.progress, target, &raft::core::MemberProgress::id);
-  return known != leader.progress.end() && known->answering && conf.is_voter(target);
+  return known != leader.progress.end() && known->answering && known->can_serve &&
+         conf.is_voter(target);
 }
 
 }  // namespace kelbrant::meta

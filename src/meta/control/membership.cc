@@ -72,8 +72,9 @@ class Decision {
         return Change{is_up(node) ? ChangeKind::kAddLearner : ChangeKind::kRemove, id};
       }
       if (is_up(node)) continue;
-      const auto heir =
-          std::ranges::find_if(wanted_.voters, [&](NodeId voter) { return has_caught_up(voter); });
+      const auto heir = std::ranges::find_if(wanted_.voters, [&](NodeId voter) {
+        return has_caught_up(voter) && find(voter)->can_serve;
+      });
       if (heir != wanted_.voters.end()) return HandOver{*heir};
     }
     return {};

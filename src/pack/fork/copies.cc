@@ -132,6 +132,16 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
   const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
   const graph::Owner owner{fork_.group_id, tag};
+  // The group may have moved its copy to another group, which must not lose it.
+  const auto was_moved = [&](const auto& stored) {
+    const std::string* const source =
+        stored ? text_at(stored->attributes, stamps::kSourceCid) : nullptr;
+    return source && !owner.owns(*stored) && *source == to_hex(fork_.pack_cid);
+  };
+  if (was_moved(TRY(graph::get_node(txn_, store_, shard_, uuid))) ||
+      was_moved(TRY(graph::get_edge(txn_, store_, shard_, uuid)))) {
+    return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+  }
   std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),
                     std::back_inserter(batch.effects));
   const auto node = owned(TRY(graph::get_node(txn_, store_, shard_, uuid)), owner);

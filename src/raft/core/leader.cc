@@ -54,12 +54,19 @@ bool Leader::has_quorum() const {
   return now_ - heard_at < config_.election_min_ticks;
 }
 
+bool Leader::can_serve(const Peer& peer) const {
+  return peer.applied + kMaxUnapplied >= log_.committed();
+}
+
 std::vector<MemberProgress> Leader::progress() const {
   std::vector<MemberProgress> progress;
   for (const Peer& peer : peers_) {
     const Index match = peer.progress.match();
     const bool heard = now_ - peer.heard_at < config_.election_min_ticks;
-    progress.push_back({.id = peer.id, .match = match, .answering = match > 0 && heard});
+    progress.push_back({.id = peer.id,
+                        .match = match,
+                        .answering = match > 0 && heard,
+                        .can_serve = can_serve(peer)});
   }
   return progress;
 }
@@ -143,7 +150,7 @@ void Leader::answer_reads() {
 void Leader::transfer(NodeId target) {
   const Peer* peer = find(target);
   if (!peer || !conf_.is_voter(target) || (transfer_ && transfer_->target == target)) return;
-  if (peer->applied + kMaxUnapplied < log_.committed()) return;
+  if (!can_serve(*peer)) return;
   transfer_ = {target, now_ + config_.election_min_ticks};
   hand_over_if_caught_up(*peer);
 }

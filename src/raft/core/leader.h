@@ -74,6 +74,7 @@ class Leader {
   template <typename ValueOf>
   uint64_t quorum_of(uint64_t own, ValueOf value_of) const;
   Peer* find(NodeId id);
+  bool can_serve(const Peer& peer) const;
   void track_members();
   Index append(Entry entry);
   Index append_change(ConfChange change, const std::optional<Context>& context);

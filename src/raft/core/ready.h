@@ -31,6 +31,7 @@ struct MemberProgress {
   NodeId id = 0;
   Index match = 0;         // its log is durable up to here; 0 until it has told this leader
   bool answering = false;  // it has told `match`, and was heard within an election timeout
+  bool can_serve = true;   // it has applied nearly all that is committed
 
   bool operator==(const MemberProgress&) const = default;
 };

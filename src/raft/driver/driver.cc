@@ -355,7 +355,8 @@ Status RaftDriver::status() {
           .leads_with_all_applied = leads_with_all_applied,
           .newest_until = newest_until,
           .is_member = is_member,
-          .current_until = is_member ? current_at_ + kOldest : LeaseClock::time_point::min()};
+          .current_until = is_member ? std::max(current_at_ + kOldest, newest_until)
+                                     : LeaseClock::time_point::min()};
 }
 
 std::string RaftDriver::describe_role() const {

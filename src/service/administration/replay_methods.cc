@@ -10,6 +10,7 @@
 #include "base/clock.h"
 #include "enrich/replay.h"
 #include "graph/queues/checkpoints.h"
+#include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "storage/uuid.h"
@@ -41,7 +42,14 @@ class Replays {
         TRY(in_context("reading checkpoint failed",
                        graph::get_enrichment(engine->store(), engine->shard(), *episode)));
     if (!read) return no_episode();
-    const Plan plan(*read, current);
+    Plan plan(*read, current);
+    // Enriched again, a turn that was deleted would come back.
+    if (static_cast<pb::EnrichState>(read->stage) > pb::EnrichState::kContextRetrieved) {
+      rivize::Txn txn = engine->store().begin();
+      const auto node = TRY(in_context(
+          "reading turn failed", graph::get_node(txn, engine->store(), engine->shard(), *episode)));
+      if (!node) plan.rewind.reset();
+    }
     if (request.dry_run || !plan.rewind) return plan.answer(true);
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.

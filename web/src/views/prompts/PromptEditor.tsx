@@ -15,6 +15,10 @@ const LAYERS: Record<string, string> = {
   override: "changed for the cluster",
 };
 
+// The version counts the changes of all templates. These were made on this page, and replaced the
+// version that is their key.
+const ownChanges = new Map<bigint, bigint>();
+
 export function PromptEditor(props: {
   prompt: PromptInfo;
   list: Poll<ListPromptsResponse>;
@@ -39,13 +43,15 @@ export function PromptEditor(props: {
     setSeenVersion(undefined);
   };
 
-  const change = async (make: (baseConfigVersion: bigint) => Promise<unknown>) => {
+  const change = async (make: (baseConfigVersion: bigint) => Promise<{ version: bigint }>) => {
     try {
       const latest = list.data?.version ?? 0n;
-      const seen = seenVersion ?? latest;
+      let seen = seenVersion ?? latest;
+      for (let next; (next = ownChanges.get(seen)); ) seen = next;
       // The node takes 0 for any version.
       if (seen === 0n && latest > 0n) throw new ConnectError("not the first change", Code.Aborted);
-      await make(seen);
+      const { version } = await make(seen);
+      if (version === seen + 1n) ownChanges.set(seen, version);
       discard();
     } catch (error) {
       if (ConnectError.from(error).code !== Code.Aborted) throw error;

@@ -47,7 +47,7 @@ export function PromptEditor(props: {
     try {
       const latest = list.data?.version ?? 0n;
       let seen = seenVersion ?? latest;
-      for (let next; (next = ownChanges.get(seen)); ) seen = next;
+      for (let next; (next = ownChanges.get(seen));) seen = next;
       // The node takes 0 for any version.
       if (seen === 0n && latest > 0n) throw new ConnectError("not the first change", Code.Aborted);
       const { version } = await make(seen);

@@ -23,14 +23,13 @@ constexpr OptionSpec kServeOptions[] = {
      "Meta group (group 0) membership (env: KELBRANT_META_MEMBERS). Empty with --peers set "
      "defaults to the full peer set."},
     {"--owner-shards <n>", "0",
-     "Number of owner shards to place at bootstrap (0 is treated as 1)."},
+     "Number of owner shards to place at bootstrap (0: one for each peer)."},
     {"--ui-listen <addr>", "0.0.0.0:8080", "Address the embedded admin UI binds."},
     {"--no-ui", "", "Disable the embedded admin UI entirely."},
     {"--minimal", "",
      "Run the bare single-shard M1 engine (no meta group / enrichment / embedder). Only meaningful "
      "with no cluster flags."},
-    {"--no-auto-balance", "",
-     "Opt out of automatic shard placement and auto-split (guardrails stay)."},
+    {"--no-auto-balance", "", "Opt out of automatic shard placement (guardrails stay)."},
     {"--tls <off|auto|manual>", "off",
      "Inter-node transport security. 'off' is plaintext; 'auto' mints its own certs; 'manual' "
      "takes --tls-cert/--tls-key/--tls-ca. With --custodian-pubkey and several nodes it must be "

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "base/log.h"
 #include "base/threads/mutex.h"
 #include "base/threads/thread.h"
 #include "storage/logs/node_log.h"
@@ -84,9 +85,17 @@ class LogWriter {
 
   void run() {
     size_t appended = 0;
+    bool is_failing = false;
     for (std::vector<Item> items = take(); !items.empty(); items = take()) {
       const size_t count = items.size();
-      if (!store_(std::move(items))) log_->dropped_add(count);
+      const auto stored = store_(std::move(items));
+      if (!stored) {
+        if (!is_failing) {
+          log_line("{}: records are being lost: {}", options_.thread, stored.error().message());
+        }
+        log_->dropped_add(count);
+      }
+      is_failing = !stored;
       appended += count;
       if (appended < kAppendsBetweenTrims) continue;
       appended = 0;

@@ -1,8 +1,11 @@
 #include "storage/database.h"
 
+#include <algorithm>
 #include <set>
 #include <string>
 #include <utility>
+
+#include <sys/resource.h>
 
 #include "base/log.h"
 #include "settings/startup.h"
@@ -28,6 +31,14 @@ class FailedMergeLog {
   std::set<std::string> seen_;
 };
 
+// The port leaves half of the process's descriptors to all stores together. One that cannot open a
+// file for a flush stops for good.
+uint64_t open_files_of_a_store() {
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return 16;
+  return std::clamp<uint64_t>(limit.rlim_cur / 32, 16, 256);
+}
+
 }  // namespace
 
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
@@ -41,6 +52,7 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
       .unified_sync_interval = kSyncInterval,
       .unified_write_buffer = shared_write_buffer,
       .max_unified_immutables = kMaxSharedImmutables,
+      .file_cache_capacity = open_files_of_a_store(),
       .on_failed_merge = std::move(on_failed_merge),
       .file_system = &file_system,
   };

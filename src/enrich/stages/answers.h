@@ -35,6 +35,9 @@ struct EntitiesAnswer {
 };
 
 struct ResolutionAnswer {
+  // Says that the entity only shares its name with a candidate. Models that are unsure answer null.
+  static constexpr int64_t kNamesake = -1;
+
   std::optional<int64_t> candidate;    // its number; none: the entity is new
   std::optional<std::string> summary;  // of all that is known of the entity now
 

@@ -10,6 +10,8 @@
 #include "graph/attributes.h"
 #include "graph/identity.h"
 #include "graph/text/tokenizer.h"
+#include "graph/text/unicode.h"
+#include "graph/text/words.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -29,8 +31,24 @@ std::set<std::string> terms_of(std::string_view text) {
   return {std::move_iterator(terms.begin()), std::move_iterator(terms.end())};
 }
 
+// Terms do not tell: "Ada is not allergic to nuts" has the same as "Ada is allergic to nuts".
+bool denies(std::string_view sentence) {
+  constexpr std::string_view kDenials[] = {"cannot", "kein", "keine", "never", "nicht", "no",
+                                           "non",    "not",  "nunca", "não",   "pas",   "without"};
+  std::string word;
+  while (!sentence.empty()) {
+    word.clear();
+    graph::append_lowercase(word, graph::take_segment(sentence).text);
+    if (word.ends_with("n't") || word.ends_with("n’t") || std::ranges::count(kDenials, word)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 bool says_all(const pb::EdgeRecord& fact, const Statement& statement) {
-  return statement.news.empty() || std::ranges::includes(terms_of(fact.fact), statement.news);
+  return denies(fact.fact) == statement.is_denial &&
+         std::ranges::includes(terms_of(fact.fact), statement.news);
 }
 
 // Whether searches hide the fact only because nobody has used it.
@@ -115,7 +133,7 @@ bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us) {
 
 Statement::Statement(const Uuid16& episode, std::string_view fact, std::string_view known_words,
                      const FactBounds& bounds, int64_t said_at_us)
-    : episode(episode), bounds(bounds), said_at_us(said_at_us) {
+    : episode(episode), is_denial(denies(fact)), bounds(bounds), said_at_us(said_at_us) {
   const std::set<std::string> known = terms_of(known_words);
   std::ranges::set_difference(terms_of(fact), known, std::back_inserter(news));
 }

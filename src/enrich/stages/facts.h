@@ -54,6 +54,7 @@ struct Statement {
 
   Uuid16 episode;
   std::vector<std::string> news;  // its other words, as terms
+  bool is_denial;
   FactBounds bounds;
   int64_t said_at_us;
 };

@@ -263,6 +263,10 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
 
 namespace {
 
+bool is_same_relation(const pb::EdgeRecord& a, const pb::EdgeRecord& b) {
+  return a.src == b.src && a.dst == b.dst && a.name == b.name;
+}
+
 Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
   std::set<std::string> disputed;
   std::vector<pb::EdgeRecord> edges;
@@ -297,8 +301,8 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan) {
   struct Ended {
-    int64_t end_us;
-    int64_t winner_stated_us;
+    int64_t end_us = 0;
+    int64_t winner_stated_us = 0;
   };
   std::map<Uuid16, Ended> ended;
   const auto end = [&](const pb::EdgeRecord& fact, const Ended& by) -> Result<> {
@@ -317,9 +321,21 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     if (!decided) continue;
     pb::EdgeRecord& winner = decided == &*fact ? *fact : *other;
     pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
-    // The loser ends when the winner starts, so the winner needs a start.
-    winner.t_valid_us = winner_start_us(winner);
-    const Ended by{*winner.t_valid_us, stated_at_us(winner)};
+    Ended by{.winner_stated_us = stated_at_us(winner)};
+    if (loser.t_valid_us && winner.t_invalid_us == loser.t_valid_us) {
+      // The loser was a plan that is off, so the winner does not end with its start.
+      by.end_us = *loser.t_valid_us;
+      winner.t_invalid_us.reset();
+      winner.t_expired_us.reset();
+    } else {
+      // "I take 100 mg" has its start from "50 mg since March", which did hold until it was said.
+      if (is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
+        winner.t_valid_us.reset();
+      }
+      // The loser ends when the winner starts, so the winner needs a start.
+      by.end_us = winner_start_us(winner);
+      winner.t_valid_us = by.end_us;
+    }
     TRY(changes.put(std::move(winner)));
     TRY(end(loser, by));
   }

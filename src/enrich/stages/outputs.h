@@ -101,6 +101,7 @@ struct ResolutionPlanItem {
   std::optional<Uuid16> existing;  // none: it is a new one
   std::string summary;             // of the entity from now on; empty: as it was
   bool subject = false;            // whom "I" means
+  bool is_namesake = false;        // it only shares its name with a candidate
 
   static constexpr std::string_view kName = "ResolutionPlanItem";
   static constexpr auto fields() {
@@ -109,7 +110,8 @@ struct ResolutionPlanItem {
                       field("candidates", &ResolutionPlanItem::candidates),
                       field("existing", &ResolutionPlanItem::existing),
                       field("summary", &ResolutionPlanItem::summary),
-                      field("subject", &ResolutionPlanItem::subject));
+                      field("subject", &ResolutionPlanItem::subject),
+                      field("is_namesake", &ResolutionPlanItem::is_namesake));
   }
 };
 

@@ -49,6 +49,7 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
       first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
   if (item.summary.empty()) item.summary = item.entity.summary;
   const auto number = answer.candidate;
+  item.is_namesake = number == ResolutionAnswer::kNamesake;
   if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {
     item.existing = item.candidates[*number].uuid;
   }
@@ -153,7 +154,7 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
     for (const EntityCandidate& found : TRY(graph.lookup_entity_candidates(
              item.entity.name, item.vector.values, name_limits(tools)))) {
       // An entity that has taken the same name meanwhile does not matter here: the commit finds it.
-      if (is_same_name(found.name, item.entity.name)) continue;
+      if (!item.is_namesake && is_same_name(found.name, item.entity.name)) continue;
       if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==
           item.candidates.end()) {
         return true;
@@ -181,6 +182,12 @@ void add_alias(pb::NodeRecord& entity, const std::string& name) {
   entity.attributes.insert_or_assign("aliases", pb::PValue::list_value(std::move(aliases)));
 }
 
+bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {
+  return item.is_namesake && !item.subject &&
+         std::ranges::find(item.candidates, holder, &EntityCandidate::uuid) !=
+             item.candidates.end();
+}
+
 class EntityWriter {
  public:
   EntityWriter(GraphChanges& changes, const Uuid16& episode)
@@ -202,12 +209,13 @@ class EntityWriter {
         summary = item.entity.summary;
       }
     }
-    // Somebody may have taken the name while the models were asked.
+    // Somebody may have taken the name while the models were asked, or they could not tell.
     if (!entity) {
       entity = TRY(holder_of(normalized));
       // A group that is called like a document's scope shares its names, but not its entities.
-      const bool is_foreign = entity && !changes_.owns(entity->record);
-      if (!entity || is_foreign) entity = TRY(make(normalized, item, !is_foreign));
+      const bool is_other =
+          entity && (!changes_.owns(entity->record) || is_namesake_of(item, entity->uuid));
+      if (!entity || is_other) entity = TRY(make(normalized, item, !is_other));
     }
     if (!summary.empty()) entity->record.summary = summary;
     if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {

@@ -203,6 +203,20 @@ TEST(Stages, MergeNamesThatTheResolverKnows) {
   }
 }
 
+TEST(Stages, KeepNamesakesApart) {
+  EnrichedShard shard;
+  shard.model().know("sister", {{"Anna", "SISTER_OF", "Ada"}});
+  shard.model().know("accounting", {{"Anna", "WORKS_IN", "accounting"}});
+  shard.model().tell_apart("Anna");
+  shard.tell("2021", "Anna is my sister.");
+  shard.replay(shard.tell("2022", "Anna from accounting quit."));
+  shard.tell("2023", "Anna is in accounting again.");
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(4));
+  std::set<Bytes> annas;
+  for (const auto& fact : shard.edges(graph::etypes::kRelatesTo)) annas.insert(fact.src);
+  EXPECT_THAT(annas, SizeIs(2));
+}
+
 TEST(Stages, AskNoModelForWhatTheCallerProvides) {
   EnrichedShard shard;
   shard.tell("2021", "Something about tea.",
@@ -522,6 +536,14 @@ TEST(Stages, KnowWhoSaysI) {
   EXPECT_EQ(speaker(with_subject, {.origin = ada}), "Speaker: \"the user\" + the user");
   EXPECT_EQ(speaker(with_subject, {.kind = pb::EpisodeKind::kDocumentRef}),
             "Speaker, unless the turns name another: \"the user\"");
+
+  EnrichedShard shard;
+  shard.tell("2021", "I am Max.", {.origin = pb::Origin{.actor_id = "agent:Max"}});
+  shard.tell("2021", "Hello.", {.origin = ada});
+  shard.model().take_calls();
+  shard.tell("2021", "I live in Berlin.", {.origin = ada});
+  EXPECT_THAT(shard.model().take_calls().at(0).text,
+              HasSubstr(R"(Earlier turns: ["Max: I am Max.", "Hello."])"));
 }
 
 }  // namespace

@@ -259,6 +259,48 @@ TEST(Story, EndsWhatOtherTurnsSaidOnTheSameDay) {
   EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon"));
 }
 
+TEST(Story, GoesOnWhenAPlanIsOff) {
+  for (const std::string last : {"I live in Berlin.", "It is off, I am staying in Berlin."}) {
+    EnrichedShard shard;
+    shard.model().replace("LIVES_IN");
+    shard.model().know("in Berlin.", {{"Ada", "LIVES_IN", "Berlin"}});
+    shard.model().know("to Paris", {{"Ada", "LIVES_IN", "Paris", "2021-06-01"}});
+    shard.tell("2021-01-01", "I live in Berlin.");
+    shard.tell("2021-05-01", "I am moving to Paris on 1 June.");
+    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Paris"));
+    shard.tell("2021-05-15", last);
+    for (const std::string date : {"2021-03", "2021-05-20", "2021-07"}) {
+      EXPECT_THAT(shard.facts_as_of(date), ElementsAre("Ada LIVES_IN Berlin")) << date << last;
+    }
+    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Berlin")) << last;
+  }
+}
+
+// Two sentences of one relation, of which the second corrects the first.
+TEST(Story, KeepsUntilWhenHoldsWhatIsCorrected) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline."},
+      {"Ada takes sertraline.", "Ada does not take sertraline."},
+      {"Ada never takes sertraline.", "Ada takes sertraline."},
+      {"Ada doesn’t take sertraline.", "Ada does take sertraline."}};
+  for (const auto& [first, second] : cases) {
+    SCOPED_TRACE(second);
+    EnrichedShard shard;
+    shard.model().revise("TAKES");
+    shard.model().know(first, {{"Ada", "TAKES", "sertraline", "2021-03"}});
+    shard.model().know(second, {{"Ada", "TAKES", "sertraline"}});
+    shard.tell("2021-04", first);
+    shard.tell("2021-08", second);
+    const auto facts = shard.edges(graph::etypes::kRelatesTo);
+    ASSERT_THAT(facts, SizeIs(2));
+    for (const pb::EdgeRecord& fact : facts) {
+      const bool is_first = fact.fact.ends_with(first);
+      EXPECT_EQ(fact.t_valid_us, at(is_first ? "2021-03" : "2021-08"));
+      EXPECT_EQ(fact.t_invalid_us, is_first ? std::optional(at("2021-08")) : std::nullopt);
+    }
+  }
+}
+
 // Ada is in Rome again and again, and each time there is something to tell.
 TEST(Story, KeepsWhatIsNewWhenItIsToldAgain) {
   EnrichedShard shard;

@@ -74,12 +74,18 @@ std::string shown_time(int64_t us) {
 }
 
 // "ada", for the actor "user:ada". A model without a name must not be taken for the user.
-std::string_view speaker_of(const pb::Origin& origin) {
-  const std::string_view actor = origin.actor_id;
+std::string_view speaker_of(const pb::SessionMessage& turn) {
+  if (!turn.origin) return {};
+  const std::string_view actor = turn.origin->actor_id;
   const size_t colon = actor.find(':');
   const std::string_view name =
       trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
-  return name.empty() && origin.source_class == pb::SourceClass::kLlm ? "the assistant" : name;
+  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return "the assistant";
+  return first_characters(name, kMaxNameCharacters);
+}
+
+std::string_view shown_speaker(std::string_view speaker) {
+  return speaker.empty() ? "the user" : speaker;
 }
 
 }  // namespace
@@ -130,11 +136,10 @@ int64_t reference_time_us(const pb::SessionMessage& turn) {
 
 inference::Json SessionContext::context(std::string_view window, std::string_view subject) const {
   const bool is_fixed = !subject.empty() && !is_document;
-  const std::string_view known = speaker.empty() ? "the user" : std::string_view(speaker);
   return {{"text", window},
           {"time", shown_time(reference_us)},
           {"source", source_description},
-          {"speaker", is_fixed ? subject : known},
+          {"speaker", is_fixed ? subject : shown_speaker(speaker)},
           {"speaker_is_fixed", is_fixed},
           {"earlier", earlier}};
 }
@@ -187,10 +192,14 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
       .source_description = std::string(first_characters(turn.source_description, 500)),
       .is_document =
           turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
-  if (turn.origin) context.speaker = first_characters(speaker_of(*turn.origin), kMaxNameCharacters);
+  context.speaker = speaker_of(turn);
   for (size_t i = turns.size(); --i > 0;) {
-    const std::string_view text = text_of(turns[i]);
-    if (!text.empty()) context.earlier.emplace_back(first_characters(text, kEarlierTurnCharacters));
+    const std::string_view text = first_characters(text_of(turns[i]), kEarlierTurnCharacters);
+    if (text.empty()) continue;
+    const std::string_view speaker = speaker_of(turns[i]);
+    context.earlier.push_back(speaker == context.speaker
+                                  ? std::string(text)
+                                  : fmt::format("{}: {}", shown_speaker(speaker), text));
   }
   return context;
 }

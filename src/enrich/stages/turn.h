@@ -56,7 +56,8 @@ struct SessionContext {
   std::string source_description;
   std::string speaker;  // from the turn's origin; may be empty
   bool is_document = false;
-  std::vector<std::string> earlier;  // the turns before it, the oldest first
+  // The turns before it, the oldest first. Those of another speaker begin with the name: "Max: Hi".
+  std::vector<std::string> earlier;
 
   // The turn with one of its windows for its text, as templates get it. `subject` is whom "I" means
   // whatever the speaker is called; empty: the speaker.

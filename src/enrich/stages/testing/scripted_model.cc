@@ -50,6 +50,16 @@ void ScriptedModel::equate(std::string name, std::string other) {
   equal_[std::move(other)] = std::move(name);
 }
 
+void ScriptedModel::tell_apart(std::string name) {
+  const MutexLock lock(mutex_);
+  namesakes_.insert(std::move(name));
+}
+
+void ScriptedModel::revise(std::string relation) {
+  const MutexLock lock(mutex_);
+  revised_.insert(std::move(relation));
+}
+
 void ScriptedModel::replace(std::string relation) {
   const MutexLock lock(mutex_);
   replacing_.insert(std::move(relation));
@@ -208,13 +218,16 @@ Json ScriptedModel::resolution_of(const Lines& question) const {
   const std::string name = entity["name"];
   const auto other = equal_.find(name);
   Json answer{{"candidate", nullptr}, {"summary", entity["summary"]}};
+  int same = 0;
   for (const Json& candidate : question.at("Candidates")) {
     const std::string known = candidate["name"];
     if (graph::normalize_name(known) == graph::normalize_name(name) ||
         (other != equal_.end() && other->second == known)) {
       answer["candidate"] = candidate["number"];
+      ++same;
     }
   }
+  if (same == 1 && namesakes_.contains(name)) answer["candidate"] = -1;
   return answer;
 }
 
@@ -243,10 +256,12 @@ Json ScriptedModel::verdict_on(const Lines& question) const {
   for (const Json& candidate : question.at("In the memory")) {
     const auto known = pieces_of(candidate["fact"].get<std::string>());
     const auto dependence = depends_on_.find(statement(known));
+    const bool is_revised = revised_.contains(fact[1]) && known[0] == fact[0] &&
+                            statement(known) == statement(fact) && known[3] != fact[3];
     const bool falls =
         has_ended ? dependence != depends_on_.end() && dependence->second == statement(fact)
-                  : replacing_.contains(fact[1]) && known[1] == fact[1] && known[0] == fact[0] &&
-                        known[2] != fact[2];
+                  : is_revised || (replacing_.contains(fact[1]) && known[1] == fact[1] &&
+                                   known[0] == fact[0] && known[2] != fact[2]);
     if (falls) {
       verdict["contradicts"] = true;
       verdict["contradicted_edge_uuid"] = candidate["uuid"];

@@ -35,8 +35,12 @@ class ScriptedModel : public inference::InferenceBackend {
   void overlook(std::string entity);
   // Entities that are the same under two names.
   void equate(std::string name, std::string other);
+  // There are two of this name. It takes the first mention beside a known one for the second.
+  void tell_apart(std::string name);
   // Relations of which a source has one target at a time, such as LIVES_IN.
   void replace(std::string relation);
+  // Relations of which each sentence about the same two replaces the one before, such as a dose.
+  void revise(std::string relation);
   // Facts that it cannot choose between: "LIKES tea", "DRINKS coffee".
   void dispute(std::string fact, std::string other);
   // A fact that cannot outlive another: "WORKS_AT Acme", "LEADS the design team".
@@ -85,7 +89,9 @@ class ScriptedModel : public inference::InferenceBackend {
   std::vector<std::pair<std::string, std::vector<ScriptedFact>>> texts_ GUARDED_BY(mutex_);
   std::set<std::string> overlooked_ GUARDED_BY(mutex_);
   std::map<std::string, std::string> equal_ GUARDED_BY(mutex_);
+  std::set<std::string> namesakes_ GUARDED_BY(mutex_);
   std::set<std::string> replacing_ GUARDED_BY(mutex_);
+  std::set<std::string> revised_ GUARDED_BY(mutex_);
   std::set<std::pair<std::string, std::string>> disputed_ GUARDED_BY(mutex_);
   std::map<std::string, std::string> depends_on_ GUARDED_BY(mutex_);
   std::vector<std::pair<inference::PipelineRole::Kind, inference::InferError>> failures_

@@ -29,10 +29,17 @@
 
 namespace kelbrant::edge {
 
+// The large requests of a port share room until they are served, each kind its own. So a call may
+// wait for other nodes to take requests of a later kind, but never of its own or an earlier one:
+// nodes whose room is full would wait for each other.
+enum class Traffic { kCalls, kForwarded, kReplication };
+
 struct MethodOptions {
   // A handler that waits for nothing (no disk, no contended lock, no other node) and takes only
   // microseconds can say false, and runs on the I/O thread. One that reads a stream cannot.
   bool may_block = true;
+
+  Traffic traffic = Traffic::kCalls;
 
   size_t max_request_bytes = 4 << 20;
   size_t max_reply_bytes = std::numeric_limits<uint32_t>::max();

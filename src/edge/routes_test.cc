@@ -96,6 +96,33 @@ TEST(Routes, RefuseRequestsThatOutgrowTheirMemoryAndLetLargeOnesTakeTurns) {
   }
 }
 
+TEST(Routes, ARequestGoesOnWithMemoryThatAnotherHasReturned) {
+  std::atomic<int> started = 0, served = 0;
+  std::latch first_ends(1), second_ends(1);
+  Routes routes;
+  routes.add_raw("/Hold", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+    ++started;
+    const Bytes name = *TRY(call.read());
+    if (!call.request_memory().take(20 << 20)) return fail(resource_exhausted("no memory"));
+    ++served;
+    if (name == "first") first_ends.wait();
+    if (name == "second") second_ends.wait();  // which has the reserve
+    return call.write("");
+  });
+  const TestPort port({}, std::move(routes));
+  RawHttp2 client(port.address());
+  client.send_all(client.open("/Hold"), framed("first"));
+  EXPECT_TRUE(eventually([&] { return served == 1; }));
+  client.send_all(client.open("/Hold"), framed("second"));
+  EXPECT_TRUE(eventually([&] { return served == 2; }));
+  const uint32_t third = client.open("/Hold");
+  client.send_all(third, framed("third"));
+  EXPECT_TRUE(eventually([&] { return started == 3; }));
+  first_ends.count_down();
+  EXPECT_EQ(client.await_end(third).status(), "0");
+  second_ends.count_down();
+}
+
 // A stream whose handler has returned, and whose writer the test holds.
 struct Subscription {
   explicit Subscription(uint32_t reply_window = 1 << 30)

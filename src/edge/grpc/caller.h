@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 #include "edge/call.h"
 #include "edge/grpc/dispatcher.h"
@@ -31,6 +32,8 @@ struct Caller {
   Dispatcher& dispatcher;
   JobBatch& jobs;
   Peer peer;
+
+  uint64_t received = 0;  // bytes of requests
 
   // A call counts here until its gate or handler has ended, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};

@@ -3,11 +3,13 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <memory>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "edge/gate.h"
@@ -21,9 +23,6 @@
 #include "edge/server.h"
 
 namespace kelbrant::edge {
-
-// Limits the large requests that are being received or served, over all connections.
-inline constexpr size_t kLargeMessageBytesOfPort = 256 << 20;
 
 class Dispatcher {
  public:
@@ -66,7 +65,10 @@ class Dispatcher {
   void open_connection() { ++connections_; }
   void close_connection() { --connections_; }
 
-  SharedQuota& large_messages() { return large_messages_; }
+  // Limits the large requests that are being received or served, over all connections.
+  SharedQuota& large_messages(Traffic traffic) {
+    return large_messages_.at(std::to_underlying(traffic));
+  }
   DecodingLimits& decoding() { return decoding_; }
 
   WorkerPool& workers() { return workers_; }
@@ -85,7 +87,8 @@ class Dispatcher {
   std::atomic<size_t> streams_ = 0;
   std::atomic<size_t> calls_ = 0;
   std::atomic<size_t> connections_ = 0;
-  SharedQuota large_messages_{kLargeMessageBytesOfPort};
+  std::array<SharedQuota, 3> large_messages_{SharedQuota(256 << 20), SharedQuota(128 << 20),
+                                             SharedQuota(64 << 20)};
   DecodingLimits decoding_;
   WorkerPool workers_;
 };

@@ -12,6 +12,11 @@ constexpr size_t kEnoughBody = 64 << 10;
 
 constexpr std::chrono::seconds kLeaseInterval{1};
 
+// A message that does not go on may be queued behind others of its connection, as long as these
+// bring at least so much in the time that it may stall, and no more than all windows hold.
+constexpr uint64_t kBulk = 128 << 10;
+constexpr uint64_t kMostAhead = 128 << 20;
+
 }  // namespace
 
 std::shared_ptr<Exchange> Exchange::open(std::shared_ptr<Caller> caller, RequestHead request,
@@ -38,7 +43,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       target_(caller_->dispatcher.find(request_.path)),
       call_(caller_->loop, *this, request_, caller_->peer, *target_.route, caller_->decoded,
             caller_->dispatcher.decoding(), inbox_rules()),
-      window_(*caller_, *this),
+      window_(*caller_, target_.route->options.traffic, *this),
       thread_(*caller_, *this),
       unsent_(caller_->unsent_replies, *this),
       deadline_(caller_->loop, [this] { expire(); }),
@@ -67,13 +72,23 @@ void Exchange::expire() { call_.cancel(deadline_exceeded("Deadline Exceeded")); 
 void Exchange::watch_progress(const LiveCall::Intake& intake) {
   if (!intake.partial || !admitted() || room() == 0) return progress_watch_.clear();
   if (progress_watch_.is_set()) return;
-  received_before_ = received_;
+  progress_at_ = caller_->received;
+  start_progress_watch();
+}
+
+void Exchange::start_progress_watch() {
+  watched_from_ = caller_->received;
   progress_watch_.set(now() + caller_->dispatcher.stall_time());
 }
 
 void Exchange::on_watch_end() {
-  stalled_ = received_ == received_before_;
-  if (stalled_) call_.cancel(deadline_exceeded("The request message has stalled."));
+  const uint64_t received = caller_->received;
+  const bool may_be_queued = target_.route->options.may_pause &&
+                             received - watched_from_ >= kBulk &&
+                             received - progress_at_ <= kMostAhead;
+  stalled_ = progress_at_ <= watched_from_ && !may_be_queued;
+  if (!stalled_) return start_progress_watch();
+  call_.cancel(deadline_exceeded("The request message has stalled."));
   schedule();
 }
 
@@ -117,7 +132,7 @@ void Exchange::on_lease_checked(const Result<>& outcome) {
 }
 
 void Exchange::receive(ByteView body) {
-  received_ += body.size();
+  progress_at_ = caller_->received += body.size();
   window_.on_received(body.size());
   call_.receive(body);
   schedule();

@@ -71,6 +71,7 @@ class Exchange final : public Actor, private Job {
   void start_deadline();
   void expire();
   void watch_progress(const LiveCall::Intake& intake);
+  void start_progress_watch();
   void on_watch_end();
   void watch_reading();
   void on_reading_watch_end();
@@ -97,8 +98,9 @@ class Exchange final : public Actor, private Job {
   Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request
   Timer reading_watch_;   // set while a caller who may not pause has replies to take
-  uint64_t received_ = 0;
-  uint64_t received_before_ = 0;
+  // Positions in what the connection has received:
+  uint64_t progress_at_ = 0;  // of the call's last byte, or where it could first go on
+  uint64_t watched_from_ = 0;
   uint64_t sent_ = 0;
   uint64_t sent_before_ = 0;
   bool stalled_ = false;

@@ -14,8 +14,8 @@ constexpr size_t kFreeBytes = 16 << 10;
 // has only the smallest graph nodes, which take twelve times their encoded size.
 constexpr size_t kMaxBytes = 192 << 20;
 
-constexpr std::chrono::milliseconds kTurnPoll(5);
-constexpr std::chrono::seconds kTurnPatience(20);
+constexpr std::chrono::milliseconds kPoll(5);
+constexpr std::chrono::seconds kPatience(20);
 
 }  // namespace
 
@@ -23,20 +23,24 @@ bool RequestMemory::grant(size_t bytes) {
   if (bytes > kMaxBytes - held_) return false;
   held_ += bytes;
   if (held_ <= kFreeBytes || has_turn_) return true;
-  if (connection_.try_take(bytes)) {
-    if (port_.shared.try_take(bytes)) {
-      pooled_ += bytes;
-      return true;
-    }
-    connection_.give_back(bytes);
-  }
-  return await_turn();
+  return take_pooled(bytes) || await(bytes);
 }
 
-bool RequestMemory::await_turn() {
-  const Instant end = now() + kTurnPatience;
+bool RequestMemory::take_pooled(size_t bytes) {
+  if (!connection_.try_take(bytes)) return false;
+  if (port_.shared.try_take(bytes)) {
+    pooled_ += bytes;
+    return true;
+  }
+  connection_.give_back(bytes);
+  return false;
+}
+
+bool RequestMemory::await(size_t bytes) {
+  const Instant end = now() + kPatience;
   while (!(has_turn_ = port_.turn.try_take(1))) {
-    if (EventLoop::on_any_loop() || now() > end || !call_.sleep_for(kTurnPoll)) return false;
+    if (EventLoop::on_any_loop() || now() > end || !call_.sleep_for(kPoll)) return false;
+    if (take_pooled(bytes)) return true;
   }
   return true;
 }

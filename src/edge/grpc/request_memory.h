@@ -3,7 +3,7 @@
 //
 // Small requests are not counted. The others draw on the pools of their connection and of the port.
 // When one of these is empty, a single request of the port at a time goes on from a reserve. It
-// never waits for memory, so those that wait for the reserve cannot deadlock.
+// never waits for memory, so those that wait for the pools or the reserve cannot deadlock.
 
 #pragma once
 
@@ -52,7 +52,8 @@ class RequestMemory final : public wire::MemoryBudget {
 
  private:
   bool grant(size_t bytes) override;
-  bool await_turn();
+  bool take_pooled(size_t bytes);
+  bool await(size_t bytes);
 
   Call& call_;
   MemoryPool& connection_;

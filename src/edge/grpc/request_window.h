@@ -19,10 +19,10 @@ namespace kelbrant::edge {
 
 class RequestWindow {
  public:
-  RequestWindow(Caller& caller, Actor& owner)
+  RequestWindow(Caller& caller, Traffic traffic, Actor& owner)
       : read_ahead_(caller.read_ahead, owner),
         loan_(caller.large_messages, owner),
-        loan_of_port_(caller.dispatcher.large_messages(), caller.loop, owner),
+        loan_of_port_(caller.dispatcher.large_messages(traffic), caller.loop, owner),
         replies_read_(caller.unsent_replies, owner) {}
 
   size_t room() const { return room_; }

@@ -116,6 +116,28 @@ TEST(Http2, LendsRoomToLargeMessagesInTurn) {
   }
 }
 
+TEST(Http2, APortFullOfLargeRequestsStillTakesThoseThatTheyWaitFor) {
+  Routes routes;
+  const std::pair<std::string, Traffic> kinds[] = {{"/Call", Traffic::kCalls},
+                                                   {"/Forwarded", Traffic::kForwarded},
+                                                   {"/Replication", Traffic::kReplication}};
+  for (const auto& [path, traffic] : kinds) {
+    routes.add_raw(path, CallKind::kUnary, {.traffic = traffic, .max_request_bytes = 1 << 30},
+                   [](RawCall& call) { return call.write(""); });
+  }
+  const TestPort port({}, std::move(routes));
+  const Bytes start_of_huge = hex_bytes("00 20000000") + Bytes(100'000, 'x');
+  const Bytes large = framed(Bytes(100'000, 'x'));
+  std::list<RawHttp2> hogs;
+  for (const auto& [path, traffic] : kinds) {
+    EXPECT_EQ(RawHttp2(port.address()).call(path, large, {{"grpc-timeout", "20S"}}).status(), "0");
+    RawHttp2& hog = hogs.emplace_back(port.address());
+    ASSERT_EQ(push(hog, hog.open(path), start_of_huge), start_of_huge.size());
+    RawHttp2 next(port.address());
+    EXPECT_EQ(push(next, next.open(path), large), 65535);
+  }
+}
+
 TEST(Http2, AnIdleStreamKeepsNoLargeRequestWaiting) {
   const TestPort port;
   RawHttp2 client(port.address());
@@ -230,6 +252,21 @@ TEST(Http2, EndsACallWhoseMessageStallsButNotAStreamThatPauses) {
   client.send_all(pausing, hi);
   EXPECT_EQ(client.await_end(pausing).status(), "0");
   EXPECT_EQ(client[pausing].body, hi + hi);
+}
+
+TEST(Http2, AMessageMayWaitBehindOthersOfItsConnection) {
+  const TestPort port({}, {}, {.opening = 1s, .ping_interval = 1h});
+  RawHttp2 client(port.address());
+  const Bytes hi = framed("hi");
+  const uint32_t behind = client.open("Echo");
+  client.offer(behind, ByteView(hi).substr(0, 6));
+  const Bytes large = framed(Bytes(1 << 20, 'x'));
+  for (int i = 0; i < 15; ++i) {
+    EXPECT_EQ(client.call("Echo", large).status(), "0");
+    std::this_thread::sleep_for(100ms);
+  }
+  client.send_all(behind, ByteView(hi).substr(6));
+  EXPECT_EQ(client.await_end(behind).status(), "0");
 }
 
 TEST(Http2, EndsADownloadThatNobodyReadsButNotAnyStream) {

@@ -53,11 +53,15 @@ void RaftTransportService::add_to(edge::Routes& routes) {
              [self](edge::Call& call, pb::RaftMessage message) {
                return self->deliver(call, std::move(message));
              },
-             {.may_block = false, .max_request_bytes = largest_request});
+             {.may_block = false,
+              .traffic = edge::Traffic::kReplication,
+              .max_request_bytes = largest_request});
 
   // A raw route, as the reply is sent by the thread that answers the write.
   routes.add_raw(pb::RaftService::kClientWrite.path, edge::CallKind::kUnary,
-                 {.max_request_bytes = largest_request, .max_reply_bytes = kMaxReplyBytes},
+                 {.traffic = edge::Traffic::kForwarded,
+                  .max_request_bytes = largest_request,
+                  .max_reply_bytes = kMaxReplyBytes},
                  [self](edge::RawCall& call) -> edge::Result<> {
                    TRY(self->admit(call));
                    edge::Reader<pb::ClientWriteReq> requests(call);

@@ -3,7 +3,7 @@
 //
 // Nothing here can delay `Deliver`, on which all commits depend: it runs on the I/O thread, and a
 // forwarded write takes no thread while it waits to be committed, unless it has to be committed in
-// turn, as wipes do.
+// turn, as wipes do. Both have their own room for large requests (`edge::Traffic`).
 
 #pragma once
 

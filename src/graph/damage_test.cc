@@ -148,7 +148,7 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kEnrichPending, READ(PendingLanes(*store, kShard).pending_backlog("", 64)), kIndexFault},
       {Cf::kEnrichPending, READ(own_txn(rebuild_pending)), kIndexFault},
       {Cf::kDreamJobs, READ(own_txn(scan_dream_jobs))},
-      {Cf::kPTrans, READ(own_txn(changed_transitions, std::nullopt, 1))},
+      {Cf::kPTrans, READ(own_txn(changed_transitions, std::nullopt, std::nullopt, 1))},
       {Cf::kPTransM, READ(in_txn(p_trans_m_targets, hub))},
       {Cf::kStats, READ(own_txn(scan_last_access))},
       {Cf::kStats, READ(own_txn(top_access, 20))},

@@ -146,7 +146,7 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
     Plan next;
     rivize::Txn txn = store.begin();
     for (const UuidPair& pair :
-         TRY(graph::changed_transitions(store, shard, after, kMostPlanned))) {
+         TRY(graph::changed_transitions(store, shard, published_at_, after, kMostPlanned))) {
       (TRY(both_exist(txn, pair)) ? next.changed : next.gone).push_back(pair);
       after = pair;
     }
@@ -164,12 +164,15 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
     return {};
   };
 
+  const rivize::Moment start = store.begin().moment();
   uint64_t committed = 0;
   while (true) {
     const Plan next = TRY(plan());
     committed += TRY(commit(std::span(next.changed), add));
-    if (next.changed.size() + next.gone.size() < kMostPlanned) return committed;
+    if (next.changed.size() + next.gone.size() < kMostPlanned) break;
   }
+  published_at_ = start;
+  return committed;
 }
 
 // --- Pairs of nodes ---

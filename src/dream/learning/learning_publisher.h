@@ -14,6 +14,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -63,6 +64,7 @@ class LearningPublisher {
   const std::shared_ptr<SearchLearning> learning_;  // may be null
   const HebbianThresholds thresholds_;
   const Clock& clock_;
+  std::optional<rivize::Moment> published_at_;  // all transitions counted before are replicated
   Bytes judged_up_to_;  // the key of the last pair that was looked at; empty if all were
   uint64_t last_fusion_step_ = 0;
   std::unordered_map<std::string, graph::fusion::Vector> materialized_;  // of each group

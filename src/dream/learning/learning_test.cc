@@ -308,7 +308,7 @@ TEST(LearningBuffers, CountWhatTheyAreTold) {
   EXPECT_EQ(drained[0].count, 4);
   EXPECT_EQ(drained[0].exponent, 6);
 
-  // Only the first hundred of a list teach anything.
+  // Only the first of a long list teach anything.
   std::vector<Uuid16> many;
   std::vector<ScoredElement> results;
   for (uint64_t element = 0; element < 500; ++element) {
@@ -319,7 +319,7 @@ TEST(LearningBuffers, CountWhatTheyAreTold) {
   EXPECT_THAT(pairs.drain(), SizeIs(100 * 99 / 2));
   PasBuffer transitions;
   transitions.record_transitions(many, many);
-  EXPECT_THAT(transitions.drain(), SizeIs(100 * 99));
+  EXPECT_THAT(transitions.drain(), SizeIs(10 * 9));
   EXPECT_THAT(transitions.drain(), IsEmpty());
 }
 

@@ -11,14 +11,14 @@ namespace {
 double positive(float score) { return score > 0 ? score : 0; }
 
 template <typename T>
-std::span<const T> teaching(std::span<const T> results) {
-  return results.first(std::min(results.size(), kMostPaired));
+std::span<const T> first_of(std::span<const T> results, size_t most) {
+  return results.first(std::min(results.size(), most));
 }
 
 }  // namespace
 
 void HebbianBuffer::record_result_set(std::span<const ScoredElement> results) {
-  results = teaching(results);
+  results = first_of(results, kMostPaired);
   if (results.size() < 2) return;
   const MutexLock lock(mutex_);
   if (lists_.results.size() + results.size() > kMostCounted) return;
@@ -60,8 +60,8 @@ std::vector<graph::Coactivation> HebbianBuffer::drain() {
 
 void PasBuffer::record_transitions(std::span<const graph::Uuid16> earlier,
                                    std::span<const graph::Uuid16> later) {
-  earlier = teaching(earlier);
-  later = teaching(later);
+  earlier = first_of(earlier, kMostFollowed);
+  later = first_of(later, kMostFollowed);
   if (earlier.empty() || later.empty()) return;
   const MutexLock lock(mutex_);
   std::vector<graph::Uuid16>& elements = lists_.elements;

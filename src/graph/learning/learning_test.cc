@@ -37,8 +37,9 @@ TEST(TransitionCount, IsAVarintOrZero) {
 }
 
 TEST_F(Learning, TransitionsAddUpUntilTheyAreReplicated) {
+  std::optional<rivize::Moment> since;
   const auto changed = [&](std::optional<std::pair<Uuid16, Uuid16>> after = {}, size_t limit = 9) {
-    return must(changed_transitions(*store, kShard, after, limit));
+    return must(changed_transitions(*store, kShard, since, after, limit));
   };
   store.put(Cf::kPTrans, keys::p_trans_key(kShard, c, a), "\x80");
   EXPECT_THAT(changed(), IsEmpty());
@@ -61,6 +62,14 @@ TEST_F(Learning, TransitionsAddUpUntilTheyAreReplicated) {
   const std::pair<Uuid16, Uuid16> forgotten[] = {{a, b}};
   must(forget_p_trans(*store, kShard, forgotten));
   EXPECT_THAT(changed(), IsEmpty());
+
+  const TransitionDelta old[] = {{a, b, 10}}, recent[] = {{c, b, 1}, {b, c, 1}};
+  must(flush_p_trans(*store, kShard, old));
+  since = store->begin().moment();
+  must(flush_p_trans(*store, kShard, recent));
+  EXPECT_THAT(changed(), ElementsAre(Pair(b, c), Pair(c, b)));
+  EXPECT_THAT(changed({}, 1), ElementsAre(Pair(b, c)));
+  EXPECT_THAT(changed(std::pair(b, c)), ElementsAre(Pair(c, b)));
 }
 
 TEST_F(Learning, SearchesReadTheReplicatedRows) {

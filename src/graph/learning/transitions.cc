@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <set>
 
 #include "base/varint.h"
 #include "graph/ascending_lookup.h"
@@ -57,8 +58,8 @@ Result<> forget_p_trans(const Store& store, uint32_t shard,
 }
 
 Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
-    const Store& store, uint32_t shard, const std::optional<std::pair<Uuid16, Uuid16>>& after,
-    size_t limit) {
+    const Store& store, uint32_t shard, std::optional<rivize::Moment> since,
+    const std::optional<std::pair<Uuid16, Uuid16>>& after, size_t limit) {
   std::vector<std::pair<Uuid16, Uuid16>> changed;
   rivize::Txn txn = store.begin();
   AscendingLookup replicated(txn, store[Cf::kPTransM], keys::p_trans_prefix(shard));
@@ -73,6 +74,19 @@ Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
   };
   const Key start =
       after ? keys::p_trans_key(shard, after->first, after->second) : keys::p_trans_prefix(shard);
+  std::set<Bytes> counted;
+  const auto note = [&](ByteView key) {
+    if (key.starts_with(keys::p_trans_prefix(shard).view()) && key > start.view()) {
+      counted.emplace(key);
+    }
+  };
+  if (since && txn.keys_written_since(store[Cf::kPTrans], *since, note)) {
+    for (const Bytes& key : counted) {
+      const auto value = TRY(txn.find(store[Cf::kPTrans], key));
+      if (value && TRY(compare(key, *value)) == storage::Walk::kStop) break;
+    }
+    return changed;
+  }
   TRY(storage::scan_prefix_after(txn, store[Cf::kPTrans], keys::p_trans_prefix(shard), start,
                                  compare));
   return changed;

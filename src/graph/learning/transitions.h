@@ -37,10 +37,11 @@ Result<> forget_p_trans(const Store& store, uint32_t shard,
                         std::span<const std::pair<Uuid16, Uuid16>> pairs);
 
 // The pairs that this node has seen more often than the replicated count says, which may come from
-// an earlier leader: the first `limit` of them behind `after`, in the order of their keys.
+// an earlier leader: the first `limit` of them behind `after`, in the order of their keys. With
+// `since`, pairs not counted from then on may be missing, which saves reading all rows.
 Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
-    const Store& store, uint32_t shard, const std::optional<std::pair<Uuid16, Uuid16>>& after,
-    size_t limit);
+    const Store& store, uint32_t shard, std::optional<rivize::Moment> since,
+    const std::optional<std::pair<Uuid16, Uuid16>>& after, size_t limit);
 
 // What followed `from` and how often, by the replicated counts, in the order of the uuids.
 Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,

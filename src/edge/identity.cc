@@ -62,9 +62,10 @@ bool add_extension(X509* certificate, X509V3_CTX* context, int id, const char* v
   return extension && X509_add_ext(certificate, extension.get(), -1) == 1;
 }
 
-// Null on failure. The issuer's certificate is null for one that signs itself.
-Certificate issue(const Subject& subject, const Subject& issuer, X509* issuer_certificate,
-                  std::span<const std::string> sans) {
+// Null on failure. The issuer's certificate is null for one that signs itself. The names of a
+// former certificate are kept.
+Certificate issue(const Subject& subject, const Key& issuer_key, X509* issuer_certificate,
+                  std::span<const std::string> sans, X509* former = nullptr) {
   Certificate owned(X509_new());
   X509* const certificate = owned.get();
   const bool is_ca = issuer_certificate == nullptr;
@@ -73,7 +74,8 @@ Certificate issue(const Subject& subject, const Subject& issuer, X509* issuer_ce
       ASN1_TIME_set_string_X509(X509_getm_notBefore(certificate), kNotBefore) != 1 ||
       ASN1_TIME_set_string_X509(X509_getm_notAfter(certificate), kNotAfter) != 1 ||
       !set_common_name(X509_get_subject_name(certificate), subject.name) ||
-      !set_common_name(X509_get_issuer_name(certificate), issuer.name) ||
+      X509_set_issuer_name(certificate,
+                           X509_get_subject_name(is_ca ? certificate : issuer_certificate)) != 1 ||
       X509_set_pubkey(certificate, subject.key.get()) != 1) {
     return nullptr;
   }
@@ -90,15 +92,21 @@ Certificate issue(const Subject& subject, const Subject& issuer, X509* issuer_ce
     return nullptr;
   }
   if (!sans.empty()) {
-    const Names names(GENERAL_NAMES_new());
+    Names names;
+    if (former != nullptr) {
+      names.reset(static_cast<GENERAL_NAMES*>(
+          X509_get_ext_d2i(former, NID_subject_alt_name, nullptr, nullptr)));
+    }
+    if (!names) names.reset(GENERAL_NAMES_new());
     for (const std::string& san : sans) {
+      if (former != nullptr && is_for_host(former, san)) continue;
       if (!names || !add_name(names.get(), san)) return nullptr;
     }
     if (X509_add1_ext_i2d(certificate, NID_subject_alt_name, names.get(), 0, 0) != 1) {
       return nullptr;
     }
   }
-  if (X509_sign(certificate, issuer.key.get(), EVP_sha256()) == 0) return nullptr;
+  if (X509_sign(certificate, issuer_key.get(), EVP_sha256()) == 0) return nullptr;
   return owned;
 }
 
@@ -111,6 +119,12 @@ std::string pem_of(const Key& key) {
   }
   const size_t size = BIO_get_mem_data(text.get(), &data);
   return {data, size};
+}
+
+Key read_key(const std::string& pem) {
+  const Owned<BIO, BIO_free> text(BIO_new_mem_buf(pem.data(), pem.size()));
+  // With the empty password, OpenSSL does not ask for one at the terminal.
+  return Key(PEM_read_bio_PrivateKey(text.get(), nullptr, nullptr, const_cast<char*>("")));
 }
 
 std::unexpected<std::string> last_failure() {
@@ -128,10 +142,9 @@ std::expected<MintedIdentity, std::string> mint_identity(const std::string& ca_n
   const Key ca_key(EVP_EC_gen("P-256"));
   const Key node_key(EVP_EC_gen("P-256"));
   if (!ca_key || !node_key) return last_failure();
-  const Subject ca{ca_name, ca_key};
-  const Certificate ca_cert = issue(ca, ca, nullptr, {});
+  const Certificate ca_cert = issue({ca_name, ca_key}, ca_key, nullptr, {});
   if (!ca_cert) return last_failure();
-  const Certificate node_cert = issue({node_name, node_key}, ca, ca_cert.get(), sans);
+  const Certificate node_cert = issue({node_name, node_key}, ca_key, ca_cert.get(), sans);
   if (!node_cert) return last_failure();
   MintedIdentity minted{pem_of(ca_cert.get()), pem_of(ca_key), pem_of(node_cert.get()),
                         pem_of(node_key)};
@@ -140,6 +153,23 @@ std::expected<MintedIdentity, std::string> mint_identity(const std::string& ca_n
     return last_failure();
   }
   return minted;
+}
+
+std::expected<std::string, std::string> reissue_certificate(const MintedIdentity& identity,
+                                                            const std::string& node_name,
+                                                            std::span<const std::string> sans) {
+  const auto ca_certs = read_certificates(identity.ca_cert_pem);
+  const auto former = read_certificates(identity.node_cert_pem);
+  const Key ca_key = read_key(identity.ca_key_pem);
+  const Key node_key = read_key(identity.node_key_pem);
+  if (ca_certs.empty() || former.empty() || !ca_key || !node_key ||
+      X509_check_private_key(ca_certs[0].get(), ca_key.get()) != 1) {
+    return last_failure();
+  }
+  const Certificate issued =
+      issue({node_name, node_key}, ca_key, ca_certs[0].get(), sans, former[0].get());
+  if (!issued) return last_failure();
+  return pem_of(issued.get());
 }
 
 }  // namespace kelbrant::edge

@@ -9,6 +9,7 @@
 #include "base/env.h"
 #include "base/files/file.h"
 #include "base/files/private_file.h"
+#include "base/log.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "edge/certificates.h"
@@ -67,6 +68,31 @@ TlsError TlsError::untrusted(std::string_view peer, std::string_view reason,
 
 TlsError TlsError::empty_ca() { return TlsError("tls: the CA file holds no certificate"); }
 
+namespace {
+
+bool names_all(const std::string& cert_pem, const std::vector<std::string>& sans) {
+  const auto certificates = edge::read_certificates(cert_pem);
+  return !certificates.empty() && std::ranges::all_of(sans, [&](const std::string& name) {
+    return edge::is_for_host(certificates[0].get(), name);
+  });
+}
+
+// Whoever trusts the CA trusts the new certificate too.
+TlsResult<std::string> reissue(const std::string& dir, const std::string& node_name,
+                               const std::vector<std::string>& sans) {
+  const auto issued =
+      edge::reissue_certificate({.ca_cert_pem = TRY(read_pem_file(dir + "/ca.crt")),
+                                 .ca_key_pem = TRY(read_pem_file(dir + "/ca.key")),
+                                 .node_cert_pem = TRY(read_pem_file(dir + "/node.crt")),
+                                 .node_key_pem = TRY(read_pem_file(dir + "/node.key"))},
+                                node_name, sans);
+  if (!issued) return fail(TlsError::mint(issued.error()));
+  TRY(write_pem_file(dir + "/node.crt", *issued, 0644));
+  return *issued;
+}
+
+}  // namespace
+
 TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
     bool accept_first) {
@@ -105,6 +131,15 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
   }
   std::string ca = TRY(read_pem_file(ca_cert));
   std::string cert = TRY(read_pem_file(node_cert));
+  if (!names_all(cert, sans)) {
+    // The operator may keep the CA's key elsewhere, or have put certificates of another one here.
+    if (auto issued = reissue(dir, node_name, sans)) {
+      cert = *std::move(issued);
+    } else {
+      log_line("kelbrant tls: {} does not name all of {}, and stays: {}", node_cert,
+               fmt::join(sans, ", "), issued.error().message());
+    }
+  }
   return std::make_shared<const NodeTls>(cert + ca, TRY(read_pem_file(node_key)), ca,
                                          Pinned{pin_dir, accept_first});
 }

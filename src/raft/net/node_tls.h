@@ -1,6 +1,6 @@
 // The certificate that a node shows to clients and to its peers. In auto mode the node mints it,
 // with a CA of its own, and keeps both in its data directory; in manual mode the operator supplies
-// it. Material is created once at the start and never changes.
+// it. Material is read or created at the start, and does not change while the node runs.
 
 #pragma once
 
@@ -58,7 +58,8 @@ struct Pinned {
 using PeerTrust = std::variant<NotConfigured, CaPem, Pinned>;
 
 struct NodeTls {
-  // Reads the material in `dir`, or mints it if any of it is missing.
+  // Reads the material in `dir`, or mints it if any of it is missing. A certificate that lacks one
+  // of the names is replaced by one that has it too, from the same CA.
   static TlsResult<std::shared_ptr<const NodeTls>> load_or_mint_auto(
       const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
       bool accept_first);

@@ -36,6 +36,19 @@ TEST(NodeTls, MintsOnceAndThenKeepsItsCertificate) {
   EXPECT_THAT(text, HasSubstr("DNS:localhost, IP Address:127.0.0.1, IP Address:0:0:0:0:0:0:0:1, IP "
                               "Address:10.0.0.4, DNS:node.example"));
   EXPECT_THAT(text, HasSubstr("Not After : Jan  1 00:00:00 4096 GMT"));
+
+  const auto moved =
+      must(NodeTls::load_or_mint_auto(dir / "tls", "n", default_sans("10.0.0.5", {}), false));
+  EXPECT_EQ(moved->key_pem, minted->key_pem);
+  EXPECT_EQ(run_program({"openssl", "verify", "-x509_strict", "-verify_ip", "10.0.0.5",
+                         "-verify_hostname", "node.example", "-CAfile", ca, cert})
+                .output,
+            cert + ": OK\n");
+  must(FileSystem::real().remove(dir / "tls/ca.key"));
+  const auto stuck =
+      must(NodeTls::load_or_mint_auto(dir / "tls", "n", default_sans("10.0.0.6", {}), false));
+  EXPECT_EQ(stuck->cert_chain_pem, moved->cert_chain_pem);
+
   std::string fingerprint = *minted->ca_fingerprint();
   std::ranges::transform(fingerprint, fingerprint.begin(), toupper);
   EXPECT_EQ(run_program({"openssl", "x509", "-noout", "-fingerprint", "-sha256", "-in", ca}).output,

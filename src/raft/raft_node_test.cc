@@ -490,9 +490,11 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
   notes_.marker = {};
 
   ASSERT_OK(must(disk_.open("/raft/snapshots/3-2-1", OpenMode::kUpdate))->write_at(16, "z"));
-  EXPECT_EQ(error_text(start()),
-            "raft: staged snapshot 3-2-1 for group 3 does not match its descriptor (17 bytes, want "
-            "17). Re-seed this node to recover.");
+  EXPECT_EQ(
+      error_text(start()),
+      "raft: staged snapshot 3-2-1 for group 3 does not match its descriptor (17 bytes, want "
+      "17). Restore a backup of the whole cluster, or let this node leave it and join under a "
+      "new number.");
   ASSERT_OK(disk_.remove("/raft/snapshots/3-2-1"));
   EXPECT_THAT(error_text(start()), HasSubstr("staged snapshot 3-2-1 for group 3 is unreadable "
                                              "(snapshot \"3-2-1\" is not staged). The snapshot"));

@@ -55,8 +55,7 @@ void warn_of_budget_drift(const rivize::DB& db,
   if (deviating == 0) return;
   log_line(
       "memory budget: {} column families carry a persisted config that deviates from the current "
-      "budget (e.g. {}); CF budgets apply at create — recreate the data dir to apply the current "
-      "budget",
+      "budget (e.g. {}); the files on the disk keep the old sizes, which is harmless",
       deviating, example);
 }
 

@@ -1,6 +1,7 @@
 #include "raft/driver/recovery.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include <fmt/core.h>
@@ -9,6 +10,11 @@
 
 namespace kelbrant::raft {
 namespace {
+
+// A member that starts on an empty disk under its old number has forgotten its votes, and a lone
+// node has the only copy: so nobody is told to clear the data directory.
+constexpr std::string_view kWayOut =
+    "Restore a backup of the whole cluster, or let this node leave it and join under a new number.";
 
 ConfState first_conf_state(std::vector<NodeId> peers) {
   std::ranges::sort(peers);
@@ -24,15 +30,15 @@ Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot
   if (!lease || !found) {
     return fail(Failure{fmt::format(
         "staged snapshot {} for group {} is unreadable ({}). The snapshot staging directory holds "
-        "the only copy of the state this node needs to restart after log compaction. Re-seed this "
-        "node (clear its data dir and let it rejoin) to recover.",
-        image.snapshot_id, parts.group, (lease ? found.error() : lease.error()).message())});
+        "the only copy of the state this node needs to restart after log compaction. {}",
+        image.snapshot_id, parts.group, (lease ? found.error() : lease.error()).message(),
+        kWayOut)});
   }
   if (*found != image.content) {
-    return fail(Failure{
-        fmt::format("staged snapshot {} for group {} does not match its descriptor ({} bytes, want "
-                    "{}). Re-seed this node to recover.",
-                    image.snapshot_id, parts.group, found->byte_len, image.content.byte_len)});
+    return fail(Failure{fmt::format(
+        "staged snapshot {} for group {} does not match its descriptor ({} bytes, want "
+        "{}). {}",
+        image.snapshot_id, parts.group, found->byte_len, image.content.byte_len, kWayOut)});
   }
   return in_context("restore from staged snapshot",
                     parts.applier->restore_from_file(lease->path()));
@@ -49,8 +55,8 @@ Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
   if (marker.index >= compacted) return marker;
   return fail(Error::raft(
       fmt::format("the state of group {} ends at entry {}, and its log begins behind entry {}. "
-                  "Re-seed this node to recover.",
-                  parts.group, marker.index, compacted)));
+                  "{}",
+                  parts.group, marker.index, compacted, kWayOut)));
 }
 
 bool is_only_voter(NodeId node, const ConfState& conf) {

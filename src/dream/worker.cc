@@ -131,14 +131,13 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
   }
 
   if (!moved.error().is_fault_of_job() || with_.stop.stop_requested()) return fail(moved.error());
-  if (tells) {
-    DebugRecord record = record_of(*job);
-    record.title = fmt::format("dream {} failed (retry/backoff applies)", label.name);
-    record.error = moved.error().message();
-    record.duration_us = us_since(start);
-    record.status = DebugStatus::kError;
-    with_.debug_sink->emit(std::move(record));
-  }
+  // The debug log keeps errors even while it captures nothing else.
+  DebugRecord record = record_of(*job);
+  record.title = fmt::format("dream {} failed (retry/backoff applies)", label.name);
+  record.error = moved.error().message();
+  record.duration_us = us_since(start);
+  record.status = DebugStatus::kError;
+  with_.debug_sink->emit(std::move(record));
   return record_failure(*job, moved.error());
 }
 
@@ -207,7 +206,7 @@ void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::strin
     budget_alerts_.erase(group_id);
     return;
   }
-  if (!budget_alerts_.insert(group_id).second || !with_.debug_sink->enabled()) return;
+  if (!budget_alerts_.insert(group_id).second) return;
   DebugRecord record = record_of(job);
   record.title =
       fmt::format("dream budget exhausted — {}/{} estimated tokens spent", use->used, use->budget);

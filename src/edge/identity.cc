@@ -163,7 +163,8 @@ std::expected<std::string, std::string> reissue_certificate(const MintedIdentity
   const Key ca_key = read_key(identity.ca_key_pem);
   const Key node_key = read_key(identity.node_key_pem);
   if (ca_certs.empty() || former.empty() || !ca_key || !node_key ||
-      X509_check_private_key(ca_certs[0].get(), ca_key.get()) != 1) {
+      X509_check_private_key(ca_certs[0].get(), ca_key.get()) != 1 ||
+      X509_verify(former[0].get(), ca_key.get()) != 1) {
     return last_failure();
   }
   const Certificate issued =

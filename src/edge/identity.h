@@ -22,7 +22,7 @@ std::expected<MintedIdentity, std::string> mint_identity(const std::string& ca_n
                                                          std::span<const std::string> sans);
 
 // A certificate to replace the node's, for these names too: from the same CA, for the same key.
-// Fails if the CA's key is another one's.
+// Fails if the CA's key is another one's, or did not sign the node's.
 std::expected<std::string, std::string> reissue_certificate(const MintedIdentity& identity,
                                                             const std::string& node_name,
                                                             std::span<const std::string> sans);

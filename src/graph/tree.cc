@@ -18,6 +18,17 @@ namespace {
 
 using namespace std::string_view_literals;
 
+// The ordinal of a deleted node or link stays behind.
+Result<std::vector<TreeChild>> linked_children(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                               const Uuid16& parent) {
+  std::vector<TreeChild> linked;
+  for (const TreeChild& child : TRY(tree_children(txn, store, shard, parent))) {
+    const Key link = keys::edge_key(shard, is_part_of_edge_uuid(parent, child.uuid));
+    if (TRY(txn.find(store[Cf::kGEdge], link))) linked.push_back(child);
+  }
+  return linked;
+}
+
 struct TreeReader {
   Result<std::optional<pb::TreeNode>> build_subtree(const TreeChild& node, uint64_t depth) {
     std::optional<pb::NodeRecord> record = TRY(get_node(txn, store, shard, node.uuid));
@@ -29,7 +40,7 @@ struct TreeReader {
     if (!record->labels.empty()) tree.label = registry.label_name(record->labels[0]).value_or("");
     if (depth == kMaxTreeDepth || !expanded.insert(node.uuid).second) return tree;
 
-    const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, node.uuid));
+    const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, node.uuid));
     for (const TreeChild& child : children) {
       if (auto subtree = TRY(build_subtree(child, depth + 1))) {
         tree.children.push_back(std::move(*subtree));
@@ -99,7 +110,7 @@ Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_
 Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
                                                         uint32_t shard, const Uuid16& parent,
                                                         NodeTest admits) {
-  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
+  const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, parent));
   std::vector<NamedTreeChild> named;
   for (const TreeChild& child : children) {
     const auto node = TRY(get_node(txn, store, shard, child.uuid));
@@ -113,7 +124,7 @@ Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const 
 Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
                                               const Uuid16& parent,
                                               std::string_view normalized_name, NodeTest admits) {
-  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
+  const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, parent));
   for (const TreeChild& child : children) {
     const auto node = TRY(get_node(txn, store, shard, child.uuid));
     if (node && admits(*node) && normalize_name(node->name) == normalized_name) return child.uuid;

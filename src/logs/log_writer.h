@@ -4,10 +4,12 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -74,11 +76,15 @@ class LogWriter {
  private:
   static constexpr size_t kMaxBytes = 32 << 20;
   static constexpr size_t kAppendsBetweenTrims = 256;
+  static constexpr std::chrono::minutes kTrimInterval{1};
+  using Time = std::chrono::steady_clock::time_point;
 
-  // Waits for items. Empty once the writer is to stop.
-  std::vector<Item> take() EXCLUDES(mutex_) {
+  // Waits for items until `end`. Nothing once the writer is to stop.
+  std::optional<std::vector<Item>> take(Time end) EXCLUDES(mutex_) {
     const MutexLock lock(mutex_);
-    while (queue_.empty() && !stopping_) wake_.wait(mutex_);
+    while (queue_.empty() && !stopping_ && wake_.wait_until(mutex_, end)) {
+    }
+    if (queue_.empty() && stopping_) return std::nullopt;
     queued_bytes_ = 0;
     return std::exchange(queue_, {});
   }
@@ -86,19 +92,22 @@ class LogWriter {
   void run() {
     size_t appended = 0;
     bool is_failing = false;
-    for (std::vector<Item> items = take(); !items.empty(); items = take()) {
-      const size_t count = items.size();
-      const auto stored = store_(std::move(items));
-      if (!stored) {
-        if (!is_failing) {
-          log_line("{}: records are being lost: {}", options_.thread, stored.error().message());
+    Time next_trim = std::chrono::steady_clock::now() + kTrimInterval;
+    while (auto items = take(next_trim)) {
+      if (const size_t count = items->size(); count > 0) {
+        const auto stored = store_(*std::move(items));
+        if (!stored) {
+          if (!is_failing) {
+            log_line("{}: records are being lost: {}", options_.thread, stored.error().message());
+          }
+          log_->dropped_add(count);
         }
-        log_->dropped_add(count);
+        is_failing = !stored;
+        appended += count;
       }
-      is_failing = !stored;
-      appended += count;
-      if (appended < kAppendsBetweenTrims) continue;
+      if (appended < kAppendsBetweenTrims && std::chrono::steady_clock::now() < next_trim) continue;
       appended = 0;
+      next_trim = std::chrono::steady_clock::now() + kTrimInterval;
       const LogBounds bounds = options_.bounds();
       constexpr uint64_t kForever = INT64_MAX / 1'000'000;
       const auto max_age_us =

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "dream/learning/recent_map.h"
 #include "graph/builtins/vector_kinds.h"
 #include "graph/rows.h"
 #include "index/vector/cosine.h"
@@ -18,6 +19,9 @@ using graph::AclTag;
 using graph::Uuid16;
 
 constexpr size_t kMostQueued = 10'000;
+
+// Candidates that are not urgent come in rounds, half a minute apart.
+constexpr double kRoundSeconds = 30;
 
 struct TriggerEvaluator::Live {
   Live(TriggerSubscription subscription, Deliver deliver, IsServed is_served, int64_t now_us)
@@ -50,9 +54,10 @@ struct TriggerEvaluator::Live {
 
   // Changed only by the thread that delivers.
   const double rate = wish.rate_limit > 0 ? wish.rate_limit : 1;
-  const double capacity = std::max(rate, 1.0);
+  const double capacity = std::max(rate * kRoundSeconds, 1.0);
   double tokens = capacity;
   int64_t refilled_at_us;
+  RecentMap<Uuid16, bool> told{1'000};
 };
 
 // Removed subscriptions are destroyed without the lock: destroying a `Deliver` may end its call,
@@ -156,7 +161,7 @@ size_t TriggerEvaluator::deliver_queued(const IsRevoked& is_revoked, int64_t now
 }
 
 size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
-                                 const IsRevoked& is_revoked, int64_t now_us) {
+                                 const IsRevoked& is_revoked, int64_t now_us, bool are_news) {
   // Each proof is checked once, because many subscribers have the same.
   std::map<ByteView, std::optional<bool>> asked;
   const auto is_allowed = [&](const Bytes& proof) -> std::optional<bool> {
@@ -181,12 +186,14 @@ size_t TriggerEvaluator::deliver(std::span<const TriggerCandidate> candidates,
       if (is_gone || !is_certain) break;
       if (wish.embedding.empty() || candidate.embedding.size() != wish.embedding.size()) continue;
       if (!subscriber->may_hear_of(candidate.access)) continue;
+      if (!are_news && subscriber->told.find(candidate.element)) continue;
       const float similarity = context.similarity_to(candidate.embedding.data());
       if (!(similarity >= subscriber->threshold)) continue;  // NaN too
       if (!candidate.immediate && !subscriber->take_token(now_us)) continue;
       const bool is_there = subscriber->deliver({.sub_uuid = wish.uuid.to_bytes(),
                                                  .element_uuid = candidate.element.to_bytes(),
                                                  .score = similarity});
+      subscriber->told.put(candidate.element, true);
       is_gone = !is_there;
       taken += is_there;
     }
@@ -296,7 +303,8 @@ void TriggerThread::run() {
     if (!is_due || !evaluator_->has_subscribers()) continue;
     for (const auto& engine : led) {
       const auto drifted = scan_drift_candidates(engine->store(), engine->shard(), kMostCompared);
-      if (drifted) evaluator_->deliver(*drifted, is_revoked_, Clock::system().now_us());
+      if (!drifted) continue;
+      evaluator_->deliver(*drifted, is_revoked_, Clock::system().now_us(), /*are_news=*/false);
     }
   }
 }

@@ -86,15 +86,15 @@ TEST_F(Triggers, OnlyDisputedFactsExceedTheRate) {
   constexpr int64_t kSecond = 1'000'000;
   const std::vector<TriggerCandidate> all = {about(1, {1}), about(2, {1}), about(3, {1}),
                                              about(4, {1}, "g1", true)};
-  subscribe({.embedding = {1}});
-  EXPECT_THAT(told_of(all), ElementsAre(element(1), element(4)));
-  EXPECT_THAT(told_of(all, kSecond / 2), ElementsAre(element(4)));
-  EXPECT_THAT(told_of(all, kSecond), ElementsAre(element(1), element(4)));
+  subscribe({.embedding = {1}, .rate_limit = 0.1F});
+  EXPECT_THAT(told_of(all), ElementsAre(element(1), element(2), element(3), element(4)));
+  EXPECT_THAT(told_of(all, 5 * kSecond), ElementsAre(element(4)));
+  EXPECT_THAT(told_of(all, 11 * kSecond), ElementsAre(element(1), element(4)));
   // The clock is set back by an hour.
   EXPECT_THAT(told_of(all, -3600 * kSecond), ElementsAre(element(4)));
-  EXPECT_THAT(told_of(all, -3599 * kSecond), ElementsAre(element(1), element(4)));
-  subscribe({.embedding = {1}, .rate_limit = 2});
-  EXPECT_THAT(told_of(all, 9 * kSecond), ElementsAre(element(1), element(2), element(4)));
+  EXPECT_THAT(told_of(all, -3589 * kSecond), ElementsAre(element(1), element(4)));
+  evaluator.deliver(all, kNobody, 0, /*are_news=*/false);
+  EXPECT_THAT(heard, IsEmpty());
 }
 
 TEST_F(Triggers, EndWithTheCallAndWithTheRight) {

@@ -74,6 +74,9 @@ Result<pb::EffectsBatch> review_batch(const graph::Store& store, uint32_t shard,
   GraphChanges changes(store, shard, plan.group_id,
                        graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
   TRY(write_review(changes, uuid, plan));
+  if (!TRY(changes.node(uuid))) {
+    return fail(EnrichError::stage_context("the review is too large to be stored"));
+  }
   pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
   std::move(changes).take({}).append_to(batch);
   return batch;

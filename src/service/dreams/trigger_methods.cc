@@ -109,6 +109,7 @@ class Triggers {
       }
     }
 
+    const uint64_t term = engine->applier().term();
     evaluator_->expect(uuid);
     const auto stored = commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
       write.add(pb::Effect::put_trigger_sub({.sub = std::move(row)}));
@@ -122,11 +123,14 @@ class Triggers {
         [listener](const pb::TriggerNotification& notification) {
           return listener->stream.try_send(notification) != edge::Offer::kClosed;
         },
-        // Ends the stream once this node does not lead: only the leader finds matches.
-        [listener, coordinator = coordinator_, group_id] {
+        // Ends the stream once another node has led: only the leader finds matches.
+        [listener, coordinator = coordinator_, group_id, term] {
           const auto engine = coordinator->route(group_id, Access::kRead);
-          if (!engine) listener->stream.finish(engine.error());
-          return engine.has_value();
+          if (engine && (*engine)->applier().term() == term) return true;
+          listener->stream.finish(
+              engine ? edge::unavailable("the group's leader has changed; subscribe again")
+                     : engine.error());
+          return false;
         },
         Clock::system().now_us());
     listener->at_end.emplace(listener->stream.call().stop_token(),

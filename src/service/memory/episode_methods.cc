@@ -142,6 +142,7 @@ class Episodes {
 
  private:
   edge::Result<Uuid16> commit_turn(const edge::Call& call, const pb::AddEpisodeRequest& request) {
+    TRY(require_group("AddEpisode", request.group_id));
     const auto engine =
         TRY(route_group(call, *coordinator_, "AddEpisode", request.group_id, Access::kWrite));
     std::optional<graph::ContentTarget> document;

@@ -50,7 +50,9 @@ TEST_F(EpisodeMethods, GroupsHaveSessionsOfTheirOwn) {
   EXPECT_THAT(turns("beta", "default"), ElementsAre("beta"));
 }
 
-TEST_F(EpisodeMethods, ALinkedDocumentNeedNotBeThere) {
+TEST_F(EpisodeMethods, NeedAGroupButNotTheLinkedDocument) {
+  EXPECT_EQ(error_text(add({.session_id = "s", .content = "hello"})),
+            "INVALID_ARGUMENT: AddEpisode: group_id is required (it routes to the owner shard)");
   pb::AddEpisodeRequest turn{.group_id = "g", .session_id = "s", .content = "from a file"};
   turn.content_ref = Bytes(31, 'x');
   EXPECT_EQ(error_text(add(turn)),

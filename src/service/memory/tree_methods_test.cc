@@ -44,6 +44,15 @@ TEST_F(TreeMethods, RepeatingATreeFindsItAgain) {
   EXPECT_EQ(must(node.call(Memory::kGetTree, {"g", tree.uuid})), extended);
 }
 
+TEST_F(TreeMethods, ADeletedOneDoesNotComeBack) {
+  must(upsert({{"Pack"}, {"Fly"}}));
+  must(node.cypher("MATCH (trip:Plan {name: 'Trip'}) DETACH DELETE trip"));
+  EXPECT_EQ(outline(must(upsert({{"Fly"}, {"Ski"}}))), "Trip(Fly Ski)");
+  EXPECT_EQ(must(node.cypher("MATCH (step)-[:IS_PART_OF]->(:Plan {name: 'Trip'}) RETURN step.name"))
+                .size(),
+            2);
+}
+
 TEST_F(TreeMethods, SiblingsDifferInTheirNames) {
   const Bytes root = must(upsert({{"Pack"}})).uuid;
   EXPECT_EQ(error_text(upsert({{"a"}, {" A"}})),

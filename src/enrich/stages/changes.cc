@@ -61,17 +61,18 @@ graph::Result<std::optional<pb::EdgeRecord>> GraphChanges::any_edge(const Uuid16
   return graph::get_edge(txn_, store_, shard_, uuid);
 }
 
-graph::Result<std::vector<pb::EdgeRecord>> GraphChanges::facts_of(const Uuid16& source,
-                                                                  const Uuid16& target,
-                                                                  std::string_view relation) {
+graph::Result<std::vector<pb::EdgeRecord>> GraphChanges::facts_of(
+    const Uuid16& source, const std::optional<Uuid16>& target, std::string_view relation) {
   constexpr size_t kMostRead = 1000;
   const auto is_asked_for = [&](const pb::EdgeRecord& edge) {
     return edge.etype == graph::etypes::kRelatesTo && edge.name == relation &&
-           edge.src == source.view() && edge.dst == target.view();
+           edge.src == source.view() && (!target || edge.dst == target->view());
   };
   std::set<Uuid16> uuids;
+  constexpr auto kFacts = graph::etypes::kRelatesTo;
   for (const graph::Neighbor& neighbor :
-       TRY(graph::expand_out_to(txn_, store_, shard_, source, target, graph::etypes::kRelatesTo))) {
+       target ? TRY(graph::expand_out_to(txn_, store_, shard_, source, *target, kFacts))
+              : TRY(graph::expand_out(txn_, store_, shard_, source, kFacts))) {
     uuids.insert(neighbor.edge);
   }
   for (const auto& [uuid, edge] : edges_) {

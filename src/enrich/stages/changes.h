@@ -50,8 +50,9 @@ class GraphChanges {
   graph::Result<std::optional<pb::EdgeRecord>> any_edge(const Uuid16& uuid);
 
   // The group's facts of one relation between two entities, in the order of their uuids: the first
-  // thousand.
-  graph::Result<std::vector<pb::EdgeRecord>> facts_of(const Uuid16& source, const Uuid16& target,
+  // thousand. Without a target, all facts of the source have to be read.
+  graph::Result<std::vector<pb::EdgeRecord>> facts_of(const Uuid16& source,
+                                                      const std::optional<Uuid16>& target,
                                                       std::string_view relation);
 
   // Whether a stored record is one of this group's.

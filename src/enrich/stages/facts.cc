@@ -31,21 +31,6 @@ std::set<std::string> terms_of(std::string_view text) {
   return {std::move_iterator(terms.begin()), std::move_iterator(terms.end())};
 }
 
-// Terms do not tell: "Ada is not allergic to nuts" has the same as "Ada is allergic to nuts".
-bool denies(std::string_view sentence) {
-  constexpr std::string_view kDenials[] = {"cannot", "kein", "keine", "never", "nicht", "no",
-                                           "non",    "not",  "nunca", "não",   "pas",   "without"};
-  std::string word;
-  while (!sentence.empty()) {
-    word.clear();
-    graph::append_lowercase(word, graph::take_segment(sentence).text);
-    if (word.ends_with("n't") || word.ends_with("n’t") || std::ranges::count(kDenials, word)) {
-      return true;
-    }
-  }
-  return false;
-}
-
 bool says_all(const pb::EdgeRecord& fact, const Statement& statement) {
   return denies(fact.fact) == statement.is_denial &&
          std::ranges::includes(terms_of(fact.fact), statement.news);
@@ -102,6 +87,23 @@ std::string relation_name(std::string_view text) {
     was_apart = false;
   }
   return name.empty() ? "RELATES_TO" : name;
+}
+
+bool denies(std::string_view sentence) {
+  constexpr std::string_view kDenials[] = {
+      "cannot", "geen",    "ikke", "inte",    "jamais", "never", "nicht",
+      "nie",    "niemals", "niet", "no",      "non",    "not",   "nunca",
+      "não",    "pas",     "sans", "without", "не",     "不",    "没"};
+  std::string word;
+  while (!sentence.empty()) {
+    word.clear();
+    graph::append_lowercase(word, graph::take_segment(sentence).text);
+    if (word.starts_with("kein") || word.ends_with("n't") || word.ends_with("n’t") ||
+        std::ranges::count(kDenials, word)) {
+      return true;
+    }
+  }
+  return false;
 }
 
 int64_t stated_at_us(const pb::EdgeRecord& fact) {

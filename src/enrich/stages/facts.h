@@ -30,6 +30,9 @@ inline constexpr int64_t kFailClosedEnd = std::numeric_limits<int64_t>::min();
 // "works at" and "worksAt" are both WORKS_AT.
 std::string relation_name(std::string_view text);
 
+// Terms do not tell: "Ada is not allergic to nuts" has the same as "Ada is allergic to nuts".
+bool denies(std::string_view sentence);
+
 int64_t stated_at_us(const pb::EdgeRecord& fact);
 void set_stated_at(pb::EdgeRecord& fact, int64_t us);
 

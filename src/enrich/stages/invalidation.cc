@@ -267,6 +267,21 @@ bool is_same_relation(const pb::EdgeRecord& a, const pb::EdgeRecord& b) {
   return a.src == b.src && a.dst == b.dst && a.name == b.name;
 }
 
+// What was to end when the plan begins goes on: the relation of `winner`, or if that only denies
+// the plan, all that the plan was to replace.
+Result<> call_off(GraphChanges& changes, const pb::EdgeRecord& plan, const pb::EdgeRecord& winner) {
+  std::optional<Uuid16> target = Uuid16::load(winner.dst.data());
+  if (is_same_relation(plan, winner) && denies(winner.fact)) target.reset();
+  for (pb::EdgeRecord& fact :
+       TRY(changes.facts_of(Uuid16::load(winner.src.data()), target, winner.name))) {
+    if (fact.t_invalid_us != plan.t_valid_us) continue;
+    fact.t_invalid_us.reset();
+    fact.t_expired_us.reset();
+    TRY(changes.put(std::move(fact)));
+  }
+  return {};
+}
+
 Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
   std::set<std::string> disputed;
   std::vector<pb::EdgeRecord> edges;
@@ -299,7 +314,7 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 }  // namespace
 
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
-                                  InvalidatedBlob plan) {
+                                  InvalidatedBlob plan, const std::vector<FactBounds>& stated) {
   struct Ended {
     int64_t end_us = 0;
     int64_t winner_stated_us = 0;
@@ -313,6 +328,13 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     return {};
   };
 
+  // Whether the turn itself says since when its fact holds.
+  const auto names_start = [&](const Uuid16& new_fact) {
+    const size_t i =
+        std::ranges::find(plan.new_edges, new_fact, &FactEdge::uuid) - plan.new_edges.begin();
+    return i < stated.size() && stated[i].t_valid_us;
+  };
+
   for (const Contradiction& found : plan.invalidations) {
     auto fact = TRY(changes.edge(found.new_fact));
     auto other = TRY(changes.any_edge(found.candidate));
@@ -323,20 +345,22 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
     Ended by{.winner_stated_us = stated_at_us(winner)};
     if (loser.t_valid_us && winner.t_invalid_us == loser.t_valid_us) {
-      // The loser was a plan that is off, so the winner does not end with its start.
+      // The loser was a plan that is off, so the winner holds as it did before.
       by.end_us = *loser.t_valid_us;
-      winner.t_invalid_us.reset();
-      winner.t_expired_us.reset();
     } else {
       // "I take 100 mg" has its start from "50 mg since March", which did hold until it was said.
-      if (is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
+      const bool is_stated = decided == &*fact && names_start(found.new_fact);
+      if (!is_stated && is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
         winner.t_valid_us.reset();
       }
       // The loser ends when the winner starts, so the winner needs a start.
       by.end_us = winner_start_us(winner);
       winner.t_valid_us = by.end_us;
+      TRY(changes.put(winner));
     }
-    TRY(changes.put(std::move(winner)));
+    if (loser.t_valid_us > by.winner_stated_us && loser.t_valid_us >= by.end_us) {
+      TRY(call_off(changes, loser, winner));
+    }
     TRY(end(loser, by));
   }
   for (const Consequence& consequence : plan.consequences) {

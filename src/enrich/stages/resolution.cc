@@ -49,7 +49,10 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
       first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
   if (item.summary.empty()) item.summary = item.entity.summary;
   const auto number = answer.candidate;
-  item.is_namesake = number == ResolutionAnswer::kNamesake;
+  // There is only one of each speaker without a name.
+  item.is_namesake = number == ResolutionAnswer::kNamesake &&
+                     !is_same_name(item.entity.name, kUser) &&
+                     !is_same_name(item.entity.name, kAssistant);
   if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {
     item.existing = item.candidates[*number].uuid;
   }
@@ -183,9 +186,8 @@ void add_alias(pb::NodeRecord& entity, const std::string& name) {
 }
 
 bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {
-  return item.is_namesake && !item.subject &&
-         std::ranges::find(item.candidates, holder, &EntityCandidate::uuid) !=
-             item.candidates.end();
+  return item.is_namesake && std::ranges::find(item.candidates, holder, &EntityCandidate::uuid) !=
+                                 item.candidates.end();
 }
 
 class EntityWriter {

@@ -74,8 +74,9 @@ Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16&
 Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlob extracted);
 Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted);
+// `stated` has the bounds of the plan's new facts, as far as the turn itself gives them.
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
-                                  InvalidatedBlob plan);
+                                  InvalidatedBlob plan, const std::vector<FactBounds>& stated);
 Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan);
 Result<> write_reviews(GraphChanges& changes, ByteView output);
 

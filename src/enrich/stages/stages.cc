@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text/text.h"
 #include "enrich/stages/stage.h"
+#include "enrich/stages/turn.h"
 #include "graph/episode.h"
 #include "graph/records.h"
 #include "inference/embed_texts.h"
@@ -48,7 +49,7 @@ bool uses_provided_entities(const pb::EnrichCheckpoint& checkpoint) {
 }
 
 std::string_view subject_name(const StageConfiguration& configuration) {
-  return configuration.resolution.has_subject ? "the user" : "";
+  return configuration.resolution.has_subject ? kUser : "";
 }
 
 namespace {
@@ -171,9 +172,12 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
       output =
           to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
       break;
-    case pb::EnrichState::kInvalidated:
-      output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
+    case pb::EnrichState::kInvalidated: {
+      const auto facts = TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob));
+      output = to_blob(
+          TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)), facts.temporal)));
       break;
+    }
     case pb::EnrichState::kCommitted:
       output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));
       break;

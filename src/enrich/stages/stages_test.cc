@@ -215,6 +215,12 @@ TEST(Stages, KeepNamesakesApart) {
   std::set<Bytes> annas;
   for (const auto& fact : shard.edges(graph::etypes::kRelatesTo)) annas.insert(fact.src);
   EXPECT_THAT(annas, SizeIs(2));
+
+  shard.model().know("I ", {{"the user", "LIKES", "tea"}});
+  shard.model().tell_apart("the user");
+  shard.tell("2024", "I like tea.");
+  shard.tell("2025", "I still like it.");
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(6)) << "there is one user";
 }
 
 TEST(Stages, AskNoModelForWhatTheCallerProvides) {

@@ -260,43 +260,60 @@ TEST(Story, EndsWhatOtherTurnsSaidOnTheSameDay) {
 }
 
 TEST(Story, GoesOnWhenAPlanIsOff) {
-  for (const std::string last : {"I live in Berlin.", "It is off, I am staying in Berlin."}) {
+  for (const std::string last :
+       {"I live in Berlin.", "It is off, I am staying in Berlin.", "I am not going there."}) {
     EnrichedShard shard;
     shard.model().replace("LIVES_IN");
-    shard.model().know("in Berlin.", {{"Ada", "LIVES_IN", "Berlin"}});
+    shard.model().revise("LIVES_IN");
+    for (const std::string part : {"with my cat", "I live in Berlin.", "staying in Berlin"}) {
+      shard.model().know(part, {{"Ada", "LIVES_IN", "Berlin"}});
+    }
     shard.model().know("to Paris", {{"Ada", "LIVES_IN", "Paris", "2021-06-01"}});
-    shard.tell("2021-01-01", "I live in Berlin.");
+    shard.model().know("not going there", {{"Ada", "LIVES_IN", "Paris"}});
+    shard.tell("2021-01-01", "I live in Berlin with my cat.");
     shard.tell("2021-05-01", "I am moving to Paris on 1 June.");
     EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Paris"));
     shard.tell("2021-05-15", last);
-    for (const std::string date : {"2021-03", "2021-05-20", "2021-07"}) {
-      EXPECT_THAT(shard.facts_as_of(date), ElementsAre("Ada LIVES_IN Berlin")) << date << last;
+    for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+      if (fact.fact.ends_with("not going there")) continue;
+      // The plan never held, and all else always does.
+      const bool is_plan = fact.fact.ends_with("to Paris");
+      EXPECT_EQ(fact.t_valid_us, is_plan ? std::optional(at("2021-06-01")) : std::nullopt) << last;
+      EXPECT_EQ(fact.t_invalid_us, fact.t_valid_us) << last << fact.fact;
     }
-    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Berlin")) << last;
   }
 }
 
 // Two sentences of one relation, of which the second corrects the first.
 TEST(Story, KeepsUntilWhenHoldsWhatIsCorrected) {
-  const std::vector<std::pair<std::string, std::string>> cases = {
+  struct Correction {
+    std::string first;
+    std::string second;
+    std::optional<std::string> since = {};  // as the second says
+  };
+  const std::vector<Correction> cases = {
       {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline."},
+      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline.", "2021-03"},
       {"Ada takes sertraline.", "Ada does not take sertraline."},
+      {"Ada nimmt keinen Tee.", "Ada nimmt Tee."},
+      {"Ada 不 sertraline.", "Ada sertraline."},
       {"Ada never takes sertraline.", "Ada takes sertraline."},
       {"Ada doesn’t take sertraline.", "Ada does take sertraline."}};
-  for (const auto& [first, second] : cases) {
+  for (const auto& [first, second, since] : cases) {
     SCOPED_TRACE(second);
     EnrichedShard shard;
     shard.model().revise("TAKES");
     shard.model().know(first, {{"Ada", "TAKES", "sertraline", "2021-03"}});
-    shard.model().know(second, {{"Ada", "TAKES", "sertraline"}});
+    shard.model().know(second, {{"Ada", "TAKES", "sertraline", since}});
     shard.tell("2021-04", first);
     shard.tell("2021-08", second);
     const auto facts = shard.edges(graph::etypes::kRelatesTo);
     ASSERT_THAT(facts, SizeIs(2));
+    const int64_t corrected_at = at(since.value_or("2021-08"));
     for (const pb::EdgeRecord& fact : facts) {
       const bool is_first = fact.fact.ends_with(first);
-      EXPECT_EQ(fact.t_valid_us, at(is_first ? "2021-03" : "2021-08"));
-      EXPECT_EQ(fact.t_invalid_us, is_first ? std::optional(at("2021-08")) : std::nullopt);
+      EXPECT_EQ(fact.t_valid_us, is_first ? at("2021-03") : corrected_at);
+      EXPECT_EQ(fact.t_invalid_us, is_first ? std::optional(corrected_at) : std::nullopt);
     }
   }
 }

@@ -80,12 +80,12 @@ std::string_view speaker_of(const pb::SessionMessage& turn) {
   const size_t colon = actor.find(':');
   const std::string_view name =
       trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
-  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return "the assistant";
+  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return kAssistant;
   return first_characters(name, kMaxNameCharacters);
 }
 
 std::string_view shown_speaker(std::string_view speaker) {
-  return speaker.empty() ? "the user" : speaker;
+  return speaker.empty() ? kUser : speaker;
 }
 
 }  // namespace

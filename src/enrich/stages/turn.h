@@ -50,6 +50,10 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
 // When the turn was said, or else when it was taken in.
 int64_t reference_time_us(const pb::SessionMessage& turn);
 
+// What speakers are called whose turns give no name.
+inline constexpr std::string_view kUser = "the user";
+inline constexpr std::string_view kAssistant = "the assistant";
+
 struct SessionContext {
   std::string text;
   int64_t reference_us = 0;

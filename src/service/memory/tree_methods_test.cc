@@ -48,7 +48,7 @@ TEST_F(TreeMethods, ADeletedOneDoesNotComeBack) {
   must(upsert({{"Pack"}, {"Fly"}}));
   must(node.cypher("MATCH (trip:Plan {name: 'Trip'}) DETACH DELETE trip"));
   EXPECT_EQ(outline(must(upsert({{"Fly"}, {"Ski"}}))), "Trip(Fly Ski)");
-  EXPECT_EQ(must(node.cypher("MATCH (step)-[:IS_PART_OF]->(:Plan {name: 'Trip'}) RETURN step.name"))
+  EXPECT_EQ(must(node.cypher("MATCH (:Plan {name: 'Trip'})-[:IS_PART_OF]->(step) RETURN step.name"))
                 .size(),
             2);
 }

@@ -80,12 +80,12 @@ bool names_all(const std::string& cert_pem, const std::vector<std::string>& sans
 // Whoever trusts the CA trusts the new certificate too.
 TlsResult<std::string> reissue(const std::string& dir, const std::string& node_name,
                                const std::vector<std::string>& sans) {
-  const auto issued =
-      edge::reissue_certificate({.ca_cert_pem = TRY(read_pem_file(dir + "/ca.crt")),
-                                 .ca_key_pem = TRY(read_pem_file(dir + "/ca.key")),
-                                 .node_cert_pem = TRY(read_pem_file(dir + "/node.crt")),
-                                 .node_key_pem = TRY(read_pem_file(dir + "/node.key"))},
-                                node_name, sans);
+  edge::MintedIdentity present;
+  present.ca_cert_pem = TRY(read_pem_file(dir + "/ca.crt"));
+  present.ca_key_pem = TRY(read_pem_file(dir + "/ca.key"));
+  present.node_cert_pem = TRY(read_pem_file(dir + "/node.crt"));
+  present.node_key_pem = TRY(read_pem_file(dir + "/node.key"));
+  const auto issued = edge::reissue_certificate(present, node_name, sans);
   if (!issued) return fail(TlsError::mint(issued.error()));
   TRY(write_pem_file(dir + "/node.crt", *issued, 0644));
   return *issued;

@@ -181,9 +181,9 @@ Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t s
   if (!std::ranges::binary_search(routing.owner_shards(), shard)) {
     return fail(routing_stale_status(routing.epoch()));
   }
-  const auto status = leadership_ ? leadership_->group_status(shard) : std::nullopt;
-  const bool is_current = !leadership_ || (status && status->is_current);
-  if (auto engine = replica_of(shard); engine && is_current) return engine;
+  const std::optional<size_t> place = find(shard);
+  const auto status = leadership_->group_status(shard);
+  if (place && status && status->is_current) return engines_[*place];
   return fail(
       wire::Status{.code = wire::StatusCode::kUnavailable,
                    .text = fmt::format("this node holds no current replica of shard {}", shard)});

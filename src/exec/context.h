@@ -90,20 +90,25 @@ class ExecContext {
   wire::Map<std::string, RuntimeValue> params_;
 };
 
+// Whether a fact has ended by then. What was forgotten may have no time from which it is not true.
+template <typename Edge>
+bool has_ended(const Edge& edge, int64_t at_us) {
+  const auto reached = [&](const std::optional<int64_t>& time) { return time && *time <= at_us; };
+  return reached(edge.t_expired_us) || reached(edge.t_invalid_us);
+}
+
 template <typename Edge>
 bool ExecContext::is_visible(const Edge& edge) const {
   if (edge.etype != graph::etypes::kRelatesTo) return true;
   const int64_t at = read_mode.at_us;
   const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
-  // What was forgotten may have no time from which it is not true.
-  const bool has_ended = reached(edge.t_expired_us) || reached(edge.t_invalid_us);
   switch (read_mode.kind) {
     case graph::ReadMode::Kind::kAll:
       return true;
     case graph::ReadMode::Kind::kCurrent:
-      return !has_ended;
+      return !has_ended(edge, at);
     case graph::ReadMode::Kind::kAsOf:
-      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !has_ended;
+      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !has_ended(edge, at);
     case graph::ReadMode::Kind::kTxAt:
       return edge.t_created_us <= at && !reached(edge.t_expired_us);
   }

@@ -18,13 +18,18 @@ namespace {
 
 using namespace std::string_view_literals;
 
+Result<bool> is_linked(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& parent,
+                       const Uuid16& child) {
+  const Key link = keys::edge_key(shard, is_part_of_edge_uuid(parent, child));
+  return TRY(txn.find(store[Cf::kGEdge], link)).has_value();
+}
+
 // The ordinal of a deleted node or link stays behind.
 Result<std::vector<TreeChild>> linked_children(rivize::Txn& txn, const Store& store, uint32_t shard,
                                                const Uuid16& parent) {
   std::vector<TreeChild> linked;
   for (const TreeChild& child : TRY(tree_children(txn, store, shard, parent))) {
-    const Key link = keys::edge_key(shard, is_part_of_edge_uuid(parent, child.uuid));
-    if (TRY(txn.find(store[Cf::kGEdge], link))) linked.push_back(child);
+    if (TRY(is_linked(txn, store, shard, parent, child.uuid))) linked.push_back(child);
   }
   return linked;
 }
@@ -124,10 +129,11 @@ Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const 
 Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
                                               const Uuid16& parent,
                                               std::string_view normalized_name, NodeTest admits) {
-  const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, parent));
+  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
   for (const TreeChild& child : children) {
     const auto node = TRY(get_node(txn, store, shard, child.uuid));
-    if (node && admits(*node) && normalize_name(node->name) == normalized_name) return child.uuid;
+    if (!node || !admits(*node) || normalize_name(node->name) != normalized_name) continue;
+    if (TRY(is_linked(txn, store, shard, parent, child.uuid))) return child.uuid;
   }
   return std::nullopt;
 }

@@ -221,7 +221,7 @@ StartResult<> open_cluster_node(Node& node) {
   };
   TRY(in_bring_up(identify(node)));
   // A new directory keeps the id and the peers that it is opened with. If the address is taken,
-  // they may be wrong as well, so nothing is stored.
+  // they may be wrong as well, so neither is stored.
   const auto owner = FileSystem::real().stat(owner_path(node.config.data_dir));
   if (!owner && owner.error().is_not_found()) TRY(edge::Listener::bind(node.config.listen));
   return in_bring_up(open(node));

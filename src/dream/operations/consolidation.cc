@@ -3,7 +3,6 @@
 // nothing is left.
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -188,8 +187,7 @@ std::set<std::string> supporting(const Window& window, const std::vector<uint64_
   return episodes;
 }
 
-Changes changes_of(Window window, ConsolidationVerdict verdict) {
-  Changes changes;
+void add_changes(const Window& window, ConsolidationVerdict verdict, Changes& changes) {
   for (PreferenceVerdict& preference : verdict.preferences) {
     changes.preferences.push_back(
         {std::move(preference.statement), supporting(window, preference.episode_indices)});
@@ -201,19 +199,17 @@ Changes changes_of(Window window, ConsolidationVerdict verdict) {
                                  window.episodes[relation.dst_index],
                                  supporting(window, relation.episode_indices)});
   }
-  changes.episodes = std::move(window.episodes);
-  return changes;
+  changes.episodes.insert(changes.episodes.end(), window.episodes.begin(), window.episodes.end());
 }
 
 // What the model cannot answer for as a whole, it may answer for in parts. An episode that it
 // cannot answer for even alone has nothing to tell, so that it does not hold up the others.
-Result<> condense(const Dreamer& dreamer, Window window, std::vector<Changes>& all) {
+Result<> condense(const Dreamer& dreamer, const Window& window, Changes& changes) {
   if (!dreamer.may_spend()) return {};  // these wait for the next job
   auto verdict = TRY(summarize(dreamer, window));
   const size_t count = window.episodes.size();
   if (verdict || count == 1) {
-    all.push_back(
-        changes_of(std::move(window), std::move(verdict).value_or(ConsolidationVerdict())));
+    add_changes(window, std::move(verdict).value_or(ConsolidationVerdict()), changes);
     return {};
   }
   for (size_t begin = 0, end = 0; begin < count; begin = end) {
@@ -221,7 +217,7 @@ Result<> condense(const Dreamer& dreamer, Window window, std::vector<Changes>& a
     TRY(condense(dreamer,
                  {.episodes = {&window.episodes[begin], &window.episodes[end - 1] + 1},
                   .texts = {&window.texts[begin], &window.texts[end - 1] + 1}},
-                 all));
+                 changes));
   }
   return {};
 }
@@ -285,21 +281,15 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   // Out of budget: the remaining episodes wait for the next job.
   if (step.dreamer && !step.dreamer->may_spend()) return DreamPlan();
 
-  Window window = TRY(next_window(step));
+  const Window window = TRY(next_window(step));
   if (window.episodes.empty()) return DreamPlan();
   DreamPlan plan;
   if (!window.is_last) plan.checkpoint = window.episodes.back().to_bytes();
-  std::vector<Changes> parts;
-  if (step.dreamer) {
-    TRY(condense(*step.dreamer, std::move(window), parts));
-  } else {
-    parts.push_back(changes_of(std::move(window), {}));
-  }
   Changes changes;
-  for (Changes& part : parts) {
-    std::ranges::move(part.preferences, std::back_inserter(changes.preferences));
-    std::ranges::move(part.relations, std::back_inserter(changes.relations));
-    std::ranges::move(part.episodes, std::back_inserter(changes.episodes));
+  if (step.dreamer) {
+    TRY(condense(*step.dreamer, window, changes));
+  } else {
+    add_changes(window, {}, changes);
   }
 
   // The stamps are written last: an episode that has one is never consolidated again.

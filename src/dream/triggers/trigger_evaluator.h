@@ -87,8 +87,8 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
   void stop();
 
   // Drops the subscriptions whose rights were taken back, and compares the others with each
-  // candidate. Returns how many notifications were taken. Nobody hears twice of an element that is
-  // no news.
+  // candidate. Returns how many notifications were taken. Nobody hears twice of an element
+  // that is no news, unless it has heard of a thousand others since.
   size_t deliver(std::span<const enrich::TriggerCandidate> candidates, const IsRevoked& is_revoked,
                  int64_t now_us, bool are_news = true);
   size_t deliver_queued(const IsRevoked& is_revoked, int64_t now_us);

@@ -21,8 +21,9 @@ inline constexpr size_t kMaxCallsPerConnection = 1024;
 inline constexpr size_t kCallWindow = (64 << 10) - 1;
 inline constexpr size_t kReadAheadBytes = 16 << 20;
 inline constexpr size_t kLargeMessageBytes = 48 << 20;
+inline constexpr size_t kMaxUnreadBytes = 128 << 20;
 static_assert(kMaxCallsPerConnection * kCallWindow + kReadAheadBytes + kLargeMessageBytes <=
-              128 << 20);
+              kMaxUnreadBytes);
 
 // A caller that leaves this much of its replies unread cannot send another large request.
 inline constexpr size_t kMaxUnsentReplyBytes = 128 << 20;

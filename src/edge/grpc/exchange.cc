@@ -15,7 +15,6 @@ constexpr std::chrono::seconds kLeaseInterval{1};
 // A message that does not go on may be queued behind others of its connection, as long as these
 // bring at least so much in the time that it may stall, and no more than all windows hold.
 constexpr uint64_t kBulk = 128 << 10;
-constexpr uint64_t kMostAhead = 128 << 20;
 
 }  // namespace
 
@@ -85,7 +84,7 @@ void Exchange::on_watch_end() {
   const uint64_t received = caller_->received;
   const bool may_be_queued = target_.route->options.may_pause &&
                              received - watched_from_ >= kBulk &&
-                             received - progress_at_ <= kMostAhead;
+                             received - progress_at_ <= kMaxUnreadBytes;
   stalled_ = progress_at_ <= watched_from_ && !may_be_queued;
   if (!stalled_) return start_progress_watch();
   call_.cancel(deadline_exceeded("The request message has stalled."));

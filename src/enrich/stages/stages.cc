@@ -62,7 +62,7 @@ Result<> check_not_deleted(const graph::Store& store, uint32_t shard, const Epis
     return {};
   }
   rivize::Txn txn = store.begin();
-  if (TRY(graph::get_node(txn, store, shard, uuid))) return {};
+  if (TRY(graph::has_node(txn, store, shard, uuid))) return {};
   return fail(EnrichError::stage_context("the turn was deleted"));
 }
 

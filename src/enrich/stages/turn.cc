@@ -127,7 +127,7 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
     return true;
   }
   return header.state >= pb::EnrichState::kContextRetrieved &&
-         !TRY(graph::get_node(txn, store, shard, episode));
+         !TRY(graph::has_node(txn, store, shard, episode));
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

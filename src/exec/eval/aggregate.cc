@@ -170,12 +170,10 @@ Result<> Aggregates::add_row(State state, Row& row, ExecContext& context, KeptMe
       value = &computed;
     }
     if (value->is_null() || (call.distinct && !state[i].is_new(*value))) continue;
-    const bool keeps_extreme =
-        call.function == AggregateFunction::kMin || call.function == AggregateFunction::kMax;
-    const uint64_t before = keeps_extreme ? state[i].extreme_memory() : 0;
+    const uint64_t before = state[i].extreme_memory();
     TRY(state[i].add(call.function, *value));
-    if (keeps_extreme) {
-      TRY(kept.add(context.memory, state[i].extreme_memory()));
+    if (const uint64_t now = state[i].extreme_memory(); now != before) {
+      TRY(kept.add(context.memory, now));
       kept.give_back(before);
     }
     if (call.distinct || call.function == AggregateFunction::kCollect) {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "exec/eval/expression.h"
 #include "exec/ops/operators.h"
 
 namespace kelbrant::exec {

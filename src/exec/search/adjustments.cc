@@ -75,12 +75,11 @@ Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& resul
 
 Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> results) {
   const int64_t now = context.now_us();
-  const auto has_passed = [&](const std::optional<int64_t>& time) { return time && *time <= now; };
   for (RankedResult& result : results) {
     if (result.kind != ResultKind::kEdge) continue;
     const EdgeFields* edge = TRY(context.edge(result.uuid));
     if (!edge) continue;
-    result.is_stale = has_passed(edge->t_expired_us) || has_passed(edge->t_invalid_us);
+    result.is_stale = has_ended(*edge, now);
     if (!edge->has_conflict) continue;
     const EdgeRef record = TRY(context.view.load_edge(result.uuid));
     if (!record) continue;

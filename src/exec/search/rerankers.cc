@@ -257,9 +257,7 @@ Result<std::vector<RankedResult>> by_validity(SearchContext& context,
   for (const Candidate& candidate : pool) {
     if (candidate.kind != ResultKind::kEdge) continue;
     const EdgeFields* edge = TRY(context_of(candidate).edge(candidate.uuid));
-    if (edge && (!edge->t_valid_us || *edge->t_valid_us <= at) &&
-        (!edge->t_invalid_us || *edge->t_invalid_us > at) &&
-        (!edge->t_expired_us || *edge->t_expired_us > at)) {
+    if (edge && (!edge->t_valid_us || *edge->t_valid_us <= at) && !has_ended(*edge, at)) {
       valid.insert(candidate.uuid);
     }
   }

@@ -297,10 +297,12 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
   const auto outside_etypes = new_etypes_;
   const size_t created = summary.created_uuids.size();
   const bool matched = summary.matched_not_created;
+  const std::set<std::string> groups = groups_;
   const Bytes request_id = chunk_id(rows);
   TRY(repeat_if_overtaken(context_, target_, [&]() -> Result<> {
     summary.created_uuids.resize(created);
     summary.matched_not_created = matched;
+    groups_ = groups;
     TRY(assign_again(outside_labels, outside_etypes));
     if (const auto reply = TRY(find_reply(context_.txn, request_id))) {
       if (reply->request) groups_.insert(reply->request->group_id);

@@ -2,8 +2,8 @@
 // stands between two; both operators bind from left to right: "a OR b AND c" asks for c, and for a
 // or b. A word may name the field that it is looked for in: "community_name:river".
 //
-// Chinese, Japanese and Thai have no blanks between words, so each character there is an
-// alternative of its own, unless AND stands before them.
+// Chinese, Japanese and Thai have no blanks between words, so each character there, or word in
+// Katakana, is an alternative of its own, unless AND stands before them.
 //
 // The cost of a search grows with its terms, so each term counts once, and their number is limited.
 

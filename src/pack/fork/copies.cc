@@ -138,14 +138,15 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
         stored ? text_at(stored->attributes, stamps::kSourceCid) : nullptr;
     return source && !owner.owns(*stored) && *source == to_hex(fork_.pack_cid);
   };
-  if (was_moved(TRY(graph::get_node(txn_, store_, shard_, uuid))) ||
-      was_moved(TRY(graph::get_edge(txn_, store_, shard_, uuid)))) {
+  auto any_node = TRY(graph::get_node(txn_, store_, shard_, uuid));
+  auto any_edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
+  if (was_moved(any_node) || was_moved(any_edge)) {
     return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
   }
   std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),
                     std::back_inserter(batch.effects));
-  const auto node = owned(TRY(graph::get_node(txn_, store_, shard_, uuid)), owner);
-  const auto edge = owned(TRY(graph::get_edge(txn_, store_, shard_, uuid)), owner);
+  const auto node = owned(std::move(any_node), owner);
+  const auto edge = owned(std::move(any_edge), owner);
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected, refusal));

@@ -3,7 +3,8 @@
 // So for that long after the heartbeat was sent there is no newer leader, unless this one hands
 // over.
 //
-// Times come from any steady clock. Readers check it against `end`, as the driver may be delayed.
+// Times come from a steady clock that goes on while the machine is suspended. Readers check it
+// against `end`, as the driver may be delayed.
 
 #pragma once
 

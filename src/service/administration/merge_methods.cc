@@ -1,7 +1,7 @@
 // Merges duplicate entities into one. The state machine does it, and checks everything again
-// (graph/apply/merge.h). But it skips nodes that are already marked as merged, and takes over only
-// a loser's name, not its aliases. So the batch made here also unmarks such nodes and adds the
-// aliases.
+// (graph/apply/merge.h). But it skips nodes that are already marked as merged, takes over only a
+// loser's name, not its aliases, and lets a fact hold again if only one of its records has ended.
+// So the batch made here also unmarks such nodes, adds the aliases and ends such facts.
 
 #include <algorithm>
 #include <iterator>
@@ -39,9 +39,8 @@ using storage::uuid_text;
 
 // What a node has been merged into, as a client should read it.
 std::optional<std::string> superseded_by(const pb::NodeRecord& node) {
-  const pb::PValue* const value = node.attributes.get(graph::kSupersededBy);
-  if (!value || value->kind.null_value()) return std::nullopt;
-  const std::string* const text = value->kind.string_value();
+  if (!graph::is_superseded(node)) return std::nullopt;
+  const std::string* const text = graph::text_at(node.attributes, graph::kSupersededBy);
   if (!text) return "";
   const std::optional<Uuid16> uuid = storage::parse_uuid(*text);
   return uuid ? uuid_text(*uuid) : *text;

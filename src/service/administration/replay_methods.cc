@@ -42,14 +42,18 @@ class Replays {
         TRY(in_context("reading checkpoint failed",
                        graph::get_enrichment(engine->store(), engine->shard(), *episode)));
     if (!read) return no_episode();
-    Plan plan(*read, current);
     // Enriched again, a turn that was deleted would come back.
-    if (static_cast<pb::EnrichState>(read->stage) > pb::EnrichState::kContextRetrieved) {
-      rivize::Txn txn = engine->store().begin();
-      const auto node = TRY(in_context(
-          "reading turn failed", graph::get_node(txn, engine->store(), engine->shard(), *episode)));
-      if (!node) plan.rewind.reset();
-    }
+    const auto plan_of = [&](const graph::Store& store, uint32_t shard,
+                             const pb::EnrichCheckpoint& checkpoint) -> graph::Result<Plan> {
+      Plan plan(checkpoint, current);
+      if (static_cast<pb::EnrichState>(checkpoint.stage) > pb::EnrichState::kContextRetrieved) {
+        rivize::Txn txn = store.begin();
+        if (!TRY(graph::has_node(txn, store, shard, *episode))) plan.rewind.reset();
+      }
+      return plan;
+    };
+    const Plan plan =
+        TRY(in_context("reading turn failed", plan_of(engine->store(), engine->shard(), *read)));
     if (request.dry_run || !plan.rewind) return plan.answer(true);
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.
@@ -60,7 +64,7 @@ class Replays {
                            uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
                          auto stored = TRY(graph::get_enrichment(store, shard, *episode));
                          committed_plan.reset();
-                         if (stored) committed_plan.emplace(*stored, current);
+                         if (stored) committed_plan = TRY(plan_of(store, shard, *stored));
                          if (!committed_plan || !committed_plan->rewind) return std::nullopt;
                          return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
                                                            *committed_plan->rewind, current,

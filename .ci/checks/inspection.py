@@ -126,10 +126,11 @@ def metrics(node):
 @check
 def prometheus_reads_a_node():
     model = 'a "model" \\ of ours'
-    with ModelServer() as models, Node(console=FreePort(), MEM_LIMIT="4000000000") as node:
+    with ModelServer() as models, Node(
+            console=FreePort(), MEM_LIMIT="4000000000", KELBRANT_ENRICH_SCHEDULE="batch") as node:
         configure(node, models, model)
-        node.client.AddEpisode(group_id="g", session_id="s", content=b"hello",
-                               enrich_mode="ENRICH_MODE_DISABLED")
+        for mode in "ENRICH_MODE_BACKGROUND", "ENRICH_MODE_DISABLED":  # the first waits for others
+            node.client.AddEpisode(group_id="g", session_id="s", content=b"hello", enrich_mode=mode)
         samples = metrics(node)
         escaped = model.replace("\\", "\\\\").replace('"', '\\"')
         assert any(name.startswith("kelbrant_llm_latency_ms") and f'model="{escaped}"' in name

@@ -99,7 +99,7 @@ struct ResolutionPlanItem {
   PackedVector vector;  // of the name
   std::vector<EntityCandidate> candidates;
   std::optional<Uuid16> existing;  // none: it is a new one
-  std::string summary;             // of the entity from now on; empty: as it was
+  std::string summary;             // of all that is known of it now; empty: nobody says
   bool subject = false;            // whom "I" means
   bool is_namesake = false;        // it only shares its name with a candidate
 

@@ -23,9 +23,16 @@ namespace {
 constexpr Prompts kResolution{"entity_resolution", "entity_resolution_batch",
                               "entity_resolution_flush"};
 constexpr size_t kMaxAliases = 64;
+// Some models say of everybody that it is somebody else.
+constexpr int kMaxNamesakes = 4;
 
 bool is_same_name(std::string_view a, std::string_view b) {
   return graph::normalize_name(a) == graph::normalize_name(b);
+}
+
+// There is only one of each speaker without a name.
+bool is_speaker(std::string_view name) {
+  return is_same_name(name, kUser) || is_same_name(name, kAssistant);
 }
 
 Question question_about(size_t episode, const ResolutionPlanItem& item) {
@@ -47,12 +54,12 @@ Question question_about(size_t episode, const ResolutionPlanItem& item) {
 void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
   item.summary =
       first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
-  if (item.summary.empty()) item.summary = item.entity.summary;
   const auto number = answer.candidate;
-  // There is only one of each speaker without a name.
-  item.is_namesake = number == ResolutionAnswer::kNamesake &&
-                     !is_same_name(item.entity.name, kUser) &&
-                     !is_same_name(item.entity.name, kAssistant);
+  const auto known = std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
+    return is_same_name(candidate.name, item.entity.name);
+  });
+  item.is_namesake = number == ResolutionAnswer::kNamesake && known < kMaxNamesakes &&
+                     !is_speaker(item.entity.name);
   if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {
     item.existing = item.candidates[*number].uuid;
   }
@@ -60,13 +67,10 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
 
 // Without a model only the same name is the same entity.
 void decide_by_name(ResolutionPlanItem& item) {
-  item.summary = item.entity.summary;
   const auto same = std::ranges::find_if(item.candidates, [&](const EntityCandidate& candidate) {
     return is_same_name(candidate.name, item.entity.name);
   });
-  if (same == item.candidates.end()) return;
-  item.existing = same->uuid;
-  if (!same->summary.empty()) item.summary = same->summary;
+  if (same != item.candidates.end()) item.existing = same->uuid;
 }
 
 // Adds the entity that "I" means, or marks it if the turn names it. Documents have none.
@@ -122,9 +126,7 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
           graph.lookup_entity_candidates(item.entity.name, item.vector.values, name_limits(tools)));
       if (is_provided) {
         decide_by_name(item);
-      } else if (item.candidates.empty()) {
-        item.summary = item.entity.summary;
-      } else {
+      } else if (!item.candidates.empty()) {
         questions.push_back(question_about(i, item));
         asked.push_back(&item);
       }
@@ -171,10 +173,23 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
 
 namespace {
 
-void add_alias(pb::NodeRecord& entity, const std::string& name) {
-  if (name == entity.name) return;
+const pb::PList* aliases_of(const pb::NodeRecord& entity) {
   const pb::PValue* stored = entity.attributes.get("aliases");
-  const pb::PList* list = stored ? stored->kind.list_value() : nullptr;
+  return stored ? stored->kind.list_value() : nullptr;
+}
+
+bool is_called(const pb::NodeRecord& entity, std::string_view name) {
+  const pb::PList* aliases = aliases_of(entity);
+  return is_same_name(entity.name, name) ||
+         (aliases && std::ranges::any_of(aliases->items, [&](const pb::PValue& alias) {
+            const std::string* text = alias.kind.string_value();
+            return text && is_same_name(*text, name);
+          }));
+}
+
+void add_alias(pb::NodeRecord& entity, const std::string& name) {
+  if (is_same_name(name, entity.name)) return;
+  const pb::PList* list = aliases_of(entity);
   pb::PList aliases = list ? *list : pb::PList{};
   const pb::PValue alias = pb::PValue::string_value(name);
   if (aliases.items.size() >= kMaxAliases ||
@@ -208,7 +223,7 @@ class EntityWriter {
         elsewhere = match->uuid;
       } else {
         // It was deleted, and so was what its summary said.
-        summary = item.entity.summary;
+        summary = {};
       }
     }
     // Somebody may have taken the name while the models were asked, or they could not tell.
@@ -218,7 +233,10 @@ class EntityWriter {
       const bool is_other =
           entity && (!changes_.owns(entity->record) || is_namesake_of(item, entity->uuid));
       if (!entity || is_other) entity = TRY(make(normalized, item, !is_other));
+      // The new summary was made without what this one says.
+      if (!entity->record.summary.empty()) summary = {};
     }
+    if (summary.empty() && entity->record.summary.empty()) summary = item.entity.summary;
     if (!summary.empty()) entity->record.summary = summary;
     if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {
       entity->record.attributes.insert_or_assign("entity_type",
@@ -260,6 +278,9 @@ class EntityWriter {
                             : TRY(graph::get_unique_entity(changes_.store(), changes_.shard(),
                                                            changes_.group_id(), normalized));
     if (!holder) return std::nullopt;
+    // One that was renamed leaves its old name to others.
+    const auto record = TRY(changes_.any_node(*holder));
+    if (!record || !(is_speaker(normalized) || is_called(*record, normalized))) return std::nullopt;
     return current(*holder);
   }
 

@@ -14,6 +14,7 @@
 #include "enrich/stages/turn.h"
 #include "exec/outcome.h"
 #include "graph/builtins/names.h"
+#include "graph/queues/checkpoints.h"
 #include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
 
@@ -223,6 +224,43 @@ TEST(Stages, KeepNamesakesApart) {
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(6)) << "there is one user";
 }
 
+TEST(Stages, KeepWhatIsKnownOfAnEntityWhenTheResolverCannotTell) {
+  for (const char* answer : {R"({"candidate": null, "summary": "Was mentioned."})",
+                             R"({"candidate": 0, "summary": null})"}) {
+    EnrichedShard shard;
+    shard.model().know("Ada", {{"Ada", "", ""}});
+    shard.tell("2021", "Ada");
+    must(shard.engine().execute("MATCH (who:Entity) SET who.summary = 'Allergic to penicillin'"));
+    shard.model().resolve("Ada", inference::Json::parse(answer));
+    shard.tell("2022", "Ada");
+    ASSERT_THAT(shard.nodes("Entity"), SizeIs(1));
+    EXPECT_EQ(shard.nodes("Entity")[0].summary, "Allergic to penicillin") << answer;
+  }
+}
+
+TEST(Stages, BelieveInFewNamesakes) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "", ""}});
+  shard.model().resolve("Ada", {{"candidate", -1}, {"summary", "Somebody else."}});
+  for (int i = 0; i < 7; ++i) shard.tell("2021", "Ada");
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(4));
+}
+
+TEST(Stages, LeaveTheOldNameOfARenamedEntityToOthers) {
+  EnrichedShard shard;
+  for (const std::string name : {"Ada", "ada", "the user"})
+    shard.model().know(name, {{name, "", ""}});
+  shard.tell("2021", "Ada");
+  shard.tell("2021", "ada");
+  shard.tell("2021", "the user");
+  must(shard.engine().execute("MATCH (who:Entity) SET who.name = 'Eva'"));
+  shard.tell("2022", "Ada");
+  shard.tell("2022", "the user");
+  std::multiset<std::string> names;
+  for (const pb::NodeRecord& entity : shard.nodes("Entity")) names.insert(entity.name);
+  EXPECT_THAT(names, ElementsAre("Ada", "Eva", "Eva")) << "there is one user";
+}
+
 TEST(Stages, AskNoModelForWhatTheCallerProvides) {
   EnrichedShard shard;
   shard.tell("2021", "Something about tea.",
@@ -396,6 +434,25 @@ TEST(Stages, LearnNothingMoreFromDeletedTurns) {
   }
   shard.tell("2021", "Hello");
   for (const auto& call : shard.model().take_calls()) EXPECT_THAT(call.text, Not(HasSubstr("tea")));
+}
+
+TEST(Stages, EndTheEnrichmentOfDeletedTurns) {
+  using enum pb::EnrichState;
+  EnrichedShard shard;
+  // A turn that is replayed, or has a document, has a node while it is pending.
+  for (const auto state : {kPending, kFactsDeduped, kFailed, kTemporalExtracted}) {
+    std::vector<Episode> turn{shard.add("2021", "I like tea.")};
+    shard.advance(turn, kContextRetrieved);
+    auto& [uuid, checkpoint] = turn.front();
+    checkpoint.state = state;
+    must(shard.engine().commit(
+        exec::CommitMode::kShared,
+        single_checkpoint_batch(shard.engine().shard(), uuid, checkpoint, kContextRetrieved, 1)));
+    must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
+    const auto left =
+        must(graph::get_enrichment(shard.engine().store(), shard.engine().shard(), uuid));
+    EXPECT_EQ(left->state, state == kTemporalExtracted ? state : kEnriched);
+  }
 }
 
 TEST(Stages, ShowNoTurnWhoseCheckpointWasWiped) {

@@ -14,6 +14,7 @@
 #include "graph/dedup.h"
 #include "graph/group_name.h"
 #include "graph/own_names.h"
+#include "graph/queues/checkpoints.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
@@ -411,6 +412,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
       return fail(ExecError::changed_meanwhile());
     }
   }
+  TRY(end_enrichment(staged, batch));
   const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
   if (const graph::ApplyOutcome& outcome = outcomes.front(); !outcome) {
     const bool is_refused = outcome.error().kind() == graph::ApplyError::Kind::kRejected;
@@ -419,6 +421,17 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   }
   last_applied_index_ = outcomes.front()->applied_index;
   ++batches_applied_;
+  return {};
+}
+
+// Otherwise a deleted turn would come back, or be learned from.
+Result<> WriteRun::end_enrichment(const Overlay& staged, pb::EffectsBatch& batch) const {
+  rivize::Txn now = context_.store.begin();
+  for (const auto& [node, state] : staged.touched_nodes()) {
+    if (state.record) continue;
+    auto end = TRY(graph::end_enrichment_of_deleted(now, context_.store, context_.shard, node));
+    if (end) batch.effects.push_back(*std::move(end));
+  }
   return {};
 }
 

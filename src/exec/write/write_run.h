@@ -119,6 +119,7 @@ class WriteRun {
   std::string group_of_request(const Overlay& staged);
   Result<> commit(const Overlay& staged, const Bytes& request_id, const ExecOutcome* answer);
   Result<> assign_again(const Assignments& labels, const Assignments& etypes);
+  Result<> end_enrichment(const Overlay& staged, pb::EffectsBatch& batch) const;
   Result<bool> names_have_changed() const;
 
   const WriteTarget target_;

@@ -193,7 +193,8 @@ Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Sto
                                                                        uint32_t shard) {
   std::map<pb::EnrichState, uint64_t> counts;
   const auto count = [&](ByteView, ByteView row) -> Result<> {
-    ++counts[TRY(wire::decode<pb::EnrichCheckpointStateProjection>(row)).state];
+    const auto turn = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(row));
+    if (turn.enrich_mode != pb::EnrichMode::kDisabled) ++counts[turn.state];
     return {};
   };
   rivize::Txn txn = store.begin();

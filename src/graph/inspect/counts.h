@@ -41,7 +41,7 @@ struct MemoryCounts {
 
 Result<MemoryCounts> count_memory(const Store& store, uint32_t shard);
 
-// The enrichment checkpoints in each state.
+// The enrichment checkpoints in each state, without those of turns that are not to be enriched.
 Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,
                                                                        uint32_t shard);
 

@@ -85,6 +85,7 @@ TEST_F(Counting, TheMemoryIsCountedByWhatBecomesOfEachTurn) {
   add(pb::EnrichState::kFailed);
   EXPECT_EQ(must(count_memory(*store, kShard)),
             (MemoryCounts{.turns = 5, .waiting = 2, .failed = 1}));
+  EXPECT_EQ(must(count_checkpoints_by_state(*store, kShard)).at(pb::EnrichState::kPending), 1);
 }
 
 TEST_F(Counting, AWipePreviewCoversItsCategoryAndGroup) {

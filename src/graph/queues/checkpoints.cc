@@ -1,8 +1,13 @@
 #include "graph/queues/checkpoints.h"
 
+#include <utility>
+
 #include "base/text/utf8.h"
 #include "graph/applied.h"
+#include "graph/episode.h"
+#include "graph/records.h"
 #include "graph/rows.h"
+#include "graph/takeover.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -42,6 +47,30 @@ Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, u
                                                            const Uuid16& episode) {
   rivize::Txn txn = store.begin();
   return read_checkpoint(txn, store, shard, episode);
+}
+
+Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, const Store& store,
+                                                            uint32_t shard, const Uuid16& node) {
+  auto checkpoint = TRY(read_checkpoint(txn, store, shard, node));
+  if (!checkpoint) return std::nullopt;
+  const pb::EnrichState state = checkpoint->state;
+  // Facts that are in the graph still end those that they contradict, and get their vectors.
+  if (state >= pb::EnrichState::kTemporalExtracted && state != pb::EnrichState::kFailed) {
+    return std::nullopt;
+  }
+  // Another group may have given a node of its own the same uuid.
+  const auto record = TRY(get_node(txn, store, shard, node));
+  const Bytes tag = record_acl_tag(checkpoint->filter_snapshot, checkpoint->group_id);
+  if (!record || !Owner{checkpoint->group_id, tag}.owns(*record)) return std::nullopt;
+
+  checkpoint->state = pb::EnrichState::kEnriched;
+  checkpoint->stage = std::to_underlying(checkpoint->state);
+  checkpoint->stage_output_blob.clear();
+  checkpoint->attempt = 0;
+  checkpoint->lease.reset();
+  return pb::Effect::put_enrichment({.episode_uuid = node.to_bytes(),
+                                     .checkpoint = *std::move(checkpoint),
+                                     .expect_state = state});
 }
 
 Result<Uuid16> checkpoint_episode(ByteView key) {

@@ -11,6 +11,7 @@
 
 #include "graph/error.h"
 #include "graph/types.h"
+#include "wire/pb/effects.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
@@ -19,6 +20,11 @@ Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(rivize::Txn& txn, co
                                                             uint32_t shard, const Uuid16& episode);
 Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, uint32_t shard,
                                                            const Uuid16& episode);
+
+// For a batch that deletes a node: if that is a turn whose facts are not in the graph yet, or that
+// has failed, the effect that ends its enrichment. Must be called inside the write gate.
+Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, const Store& store,
+                                                            uint32_t shard, const Uuid16& node);
 
 // The episode that a key of `enrichment` names.
 Result<Uuid16> checkpoint_episode(ByteView key);

@@ -13,7 +13,8 @@ using enum pb::EnrichState;
 class ReplayMethods : public testing::Test {
  protected:
   // A turn whose enrichment has come this far, under the prompts of that time.
-  std::string add(pb::EnrichState state, enrich::StageVersions versions) {
+  std::string add(pb::EnrichState state, enrich::StageVersions versions,
+                  pb::EnrichState stage = kPending) {
     const std::string text =
         must(node.call(pb::MemoryService::kAddEpisode, {.group_id = "g"})).episode_uuid;
     const graph::Uuid16 episode = *storage::parse_uuid(text);
@@ -22,6 +23,7 @@ class ReplayMethods : public testing::Test {
         [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           pb::EnrichCheckpoint checkpoint = *TRY(graph::get_enrichment(store, shard, episode));
           checkpoint.state = state;
+          checkpoint.stage = std::to_underlying(stage);
           checkpoint.stage_prompt_versions = versions;
           return enrich::single_checkpoint_batch(shard, episode, std::move(checkpoint), kPending,
                                                  1);
@@ -63,6 +65,12 @@ TEST_F(ReplayMethods, GivesAFailedTurnAnotherChance) {
   const std::string episode = add(kFailed, current);
   EXPECT_EQ(must(replay(episode)),
             (pb::ReplayEnrichmentResponse{.rewound_to = kPending, .dry_run = false}));
+}
+
+TEST_F(ReplayMethods, EndsAFailedTurnThatWasDeleted) {
+  const std::string episode = add(kFailed, current, kInvalidated);
+  EXPECT_EQ(must(replay(episode)), (pb::ReplayEnrichmentResponse{.rewound_to = kEnriched}));
+  EXPECT_TRUE(must(replay(episode)).dry_run) << "nothing is left to do";
 }
 
 TEST_F(ReplayMethods, KnowsOnlyTurns) {

@@ -55,6 +55,11 @@ void ScriptedModel::tell_apart(std::string name) {
   namesakes_.insert(std::move(name));
 }
 
+void ScriptedModel::resolve(std::string name, Json answer) {
+  const MutexLock lock(mutex_);
+  resolutions_.insert_or_assign(std::move(name), std::move(answer));
+}
+
 void ScriptedModel::revise(std::string relation) {
   const MutexLock lock(mutex_);
   revised_.insert(std::move(relation));
@@ -216,6 +221,7 @@ Json ScriptedModel::facts_in(const Lines& question) const {
 Json ScriptedModel::resolution_of(const Lines& question) const {
   const Json& entity = question.at("Entity");
   const std::string name = entity["name"];
+  if (const auto fixed = resolutions_.find(name); fixed != resolutions_.end()) return fixed->second;
   const auto other = equal_.find(name);
   Json answer{{"candidate", nullptr}, {"summary", entity["summary"]}};
   int same = 0;

@@ -37,6 +37,8 @@ class ScriptedModel : public inference::InferenceBackend {
   void equate(std::string name, std::string other);
   // There are two of this name. It takes the first mention beside a known one for the second.
   void tell_apart(std::string name);
+  // What it says of every entity of this name that is like a known one.
+  void resolve(std::string name, inference::Json answer);
   // Relations of which a source has one target at a time, such as LIVES_IN.
   void replace(std::string relation);
   // Relations of which each sentence about the same two replaces the one before, such as a dose.
@@ -90,6 +92,7 @@ class ScriptedModel : public inference::InferenceBackend {
   std::set<std::string> overlooked_ GUARDED_BY(mutex_);
   std::map<std::string, std::string> equal_ GUARDED_BY(mutex_);
   std::set<std::string> namesakes_ GUARDED_BY(mutex_);
+  std::map<std::string, Json> resolutions_ GUARDED_BY(mutex_);
   std::set<std::string> replacing_ GUARDED_BY(mutex_);
   std::set<std::string> revised_ GUARDED_BY(mutex_);
   std::set<std::pair<std::string, std::string>> disputed_ GUARDED_BY(mutex_);

@@ -135,6 +135,20 @@ class THREAD_ANNOTATION(scoped_lockable) ReadLock {
   SharedMutex& mutex_;
 };
 
+// Unlocks a `SharedMutex` that is held together with other readers, for a scope.
+class THREAD_ANNOTATION(scoped_lockable) ReadUnlock {
+ public:
+  explicit ReadUnlock(SharedMutex& mutex) RELEASES_SHARED(mutex) : mutex_(mutex) {
+    mutex_.unlock_shared();
+  }
+  ~ReadUnlock() RELEASES() { mutex_.lock_shared(); }
+  ReadUnlock(const ReadUnlock&) = delete;
+  ReadUnlock& operator=(const ReadUnlock&) = delete;
+
+ private:
+  SharedMutex& mutex_;
+};
+
 // Waits may end without a notification (spurious wakeups), so check the condition in a loop.
 class CondVar {
  public:

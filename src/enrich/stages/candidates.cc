@@ -1,6 +1,7 @@
 #include "enrich/stages/candidates.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <unordered_set>
@@ -23,6 +24,7 @@
 #include "graph/text/tokenizer.h"
 #include "graph/tree.h"
 #include "index/text/scorer.h"
+#include "index/vector/cosine.h"
 #include "index/vector/query.h"
 #include "index/vector/registry.h"
 #include "storage/scan.h"
@@ -248,6 +250,7 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
 
   std::vector<FactCandidate> between;
   std::vector<FactCandidate> of_relation;
+  std::vector<FactCandidate> others;
   // Facts with the same relation and entities end together, so the one stated last stands for all.
   const auto find_same = [](std::vector<FactCandidate>& found, const pb::EdgeRecord& record) {
     return std::ranges::find_if(found, [&](const FactCandidate& other) {
@@ -274,6 +277,8 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       add(between, {uuid, *std::move(record)});
     } else if (has_same_relation(*record)) {
       add(of_relation, {uuid, *std::move(record)});
+    } else {
+      add(others, {uuid, *std::move(record)});
     }
     return {};
   };
@@ -285,12 +290,14 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
       TRY(take(edge.edge));
     }
   }
+  bool has_more = false;
   for (const Uuid16& entity : {fact.source, fact.target}) {
     const std::vector<Uuid16> facts = TRY(facts_of(entity, kMaxFactsRead + 1));
     if (facts.size() <= kMaxFactsRead) {
       for (const Uuid16& uuid : facts) TRY(take(uuid));
       continue;
     }
+    has_more = true;
     // Each entity on its own: the people of a town must not crowd out where one of them lived.
     const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
       const auto record = TRY(live_fact(uuid));
@@ -309,14 +316,27 @@ Result<std::vector<FactCandidate>> Candidates::lookup_fact_candidates(
   std::vector<FactCandidate> candidates = std::move(between);
   std::ranges::move(of_relation, std::back_inserter(candidates));
   if (candidates.size() < limits.count) {
-    const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
-      const auto record = TRY(live_fact(uuid));
-      return record && is_candidate(*record) && find_same(candidates, *record) == candidates.end();
-    };
-    for (const Uuid16& uuid : TRY(nearest(kFactVectors, vector, limits, admit))) {
-      auto record = TRY(live_fact(uuid));
-      if (record) add(candidates, {uuid, *std::move(record)});
+    // Of entities with few facts, the index would look through the whole group for enough of them.
+    if (has_more) {
+      const auto admit = [&](const Uuid16& uuid) -> graph::Result<bool> {
+        const auto record = TRY(live_fact(uuid));
+        return record && is_candidate(*record) &&
+               find_same(candidates, *record) == candidates.end();
+      };
+      for (const Uuid16& uuid : TRY(nearest(kFactVectors, vector, limits, admit))) {
+        auto record = TRY(live_fact(uuid));
+        if (record) add(others, {uuid, *std::move(record)});
+      }
     }
+    std::vector<std::pair<float, FactCandidate*>> similar;
+    for (FactCandidate& other : others) {
+      const auto similarity = index::cosine_similarity(vector, TRY(fact_vector(other.uuid)));
+      if (similarity && *similarity >= limits.min_similarity) {
+        similar.emplace_back(*similarity, &other);
+      }
+    }
+    std::ranges::stable_sort(similar, std::greater(), &std::pair<float, FactCandidate*>::first);
+    for (const auto& [_, other] : similar) candidates.push_back(std::move(*other));
   }
   if (candidates.size() > limits.count) candidates.resize(limits.count);
   return candidates;

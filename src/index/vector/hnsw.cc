@@ -38,7 +38,6 @@ struct Hnsw::Scored {
   float similarity;
   Uuid16 uuid;
   const std::vector<uint32_t>* copies;  // of the same vector; null if it stands alone
-  size_t next;                          // the place among them after this one
 };
 
 // Whether to search the graph or to scan all allowed vectors. A walk compares some sixteen
@@ -92,6 +91,9 @@ std::vector<VectorHit> Hnsw::search_filtered_by(const VectorQuery& query,
 
 // Each candidate comes with an upper bound of its similarity. Only those that may still be the best
 // one left are compared in full.
+//
+// The index may change whenever `admit` is asked. Later ids are left out, as one of them may be the
+// new vector of an element that is among the hits already.
 std::vector<VectorHit> Hnsw::best(const VectorTable::Probe& probe, uint64_t k,
                                   std::vector<std::pair<float, uint32_t>> candidates,
                                   const AclBitmaps::Allowed& allowed, bool with_copies,
@@ -102,9 +104,11 @@ std::vector<VectorHit> Hnsw::best(const VectorTable::Probe& probe, uint64_t k,
     scored.push_back(hit);
     std::ranges::push_heap(scored, std::less());
   };
-  const auto score_copies = [&](float similarity, const std::vector<uint32_t>& copies, size_t at) {
-    while (at < copies.size() && !allowed.contains(copies[at])) ++at;
-    if (at < copies.size()) score({similarity, uuids_[copies[at]], &copies, at + 1});
+  const uint32_t end = count_;
+  const auto score_copy = [&](float similarity, const std::vector<uint32_t>& copies, auto from) {
+    const auto next = std::find_if(
+        from, copies.end(), [&](uint32_t copy) { return copy < end && allowed.contains(copy); });
+    if (next != copies.end()) score({similarity, uuids_[*next], &copies});
   };
 
   std::ranges::make_heap(candidates);
@@ -117,16 +121,19 @@ std::vector<VectorHit> Hnsw::best(const VectorTable::Probe& probe, uint64_t k,
       const float similarity = probe.similarity_to(id);
       const auto copies = with_copies ? copies_.find(id) : copies_.end();
       if (copies == copies_.end()) {
-        score({similarity, uuids_[id], nullptr, 0});
+        score({similarity, uuids_[id], nullptr});
       } else {
-        score_copies(similarity, copies->second, 0);
+        score_copy(similarity, copies->second, copies->second.begin());
       }
     }
     if (scored.empty()) break;
     std::ranges::pop_heap(scored, std::less());
     const Scored next = scored.back();
     scored.pop_back();
-    if (next.copies) score_copies(next.similarity, *next.copies, next.next);
+    if (next.copies) {
+      score_copy(next.similarity, *next.copies, first_copy_after(*next.copies, next.uuid));
+    }
+    const ReadUnlock unlock(mutex_);
     if (admit(next.uuid)) hits.push_back({next.uuid, next.similarity});
   }
   return hits;
@@ -211,8 +218,13 @@ uint32_t Hnsw::first_with_vector_of(uint32_t id) {
 void Hnsw::add_copy(uint32_t first, uint32_t copy) {
   std::vector<uint32_t>& copies = copies_[first];
   if (copies.empty()) copies.push_back(first);
-  const auto uuid = [&](uint32_t id) -> const Uuid16& { return uuids_[id]; };
-  copies.insert(std::ranges::upper_bound(copies, uuid(copy), {}, uuid), copy);
+  copies.insert(first_copy_after(copies, uuids_[copy]), copy);
+}
+
+std::vector<uint32_t>::const_iterator Hnsw::first_copy_after(const std::vector<uint32_t>& copies,
+                                                             const Uuid16& uuid) const {
+  return std::ranges::upper_bound(copies, uuid, {},
+                                  [&](uint32_t id) -> const Uuid16& { return uuids_[id]; });
 }
 
 void Hnsw::retire(uint32_t id) {

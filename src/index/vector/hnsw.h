@@ -108,11 +108,14 @@ class Hnsw {
   void insert_batch(std::span<const Element> elements, Team& team) EXCLUDES(mutex_);
   uint32_t first_with_vector_of(uint32_t id);
   void add_copy(uint32_t first, uint32_t copy) REQUIRES(mutex_);
+  std::vector<uint32_t>::const_iterator first_copy_after(const std::vector<uint32_t>& copies,
+                                                         const Uuid16& uuid) const;
   void retire(uint32_t id) REQUIRES(mutex_);
   void link_past(const Roaring& outside, Team& team);
   void link_lonely(const Roaring& outside, Team& team);
 
   bool is_walk_cheaper(uint64_t allowed, uint64_t ef) const REQUIRES_SHARED(mutex_);
+  // Without the lock while it asks `admit`.
   std::vector<VectorHit> best(const VectorTable::Probe& probe, uint64_t k,
                               std::vector<std::pair<float, uint32_t>> candidates,
                               const AclBitmaps::Allowed& allowed, bool with_copies,

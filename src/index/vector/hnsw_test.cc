@@ -308,5 +308,28 @@ TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
   EXPECT_EQ(found(a), 0);
 }
 
+// A slow `admit` keeps no writer waiting, and what is written meanwhile gives no hit twice.
+TEST_F(HnswTest, MayChangeWhileASearchAsks) {
+  const std::vector<float> name = draw();
+  std::vector<float> alias = name;
+  alias[0] += 0.1F;
+  std::vector<Stored> stored;
+  for (uint64_t i = 0; i < 6000; ++i) {
+    stored.push_back({numbered_uuid(i), i < 200 ? name : i < 400 ? alias : draw(), kPack});
+  }
+  add(std::move(stored));
+
+  std::set<Uuid16> found;
+  const auto hits = index_.search_filtered_by(
+      {.vector = name, .k = 300}, {AclFilter::Unrestricted{}}, [&](const Uuid16& uuid) {
+        EXPECT_TRUE(found.insert(uuid).second);
+        add({{uuid, alias, kPack}, {numbered_uuid(6000 + found.size()), name, kPack}});
+        index_.tombstone(numbered_uuid(random_.below(400)));
+        return true;
+      });
+  EXPECT_EQ(hits.size(), 300);
+  EXPECT_TRUE(std::ranges::is_sorted(hits, std::greater(), &VectorHit::similarity));
+}
+
 }  // namespace
 }  // namespace kelbrant::index

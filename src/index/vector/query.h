@@ -20,8 +20,8 @@ struct VectorHit {
   bool operator==(const VectorHit&) const = default;
 };
 
-// Whether a hit counts. Called only for those that would be among the results, while the index is
-// locked: if it searched, it could deadlock.
+// Whether a hit counts. Called only for those that would be among the results. The index is not
+// locked meanwhile, so a slow answer keeps nobody else waiting.
 using Admit = FunctionRef<bool(const Uuid16& element)>;
 
 struct VectorQuery {

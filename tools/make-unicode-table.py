@@ -45,6 +45,9 @@ def property_runs(database):
                 first, _, last = span.partition("..")
                 for code_point in range(int(first, 16), int(last or first, 16) + 1):
                     properties[code_point] |= bits[value]
+    # The narrow no-break space joins words by the standard, as Mongolian has it before suffixes. But
+    # French has it before "?" and between thousands, where others type a blank.
+    properties[0x202F] = WORD_BREAKS.index("WSegSpace")
     return [
         f"0x{code_point << PROPERTY_BITS | bits:08x}"
         for code_point, bits in enumerate(properties)

@@ -7,6 +7,8 @@
 #include <libstemmer.h>
 
 #include "base/result.h"
+#include "base/text/nfc.h"
+#include "base/text/utf8.h"
 #include "graph/text/unicode.h"
 #include "graph/text/words.h"
 
@@ -18,6 +20,25 @@ constexpr std::string_view kStopWords[] = {
     "in",  "into",  "is",   "it",    "no",    "not",  "of",   "on",  "or",  "such", "that",
     "the", "their", "then", "there", "these", "they", "this", "to",  "was", "will", "with"};
 static_assert(std::ranges::is_sorted(kStopWords));
+
+// Gives a word one spelling, however it was typed: with a plain apostrophe, without invisible
+// characters such as soft hyphens, and with letters and their accents composed.
+void unify_spelling(std::string& word) {
+  const auto is_ascii = [](char c) { return static_cast<uint8_t>(c) < 0x80; };
+  if (std::ranges::all_of(word, is_ascii)) return;
+  constexpr std::u32string_view kApostrophes = U"\u2018\u2019\u02bb\u02bc\uff07";
+  std::string unified;
+  bool is_known = true;
+  for (std::string_view rest = word; !rest.empty();) {
+    const char32_t character = take_code_point(rest);
+    const CharProperties properties = CharProperties::of(character);
+    if (properties.word_break() == WordBreak::kFormat) continue;
+    is_known &= properties.is_alphanumeric() || properties.word_break() != WordBreak::kOther;
+    append_code_point(unified, kApostrophes.contains(character) ? U'\'' : character);
+  }
+  // Each version of ICU composes the characters of Unicode 15.0 alike, but not later ones.
+  word = is_known ? to_nfc(unified) : std::move(unified);
+}
 
 // The view holds until the calling thread stems its next word.
 std::string_view stem(std::string_view word) {
@@ -46,8 +67,9 @@ std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
     if (segment.text.starts_with('\0')) segment.text.remove_prefix(1);
     word.clear();
     append_lowercase(word, segment.text);
+    unify_spelling(word);
     const std::string_view term = stem(word);
-    if (!std::ranges::binary_search(kStopWords, term)) terms.emplace_back(term);
+    if (!term.empty() && !std::ranges::binary_search(kStopWords, term)) terms.emplace_back(term);
   }
   return terms;
 }

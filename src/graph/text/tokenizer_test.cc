@@ -22,6 +22,12 @@ TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
       {"ΟΔΟΣ İ ½", {"οδος", "i\u0307", "½"}},
       {"日本語テスト", {"日", "本", "語", "テスト"}},
       {"left\xffright", {"left", "right"}},
+      // Typed on a phone, copied from a web page, or taken from the name of a file.
+      {"Ada\u2019s don\u2019t \u2018cats\u2019 об\u02bcєкт", {"ada", "don't", "cat", "об'єкт"}},
+      {"«\u202foù\u202f?\u202f» 10\u202f000\u202feuros", {"où", "10", "000", "euro"}},
+      {"\u200eri\u00advers\u200f", {"river"}},
+      {"Mu\u0308ller \u1112\u1161\u11ab か\u3099", {"müller", "한", "が"}},
+      {"\u02bc\u02bcs\u02bc", {}},
       {"x\0\u093e\0y"sv, {"x", "\u093e", "y"}},
   };
   for (const auto& [text, terms] : cases) EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;

@@ -9,7 +9,7 @@
 
 namespace kelbrant::graph {
 
-// The Word_Break property of UAX #29.
+// The Word_Break property of UAX #29, but for narrow no-break spaces, which are blanks here.
 enum class WordBreak : uint8_t {
   kOther,
   kCr,

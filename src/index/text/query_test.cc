@@ -45,6 +45,7 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
       {"review_content:a1-b", "4:a1+b"},
       {"Community_Name:river", "community_name:riv"},
       {"did:key:z6 :x", "did:key:z6 | x"},
+      {"https://a1/b2", "a1+b2"},
       // Nothing separates the words of a sentence.
       {"艾达住在哪里？", "艾 | 达 | 住 | 在 | 哪 | 里"},
       {"Ada AND 里斯本", "ada & 里+斯+本"},

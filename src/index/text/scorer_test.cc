@@ -17,8 +17,10 @@
 namespace kelbrant::index {
 namespace {
 
+namespace keys = storage::keys;
 using graph::AclFilter;
 using storage::AclTag;
+using storage::Cf;
 using storage::numbered_uuid;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -83,6 +85,35 @@ TEST_F(TextSearchTest, ScoresByBm25) {
   EXPECT_THAT(found("nowhere"), IsEmpty());
   EXPECT_THAT(found("community_name:apple"), IsEmpty());
   EXPECT_THAT(found("apple", kEverything, 0), IsEmpty());
+}
+
+// An older version has stored other words for the same text.
+TEST_F(TextSearchTest, ToleratesWhatOlderVersionsStored) {
+  const auto rename = [&](std::string_view term, std::string_view old) {
+    for (const uint64_t number : {1, 2, 3}) {
+      store.remove(Cf::kTPost, keys::post_key(kShard, kEpisodes, term, numbered_uuid(number)));
+      store.put(Cf::kTPost, keys::post_key(kShard, kEpisodes, old, numbered_uuid(number)), "\1");
+    }
+    store.remove(Cf::kTStat, keys::stat_df_key(kShard, kEpisodes, term));
+    store.put(Cf::kTStat, keys::stat_df_key(kShard, kEpisodes, old), "\3");
+  };
+  for (const uint64_t number : {1, 2, 3}) put(number, "Ada\u2019s cat");
+  rename("ada", "ada\u2019");
+  log.machine().forget_all();
+  EXPECT_THAT(found("ada"), IsEmpty());
+
+  put(1, "Ada\u2019s cat", "h");
+  put(2, "A dog");
+  must(apply({pb::Effect::delete_node({.uuid = numbered_uuid(3).to_bytes()})}));
+  put(4, "Bob");
+  EXPECT_THAT(found("cat"), ElementsAre(1));
+  EXPECT_THAT(found("dog"), ElementsAre(2));
+  must(storage::import_shard(*store, kShard, must(storage::export_shard(*store, kShard))));
+  log.machine().forget_all();
+  EXPECT_THAT(found("cat dog bob"), ElementsAre(2, 4, 1));
+
+  put(1, "Ada\u2019s cats and Ada");
+  EXPECT_THAT(found("ada"), ElementsAre(1));
 }
 
 TEST_F(TextSearchTest, TheFirstHitsDoNotDependOnTheLimit) {

@@ -30,7 +30,8 @@ class AclBitmaps {
 
   std::optional<AclTag> tag_of(uint32_t id) const;
 
-  // The ids that a search may find. Valid until the next change.
+  // The ids that a search may find. After a change `contains` tells what holds now, and the others
+  // may be out of date.
   class Allowed {
    public:
     uint64_t count() const { return count_; }

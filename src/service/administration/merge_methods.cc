@@ -1,7 +1,8 @@
 // Merges duplicate entities into one. The state machine does it, and checks everything again
 // (graph/apply/merge.h). But it skips nodes that are already marked as merged, takes over only a
-// loser's name, not its aliases, and lets a fact hold again if only one of its records has ended.
-// So the batch made here also unmarks such nodes, adds the aliases and ends such facts.
+// loser's name, not its aliases, and makes one fact of what both are told of one relation, even if
+// only one has ended or they say different things. So the batch made here also unmarks such nodes,
+// adds the aliases, ends such facts or keeps them apart.
 
 #include <algorithm>
 #include <iterator>
@@ -19,9 +20,11 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
+#include "enrich/stages/changes.h"
 #include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/identity.h"
 #include "graph/records.h"
 #include "service/group_call.h"
@@ -125,10 +128,9 @@ class Plan {
       edges += reply.losers.back().incident_edges;
     }
     reply.edges_to_repoint = saturated(edges);
-    for (pb::EdgeRecord& fact :
-         TRY(in_context("reading the losers' facts failed", outdated_facts()))) {
-      before_.push_back(pb::Effect::put_edge(std::move(fact)));
-    }
+    names_.insert(winner->name);
+    std::ranges::move(TRY(in_context("reading the losers' facts failed", settle_facts())),
+                      std::back_inserter(before_));
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
 
@@ -174,10 +176,11 @@ class Plan {
     return merged;
   }
 
-  // The merge makes one fact of the records that it stores under one uuid, and that holds for as
-  // long as any of them does. So where one has ended, those that were last stated before that must
-  // end too, or the fact would hold again. Returns these, with their end.
-  graph::Result<std::vector<pb::EdgeRecord>> outdated_facts() {
+  // The merge makes one fact of the records that it stores under one uuid. That has the words of
+  // one of them, and holds for as long as any of them does. So those that say something else get
+  // uuids of their own here, and where one has ended, those that were last stated before that end
+  // too.
+  graph::Result<std::vector<pb::Effect>> settle_facts() {
     const auto find_edge = [&](const Uuid16& uuid) {
       return graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid);
     };
@@ -194,24 +197,55 @@ class Plan {
       joined[later].insert({uuid, later});  // the winner may have a record of its own
     }
 
-    std::vector<pb::EdgeRecord> outdated;
+    std::vector<pb::Effect> effects;
     for (const auto& [later, uuids] : joined) {
-      std::vector<pb::EdgeRecord> open;
+      std::vector<pb::EdgeRecord> facts;
       std::optional<int64_t> end_us;
       for (const Uuid16& uuid : uuids) {
         auto fact = TRY(find_edge(uuid));
         if (!fact) continue;
         end_us = std::max(end_us, fact->t_invalid_us);
-        if (!fact->t_invalid_us) open.push_back(*std::move(fact));
+        facts.insert(uuid == later ? facts.begin() : facts.end(), *std::move(fact));
       }
-      if (!end_us) continue;
-      for (pb::EdgeRecord& fact : open) {
-        if (enrich::stated_at_us(fact) >= *end_us || fact.t_valid_us > end_us) continue;
-        enrich::end_fact(fact, *end_us, Clock::system().now_us());
-        outdated.push_back(std::move(fact));
+      if (facts.size() < 2) continue;
+      const auto kept = meaning_of(facts.front());
+      for (pb::EdgeRecord& fact : facts) {
+        const bool is_outdated = end_us && !fact.t_invalid_us &&
+                                 enrich::stated_at_us(fact) < *end_us && fact.t_valid_us <= end_us;
+        if (is_outdated) enrich::end_fact(fact, *end_us, Clock::system().now_us());
+        if (meaning_of(fact) != kept) {
+          TRY(set_apart(std::move(fact), effects));
+        } else if (is_outdated) {
+          effects.push_back(pb::Effect::put_edge(std::move(fact)));
+        }
       }
     }
-    return outdated;
+    return effects;
+  }
+
+  // What the sentence says beside its relation and the names of those who are merged: "Ada likes
+  // tea" and "Lovelace likes tea" will be the same.
+  std::pair<bool, std::vector<std::string>> meaning_of(const pb::EdgeRecord& fact) const {
+    std::string known_words = fact.name;
+    std::ranges::replace(known_words, '_', ' ');
+    for (const std::string& name : names_) known_words += ' ' + name;
+    enrich::Statement statement({}, fact.fact, known_words, {}, 0);
+    return {statement.is_denial, std::move(statement.news)};
+  }
+
+  // Stores the fact under a new uuid, which the merge keeps.
+  graph::Result<> set_apart(pb::EdgeRecord fact, std::vector<pb::Effect>& effects) {
+    auto vector =
+        TRY(enrich::stored_vector(txn_, engine_.store(), engine_.shard(), graph::kFactVectors,
+                                  Uuid16::load(fact.edge_uuid.data())));
+    effects.push_back(pb::Effect::delete_edge({.edge_uuid = std::move(fact.edge_uuid)}));
+    fact.edge_uuid = storage::random_uuid().to_bytes();
+    if (!vector.empty()) {
+      effects.push_back(pb::Effect::set_vector(
+          {.vkind = graph::kFactVectors, .uuid = fact.edge_uuid, .values = std::move(vector)}));
+    }
+    effects.push_back(pb::Effect::put_edge(std::move(fact)));
+    return {};
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.

@@ -1,5 +1,6 @@
 #include "base/text/hex.h"
 #include "graph/builtins/names.h"
+#include "graph/builtins/vector_kinds.h"
 #include "graph/identity.h"
 #include "graph/records.h"
 #include "service/testing/test_node.h"
@@ -158,6 +159,36 @@ TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
                              graph::identity::fact_edge_uuid(numbered_uuid(1), bob, it.relation)));
     EXPECT_EQ(fact->t_invalid_us, it.end) << it.relation;
   }
+}
+
+// Each is the first that its entity was told of the relation.
+TEST_F(MergeMethodsTest, FactsThatSayDifferentThingsAreAllKept) {
+  const storage::Uuid16 bob = numbered_uuid(5);
+  std::vector<pb::Effect> effects;
+  for (const auto& [who, relation, fact] : {std::tuple(1, "VISITS", "Ada visits Bob."),
+                                            {0xabc, "VISITS", "Lovelace was robbed at Bob's."},
+                                            {1, "LIKES", "Ada likes Bob."},
+                                            {0xabc, "LIKES", "Lovelace likes Bob."}}) {
+    const Bytes uuid =
+        graph::identity::fact_edge_uuid(numbered_uuid(who), bob, relation).to_bytes();
+    effects.push_back(pb::Effect::put_edge({.edge_uuid = uuid,
+                                            .etype = graph::etypes::kRelatesTo,
+                                            .src = numbered_uuid(who).to_bytes(),
+                                            .dst = bob.to_bytes(),
+                                            .name = relation,
+                                            .fact = fact,
+                                            .group_id = "g",
+                                            .acl_tag = graph::AclTag::group_for("g").to_bytes(),
+                                            .episodes = {numbered_uuid(who).to_bytes()}}));
+    effects.push_back(pb::Effect::set_vector(
+        {.vkind = graph::kFactVectors, .uuid = uuid, .values = {static_cast<float>(who)}}));
+  }
+  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
+  must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
+  EXPECT_THAT(must(node.cypher("MATCH ({uuid: $ada})-[f:RELATES_TO]->({name: 'Bob'}) "
+                               "RETURN f.fact ORDER BY f.fact",
+                               {{"ada", ada}})),
+              ElementsAre(HasSubstr("Ada likes"), HasSubstr("Ada visits"), HasSubstr("robbed")));
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

@@ -89,6 +89,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(2, {graph::labels::kEntity});
   node(3, {kProcedure});
   node(4, {graph::labels::kEntity}, {}, "other");
+  node(5, {graph::labels::kEntity}, {{"superseded_by", text("another")}});
   node(10, {graph::labels::kEpisodic},
        {{"citation.spdx_license", text("MIT")}, {"evidence.content", text("said")}});
   node(11, {graph::labels::kEpisodic}, {{"content", text("said in private")}});
@@ -116,6 +117,8 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   EXPECT_THAT(error_text(run(selection)), testing::EndsWith("is not an authorized citation"));
 
   selection = of({kEntityTopic, kFactEdge});
+  selection.include = {numbered_uuid(5)};
+  EXPECT_EQ(exported(selection), (Numbers{{5}, {}, {}}));
   selection.include = {numbered_uuid(1)};
   EXPECT_EQ(exported(selection), (Numbers{{1}, {}, {}}));
   selection.closure_depth = 1;

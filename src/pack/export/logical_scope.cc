@@ -164,7 +164,9 @@ class ScopeExport {
           Node node{.id = Uuid16::load(record.uuid.data()),
                     .citation_size = citation_size(record.attributes)};
           const bool has_category = read_labels(record.labels, node);
-          if (has_category && may_be_seed(node.id)) {
+          // What was merged into another is found no more, so only its id can ask for it.
+          const bool is_found = !selection_.include.empty() || !graph::is_superseded(record);
+          if (has_category && is_found && may_be_seed(node.id)) {
             node.is_selected = accept_seed(
                 topic_.matches(record.name) || topic_.matches(record.summary), record.attributes);
           }

@@ -13,6 +13,7 @@
 #include "graph/takeover.h"
 #include "pack/install/install_page.h"
 #include "pack/stamps.h"
+#include "storage/scan.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
 
@@ -102,6 +103,26 @@ std::optional<Record> owned(std::optional<Record> stored, const graph::Owner& ow
   return stored && owner.owns(*stored) ? std::move(stored) : std::nullopt;
 }
 
+// Whether a fork of this pack into this group has made the record. Others can set the attributes,
+// but do not know when the group has forked.
+graph::Result<bool> is_stamped(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                               const Fork& fork, const Attributes& attributes) {
+  const std::string* const source = text_at(attributes, stamps::kSourceCid);
+  const pb::PValue* const forked_at = attributes.get(stamps::kForkedAt);
+  if (!source || *source != to_hex(fork.pack_cid) || !forked_at) return false;
+  bool is_known = false;
+  TRY(storage::scan_prefix(txn, store[storage::Cf::kPackIndex],
+                           storage::Key::of(shard, storage::keys::tag::Pack::kForkMarker),
+                           [&](ByteView, ByteView value) -> graph::Result<storage::Walk> {
+                             const auto marker = TRY(wire::decode<pb::PutPackForkMarker>(value));
+                             is_known = marker.group_id == fork.group_id &&
+                                        marker.pack_cid == fork.pack_cid &&
+                                        *forked_at == pb::PValue::timestamp_us(marker.forked_at_us);
+                             return is_known ? storage::Walk::kStop : storage::Walk::kContinue;
+                           }));
+  return is_known;
+}
+
 // Whether two copies are equal, but for the time of their forks.
 template <typename Record>
 bool is_same_copy(Record a, Record b, int64_t Record::* created) {
@@ -133,14 +154,13 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
   const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
   const graph::Owner owner{fork_.group_id, tag};
   // The group may have moved its copy to another group, which must not lose it.
-  const auto was_moved = [&](const auto& stored) {
-    const std::string* const source =
-        stored ? text_at(stored->attributes, stamps::kSourceCid) : nullptr;
-    return source && !owner.owns(*stored) && *source == to_hex(fork_.pack_cid);
+  const auto was_moved = [&](const auto& stored) -> graph::Result<bool> {
+    if (!stored || owner.owns(*stored)) return false;
+    return is_stamped(txn_, store_, shard_, fork_, stored->attributes);
   };
   auto any_node = TRY(graph::get_node(txn_, store_, shard_, uuid));
   auto any_edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
-  if (was_moved(any_node) || was_moved(any_edge)) {
+  if (TRY(was_moved(any_node)) || TRY(was_moved(any_edge))) {
     return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
   }
   std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),

@@ -2,6 +2,7 @@
 #include <chrono>
 
 #include "base/testing/manual_clock.h"
+#include "base/text/hex.h"
 #include "cluster/testing/test_cluster.h"
 #include "exec/outcome.h"
 #include "exec/wipe.h"
@@ -166,6 +167,9 @@ TEST_F(ForkTest, NeverTouchesWhatTheGroupHasChanged) {
   EXPECT_EQ(detail.local_ids, std::vector{id_of(1)});
   EXPECT_EQ(node_at(id_of(1))->name, "mine");
   EXPECT_FALSE(node_at(id_of(2)));
+
+  must(engine(kGroupShard)->execute("MATCH (n {name: 'mine'}) SET n.group_id = 'elsewhere'"));
+  EXPECT_EQ(error_text(fork(whole("again"))), error_text(refused));
 }
 
 // The pack is compared outside the write gate, which a large one would block for long.
@@ -185,8 +189,11 @@ TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
 TEST_F(ForkTest, NobodyBlocksItByTakingTheIdsOfCopies) {
   const auto shard = engine(kGroupShard);
   for (const Bytes& local_id : {id_of(1), id_of(10'001)}) {
-    must(shard->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: 'mallory'}})",
-                                    storage::uuid_text(copy_of(local_id)))));
+    must(
+        shard->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: 'mallory', "
+                                   "`{}`: '{}', `{}`: 1}})",
+                                   storage::uuid_text(copy_of(local_id)), stamps::kSourceCid,
+                                   to_hex(pack_.row.pack_cid), stamps::kForkedAt)));
   }
   EXPECT_EQ(must(fork(whole("op"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(1)).value().group_id, group_);

@@ -67,7 +67,7 @@ Coordinator::Route Coordinator::route_owner(const meta::Routing& routing, std::s
       (access == Access::kWrite && routing.is_frozen(slot))) {
     return fail(routing_stale_status(routing.epoch()));
   }
-  return serving(routing, routing.owner_shard(slot));
+  return serving(routing, routing.shard_of(group_id));
 }
 
 Coordinator::Route Coordinator::route_content(ByteView content_id, uint64_t client_epoch) const {
@@ -130,7 +130,7 @@ auto Coordinator::plan_cypher(std::string_view group_id, Access access, uint64_t
     return Plan{engines_};
   }
   const auto routing = routing_->current();
-  count(routing->owner_shard(meta::slot_of(group_id)), access);
+  count(routing->shard_of(group_id), access);
   if (access == Access::kRead && group_id.empty() && routing->owner_shards().size() > 1) {
     return all_shards(*routing);
   }
@@ -155,7 +155,7 @@ auto Coordinator::plan_search(std::span<const std::string> group_ids,
   } else {
     if (one_group) TRY(route_owner(*routing, group_ids.front(), Access::kRead, 0));
     for (const std::string& group_id : group_ids) {
-      const uint32_t shard = routing->owner_shard(meta::slot_of(group_id));
+      const uint32_t shard = routing->shard_of(group_id);
       chosen.emplace(shard, TRY(replica(*routing, shard)));
     }
     for (const uint32_t shard : pack_shards) {

@@ -106,6 +106,9 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
   EXPECT_EQ(refusal(coordinator_.route_content("a document")),
             "UNAVAILABLE: not leader for the queried shard; leader is node 2 at node-2:7000 "
             "[leader 2 node-2:7000]");
+  // What was learned from a document lies with it.
+  EXPECT_EQ(refusal(coordinator_.route("did:kelbrant:content:7", Access::kWrite)),
+            refusal(coordinator_.route_content("a document")));
 
   leaderships_->groups[3].leader_id = 0;  // a node like any other, but not in the table yet
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(3)),

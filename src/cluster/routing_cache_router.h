@@ -17,7 +17,7 @@ class RoutingCacheRouter final : public exec::ShardRouter {
       : routing_(std::move(routing)) {}
 
   uint32_t owner_shard(std::string_view group_id) const override {
-    return routing_->current()->owner_shard(meta::slot_of(group_id));
+    return routing_->current()->shard_of(group_id);
   }
   uint64_t routing_epoch() const override { return routing_->current()->epoch(); }
   std::string node_address(uint64_t node) const override {

@@ -28,6 +28,12 @@ Routing::Routing(pb::RoutingTable table) : table_(std::move(table)) {
   }
 }
 
+uint32_t Routing::shard_of(std::string_view group_id) const {
+  // The name has only a part of the content id, but all documents are on one shard.
+  if (group_id.starts_with("did:kelbrant:content:")) return content_shard(0);
+  return owner_shard(slot_of(group_id));
+}
+
 std::string_view Routing::node_address(uint64_t node) const {
   const auto found = std::ranges::find(table_.nodes, node, &pb::NodeInfo::node_id);
   return found == table_.nodes.end() ? std::string_view() : found->addr;

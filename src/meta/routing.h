@@ -28,6 +28,10 @@ class Routing {
   // Empty for a node that it does not know.
   std::string_view node_address(uint64_t node) const;
 
+  // The shard where a group's memory lies. What was learned from a document is a group of its own,
+  // named by the document's DID, and lies with the document.
+  uint32_t shard_of(std::string_view group_id) const;
+
   // These take a slot below `kSlotCount`, and answer 0 for one without a shard.
   uint32_t owner_shard(uint32_t slot) const { return table_.owner_slots->shards[slot]; }
   uint32_t content_shard(uint32_t slot) const { return table_.content_slots->shards[slot]; }

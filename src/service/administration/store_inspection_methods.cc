@@ -24,7 +24,6 @@
 #include "graph/text/fields.h"
 #include "index/vector/registry.h"
 #include "meta/routing.h"
-#include "meta/slot_map.h"
 #include "raft/net/shard_host.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -228,7 +227,7 @@ class StoreInspection {
 
   // The group's shard.
   uint32_t owner_of(std::string_view group_id) const {
-    return routing_->current()->owner_shard(meta::slot_of(group_id));
+    return routing_->current()->shard_of(group_id);
   }
 
   // The engine of the group's shard, or of this node's first shard if it does not host that one.

@@ -176,7 +176,7 @@ class Wipes {
   std::vector<uint32_t> targets(std::string_view group_id) const {
     const auto routing = routing_->current();
     std::vector<uint32_t> shards;
-    if (!group_id.empty()) shards.push_back(routing->owner_shard(meta::slot_of(group_id)));
+    if (!group_id.empty()) shards.push_back(routing->shard_of(group_id));
     for (const pb::ShardInfo& shard : routing->table().shards) {
       const bool is_first = !shards.empty() && shards.front() == shard.shard_id;
       if (shard.kind == pb::ShardKind::kOwner && !is_first) shards.push_back(shard.shard_id);

@@ -37,15 +37,15 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
   bool boolean(bool value) override { return append(value ? "true" : "false"); }
 
   bool number_integer(int64_t value) override {
-    constexpr int64_t kExact = int64_t{1} << 53;  // doubles hold every integer up to here
-    if (value < -kExact || value > kExact) return append_double(static_cast<double>(value));
-    return append(std::to_string(value));
+    return append_integer(std::to_string(value), static_cast<double>(value));
   }
   bool number_unsigned(uint64_t value) override {
-    if (std::in_range<int64_t>(value)) return number_integer(static_cast<int64_t>(value));
-    return append_double(static_cast<double>(value));
+    return append_integer(std::to_string(value), static_cast<double>(value));
   }
-  bool number_float(double value, const std::string&) override { return append_double(value); }
+  bool number_float(double value, const std::string& text) override {
+    const bool is_integer = text.find_first_of(".eE") == text.npos;  // of more than 64 bits
+    return is_integer ? append_integer(text, value) : append_double(value);
+  }
 
   bool string(std::string& value) override {
     separate();
@@ -105,6 +105,11 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
     separate();
     out_ += text;
     return true;
+  }
+
+  // Fails where a double would change the digits, which may be those of an order or an account.
+  bool append_integer(const std::string& digits, double value) {
+    return plain_float(value) == digits && append(digits);
   }
 
   // As ECMAScript writes it.

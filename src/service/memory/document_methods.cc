@@ -188,7 +188,12 @@ class Documents {
       if (earlier && graph::Owner::of(node).owns(*earlier)) return {};
       uuid = authz::private_content_node_uuid(content_id, node.group_id);
     }
-    if (TRY(claim_node(write, uuid, graph::Owner::of(node)))) return {};
+    const bool is_known = TRY(claim_node(write, uuid, graph::Owner::of(node))).has_value();
+    const graph::Uuid16 session =
+        graph::session_uuid_from_id(document.did, graph::content_session_id(key));
+    const uint64_t seq = TRY(graph::next_session_seq(write.txn, write.store, write.shard, session));
+    // A wipe of what was learned from a shared document takes its text, too, but leaves the node.
+    if (is_known && (seq > 0 || !document.is_shared)) return {};
     node.uuid = uuid.to_bytes();
     node.labels = {TRY(write.label("Document"))};
     node.attributes.insert_or_assign("byte_len", pb::PValue::int_value(static_cast<int64_t>(size)));
@@ -196,9 +201,6 @@ class Documents {
     if (!document.is_shared) return {};
 
     // The episode is in the same batch, or a crash could leave a document that is never enriched.
-    const graph::Uuid16 session =
-        graph::session_uuid_from_id(document.did, graph::content_session_id(key));
-    const uint64_t seq = TRY(graph::next_session_seq(write.txn, write.store, write.shard, session));
     graph::CanonicalEpisode episode = graph::canonicalize_content(
         document.acl_id, key, std::move(document.content.canonical), seq, write.now_us);
     write.add(pb::Effect::append_session_message(std::move(episode.append)));

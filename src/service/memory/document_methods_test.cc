@@ -11,6 +11,7 @@
 #include "graph/records.h"
 #include "graph/testing/session_turns.h"
 #include "service/testing/documents.h"
+#include "wire/pb/admin.h"
 
 namespace kelbrant::service {
 namespace {
@@ -76,6 +77,16 @@ TEST_F(DocumentMethods, WhatNobodyCanGuessIsStoredOnceForAll) {
   EXPECT_THAT(document.episodes, ElementsAre(bytes));
   EXPECT_THAT(must(node.cypher("MATCH (d:Document) RETURN d.content_did")),
               ElementsAre("String(\"" + first.content_did + "\")"));
+}
+
+TEST_F(DocumentMethods, ASharedOneThatWasWipedIsLearnedAgain) {
+  const Bytes bytes = unguessable(4);
+  const auto document = must(upload(node.channel(), "alpha", bytes));
+  must(node.call(pb::AdminService::kWipeNamespace,
+                 {.group_id = document.content_did, .confirm = true}));
+  EXPECT_THAT(stored(document).episodes, IsEmpty());
+  EXPECT_EQ(must(upload(node.channel(), "beta", bytes)), document);
+  EXPECT_THAT(stored(document).episodes, ElementsAre(bytes));
 }
 
 TEST_F(DocumentMethods, NobodyCanKeepASharedOneFromOthers) {

@@ -160,6 +160,8 @@ class Episodes {
     Uuid16 episode;
     const auto committed =
         queue_of(*engine).commit([&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
+          // Whoever has gone may have looked for the turn, and added it again.
+          if (call.cancelled()) return fail(exec::ExecError::abandoned());
           const int64_t now_us = Clock::system().now_us();
           pb::EffectsBatch batch{.shard_id = engine->shard(),
                                  .request_id = storage::random_uuid().to_bytes(),

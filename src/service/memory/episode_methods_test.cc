@@ -133,6 +133,22 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
   EXPECT_EQ(turns("g", "s").size(), kWaiting + 1);
 }
 
+// Its caller may have looked for the turn, and added it again.
+TEST_F(EpisodeMethods, ATurnThatWaitsLongerThanItsCallerIsNotStored) {
+  must(node.engine().commit(
+      exec::CommitMode::kForeground,
+      [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        EXPECT_FALSE(node.channel().call(pb::MemoryService::kAddEpisode,
+                                         {.group_id = "g", .session_id = "s", .content = "once"},
+                                         {.timeout = std::chrono::milliseconds(50)}));
+        // Once this is answered, the node has heard that the caller is gone.
+        must(node.call(pb::MemoryService::kGetSessionBuffer, {.group_id = "g", .session_id = "s"}));
+        return pb::EffectsBatch{.shard_id = shard, .created_at_us = 1};
+      }));
+  must(add({.group_id = "g", .session_id = "s", .content = "again"}));
+  EXPECT_THAT(turns("g", "s"), ElementsAre("again"));
+}
+
 class RecordingSink final : public DebugSink {
  public:
   void emit(DebugRecord record) override {

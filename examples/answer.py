@@ -8,17 +8,18 @@ LEARNED = {"kind": "COSINE", "vkind": 1}
 TEXTS = """UNWIND $uuids AS uuid
            OPTIONAL MATCH (turn {uuid: uuid})
            OPTIONAL MATCH ()-[fact {uuid: uuid}]->()
-           RETURN coalesce(fact.fact, turn.content), turn.valid_at"""
+           RETURN coalesce(fact.valid_at, turn.valid_at), fact.fact,
+                  turn.origin_source_class, turn.content"""
 
 
-def known(text, said_at):
-    day = datetime.fromtimestamp(said_at.timestamp_us / 1e6, timezone.utc)
-    return f"{day:%Y-%m-%d}: {text.string_value}" if said_at.timestamp_us else text.string_value
+def spoken(source_class, text):
+    return f"{'Assistant' if source_class else 'User'}: {text}"
 
 
-def spoken(turn):
-    speaker = "Assistant" if turn.message.origin.source_class else "User"
-    return f"{speaker}: {turn.message.content.decode()}"
+def known(since, fact, source_class, text):
+    day = datetime.fromtimestamp(since.timestamp_us / 1e6, timezone.utc).date()
+    words = fact.string_value or spoken(source_class.int_value, text.string_value)
+    return f"{day}: {words}" if since.timestamp_us else words
 
 
 def answer(user, session, question):
@@ -33,9 +34,12 @@ def answer(user, session, question):
     here = {"group_id": user, "session_id": session}
     node.AddEpisode(content=question.encode(), origin={"actor_id": f"user:{user}"}, **here)
     turns = sorted(node.GetSessionBuffer(**here).items, key=lambda turn: turn.seq)
+    talk = "\n".join(spoken(turn.message.origin.source_class, turn.message.content.decode())
+                     for turn in turns)
 
-    reply = node.Generate(system=f"You are an assistant. You remember:\n{memory}",
-                          user="\n".join(map(spoken, turns))).text
+    today = datetime.now(timezone.utc).date()
+    reply = node.Generate(system=f"You are an assistant. Today is {today}. You remember:\n{memory}",
+                          user=talk).text
     node.AddEpisode(content=reply.encode(), origin={"source_class": "SOURCE_CLASS_LLM"}, **here)
     return reply
 

@@ -378,8 +378,12 @@ Result<std::string> Candidates::name_of(const Uuid16& entity) {
 }
 
 Result<> Candidates::follow_merges(FactEdge& fact) {
-  // Not if the fact is where it was: dreams only mark duplicates, and leave their edges on them.
-  if (TRY(this->fact(fact.uuid))) return {};
+  // The record knows best: dreams only mark duplicates, and leave their edges on them.
+  if (const auto stored = TRY(this->fact(fact.uuid))) {
+    fact.source = Uuid16::load(stored->src.data());
+    fact.target = Uuid16::load(stored->dst.data());
+    return {};
+  }
   const auto source = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.source));
   const auto target = TRY(current_entity(txn_, engine_.store(), engine_.shard(), fact.target));
   if (!source || !target) return {};

@@ -48,11 +48,17 @@ void bring_back_if_faded(pb::EdgeRecord& fact) {
   fact.attributes.erase(graph::kDegradationTier);
 }
 
+// A plan that is off ends where it begins.
+bool is_off(const pb::EdgeRecord& fact) {
+  return fact.t_expired_us && fact.t_valid_us && fact.t_invalid_us == fact.t_valid_us;
+}
+
 // Whether the statement says that the relation holds again, or did, after the fact had ended.
 bool begins_anew(const pb::EdgeRecord& fact, const Statement& statement) {
   const FactBounds& bounds = statement.bounds;
   if (statement.said_at_us < stated_at_us(fact) || bounds.t_invalid_us == kFailClosedEnd ||
-      !has_real_end(fact.t_invalid_us) || *fact.t_invalid_us > statement.said_at_us) {
+      !has_real_end(fact.t_invalid_us) ||
+      (*fact.t_invalid_us > statement.said_at_us && !is_off(fact))) {
     return false;
   }
   return !statement.is_over() || (bounds.t_valid_us && *bounds.t_valid_us >= *fact.t_invalid_us);
@@ -77,6 +83,10 @@ std::string relation_name(std::string_view text) {
   bool was_apart = false;
   while (!text.empty() && name.size() < kMaxBytes) {
     const auto c = static_cast<UChar32>(take_code_point(text));
+    if (!was_apart && !name.empty() && (U_GET_GC_MASK(c) & U_GC_M_MASK)) {
+      append_code_point(name, static_cast<char32_t>(c));  // a vowel in Hindi, say
+      continue;
+    }
     if (!u_isalnum(c)) {
       was_apart = true;
       continue;
@@ -129,7 +139,8 @@ bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us) {
   if (fact.t_valid_us) end_us = std::max(end_us, *fact.t_valid_us);
   if (fact.t_invalid_us && *fact.t_invalid_us <= end_us) return false;
   fact.t_invalid_us = end_us;
-  if (end_us <= now_us && !fact.t_expired_us) fact.t_expired_us = now_us;
+  const bool is_over = end_us <= now_us || end_us == fact.t_valid_us;
+  if (is_over && !fact.t_expired_us) fact.t_expired_us = now_us;
   return true;
 }
 
@@ -181,7 +192,8 @@ std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement)
     fact.episodes =
         graph::identity::merged_episode_provenance(std::move(fact.episodes), statement.episode);
   }
-  if (statement.said_at_us < stated_at_us(fact)) return std::nullopt;
+  const int64_t known_us = stated_at_us(fact);
+  if (statement.said_at_us < known_us) return std::nullopt;
   set_stated_at(fact, statement.said_at_us);
 
   const FactBounds& bounds = statement.bounds;
@@ -197,7 +209,8 @@ std::optional<int64_t> restate(pb::EdgeRecord& fact, const Statement& statement)
                                  *bounds.t_invalid_us < *fact.t_valid_us;
   if (is_earlier_period) return std::nullopt;
   bring_back_if_faded(fact);
-  take_start(fact, bounds, kNever);
+  // It held when it was said before, whatever a later turn gives as its start.
+  take_start(fact, bounds, statement.said_at_us > known_us ? known_us : kNever);
   return has_real_end(bounds.t_invalid_us) ? bounds.t_invalid_us : std::nullopt;
 }
 
@@ -241,10 +254,12 @@ graph::Result<std::vector<Uuid16>> end_relation(GraphChanges& changes, const pb:
                                                 const Uuid16& episode) {
   // Turns that are dated by day share their time. What began at the end itself may have come after.
   const auto is_earlier = [&](const pb::EdgeRecord& other) {
+    const bool is_same_period = other.t_valid_us == fact.t_valid_us;  // maybe of a plan
     if (stated_at_us(other) != said_at_us) {
-      return stated_at_us(other) < said_at_us && other.t_valid_us.value_or(end_us) <= end_us;
+      return stated_at_us(other) < said_at_us &&
+             (is_same_period || other.t_valid_us.value_or(end_us) <= end_us);
     }
-    return (!other.t_valid_us || *other.t_valid_us < end_us) &&
+    return (is_same_period || !other.t_valid_us || *other.t_valid_us < end_us) &&
            std::ranges::find(other.episodes, episode.view()) == other.episodes.end();
   };
   std::vector<pb::EdgeRecord> facts{fact};

@@ -42,8 +42,9 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us);
 // "I used to work at Acme." Such a fact ends no other.
 bool was_over_when_stated(const pb::EdgeRecord& fact);
 
-// Ends the fact, but never before its start and never later than it has ended already. False if
-// nothing changed. `now_us` is when the graph learned of it.
+// Ends the fact, but never before its start and never later than it has ended already. A plan that
+// ends at its start is off at once. False if nothing changed. `now_us` is when the graph learned of
+// it.
 bool end_fact(pb::EdgeRecord& fact, int64_t end_us, int64_t now_us);
 
 // One sentence of a turn about a relation between two entities.

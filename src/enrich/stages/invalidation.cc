@@ -267,19 +267,33 @@ bool is_same_relation(const pb::EdgeRecord& a, const pb::EdgeRecord& b) {
   return a.src == b.src && a.dst == b.dst && a.name == b.name;
 }
 
-// What was to end when the plan begins goes on: the relation of `winner`, or if that only denies
-// the plan, all that the plan was to replace.
-Result<> call_off(GraphChanges& changes, const pb::EdgeRecord& plan, const pb::EdgeRecord& winner) {
-  std::optional<Uuid16> target = Uuid16::load(winner.dst.data());
-  if (is_same_relation(plan, winner) && denies(winner.fact)) target.reset();
+// The plan never begins, so what was to end with it goes on: all of it if the winner only denies
+// the plan, or else the winner's own relation. The rest ends when the winner starts. Returns
+// whether there is such a rest.
+Result<bool> call_off(GraphChanges& changes, const pb::EdgeRecord& plan,
+                      const pb::EdgeRecord& winner) {
+  const int64_t start_us = winner_start_us(winner);
+  // "To Paris on 15 May, not on 1 June" has a date of its own.
+  const bool only_denies = is_same_relation(plan, winner) && denies(winner.fact) &&
+                           (start_us == stated_at_us(winner) || start_us == plan.t_valid_us);
+  // What was to end itself replaces nothing when it goes on.
+  std::optional<Uuid16> target;
+  if (!only_denies && winner.t_invalid_us == plan.t_valid_us) {
+    target = Uuid16::load(winner.dst.data());
+  }
+  bool ends_any = false;
   for (pb::EdgeRecord& fact :
        TRY(changes.facts_of(Uuid16::load(winner.src.data()), target, winner.name))) {
-    if (fact.t_invalid_us != plan.t_valid_us) continue;
+    const bool is_plan = fact.t_valid_us == plan.t_valid_us;  // this one, or another that is off
+    if (is_plan || fact.t_invalid_us != plan.t_valid_us) continue;
     fact.t_invalid_us.reset();
     fact.t_expired_us.reset();
+    if (!only_denies && !is_same_relation(fact, winner)) {
+      ends_any |= end_fact(fact, start_us, changes.now_us());
+    }
     TRY(changes.put(std::move(fact)));
   }
-  return {};
+  return ends_any;
 }
 
 Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
@@ -343,23 +357,22 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     if (!decided) continue;
     pb::EdgeRecord& winner = decided == &*fact ? *fact : *other;
     pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
-    Ended by{.winner_stated_us = stated_at_us(winner)};
-    if (loser.t_valid_us && winner.t_invalid_us == loser.t_valid_us) {
-      // The loser was a plan that is off, so the winner holds as it did before.
-      by.end_us = *loser.t_valid_us;
-    } else {
-      // "I take 100 mg" has its start from "50 mg since March", which did hold until it was said.
-      const bool is_stated = decided == &*fact && names_start(found.new_fact);
-      if (!is_stated && is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
-        winner.t_valid_us.reset();
-      }
-      // The loser ends when the winner starts, so the winner needs a start.
-      by.end_us = winner_start_us(winner);
-      winner.t_valid_us = by.end_us;
-      TRY(changes.put(winner));
+    // "I take 100 mg" has its start from "50 mg since March", which did hold until it was said.
+    const bool is_stated = decided == &*fact && names_start(found.new_fact);
+    if (!is_stated && is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
+      winner.t_valid_us.reset();
     }
-    if (loser.t_valid_us > by.winner_stated_us && loser.t_valid_us >= by.end_us) {
-      TRY(call_off(changes, loser, winner));
+    const int64_t start_us = winner_start_us(winner);
+    Ended by{.end_us = start_us, .winner_stated_us = stated_at_us(winner)};
+    bool ends_any = true;
+    if (loser.t_valid_us > by.winner_stated_us && loser.t_valid_us >= start_us) {
+      ends_any = TRY(call_off(changes, loser, winner));
+      by.end_us = std::max(start_us, by.winner_stated_us);
+    }
+    // What gives way ends when the winner starts, so the winner needs a start.
+    if (ends_any) {
+      winner.t_valid_us = start_us;
+      TRY(changes.put(winner));
     }
     TRY(end(loser, by));
   }

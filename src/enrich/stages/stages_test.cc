@@ -486,25 +486,38 @@ TEST(Stages, ForgetTheSummariesOfDeletedEntities) {
 }
 
 TEST(Stages, FollowEntitiesThatAreMergedMeanwhile) {
-  EnrichedShard shard;
-  shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
-  shard.model().know("Lady", {{"Lady", "", ""}});
-  shard.tell("2021", "Lady");
-  const Bytes lady = shard.nodes("Entity").at(0).uuid;
-  std::vector<Episode> turn{shard.add("2021", "Ada", {.session_id = "b"})};
-  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
-  const Bytes ada = shard.edges(graph::etypes::kRelatesTo).at(0).src;
-  must(shard.engine().commit(
-      exec::CommitMode::kShared,
-      pb::EffectsBatch{.shard_id = shard.engine().shard(),
-                       .effects = {pb::Effect::merge_entities(
-                           {.group_id = "g", .winner_uuid = lady, .loser_uuids = {ada}})}}));
-  shard.advance(turn);
-  rivize::Txn txn = shard.engine().store().begin();
-  const Bytes fact = shard.edges(graph::etypes::kRelatesTo).at(0).edge_uuid;
-  EXPECT_THAT(must(stored_vector(txn, shard.engine().store(), shard.engine().shard(), kFactVectors,
-                                 Uuid16::load(fact.data()))),
-              SizeIs(64));
+  for (const bool is_retold : {false, true}) {
+    EnrichedShard shard;
+    shard.model().know("Lady", {{"Lady", "LIKES", "coffee"}});
+    shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
+    shard.model().know("Darjeeling", {{"Ada", "LIKES", "tea"}});
+    shard.tell("2021", "Lady");
+    const Bytes lady = shard.edges(graph::etypes::kRelatesTo).at(0).src;
+    if (is_retold) shard.tell("2021", "Ada");
+    std::vector<Episode> turn{shard.add("2021", "Darjeeling", {.session_id = "b"})};
+    shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+    const auto facts = shard.edges(graph::etypes::kRelatesTo);
+    const auto of_ada =
+        std::ranges::find_if(facts, [&](const auto& fact) { return fact.src != lady; });
+    must(shard.engine().commit(
+        exec::CommitMode::kShared,
+        pb::EffectsBatch{
+            .shard_id = shard.engine().shard(),
+            .effects = {pb::Effect::merge_entities(
+                {.group_id = "g", .winner_uuid = lady, .loser_uuids = {of_ada->src}})}}));
+    shard.model().take_calls();
+    shard.advance(turn);
+    const auto calls = shard.model().take_calls();
+    EXPECT_TRUE(std::ranges::any_of(calls, [](const ScriptedModel::Call& call) {
+      return call.role.kind() == PipelineRole::kInvalidator && call.text.contains("Lady; LIKES");
+    })) << "the winner's facts may end with it";
+    rivize::Txn txn = shard.engine().store().begin();
+    for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+      EXPECT_THAT(must(stored_vector(txn, shard.engine().store(), shard.engine().shard(),
+                                     kFactVectors, Uuid16::load(fact.edge_uuid.data()))),
+                  SizeIs(64));
+    }
+  }
 }
 
 TEST(Stages, FollowChangesOfTheRoles) {
@@ -573,6 +586,7 @@ TEST(Stages, NameRelationsInOneWay) {
                                    {"worksAt", "WORKS_AT"},
                                    {" WORKS__AT ", "WORKS_AT"},
                                    {"wohnt über", "WOHNT_ÜBER"},
+                                   {"पिता है", "पिता_है"},
                                    {"!", "RELATES_TO"}}) {
     EXPECT_EQ(relation_name(text), name);
   }

@@ -1,6 +1,9 @@
 // What a story leaves in the graph, whatever the order in which it is told.
 
+#include <set>
+
 #include "base/testing/test.h"
+#include "enrich/stages/facts.h"
 #include "enrich/stages/testing/enriched_shard.h"
 #include "exec/outcome.h"
 #include "graph/builtins/names.h"
@@ -281,6 +284,75 @@ TEST(Story, GoesOnWhenAPlanIsOff) {
       EXPECT_EQ(fact.t_valid_us, is_plan ? std::optional(at("2021-06-01")) : std::nullopt) << last;
       EXPECT_EQ(fact.t_invalid_us, fact.t_valid_us) << last << fact.fact;
     }
+  }
+}
+
+// Ada lives in Berlin, and on 1 June 2091 she is to move.
+TEST(Story, KnowsWhereSomebodyWillLive) {
+  const auto home = [](std::string date, std::string text, std::string town,
+                       std::optional<std::string> from = {}) {
+    return Turn{std::move(date), std::move(text), {{"Ada", "LIVES_IN", std::move(town), from}}};
+  };
+  const std::string june = "2091-06-01";
+  const Turn plan = home("2022-01", "To Paris on 1 June.", "Paris", june);
+  const Turn stay = home("2022-03", "I am staying in Berlin.", "Berlin");
+  const Turn move_earlier =
+      home("2022-03", "To Paris on 15 May, not on 1 June.", "Paris", "2091-05-15");
+  const Turn denial = home("2022-09", "I am not going to Paris.", "Paris");
+  struct Case {
+    std::string name;
+    std::vector<Turn> turns;
+    std::vector<std::string> known_today;  // also what is to begin
+    std::string on_20_may = "Berlin";
+    std::string in_july = "Berlin";
+  };
+  const std::vector<Case> cases = {
+      {"a start that is only that of the sentence",
+       {home("2022", "I live in Berlin.", "Berlin", "now")},
+       {"Berlin"}},
+      {"a plan", {plan}, {"Berlin", "Paris"}, "Berlin", "Paris"},
+      {"a plan that is off", {plan, stay}, {"Berlin"}},
+      {"and stays off", {plan, stay, home("2022-04", "I live in Berlin.", "Berlin")}, {"Berlin"}},
+      {"but is made again",
+       {plan, stay, {"2022-05", plan.text}},
+       {"Berlin", "Paris"},
+       "Berlin",
+       "Paris"},
+      {"a plan with a new date", {plan, move_earlier}, {"Berlin", "Paris"}, "Paris", "Paris"},
+      {"that is off", {plan, move_earlier, denial}, {"Berlin"}},
+      {"two plans that are off",
+       {home("2022-01", "To Lyon on 1 June.", "Lyon", june), stay,
+        home("2022-05", "To Paris on 1 June.", "Paris", june), denial},
+       {"Berlin"}},
+      {"a plan in two sentences",
+       {plan, home("2022-02", "My flat in Paris is ready in June.", "Paris", june), denial},
+       {"Berlin"}},
+  };
+  for (const Case& story : cases) {
+    SCOPED_TRACE(story.name);
+    EnrichedShard shard;
+    shard.model().replace("LIVES_IN");
+    const Turn first = home("2021", "I live in Berlin with my cat.", "Berlin");
+    shard.model().know(first.text, first.facts);
+    shard.tell(first.date, first.text);
+    for (const Turn& turn : story.turns) {
+      if (!turn.facts.empty()) shard.model().know(turn.text, turn.facts);
+      if (denies(turn.text)) shard.model().revise("LIVES_IN");
+      shard.tell(turn.date, turn.text);
+    }
+    const auto homes = [&](std::string_view known_on, std::string_view begun_by) {
+      std::set<std::string> homes;
+      for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+        if (denies(fact.fact) && !fact.fact.contains("15 May")) continue;
+        if (!holds_at(fact, at(known_on)) || fact.t_valid_us > at(begun_by)) continue;
+        homes.insert(shard.shown(fact).substr(std::string_view("Ada LIVES_IN ").size()));
+      }
+      return homes;
+    };
+    EXPECT_THAT(homes("2090", "2100"), testing::ElementsAreArray(story.known_today));
+    EXPECT_THAT(homes("2091-05-20", "2091-05-20"), ElementsAre(story.on_20_may));
+    EXPECT_THAT(homes("2091-07", "2091-07"), ElementsAre(story.in_july));
+    EXPECT_THAT(shard.facts_as_of("2001"), Contains("Ada LIVES_IN Berlin"));
   }
 }
 

@@ -11,11 +11,11 @@ constexpr size_t kLengthSize = sizeof(uint32_t);
 // Rows pass to and from zstd a block at a time.
 constexpr size_t kBlockSize = ZSTD_BLOCKSIZE_MAX;
 
-// Far above what a shard can store: a replicated entry is about 16 MiB at most, and a node or edge
-// 1 MiB. A few kilobytes of a hostile stream could otherwise unfold into a row of 8 GiB; and a
-// table keeps its first and last key in the MANIFEST, which is rewritten by every flush.
+// The largest value is that of a document, which may have 1 GiB. A little of a hostile stream could
+// otherwise unfold into a row of 8 GiB; and a table keeps its first and last key in the MANIFEST,
+// which is rewritten by every flush.
 constexpr size_t kMaxKeySize = 16 << 20;
-constexpr size_t kMaxValueSize = 64 << 20;
+constexpr size_t kMaxValueSize = (1 << 30) + (1 << 20);
 
 IoResult<size_t> checked(size_t zstd_result) {
   if (ZSTD_isError(zstd_result)) return fail(IoError::other(ZSTD_getErrorName(zstd_result)));
@@ -33,6 +33,10 @@ SnapshotWriter::SnapshotWriter(Sink sink)
 }
 
 IoResult<> SnapshotWriter::add(const SnapshotRow& row) {
+  // Whoever installs the snapshot gives up its own copy before it reads this row.
+  if (row.key.size() > kMaxKeySize || row.value.size() > kMaxValueSize) {
+    return fail(IoError::other("a row is too large for a snapshot"));
+  }
   plain_ += static_cast<char>(row.family);
   for (const ByteView part : {row.key, row.value}) {
     append_le(plain_, static_cast<uint32_t>(part.size()));

@@ -174,29 +174,26 @@ TEST_F(SnapshotTest, ABadStreamFailsAndLeavesTheShardMarked) {
   }
 }
 
-// A few kilobytes of zstd unfold into either row.
-TEST_F(SnapshotTest, ARowThatNoShardCouldHoldIsRefusedAndTheLargestOnesTravel) {
-  constexpr uint32_t kLongestKey = 16 << 20, kLargestValue = 64 << 20;
-  const auto stream_with = [](uint32_t key_size, uint32_t value_size) {
-    Bytes plain(1, '\0');
-    append_le(plain, key_size);
-    plain.append(key_size, 'k');
-    append_le(plain, value_size);
-    plain.append(value_size, 'v');
-    return compressed(plain);
-  };
-  EXPECT_EQ(error_text(import_shard(*target_, 1, stream_with(kLongestKey + 1, 1))),
+TEST_F(SnapshotTest, LargeRowsTravelAndTooLargeOnesAreNeitherReadNorWritten) {
+  constexpr uint32_t kLongestKey = 16 << 20, kLargeValue = 80 << 20;
+  Bytes plain(1, '\0');
+  append_le(plain, kLongestKey + 1);
+  plain.append(kLongestKey + 1, 'k');
+  append_le(plain, uint32_t{0});
+  EXPECT_EQ(error_text(import_shard(*target_, 1, compressed(plain))),
             "snapshot frame truncated: key");
-  EXPECT_EQ(error_text(import_shard(*target_, 1, stream_with(1, kLargestValue + 1))),
-            "snapshot frame truncated: value");
   EXPECT_EQ(shard_rows(*target_, 1).size(), 1u);  // the mark of a shard that is partly installed
 
   const Bytes key = keys::dedup_key(1, Bytes(kLongestKey - 4, 'k')).to_bytes();
   source_.put(Cf::kSDedup, key, "seen");
-  source_.put(Cf::kGNode, Key::of(1u, "largest"), Bytes(kLargestValue, 'v'));
+  source_.put(Cf::kSessionBuffer, Key::of(1u, "document"), Bytes(kLargeValue, 'v'));
   ASSERT_OK(import_shard(*target_, 1, must(export_shard(*source_, 1))));
   EXPECT_EQ(target_.get(Cf::kSDedup, key), "seen");
-  EXPECT_EQ(target_.get(Cf::kGNode, Key::of(1u, "largest"))->size(), kLargestValue);
+  EXPECT_EQ(target_.get(Cf::kSessionBuffer, Key::of(1u, "document"))->size(), kLargeValue);
+
+  source_.put(Cf::kSDedup, key + "k", "seen");
+  EXPECT_THAT(error_text(export_shard(*source_, 1)),
+              testing::HasSubstr("a row is too large for a snapshot"));
 }
 
 TEST_F(SnapshotTest, AHalfInstalledShardIsNotPassedOn) {

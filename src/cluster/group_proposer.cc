@@ -52,7 +52,10 @@ ApplyOutcome RaftGroupProposer::forward(uint32_t shard, const pb::EffectsBatch& 
   if (!leader || *leader == host_->node_id()) {
     return fail(ApplyError::consensus(fmt::format("no leader known for group {}", shard)));
   }
-  const auto answer = host_->forward_write(*leader, shard, pb::RaftCommand::effects(batch));
+  auto command = pb::RaftCommand::effects(batch);
+  const auto answer = exec::is_wipe(batch)
+                          ? host_->forward_write(*leader, shard, std::move(command), std::nullopt)
+                          : host_->forward_write(*leader, shard, std::move(command));
   if (!answer) {
     const std::string& text = answer.error().text;
     if (text.starts_with(raft::kCommittedRejection)) {

@@ -1,6 +1,5 @@
-// How the rest of a node uses its Raft groups: it asks who leads and how far each has applied, and
-// forwards writes to other leaders. `GroupLeadership` never blocks, and its answers may soon be
-// outdated.
+// How the rest of a node looks at its Raft groups: it asks who leads and how far each has applied.
+// `GroupLeadership` never blocks, and its answers may soon be outdated.
 
 #pragma once
 
@@ -9,8 +8,6 @@
 #include <vector>
 
 #include "raft/types.h"
-#include "wire/pb/raft.h"
-#include "wire/status.h"
 
 namespace kelbrant::raft {
 
@@ -50,15 +47,5 @@ class GroupLeadership {
 // The prefix of a forwarded write's error if the batch was committed, but every replica has
 // rejected it. The reason follows.
 inline constexpr std::string_view kCommittedRejection = "committed effects rejected: ";
-
-class WriteForwarder {
- public:
-  virtual ~WriteForwarder() = default;
-
-  // Has the node that leads the group propose the command, and waits for the committed reply.
-  // Nothing is retried: a node that does not lead answers UNAVAILABLE, "not leader".
-  virtual kelbrant::Result<pb::RaftReply, wire::Status> forward_write(NodeId leader, GroupId group,
-                                                                      pb::RaftCommand command) = 0;
-};
 
 }  // namespace kelbrant::raft

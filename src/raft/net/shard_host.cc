@@ -171,7 +171,8 @@ std::optional<GroupStatus> ShardHost::group_status(GroupId group) const {
 }
 
 kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId leader, GroupId group,
-                                                                       pb::RaftCommand command) {
+                                                                       pb::RaftCommand command,
+                                                                       Timeout timeout) {
   const auto name = [&] {
     return group == 0 ? "meta leader" : fmt::format("leader of group {}", group);
   };
@@ -185,7 +186,7 @@ kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId le
   if (signs_every_write_ || is_key_rotation(request)) {
     TRY(authenticate_client_write_request(leader, request));
   }
-  auto answer = TRY(channel->call(pb::RaftService::kClientWrite, request));
+  auto answer = TRY(channel->call(pb::RaftService::kClientWrite, request, {.timeout = timeout}));
   if (!answer.reply) return fail(edge::internal("empty ClientWrite reply from " + name()));
   return std::move(*answer.reply);
 }

@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,6 +25,8 @@
 #include "raft/net/peer_directory.h"
 #include "raft/net/transport_service.h"
 #include "raft/raft_node.h"
+#include "wire/pb/raft.h"
+#include "wire/status.h"
 
 namespace kelbrant::raft {
 
@@ -38,7 +41,7 @@ struct HostOptions {
   bool gated_plaintext = false;
 };
 
-class ShardHost final : public GroupLeadership, public WriteForwarder {
+class ShardHost final : public GroupLeadership {
  public:
   // Does not start any server.
   static Result<std::unique_ptr<ShardHost>> new_unserved(HostOptions options);
@@ -68,9 +71,14 @@ class ShardHost final : public GroupLeadership, public WriteForwarder {
   std::vector<GroupId> hosted_groups() const override;
   std::optional<GroupStatus> group_status(GroupId group) const override;
 
-  // Signs the write if it needs it.
-  kelbrant::Result<pb::RaftReply, wire::Status> forward_write(NodeId leader, GroupId group,
-                                                              pb::RaftCommand command) override;
+  // Has the node that leads the group propose the command, and waits for the committed reply. Signs
+  // the write if it needs it. Nothing is retried: a node that does not lead answers UNAVAILABLE,
+  // "not leader". After a timeout the write may still be applied: a leader whose disk hangs goes on
+  // answering pings, so only a write that may take minutes does without one.
+  using Timeout = std::optional<std::chrono::milliseconds>;
+  kelbrant::Result<pb::RaftReply, wire::Status> forward_write(
+      NodeId leader, GroupId group, pb::RaftCommand command,
+      Timeout timeout = std::chrono::seconds(30));
 
   // From now on requests are signed and verified with these keys.
   void install_internal_rpc_keyring(std::shared_ptr<const InternalRpcKeyring> keyring);

@@ -1,5 +1,7 @@
 #include "raft/net/transport_service.h"
 
+#include <future>
+
 #include "base/testing/test.h"
 #include "raft/codec.h"
 #include "raft/net/testing/fixed_keyring.h"
@@ -44,6 +46,20 @@ TEST_F(TransportServiceTest, ForwardedWritesAreAnsweredOnceApplied) {
   const auto named = must(
       channel_->call(pb::RaftService::kClientWrite, {.group = 0, .cmd = text_command(0, "b")}));
   EXPECT_NE(named.reply->reply.meta()->reply.ack(), nullptr);
+}
+
+TEST_F(TransportServiceTest, AForwardedWriteDoesNotWaitForEver) {
+  start();
+  (*host_)->peers()->set(1, host_->address());
+  std::promise<void> disk_works;
+  (*host_)->commit_through(kGroup, [works = disk_works.get_future().share()](const auto&) {
+    works.wait();
+    return std::nullopt;
+  });
+  EXPECT_THAT(error_text((*host_)->forward_write(1, kGroup, text_command(kGroup, "a"),
+                                                 std::chrono::milliseconds(50))),
+              testing::StartsWith("DEADLINE_EXCEEDED: "));
+  disk_works.set_value();
 }
 
 TEST_F(TransportServiceTest, RefusesWritesThatDoNotFit) {

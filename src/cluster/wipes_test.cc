@@ -1,16 +1,19 @@
 // Wipes in a cluster: they reach all replicas from any node, and nobody undoes them.
 
 #include <future>
+#include <optional>
 #include <thread>
 
 #include <fmt/core.h>
 
 #include "cluster/testing/test_cluster.h"
 #include "exec/outcome.h"
+#include "exec/wipe.h"
 #include "graph/inspect/counts.h"
 #include "graph/records.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::cluster {
 namespace {
@@ -59,6 +62,31 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
       }));
     }
   }
+}
+
+// By then another leader may have repeated the wipe, and answered it.
+TEST(Wipes, DeleteNothingOnceTheirTermIsOver) {
+  const TestCluster cluster(3, 1);
+  const std::string group = cluster.group_on(1);
+  const raft::NodeId leader = cluster.leader(1);
+  const auto engine = cluster.engine(leader, 1);
+  const pb::EffectsBatch wipe{.effects = {pb::Effect::wipe_group({.group_id = group})}};
+  std::optional<Turns::Turn> earlier(std::in_place, engine->wipes(), wire::encode(wipe));
+  std::future<bool> is_done =
+      std::async(std::launch::async, [&] { return exec::commit_wipe(*engine, wipe).has_value(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it waits for its turn
+
+  cluster.make_leader(1, (leader + 1) % 3);
+  ASSERT_TRUE(eventually([&] {
+    cluster.make_leader(1, leader);
+    const auto stored =
+        engine->execute(fmt::format("CREATE (:Entity {{uuid: '{}', group_id: '{}'}})",
+                                    storage::uuid_text(numbered_uuid(1)), group));
+    return stored.has_value();
+  }));
+  earlier.reset();
+  EXPECT_FALSE(is_done.get());
+  EXPECT_EQ(must(graph::wipe_group_counts(engine->store(), 1, group)).at("g_node"), 1);
 }
 
 }  // namespace

@@ -41,10 +41,12 @@ struct Rows {
   bool is_chosen_by_key = choose == nullptr;  // then no value is read
 };
 
-// Gathers rows, and deletes them whenever there are enough for a batch.
+// Gathers rows, and deletes them whenever there are enough for a batch. Fails once the term is
+// over: another leader may have finished the same wipe since, and stored new data.
 class Eraser {
  public:
-  Eraser(Engine& engine, pb::WriteOrigin origin) : engine_(engine), origin_(origin) {}
+  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin)
+      : engine_(engine), term_(term), origin_(origin) {}
 
   // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
@@ -72,13 +74,9 @@ class Eraser {
 
   EngineResult<> flush() {
     if (waiting_.empty()) return {};
-    if (origin_ == pb::WriteOrigin::kPackCleanup) {
-      const pb::EffectsBatch batch = TRY(build(engine_.store()));
-      if (!batch.effects.empty()) TRY(engine_.commit(CommitMode::kPackCleanup, batch));
-    } else {
-      TRY(engine_.commit(CommitMode::kForeground,
-                         [&](const storage::Store& store, uint32_t) { return build(store); }));
-    }
+    const bool is_of_pack = origin_ == pb::WriteOrigin::kPackCleanup;
+    TRY(engine_.commit(is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground,
+                       [&](const storage::Store& store, uint32_t) { return build(store); }));
     erased_ += waiting_.size();
     waiting_.clear();
     waiting_bytes_ = 0;
@@ -114,7 +112,8 @@ class Eraser {
   }
 
   // Chooses the rows again, since others may have written since they were listed.
-  Result<pb::EffectsBatch> build(const storage::Store& store) const {
+  Result<std::optional<pb::EffectsBatch>> build(const storage::Store& store) const {
+    if (engine_.applier().term() != term_) return fail(graph::ApplyError::lost_leadership());
     std::vector<pb::WipeRows> parts;
     rivize::Txn txn = store.begin();
     for (const Row& row : waiting_) {
@@ -126,6 +125,7 @@ class Eraser {
       if (parts.empty() || parts.back().family != family) parts.push_back({.family = family});
       parts.back().keys.push_back(row.key.substr(keys::kShardSize));
     }
+    if (parts.empty()) return std::nullopt;
     pb::EffectsBatch batch{.shard_id = engine_.shard(),
                            .created_at_us = Clock::system().now_us(),
                            .write_origin = origin_};
@@ -136,6 +136,7 @@ class Eraser {
   }
 
   Engine& engine_;
+  const uint64_t term_;
   const pb::WriteOrigin origin_;
   std::vector<Row> waiting_;
   size_t waiting_bytes_ = 0;
@@ -145,11 +146,12 @@ class Eraser {
 // Wipes what one group owns, or all groups if `group_id` is empty. Records of packs stay.
 class GroupWipe {
  public:
-  GroupWipe(Engine& engine, std::string_view group_id)
+  GroupWipe(Engine& engine, uint64_t term, std::string_view group_id)
       : engine_(engine),
         shard_(engine.shard()),
         group_id_(group_id),
-        digest_(storage::group_digest(group_id)) {}
+        digest_(storage::group_digest(group_id)),
+        eraser_(engine, term, pb::WriteOrigin::kNormal) {}
 
   EngineResult<> graph() {
     uint64_t erased = 0;
@@ -311,7 +313,7 @@ class GroupWipe {
   const storage::GroupDigest digest_;
   const Key all_ = keys::shard_prefix(shard_);
   const Key fork_markers_ = Key::of(shard_, keys::tag::Pack::kForkMarker);
-  Eraser eraser_{engine_, pb::WriteOrigin::kNormal};
+  Eraser eraser_;
 };
 
 // The group whose graph the effect wipes, empty for all groups; nothing if it wipes no graph.
@@ -328,18 +330,18 @@ EngineResult<> apply_all_committed(Engine& engine) {
   return {};
 }
 
-EngineResult<> run(Engine& engine, const pb::Effect& effect) {
-  if (const auto group_id = wiped_graph(effect)) return GroupWipe(engine, *group_id).graph();
+EngineResult<> run(Engine& engine, uint64_t term, const pb::Effect& effect) {
+  if (const auto group_id = wiped_graph(effect)) return GroupWipe(engine, term, *group_id).graph();
   const pb::WipeData& data = *effect.op.wipe_data();
   switch (data.category) {
     case pb::WipeCategory::kEnrichment:
-      return GroupWipe(engine, data.group_id).checkpoints();
+      return GroupWipe(engine, term, data.group_id).checkpoints();
     case pb::WipeCategory::kDreams:
-      return GroupWipe(engine, data.group_id).dreams();
+      return GroupWipe(engine, term, data.group_id).dreams();
     case pb::WipeCategory::kVectors:
-      return GroupWipe(engine, data.group_id).vectors();
+      return GroupWipe(engine, term, data.group_id).vectors();
     case pb::WipeCategory::kPostings:
-      return GroupWipe(engine, {}).postings();
+      return GroupWipe(engine, term, {}).postings();
     default:
       return {};  // also for a category that this version does not know
   }
@@ -361,20 +363,23 @@ graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb
 
 EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {
   // Whoever got no answer asks again, while the first attempt may still be at work. If the second
-  // was answered before that ends, the first would delete what has been stored since.
+  // was answered before that ends, the first would delete what has been stored since. On this node
+  // they take turns; if another leads meanwhile, the term ends the first, even while it waits.
+  const uint64_t term = engine.applier().term();
   const Turns::Turn turn(engine.wipes(), wire::encode(pb::EffectsBatch{.effects = batch.effects}));
   TRY(apply_all_committed(engine));
   for (const pb::Effect& effect : batch.effects) {
     if (const auto checked = check_wipe(engine.store(), engine.shard(), effect); !checked) {
       return fail(ExecError(checked.error()));
     }
-    TRY(run(engine, effect));
+    TRY(run(engine, term, effect));
   }
   return graph::ApplyReply{engine.applier().current_index(),
                            static_cast<uint32_t>(batch.effects.size())};
 }
 
 EngineResult<> wipe_pack(Engine& engine, uint64_t scope) {
+  const uint64_t term = engine.applier().term();
   TRY(apply_all_committed(engine));
   const uint32_t shard = engine.shard();
   const auto choose = [&](rivize::Txn& txn, ByteView key, ByteView) -> graph::Result<Size> {
@@ -385,7 +390,7 @@ EngineResult<> wipe_pack(Engine& engine, uint64_t scope) {
         TRY(txn.find(engine.store()[family], keys::uuid_key(shard, listed->element)));
     return record ? record->size() : 0;
   };
-  Eraser eraser(engine, pb::WriteOrigin::kPackCleanup);
+  Eraser eraser(engine, term, pb::WriteOrigin::kPackCleanup);
   // Edges first, so that no node has any left.
   for (const auto kind : {storage::ElementKind::kEdge, storage::ElementKind::kNode}) {
     TRY(eraser.erase({Cf::kPackIndex, keys::pack_record_prefix(shard, scope, kind), choose, true}));

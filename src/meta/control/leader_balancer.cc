@@ -77,14 +77,19 @@ void LeaderBalancer::count_divergent_passes(const LeaderView& view) {
   }
 }
 
+// Takes the shard that has waited longest. A node that does not answer still counts as up, and
+// would otherwise hold up the other shards for ever.
 std::optional<LeaderHandoff> LeaderBalancer::choose(const LeaderView& view) const {
+  std::optional<LeaderHandoff> chosen;
+  uint32_t longest = 0;
   for (const auto& [shard, passes] : divergent_passes_) {
     const uint64_t target = view.desired.at(shard);
-    if (passes >= config_.divergent_passes && view.up_nodes.contains(target)) {
-      return LeaderHandoff{.shard = shard, .target = target};
-    }
+    if (passes < config_.divergent_passes || !view.up_nodes.contains(target)) continue;
+    if (chosen && passes <= longest) continue;
+    chosen = {.shard = shard, .target = target};
+    longest = passes;
   }
-  return std::nullopt;
+  return chosen;
 }
 
 LeaderBalancing::LeaderBalancing(std::shared_ptr<MetaHandle> group,

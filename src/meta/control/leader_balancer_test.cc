@@ -49,6 +49,15 @@ TEST_F(LeaderBalancerTest, GivesUpAndTriesAgain) {
   }
 }
 
+TEST_F(LeaderBalancerTest, AShardThatCannotBeHandedOverHoldsUpNoOther) {
+  view.up_nodes.insert(2);
+  for (const LeaderHandoff handoff :
+       {LeaderHandoff{.shard = 1, .target = 2}, kToNode3, LeaderHandoff{.shard = 1, .target = 2}}) {
+    EXPECT_EQ(decide().second, LeaderDecision(handoff));
+    EXPECT_EQ(decide().second, LeaderDecision(ClearHandoff()));
+  }
+}
+
 TEST_F(LeaderBalancerTest, LeavesACompletedHandoffOfItsOwn) {
   EXPECT_EQ(decide(), std::pair(1, LeaderDecision(kToNode3)));
   view.shards[2] = 3;

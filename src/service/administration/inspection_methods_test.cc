@@ -1,4 +1,5 @@
 #include "base/clock.h"
+#include "cluster/testing/test_cluster.h"
 #include "enrich/memory_ops.h"
 #include "meta/routing.h"
 #include "service/testing/test_node.h"
@@ -167,6 +168,25 @@ TEST_F(InspectionMethods, SayWhatIsWrongWithARequest) {
             "http://h:7");
   const auto details = must(wire::decode<pb::RoutingError>(elsewhere.error().details));
   EXPECT_EQ(details.detail.not_leader()->leader_node, 7);
+}
+
+TEST(ClusterStatus, NamesNoLeaderOfAReplicaThatHasStopped) {
+  const cluster::TestCluster cluster(3, 1);
+  const raft::NodeId leader = cluster.leader(1);
+  const std::shared_ptr<raft::ShardHost> host = cluster[(leader + 1) % 3].host;
+  const TempDir dir;
+  const TestNode node(dir.path(), {.routing = std::make_shared<meta::RoutingCache>(pb::RoutingTable{
+                                       .shards = {{.shard_id = 1, .leader_hint = leader}}}),
+                                   .host = host});
+  const auto shows = [&](std::optional<uint64_t> expected) {
+    return eventually([&] {
+      const auto status = must(node.call(AdminInspectService::kGetClusterStatus, {}));
+      return status.shards.at(0).current_leader == expected;
+    });
+  };
+  EXPECT_TRUE(shows(leader));
+  host->get(1)->inbox().post(raft::msg::Stop{});
+  EXPECT_TRUE(shows(std::nullopt));
 }
 
 }  // namespace

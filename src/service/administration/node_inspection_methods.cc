@@ -206,7 +206,8 @@ class NodeInspection {
     shard.last_applied = group.applied;
     shard.last_log = group.last_log;
     shard.state = group.is_leader ? pb::RaftState::kLeader : pb::RaftState::kFollower;
-    shard.current_leader = group.leader_id;
+    // Whoever is no member, or has stopped, does not follow the leader that it heard of last.
+    if (group.is_member) shard.current_leader = group.leader_id;
   }
 
   bool is_installing(uint32_t shard) const {

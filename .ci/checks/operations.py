@@ -1,9 +1,10 @@
 """What docs/operations.md promises: clusters that grow, lose nodes for good and come back from a
 copy."""
 
+import glob
 import re
 import shutil
-from uuid import uuid4
+from uuid import UUID, uuid4
 
 import grpc
 
@@ -112,3 +113,28 @@ def a_copy_of_a_stopped_node_serves_what_it_held():
         with Node(data_dir="copy") as restored:
             turns = restored.client.GetSessionBuffer(group_id="g", session_id="s").items
             expect([turn.message.content for turn in turns], [b"kept"])
+
+
+@check
+def a_damaged_shard_is_made_anew_from_its_log_and_image():
+    def add(content):
+        node.client.AddEpisode(group_id="g", session_id="s", content=content,
+                               enrich_mode="ENRICH_MODE_DISABLED")
+
+    with Node() as node:
+        add(b"behind the image")
+        while not glob.glob("data/dod-raft/snapshots/1-*"):
+            node.client.ExecuteCypher(query="MERGE (b:Bulk {uuid: $uuid}) SET b.text = $text",
+                                      params=struct(uuid=str(UUID(int=1)), text="x" * 1_000_000))
+        add(b"in the log")
+        node.kill()
+        with open("data/data-1/MANIFEST", "r+b") as manifest:
+            manifest.write(b"damaged")
+        node.launch()
+        expect(node.process.wait(60), 1)
+        assert "store data/data-1 cannot be opened" in node.output()
+
+        shutil.move("data/data-1", "damaged")
+        node.start()
+        turns = eventually(lambda: node.client.GetSessionBuffer(group_id="g", session_id="s").items)
+        expect({turn.message.content for turn in turns}, {b"behind the image", b"in the log"})

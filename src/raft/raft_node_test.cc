@@ -428,6 +428,15 @@ TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
   EXPECT_EQ(notes_.calls, "bab");
 }
 
+TEST_F(RaftNodeTest, AMemberAloneGoesOnWithoutItsLog) {
+  notes_.marker = {3, 1};
+  notes_.text = "ab";
+  lead();
+  EXPECT_TRUE(must(node_->status()).is_member);
+  ASSERT_OK(node_->propose_raw("c"));
+  EXPECT_EQ(notes_.text, "abc");
+}
+
 // The leader had replaced entry 2, and the state machine had applied its successors, when a power
 // cut took the end of the log.
 TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {

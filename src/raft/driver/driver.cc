@@ -341,8 +341,9 @@ Status RaftDriver::status() {
   // handover that failed it has none for the rest of its term.
   update_current_at(leads_with_all_applied &&
                     (LeaseClock::now() < newest_until || node_.answered_round() == 0));
-  const bool is_member = conf.index > 0 && conf.lists(member_.node) && !pipeline_.disconnected() &&
-                         node_.applied() >= pipeline_.restoring_to();
+  // Until it has the group's first entry, a member only supposes whom the group consists of.
+  const bool is_member = node_.applied() > 0 && conf.lists(member_.node) &&
+                         !pipeline_.disconnected() && node_.applied() >= pipeline_.restoring_to();
   return {.id = member_.node,
           .leader_id = node_.leader_id(),
           .term = node_.term(),

@@ -125,14 +125,25 @@ class Recovery {
     }
     found_family_logs_ = !family_logs.empty();
 
+    found_gap_ = false;  // each family's own log has gaps, where others were written
     ReplayedWal unified = TRY(replay(db_.unified_buffer->wal().name(), [&](RecordRef record) {
       if (record.key.size() < kFamilyIdSize) return;
       const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
       record.key.remove_prefix(kFamilyIdSize);
       if (family != by_id.end()) insert(*family->second, record);
     }));
+    TRY(check_is_unbroken(unified));
     unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
     return start(*db_.unified_buffer, std::move(unified));
+  }
+
+  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). In `Full` mode the
+  // MANIFEST may be behind what was flushed and merged away, and older versions skipped numbers.
+  Result<> check_is_unbroken(const ReplayedWal& unified) const {
+    if (!found_gap_ || unified.has_stripes || db_.options.unified_sync_mode == SyncMode::kFull) {
+      return {};
+    }
+    return fail(Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
   }
 
   Result<ReplayedWal> replay_own_log(ColumnFamily& family) {
@@ -143,6 +154,7 @@ class Recovery {
   Result<ReplayedWal> replay(const WalName& name, FunctionRef<void(RecordRef)> apply) {
     return replay_wal(*db_.options.file_system, name, /*make_durable=*/!db_.options.read_only,
                       [&](std::span<const RecordRef> frame) {
+                        found_gap_ |= frame.front().seq > last_seq_ + 1;
                         for (const RecordRef& record : frame) {
                           last_seq_ = std::max(last_seq_, record.seq);
                           apply(record);
@@ -166,6 +178,7 @@ class Recovery {
   PutBatch puts_;
   uint64_t last_seq_;
   bool found_family_logs_ = false;
+  bool found_gap_ = false;
 };
 
 }  // namespace

@@ -106,6 +106,30 @@ TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
   EXPECT_EQ(TestDb(unified_options(*after_cut)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
 }
 
+TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
+  auto lives = std::make_unique<FaultFileSystem>(test_seed());
+  for (const char* key : {"1", "2", "3"}) {
+    std::unique_ptr<FaultFileSystem> left;
+    {
+      TestDb db(unified_options(*lives));
+      ASSERT_OK(db.put("a", key, "v"));
+      left = lives->kill();
+    }
+    lives = std::move(left);
+  }
+  for (const char* damaged : {"db/unified-wal-0.log", "db/unified-wal-1.log"}) {
+    const auto copy = lives->copy_after_kill();
+    must(must(copy->open(damaged, OpenMode::kUpdate))->write_at(9, "?"));
+    for (int open = 0; open < 2; ++open) {
+      EXPECT_EQ(error_text(DB::open(unified_options(*copy))),
+                "corruption: commits are missing from the middle of the log");
+      (void)copy->remove(damaged);
+    }
+  }
+  ASSERT_OK(lives->remove("db/unified-wal-2.log"));
+  EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
+}
+
 TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
   TestDb(unified_options(disk))->close();
   for (const auto& failure : {FaultFileSystem::on(FileOp::kList, "db"),

@@ -77,6 +77,8 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
     const std::string& path = replayed.paths.emplace_back(name.path(number));
+    const std::string second_stripe = fmt::format("{}{}.log.s1", name.prefix, number);
+    replayed.has_stripes |= std::ranges::count(file_names, second_stripe) != 0;
     for (const std::string_view suffix : kStripeSuffixes) {
       const std::string stripe = path + std::string(suffix);
       if (const uint64_t size = TRY(replay_stripe(file_system, stripe, make_durable, visit))) {

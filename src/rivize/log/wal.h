@@ -35,6 +35,7 @@ struct WalName {
 struct ReplayedWal {
   std::vector<std::string> paths;  // oldest first
   uint64_t next_number = 0;
+  bool has_stripes = false;  // an older version wrote some of them
 };
 
 // Visits every frame of a log. `make_durable` also syncs them: a kill or a failed sync may have

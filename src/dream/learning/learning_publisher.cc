@@ -180,7 +180,15 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
 // Judges pairs by one view of the shard. It is fastest if they come sorted.
 class LearningPublisher::Pairs {
  public:
-  enum class Act : uint8_t { kNothing, kForget, kJoin, kSetWeight, kClearWeight, kRetireEdge };
+  enum class Act : uint8_t {
+    kNothing,
+    kForget,
+    kJoin,
+    kSetWeight,
+    kClearWeight,
+    kRetireEdge,
+    kDeleteEdge,
+  };
 
   struct Judgement {
     Act act = Act::kNothing;
@@ -210,7 +218,16 @@ class LearningPublisher::Pairs {
     const bool is_strong = weight >= thresholds_.similar_to_min;
     Judgement judgement{is_weak ? Act::kForget : Act::kNothing, weight, counter.potentiated,
                         std::move(edge)};
-    if (!can_join) return judgement;
+    if (!can_join) {
+      // An earlier version joined nodes of shared documents, so holders saw what others search for.
+      auto trace = TRY(graph::get_edge(txn_, store_, shard_, similar_to_uuid(pair)));
+      const auto tag = graph::AclTag::from_bytes(trace ? trace->acl_tag : Bytes());
+      if (tag && tag->kind == graph::AclTag::Kind::kContent) {
+        judgement.act = Act::kDeleteEdge;
+        judgement.edge = std::move(trace);
+      }
+      return judgement;
+    }
     if (!judgement.edge) {
       if (is_strong) judgement.act = Act::kJoin;
       return judgement;
@@ -374,6 +391,9 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
         edge->attributes.erase(kWeight);
         edge->attributes.erase(kPotentiated);
         batch.add(pb::Effect::put_edge(*std::move(edge)));
+        break;
+      case Pairs::Act::kDeleteEdge:
+        batch.add(pb::Effect::delete_edge({.edge_uuid = edge->edge_uuid}));
         break;
       case Pairs::Act::kRetireEdge: {
         const Bytes uuid = edge->edge_uuid;

@@ -8,12 +8,11 @@
 #include <utility>
 #include <vector>
 
-#include <fmt/ranges.h>
-
 #include "dream/episodes.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "enrich/stages/turn.h"
+#include "exec/search/elements.h"
 #include "graph/builtins/names.h"
 #include "inference/prompts/examples.h"
 #include "settings/catalog.h"
@@ -25,7 +24,7 @@ namespace {
 constexpr std::string_view kConsolidation = "consolidation";
 constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
 constexpr size_t kMaxWindow = 200;
-constexpr size_t kMaxWindowCharacters = 32'000;
+constexpr size_t kMaxQuestionCharacters = 32'000;
 
 // --- What the model is asked ---
 
@@ -88,29 +87,43 @@ struct ConsolidationVerdict {
   }
 };
 
+struct Episode {
+  Uuid16 uuid;
+  int64_t said_us = 0;
+  std::string text;
+};
+using Episodes = std::vector<Episode>;
+
 struct Window {
-  std::vector<Uuid16> episodes;
-  std::vector<std::string> texts;
+  Episodes episodes;  // in the order of their uuids
   bool is_last = true;
 };
+
+// The name of a turn is only its beginning.
+Episode read_episode(const Uuid16& uuid, const pb::NodeRecord& node) {
+  const std::string* const content = text_at(node.attributes, "content");
+  const std::string text = content && !content->empty() ? *content : text_of(node);
+  return {uuid, exec::search::NodeFields(node).valid_at_us.value_or(node.created_at_us),
+          std::string(enrich::truncate_source_message(text))};
+}
 
 Result<Window> next_window(const DreamStep& step) {
   std::optional<Uuid16> after;
   if (step.checkpoint) after = Uuid16::from_bytes(*step.checkpoint);
   Window window;
   size_t characters = 0;
-  TRY(each_unconsolidated_episode(step.engine->store(), step.engine->shard(), step.group_id, after,
-                                  [&](const Uuid16& uuid, const pb::NodeRecord& episode) {
-                                    std::string text = text_of(episode);
-                                    characters += enrich::characters(text);
-                                    const bool fits = window.episodes.size() < kMaxWindow &&
-                                                      characters <= kMaxWindowCharacters;
-                                    window.is_last = fits || window.episodes.empty();
-                                    if (!window.is_last) return storage::Walk::kStop;
-                                    window.episodes.push_back(uuid);
-                                    window.texts.push_back(std::move(text));
-                                    return storage::Walk::kContinue;
-                                  }));
+  TRY(each_unconsolidated_episode(
+      step.engine->store(), step.engine->shard(), step.group_id, after,
+      [&](const Uuid16& uuid, const pb::NodeRecord& node) {
+        Episode episode = read_episode(uuid, node);
+        characters += enrich::characters(episode.text) + 1;  // and the end of the line
+        const size_t count = window.episodes.size();
+        window.is_last =
+            count < kMinEpisodes || (count < kMaxWindow && characters <= kMaxQuestionCharacters);
+        if (!window.is_last) return storage::Walk::kStop;
+        window.episodes.push_back(std::move(episode));
+        return storage::Walk::kContinue;
+      }));
   return window;
 }
 
@@ -122,18 +135,23 @@ bool is_of_request(const inference::InferError& error) {
          (error.fault() == kUnclear && error.kind() == inference::InferError::Kind::kFormat);
 }
 
-// Nothing if the model cannot answer for this window. If it is away, the step fails.
+// Nothing if the model cannot answer for these episodes. If it is away, the step fails.
 Result<std::optional<ConsolidationVerdict>> summarize(const Dreamer& dreamer,
-                                                      const Window& window) {
+                                                      const Episodes& episodes) {
   constexpr inference::PromptRole kPrompt("dream_consolidation");
-  inference::Json episodes = inference::Json::array();
-  for (const std::string& text : window.texts) episodes.push_back({{"content", text}});
-  const auto request = dreamer.render(kPrompt, {{"episodes", std::move(episodes)}});
+  inference::Json shown = inference::Json::array();
+  std::string material;
+  uint64_t tokens = 0;
+  for (const Episode& episode : episodes) {
+    shown.push_back({{"time", enrich::shown_time(episode.said_us)}, {"content", episode.text}});
+    material.append(episode.text).push_back('\n');
+    tokens += estimated_tokens(episode.text);
+  }
+  if (enrich::characters(material) > kMaxQuestionCharacters) return std::nullopt;
+  const auto request = dreamer.render(kPrompt, {{"episodes", std::move(shown)}});
   if (!request) return fail(DreamError::stage_failed(request.error().message()));
 
   auto verdict = dreamer.ask<ConsolidationVerdict>(*request);
-  uint64_t tokens = 0;
-  for (const std::string& text : window.texts) tokens += estimated_tokens(text);
   if (!verdict) {
     if (!is_of_request(verdict.error())) {
       return fail(DreamError::stage_failed(verdict.error().message()));
@@ -146,7 +164,6 @@ Result<std::optional<ConsolidationVerdict>> summarize(const Dreamer& dreamer,
   }
   for (const auto& relation : verdict->relations) tokens += estimated_tokens(relation.fact);
   dreamer.debit(tokens);
-  const std::string material = fmt::format("{}", fmt::join(window.texts, "\n"));
   std::erase_if(verdict->preferences, [&](const PreferenceVerdict& preference) {
     return inference::is_copied_from_example(preference.statement, material);
   });
@@ -174,50 +191,55 @@ struct Changes {
   std::vector<Preference> preferences;
   std::vector<Relation> relations;
   std::vector<Uuid16> episodes;
+  bool is_answered = false;  // for some of them at least
 };
 
 // The numbers that the model gave, as the episodes they stand for. It may have made some up.
-std::set<std::string> supporting(const Window& window, const std::vector<uint64_t>& indices) {
-  std::set<std::string> episodes;
+std::set<std::string> supporting(const Episodes& episodes, const std::vector<uint64_t>& indices) {
+  std::set<std::string> uuids;
   for (const uint64_t index : indices) {
-    if (index < window.episodes.size()) {
-      episodes.insert(storage::uuid_text(window.episodes[index]));
-    }
+    if (index < episodes.size()) uuids.insert(storage::uuid_text(episodes[index].uuid));
   }
-  return episodes;
+  return uuids;
 }
 
-void add_changes(const Window& window, ConsolidationVerdict verdict, Changes& changes) {
+void add_changes(const Episodes& episodes, ConsolidationVerdict verdict, Changes& changes) {
   for (PreferenceVerdict& preference : verdict.preferences) {
     changes.preferences.push_back(
-        {std::move(preference.statement), supporting(window, preference.episode_indices)});
+        {std::move(preference.statement), supporting(episodes, preference.episode_indices)});
   }
-  const size_t count = window.episodes.size();
+  const size_t count = episodes.size();
   for (RelationVerdict& relation : verdict.relations) {
     if (relation.src_index >= count || relation.dst_index >= count) continue;
-    changes.relations.push_back({std::move(relation.fact), window.episodes[relation.src_index],
-                                 window.episodes[relation.dst_index],
-                                 supporting(window, relation.episode_indices)});
+    changes.relations.push_back({std::move(relation.fact), episodes[relation.src_index].uuid,
+                                 episodes[relation.dst_index].uuid,
+                                 supporting(episodes, relation.episode_indices)});
   }
-  changes.episodes.insert(changes.episodes.end(), window.episodes.begin(), window.episodes.end());
+  for (const Episode& episode : episodes) changes.episodes.push_back(episode.uuid);
 }
 
 // What the model cannot answer for as a whole, it may answer for in parts. An episode that it
-// cannot answer for even alone has nothing to tell, so that it does not hold up the others.
-Result<> condense(const Dreamer& dreamer, const Window& window, Changes& changes) {
+// cannot answer for even alone has nothing to tell, so that it does not hold up the others. But if
+// that is so of all, it is the model that is of no use.
+Result<> condense(const Dreamer& dreamer, Episodes episodes, Changes& changes) {
   if (!dreamer.may_spend()) return {};  // these wait for the next job
-  auto verdict = TRY(summarize(dreamer, window));
-  const size_t count = window.episodes.size();
+  std::ranges::stable_sort(episodes, {}, &Episode::said_us);
+  auto verdict = TRY(summarize(dreamer, episodes));
+  const size_t count = episodes.size();
   if (verdict || count == 1) {
-    add_changes(window, std::move(verdict).value_or(ConsolidationVerdict()), changes);
+    changes.is_answered |= verdict.has_value();
+    add_changes(episodes, std::move(verdict).value_or(ConsolidationVerdict()), changes);
+    if (!changes.is_answered && changes.episodes.size() == kMinEpisodes) {
+      return fail(DreamError::stage_failed("the model gives no usable answer for any episode"));
+    }
     return {};
   }
+  // The order of the uuids is as good as random. In that of time, turns that a model refuses often
+  // follow each other, and would make it look useless.
+  std::ranges::sort(episodes, {}, &Episode::uuid);
   for (size_t begin = 0, end = 0; begin < count; begin = end) {
     end = std::min(begin + (count + 3) / 4, count);
-    TRY(condense(dreamer,
-                 {.episodes = {&window.episodes[begin], &window.episodes[end - 1] + 1},
-                  .texts = {&window.texts[begin], &window.texts[end - 1] + 1}},
-                 changes));
+    TRY(condense(dreamer, Episodes(episodes.begin() + begin, episodes.begin() + end), changes));
   }
   return {};
 }
@@ -284,12 +306,12 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   const Window window = TRY(next_window(step));
   if (window.episodes.empty()) return DreamPlan();
   DreamPlan plan;
-  if (!window.is_last) plan.checkpoint = window.episodes.back().to_bytes();
+  if (!window.is_last) plan.checkpoint = window.episodes.back().uuid.to_bytes();
   Changes changes;
   if (step.dreamer) {
-    TRY(condense(*step.dreamer, window, changes));
+    TRY(condense(*step.dreamer, window.episodes, changes));
   } else {
-    add_changes(window, {}, changes);
+    add_changes(window.episodes, {}, changes);
   }
 
   // The stamps are written last: an episode that has one is never consolidated again.

@@ -144,7 +144,7 @@ std::string text(const pb::NodeRecord& node, std::string_view name) {
 }
 
 TEST_F(OperationsTest, ConsolidationTakesTheBacklogInWindows) {
-  model->answer("0. turn 0\n", R"({"preferences": [
+  model->answer("\"turn 0\"\n", R"({"preferences": [
       {"statement": "likes tea", "episode_indices": [3, 3, 999]}], "relations": [
       {"src_index": 1, "dst_index": 2, "fact": "follows", "episode_indices": []},
       {"src_index": 1, "dst_index": 999, "fact": "made up"}]})");
@@ -167,13 +167,37 @@ TEST_F(OperationsTest, ConsolidationTakesTheBacklogInWindows) {
 }
 
 TEST_F(OperationsTest, ConsolidationPassesOverOnlyWhatTheModelCannotAnswer) {
-  model->answer("turn 70\n", "{\"preferences\": [{\"statement\": \"cut o");
-  model->answer(". turn 71\n",
+  model->answer("turn 70\"\n", "{\"preferences\": [{\"statement\": \"cut o");
+  model->answer("\"turn 71\"\n",
                 R"({"preferences": [{"statement": "likes tea", "episode_indices": [0]}]})");
   model->answer("EPISODES", "{}");
   put_episodes(100);
   EXPECT_EQ(run(consolidate), 101);
   EXPECT_THAT(nodes("Preference"), SizeIs(1));
+}
+
+TEST_F(OperationsTest, ConsolidationGivesUpAModelThatAnswersNothing) {
+  model->answer("EPISODES", "Certainly! Here is what I found.");
+  put_episodes(100);
+  const DreamStep step{
+      .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
+  EXPECT_THAT(error_text(consolidate(step)), testing::HasSubstr("no usable answer"));
+  EXPECT_LT(model->prompts.size(), 40);
+}
+
+TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
+  model->answer("EPISODES", "{}");
+  put_episodes(20);
+  for (const auto& [number, place] : {std::pair(3, "Globex"), {4, "Acme"}}) {
+    pb::NodeRecord turn =
+        exec::episode(number, std::string("I work at ") + place, number == 3 ? 2'000'000 : 3);
+    turn.name = "I work";
+    shard.put(std::move(turn));
+  }
+  EXPECT_EQ(run(consolidate), 20);
+  EXPECT_THAT(model->prompts.back(),
+              testing::HasSubstr("18. Thursday 1970-01-01T00:00:00Z: \"I work at Acme\"\n"
+                                 "19. Thursday 1970-01-01T00:00:02Z: \"I work at Globex\"\n"));
 }
 
 TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {

@@ -53,7 +53,23 @@ size_t next_begin(std::string_view text, size_t end) {
   return blank == std::string_view::npos || blank + 1 == end ? begin : blank + 1;
 }
 
-// "Saturday 2024-02-10T09:30:00Z"
+// "ada", for the actor "user:ada". A model without a name must not be taken for the user.
+std::string_view speaker_of(const pb::SessionMessage& turn) {
+  if (!turn.origin) return {};
+  const std::string_view actor = turn.origin->actor_id;
+  const size_t colon = actor.find(':');
+  const std::string_view name =
+      trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
+  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return kAssistant;
+  return first_characters(name, kMaxNameCharacters);
+}
+
+std::string_view shown_speaker(std::string_view speaker) {
+  return speaker.empty() ? kUser : speaker;
+}
+
+}  // namespace
+
 std::string shown_time(int64_t us) {
   constexpr std::array kWeekdays = {"Sunday",   "Monday", "Tuesday", "Wednesday",
                                     "Thursday", "Friday", "Saturday"};
@@ -72,23 +88,6 @@ std::string shown_time(int64_t us) {
                      static_cast<unsigned>(date.day()), time.hours().count(),
                      time.minutes().count(), time.seconds().count());
 }
-
-// "ada", for the actor "user:ada". A model without a name must not be taken for the user.
-std::string_view speaker_of(const pb::SessionMessage& turn) {
-  if (!turn.origin) return {};
-  const std::string_view actor = turn.origin->actor_id;
-  const size_t colon = actor.find(':');
-  const std::string_view name =
-      trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
-  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return kAssistant;
-  return first_characters(name, kMaxNameCharacters);
-}
-
-std::string_view shown_speaker(std::string_view speaker) {
-  return speaker.empty() ? kUser : speaker;
-}
-
-}  // namespace
 
 size_t characters(std::string_view text) {
   return text.size() - std::ranges::count_if(text, continues_character);

@@ -47,6 +47,9 @@ graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& st
                                         const graph::Uuid16& session, std::string_view group_id,
                                         uint64_t seq, const pb::SessionMessage& turn);
 
+// How prompts write a time: "Saturday 2024-02-10T09:30:00Z".
+std::string shown_time(int64_t us);
+
 // When the turn was said, or else when it was taken in.
 int64_t reference_time_us(const pb::SessionMessage& turn);
 

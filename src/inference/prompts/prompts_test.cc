@@ -162,8 +162,9 @@ TEST(PromptRegistry, HasTemplatesThatFitTheirSamples) {
     EXPECT_OK(PromptRegistry::validate(info.role, info.default_source));
   }
   constexpr PromptRole kRole("dream_consolidation");
-  EXPECT_THAT(must(registry.sample_render(kRole, "v1")),
-              HasSubstr("EPISODES:\n0. Ada: I never take sugar in my coffee.\n1. Ada moved"));
+  EXPECT_THAT(
+      must(registry.sample_render(kRole, "v1")),
+      HasSubstr("0. Friday 2024-03-01T09:00:00Z: \"Ada: I never take sugar in my coffee.\"\n1. "));
   EXPECT_FALSE(PromptRegistry::validate(kRole, "{{ unheard_of }}"));
   EXPECT_EQ(PromptRole::from_canonical("Invalidation"), std::nullopt);
 }

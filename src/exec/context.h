@@ -26,6 +26,7 @@
 namespace kelbrant::exec {
 
 using graph::AclScope;
+using graph::has_ended;
 
 // Fails once the caller has cancelled.
 inline Result<> check_wanted(const std::stop_token& caller) {
@@ -89,13 +90,6 @@ class ExecContext {
 
   wire::Map<std::string, RuntimeValue> params_;
 };
-
-// Whether a fact has ended by then. What was forgotten may have no time from which it is not true.
-template <typename Edge>
-bool has_ended(const Edge& edge, int64_t at_us) {
-  const auto reached = [&](const std::optional<int64_t>& time) { return time && *time <= at_us; };
-  return reached(edge.t_expired_us) || reached(edge.t_invalid_us);
-}
 
 template <typename Edge>
 bool ExecContext::is_visible(const Edge& edge) const {

@@ -33,4 +33,11 @@ struct ReadMode {
   int64_t at_us = 0;
 };
 
+// Whether a fact has ended by then. What was forgotten may have no time from which it is not true.
+template <typename Edge>
+bool has_ended(const Edge& edge, int64_t at_us) {
+  const auto reached = [&](const std::optional<int64_t>& time) { return time && *time <= at_us; };
+  return reached(edge.t_expired_us) || reached(edge.t_invalid_us);
+}
+
 }  // namespace kelbrant::graph

@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "graph/attributes.h"
+#include "graph/conflicts.h"
 #include "graph/learning/access.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::exec::search {
 namespace {
@@ -83,8 +85,14 @@ Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> res
     if (!edge->has_conflict) continue;
     const EdgeRef record = TRY(context.view.load_edge(result.uuid));
     if (!record) continue;
-    const std::string* const conflict = graph::text_at(record->record.attributes, "conflict_ref");
-    if (conflict) result.conflict_ref = *conflict;
+    const std::string* const ref = graph::text_at(record->record.attributes, "conflict_ref");
+    const auto uuid = ref ? storage::parse_uuid(*ref) : std::nullopt;
+    const NodeRef conflict = uuid ? TRY(context.view.load_node(*uuid)) : nullptr;
+    if (!conflict) continue;
+    ExecContext& view = context.view;
+    const auto disputed = TRY(
+        graph::disputed_facts(view.txn, view.store, view.shard, view.scope, conflict->record, now));
+    if (!disputed.empty()) result.conflict_ref = *ref;
   }
   return {};
 }

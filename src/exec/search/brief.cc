@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -18,9 +20,14 @@ struct Sentence {
   float score;
 };
 
-// The next piece of the text, up to and with the character that ends it. "3.5" is two.
+// The next piece of the text, up to and with the character that ends it, before a blank: "3.5" is
+// one word.
 std::string_view take_sentence(std::string_view& rest) {
-  const size_t end = std::min(rest.find_first_of(".!?"), rest.size() - 1) + 1;
+  constexpr std::string_view kBlanks = " \t\r\n";
+  size_t end = 0;
+  do {
+    end = std::min(rest.find_first_of(".!?", end), rest.size() - 1) + 1;
+  } while (end < rest.size() && !kBlanks.contains(rest[end]));
   const std::string_view sentence = rest.substr(0, end);
   rest.remove_prefix(end);
   return trim_white_space(sentence);
@@ -34,11 +41,13 @@ index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
                                                   std::string_view query, size_t sentences) {
   const graph::Tokenizer tokenizer;
   std::map<std::string, float, std::less<>> weights;
-  for (const auto& [term, _] : tokenizer.term_freqs(query)) {
+  for (const auto& [term, _] :
+       tokenizer.term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
     weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
   }
 
   std::vector<Sentence> found;
+  std::set<std::string_view> seen;
   for (std::string_view rest : texts) {
     while (!rest.empty() && !weights.empty()) {
       const std::string_view sentence = take_sentence(rest);
@@ -47,7 +56,7 @@ index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
         const auto weight = weights.find(term);
         if (weight != weights.end()) score += weight->second * static_cast<float>(count);
       }
-      if (score > 0) found.push_back({sentence, score});
+      if (score > 0 && seen.insert(sentence).second) found.push_back({sentence, score});
     }
   }
   std::ranges::stable_sort(found, std::greater(), &Sentence::score);

@@ -13,9 +13,9 @@
 
 namespace kelbrant::exec::search {
 
-// At most `sentences`, the best first. A sentence scores by its query terms, of which rare ones
-// count more. Only `episodes`, which the caller may see, decide what is rare: scores must not
-// reveal the words of other groups. Empty if no sentence has a query term.
+// At most `sentences`, the best first, and none twice. A sentence scores by its query terms, of
+// which rare ones count more. Only `episodes`, which the caller may see, decide what is rare:
+// scores must not reveal the words of other groups. Empty if no sentence has a query term.
 index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
                                                   const graph::AclFilter& episodes,
                                                   std::span<const std::string> texts,

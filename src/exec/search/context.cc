@@ -32,13 +32,13 @@ auto look_up(SearchContext& context, std::unordered_map<Uuid16, Fields>& known, 
   return found->second ? &*found->second : nullptr;
 }
 
-// Whether the node is no episode, or one that had happened by then.
+// Whether the node is no episode, or one that had happened by the time that is asked about.
 bool has_happened(const NodeFields& node, const graph::ReadMode& mode) {
   if (!node.is_episode) return true;
   switch (mode.kind) {
     case graph::ReadMode::Kind::kAll:
+    case graph::ReadMode::Kind::kCurrent:  // a turn may be dated by what it is about
       return true;
-    case graph::ReadMode::Kind::kCurrent:
     case graph::ReadMode::Kind::kAsOf:
       return !node.valid_at_us || *node.valid_at_us <= mode.at_us;
     case graph::ReadMode::Kind::kTxAt:

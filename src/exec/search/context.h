@@ -45,7 +45,7 @@ class SearchContext {
         moment_(moment) {}
 
   // Null if there is none, or if the caller may not see it; also for an episode that had not
-  // happened by the time that the search looks at. Pointers live as long as the context.
+  // happened by the time that the search asks about. Pointers live as long as the context.
   Result<const NodeFields*> node(const Uuid16& uuid);
   Result<const EdgeFields*> edge(const Uuid16& uuid);
 

@@ -166,6 +166,12 @@ TEST_F(RankingTest, AModelJudgesTheTexts) {
   model.scores = {-2, 0.5F, -1};
   EXPECT_EQ(reranked(by_model, legs), "2 0.5, 3 -1, 1 -2");
   EXPECT_EQ(model.asked, "Ada\nAn engineer.|Ada moves.|Ada said so");
+  // Names are the beginnings of turns.
+  pb::NodeRecord turn = episode(2, fmt::format("{:A>9999}. It is about the query.", ""), 1);
+  turn.name = "AAA";
+  shard.put(turn);
+  reranked(by_model, legs);
+  EXPECT_EQ(model.asked, "Ada\nAn engineer.|It is about the query.|Ada said so");
   model.scores = {1};
   EXPECT_EQ(reranked(by_model, legs),
             "inference backend error: cross-encoder returned 1 scores for 3 candidates");
@@ -247,7 +253,6 @@ TEST_F(RankingTest, FreshInferencesAndStaleFactsAreMarkedDown) {
   shard.put(inferred(fact(12, 1, 2), kNow - 60 * kDayUs));
   pb::EdgeRecord disputed = fact(13, 1, 2);
   disputed.t_invalid_us = kNow;
-  disputed.attributes.insert_or_assign("conflict_ref", storage::to_pvalue(Value("somebody")));
   shard.put(disputed);
 
   SearchContext context = this->context();
@@ -260,8 +265,35 @@ TEST_F(RankingTest, FreshInferencesAndStaleFactsAreMarkedDown) {
   EXPECT_EQ(shown(results), "13 0.5, 11 0.4, 12 0.1, 10 0.02345, 11 -2");
   must(apply_premise_guard(context, results));
   EXPECT_TRUE(results[0].is_stale);
-  EXPECT_EQ(results[0].conflict_ref, "somebody");
   EXPECT_FALSE(results[1].is_stale);
+}
+
+TEST_F(RankingTest, FactsAreDisputedUntilOneOfThemIsLeft) {
+  const std::string conflict = storage::uuid_text(numbered_uuid(9));
+  shard.put(entity(1, "Ada"));
+  shard.put(entity(2, "1990"));
+  std::vector<Value> facts;
+  for (const uint64_t i : {10, 11}) {
+    pb::EdgeRecord born = fact(i, 1, 2);
+    born.attributes.insert_or_assign("conflict_ref", storage::to_pvalue(Value(conflict)));
+    shard.put(born);
+    facts.emplace_back(storage::uuid_text(numbered_uuid(i)));
+  }
+  const auto conflict_ref = [&] {
+    SearchContext context = this->context();
+    RankedResult result{edge(10, 1)};
+    must(apply_premise_guard(context, std::span(&result, 1)));
+    return result.conflict_ref;
+  };
+  EXPECT_EQ(conflict_ref(), "");
+  pb::NodeRecord marker = entity(9, "");
+  marker.attributes.insert_or_assign("disputed_facts", storage::to_pvalue(Value(facts)));
+  shard.put(marker);
+  EXPECT_EQ(conflict_ref(), conflict);
+  pb::EdgeRecord wrong = fact(11, 1, 2);
+  wrong.t_invalid_us = kNow;
+  shard.put(wrong);
+  EXPECT_EQ(conflict_ref(), "");
 }
 
 TEST_F(RankingTest, UseLiftsAResultByAFewPlaces) {
@@ -330,7 +362,8 @@ TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   const std::string alice = "Alice moved to Paris. She likes tea!";
   EXPECT_EQ(brief({alice}, "Where did Alice move", 3), "Alice moved to Paris.");
   EXPECT_EQ(brief({"Tea? Yes.", alice}, "tea", 1), "Tea?");
-  EXPECT_EQ(brief({"Version 3.5 shipped"}, "version shipped", 2), "Version 3. 5 shipped");
+  EXPECT_EQ(brief({"Version 3.5 shipped. Tea!", "Version 3.5 shipped."}, "version shipped", 2),
+            "Version 3.5 shipped.");
   EXPECT_EQ(brief({alice, "..."}, "the", 3), "");
   EXPECT_EQ(brief({alice}, "tea", 0), "");
   EXPECT_EQ(brief({}, "tea", 3), "");

@@ -12,7 +12,10 @@
 
 #include <fmt/core.h>
 
+#include "base/text/excerpt.h"
+#include "exec/search/brief.h"
 #include "exec/search/fusion_slots.h"
+#include "graph/attributes.h"
 #include "graph/learning/access.h"
 #include "graph/text/fields.h"
 #include "index/vector/cosine.h"
@@ -199,7 +202,19 @@ Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
   });
 }
 
-Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
+// A turn; if it is longer than what models read, its sentences that say most about the query.
+std::string passage_of(ExecContext& view, const std::string& turn, std::string_view query) {
+  constexpr size_t kMostCharacters = 2000;
+  constexpr size_t kMostSentences = 16;
+  const std::string_view begin = first_characters(turn, kMostCharacters);
+  if (begin.size() == turn.size() || !view.text_index) return std::string(begin);
+  const std::string brief = extractive_brief(*view.text_index, view.scope.filter(),
+                                             std::span(&turn, 1), query, kMostSentences)
+                                .value_or("");
+  return std::string(brief.empty() ? begin : first_characters(brief, kMostCharacters));
+}
+
+Result<std::string> text_of(ExecContext& view, const Candidate& candidate, std::string_view query) {
   if (candidate.kind == ResultKind::kEdge) {
     const EdgeRef edge = TRY(view.load_edge(candidate.uuid));
     if (!edge) return "";
@@ -208,10 +223,11 @@ Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
   const NodeRef node = TRY(view.load_node(candidate.uuid));
   if (!node) return "";
   const pb::NodeRecord& record = node->record;
-  if (!record.summary.empty()) return record.name + '\n' + record.summary;
-  if (!record.name.empty()) return record.name;
-  const auto document = graph::fields::extract(&record);
-  return document && document->field == graph::fields::kEpisodeContent ? document->text : "";
+  if (graph::fields::field_of(&record) == graph::fields::kEpisodeContent) {
+    const std::string* const content = graph::text_at(record.attributes, "content");
+    if (content && !content->empty()) return passage_of(view, *content, query);
+  }
+  return record.summary.empty() ? record.name : record.name + '\n' + record.summary;
 }
 
 // By how well a model finds that each candidate answers the query.
@@ -230,7 +246,7 @@ Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_v
   std::vector<std::string> texts;
   texts.reserve(pool.size());
   for (const Candidate& candidate : pool) {
-    texts.push_back(TRY(text_of(context_of(candidate).view, candidate)));
+    texts.push_back(TRY(text_of(context_of(candidate).view, candidate, query)));
     TRY(context.memory().take(texts.back().size()));
   }
   const std::vector<float> scores = TRY(model->rerank(query, texts));

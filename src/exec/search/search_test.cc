@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <bit>
+#include <limits>
 #include <stop_token>
 #include <thread>
 
@@ -193,7 +194,7 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
 
 TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   shard_.put(episode(1, "we met in march", 100));
-  shard_.put(episode(2, "we met in april", 200));
+  shard_.put(episode(2, "we met in april", std::numeric_limits<int64_t>::max()));
   shard_.put(entity(3, "Ada"));
   for (const uint64_t turn : {1, 2}) {
     pb::EdgeRecord mentions = fact(1000 + turn, turn, 3);
@@ -203,6 +204,7 @@ TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   for (pb::SearchRequest met : {request("met", {bm25("episode_content")}),
                                 request("episode_content:met", {bm25("node_name_and_summary")}),
                                 request("", {from(RetrieverKind::kBfs, {3})})}) {
+    EXPECT_THAT(found(met), ElementsAre(1, 2)) << "also what is dated later than now";
     met.filters = pb::Filters{.as_of_us = 199};
     EXPECT_THAT(found(met), ElementsAre(1));
   }

@@ -2,30 +2,16 @@
 // node for each of them.
 
 #include <memory>
+#include <string_view>
 #include <utility>
 
+#include "base/clock.h"
+#include "graph/conflicts.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
 
 namespace kelbrant::service {
-namespace {
-
-// Passes over what else scripts may have put into the list.
-pb::ConflictInfo conflict_info(pb::NodeRecord node) {
-  pb::ConflictInfo conflict{.conflict_uuid = std::move(node.uuid)};
-  pb::PValue* disputed = node.attributes.get("disputed_facts");
-  pb::PList* facts = disputed ? disputed->kind.list_value() : nullptr;
-  if (!facts) return conflict;
-  for (pb::PValue& fact : facts->items) {
-    if (std::string* uuid = fact.kind.string_value()) {
-      conflict.disputed_facts.push_back(std::move(*uuid));
-    }
-  }
-  return conflict;
-}
-
-}  // namespace
 
 void conflict_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(
@@ -34,10 +20,17 @@ void conflict_methods(const Collaborators& node, edge::Routes& routes) {
           const edge::Call& call,
           const pb::ListConflictsRequest& request) -> edge::Result<pb::ListConflictsResponse> {
         const auto engine = TRY(coordinator->route(request.group_id, Access::kRead));
+        constexpr std::string_view kDoing = "list-conflicts read";
+        const graph::AclScope scope = read_scope(call);
+        const int64_t now_us = Clock::system().now_us();
         pb::ListConflictsResponse reply;
-        for (pb::NodeRecord& marker : TRY(visible_nodes(call, *engine, "list-conflicts read",
-                                                        request.group_id, "Conflict"))) {
-          reply.conflicts.push_back(conflict_info(std::move(marker)));
+        auto markers = TRY(visible_nodes(call, *engine, kDoing, request.group_id, "Conflict"));
+        rivize::Txn txn = TRY(begin_read(*engine));
+        for (pb::NodeRecord& marker : markers) {
+          auto facts =
+              TRY(in_context(kDoing, graph::disputed_facts(txn, engine->store(), engine->shard(),
+                                                           scope, marker, now_us)));
+          if (!facts.empty()) reply.conflicts.push_back({std::move(marker.uuid), std::move(facts)});
         }
         return reply;
       });

@@ -11,13 +11,16 @@
 #include <utility>
 #include <vector>
 
+#include "base/clock.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "exec/search/brief.h"
 #include "exec/search/legs.h"
+#include "graph/attributes.h"
 #include "graph/episode.h"
 #include "graph/learning/access.h"
 #include "graph/queues/sessions.h"
+#include "graph/read_mode.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/memory/working_memory_items.h"
@@ -69,7 +72,8 @@ graph::AclScope scope_of_accesses(const edge::Call& call, std::string_view group
   return group_id.empty() ? read_scope(call) : graph::AclScope::of_group(group_id);
 }
 
-// The accessed elements that may be shown, the latest first. Statistics outlive their elements.
+// The accessed elements that may be shown, the latest first. Statistics outlive their elements, and
+// also tell of facts that have ended and of duplicates.
 graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
                                                             const graph::Store& store,
                                                             uint32_t shard,
@@ -80,19 +84,20 @@ graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
     return a.second != b.second ? a.second < b.second : a.first > b.first;
   };
   std::ranges::make_heap(accesses, is_later);
+  const int64_t now_us = Clock::system().now_us();
   std::vector<pb::RecentElement> elements;
   while (!accesses.empty() && elements.size() < limit) {
     std::ranges::pop_heap(accesses, is_later);
     const auto [uuid, at_ms] = accesses.back();
     accesses.pop_back();
-    const auto show = [&](const auto& record, pb::ResultKind kind) {
-      if (!scope.admits(record)) return;
+    const auto show = [&](const auto& record, pb::ResultKind kind, bool is_over) {
+      if (!scope.admits(record) || is_over) return;
       elements.push_back({uuid.to_bytes(), kind, at_ms, pb::RecentSource::kStats});
     };
     if (const auto node = TRY(graph::get_node(txn, store, shard, uuid))) {
-      show(*node, pb::ResultKind::kNode);
+      show(*node, pb::ResultKind::kNode, graph::is_superseded(*node));
     } else if (const auto edge = TRY(graph::get_edge(txn, store, shard, uuid))) {
-      show(*edge, pb::ResultKind::kEdge);
+      show(*edge, pb::ResultKind::kEdge, graph::has_ended(*edge, now_us));
     }
   }
   return elements;

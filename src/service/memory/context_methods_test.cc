@@ -74,6 +74,15 @@ TEST_F(Contexts, AnAgentGoesOnWhereItLeftOff) {
   EXPECT_THAT(left_off(request), ElementsAre(1, 2));
   EXPECT_THAT(left_off({}), ElementsAre(3, 1, 2));
   EXPECT_THAT(left_off(request, Caller::reader("g2")), ElementsAre(3));
+
+  // A duplicate, and a fact that has ended.
+  must(
+      node.cypher("MATCH (a {uuid: $a}), (b {uuid: $b}) SET a.superseded_by = $b "
+                  "MERGE (a)-[:RELATES_TO {uuid: $c, group_id: 'g1', invalid_at: 1}]->(b)",
+                  {{"a", storage::uuid_text(numbered_uuid(1))},
+                   {"b", storage::uuid_text(numbered_uuid(2))},
+                   {"c", storage::uuid_text(numbered_uuid(4))}}));
+  EXPECT_THAT(left_off(request), ElementsAre(2));
 }
 
 }  // namespace

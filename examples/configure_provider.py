@@ -74,9 +74,10 @@ def measure_vectors(base_url, model, key):
 
 
 def check_length(config, dim, reembed):
-    if config.embedder.dim not in (0, dim) and not reembed:
-        raise SystemExit(f"Stored vectors have {config.embedder.dim} numbers, and this model "
-                         f"makes {dim}. To have all of them made anew, add --reembed.")
+    stored = config.embedder.dim or config.last_dim
+    if dim != stored and (stored or config.HasField("embedder")) and not reembed:
+        raise SystemExit(f"Stored vectors have {stored or 'an unknown amount of'} numbers, and this "
+                         f"model makes {dim}. To have all others made anew, add --reembed.")
 
 
 def configure_local(node, wanted):

@@ -29,7 +29,7 @@ constexpr OptionSpec kServeOptions[] = {
     {"--minimal", "",
      "Run the bare single-shard M1 engine (no meta group / enrichment / embedder). Only meaningful "
      "with no cluster flags."},
-    {"--no-auto-balance", "", "Opt out of automatic shard placement (guardrails stay)."},
+    {"--no-auto-balance", "", "Plan no splits of busy shards. Placement goes on."},
     {"--tls <off|auto|manual>", "off",
      "Inter-node transport security. 'off' is plaintext; 'auto' mints its own certs; 'manual' "
      "takes --tls-cert/--tls-key/--tls-ca. With --custodian-pubkey and several nodes it must be "

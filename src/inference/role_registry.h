@@ -36,6 +36,8 @@ class RoleResolveError {
 struct RoleTarget {
   std::string profile_id;
   uint32_t weight = 1;  // never 0
+
+  bool operator==(const RoleTarget&) const = default;
 };
 
 using RoleAssignments = std::map<PipelineRole, std::vector<RoleTarget>>;

@@ -85,8 +85,8 @@ inline constexpr SettingDef kSettings[] = {
      .scope = kNodeLocalStartup,
      .default_value = "true",
      .serve_flag = "--no-auto-balance",
-     .description = "Whether the meta-leader autobalancer places and splits shards automatically. "
-                    "--no-auto-balance opts out (guardrails stay)."},
+     .description = "Whether the meta leader plans splits of busy shards. --no-auto-balance opts "
+                    "out."},
     {.key = "cluster.ui_listen",
      .category = kCluster,
      .value_type = kAddr,
@@ -263,7 +263,8 @@ inline constexpr SettingDef kSettings[] = {
      .env_var = "KELBRANT_RAFT_SYNC_MODE",
      .description = "When the log of writes reaches the disk: 'full' before each write is "
                     "confirmed; 'interval' shortly after, so that a node that loses its power may "
-                    "lose what it confirmed last and gets it back from the others.",
+                    "lose what it confirmed last. Other nodes give it back; a node alone has "
+                    "lost it.",
      .variants = kRaftSyncModes},
     {.key = "raft.max_message_mb",
      .category = kRaft,
@@ -545,7 +546,8 @@ inline constexpr SettingDef kSettings[] = {
      .description =
          "Ceiling on concurrent in-flight requests PER LLM endpoint (the AIMD rate governor's cap; "
          "the governor is keyed by the provider's base-URL host, so each distinct endpoint gets "
-         "its own budget). Read once when that endpoint's governor is first created."},
+         "its own budget). Read once when that endpoint's governor is first created.",
+     .min = 1},
     {.key = "llm.chatgpt_reasoning_effort",
      .category = kInference,
      .value_type = kString,

@@ -55,6 +55,13 @@ await inBrowser(async (page) => {
   await button("Previous").click();
   await page.getByText("No turn on shard 1").waitFor();
 
+  // A blank at the end of a group's name belongs to it.
+  await page.goto(address("data?group=ada%20"));
+  await page.locator(".group-chooser input").focus();
+  await button("Delete this group").click();
+  await page.getByLabel(/^Type ada/).fill("ada ");
+  equal(await button("Delete").isDisabled(), false);
+
   // The methods sort by their figures.
   await page.goto(address("performance"));
   const cells = { name: String(given.turns), exact: true };

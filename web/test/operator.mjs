@@ -95,9 +95,12 @@ await inBrowser(async (page) => {
   await press("Save for the cluster");
   await page.getByText("Somebody else has changed a template").waitFor({ state: "hidden" });
   await page.getByText("changed for the cluster").waitFor();
+  // One's own change shows also during a pause.
+  await press("● Live");
   await press("Reset");
   await page.getByText("as built in").waitFor();
   equal(await template.inputValue(), original);
+  await press("❚❚ Paused");
 
   // What the server refuses is said beside the field, and what cannot be undone needs the words.
   await open("Settings");

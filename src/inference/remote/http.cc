@@ -230,7 +230,9 @@ kelbrant::Result<Response, TransportError> Client::send(const Request& request,
     set(CURLOPT_LOW_SPEED_TIME, seconds);
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
   }
-  if (const char* roots = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, roots);
+  if (const char* roots = std::getenv("SSL_CERT_FILE"); roots && *roots) {
+    set(CURLOPT_CAINFO, roots);
+  }
 
   const CURLcode code = curl_easy_perform(handle);
   long status = 0;

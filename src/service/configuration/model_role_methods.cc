@@ -112,12 +112,13 @@ class ModelRoles {
         [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
           const uint32_t before = stored_dim(config);
           const uint32_t after = request.embedder->dim;
-          const bool changes = before != 0 && after != 0 && before != after;
+          // An embedder that told no dimension may have left vectors of any. Those that fit stay.
+          const bool changes = after != 0 && before != after && (before != 0 || config.embedder);
           if (changes && !request.reembed_ack) {
             return fail(edge::failed_precondition(fmt::format(
                 "embedder dimension changes from {} to {}; existing vectors must be re-embedded — "
                 "resend with reembed_ack=true to schedule the migration",
-                before, after)));
+                before == 0 ? "an unknown one" : std::to_string(before), after)));
           }
           // A migration goes on, also when the same embedder is set again.
           return pb::MetaCommand::set_embedder({.embedder = request.embedder,

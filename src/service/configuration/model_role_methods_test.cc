@@ -92,6 +92,19 @@ TEST(Embedder, ChangesItsDimensionOnlyKnowingly) {
   EXPECT_EQ(config.reembed_epoch, 1);
 }
 
+TEST(Embedder, MayHaveLeftVectorsOfAnyLengthIfItToldNone) {
+  const ModelNode node;
+  const auto set = [&](uint32_t dim, bool acknowledges = false) {
+    return refusal(node.call(LlmConfigService::kSetEmbedder,
+                             pb::SetEmbedderRequest{.embedder = pb::EmbedderConfig{.dim = dim},
+                                                    .reembed_ack = acknowledges}));
+  };
+  EXPECT_EQ(set(0), "accepted");
+  EXPECT_THAT(set(8), HasSubstr("changes from an unknown one to 8"));
+  EXPECT_EQ(set(8, true), "accepted");
+  EXPECT_TRUE(node.read().reembed_in_progress);
+}
+
 TEST(Embedder, TellsWhetherItCanBeUsed) {
   const ModelNode node;
   const auto status = [&] {

@@ -45,8 +45,15 @@ void Hydrator::keep_up() {
   inference::replace_model_structured_overrides(made.structured_modes);
   // The registry last: by its version, people see that all of this is in use.
   liveness_->set(std::move(made.embedder));
-  registry_->change(
-      [&](inference::RoleRegistry& registry) { registry = std::move(made.registry); });
+  registry_->change([&](inference::RoleRegistry& registry) {
+    // A retry that changes nothing leaves alone what an operator has given to this node.
+    if (config->version == applied_ && made.registry.assignments() == projected_) {
+      registry.set_unprojected(made.registry.unprojected());
+      return;
+    }
+    projected_ = made.registry.assignments();
+    registry = std::move(made.registry);
+  });
   weights_.fetch(std::move(made.missing_weights));
   applied_ = config->version;
   downloads_ = downloads;

@@ -32,7 +32,8 @@ class Hydrator {
   const std::shared_ptr<LivenessCell> liveness_;
   WeightsFetcher weights_;
 
-  uint64_t applied_ = 0;  // the version in use; 0 before there is a configuration
+  uint64_t applied_ = 0;                  // the version in use; 0 before there is a configuration
+  inference::RoleAssignments projected_;  // from that version
   uint64_t downloads_ = 0;
   std::optional<std::chrono::steady_clock::time_point> retry_at_;
 

@@ -178,6 +178,22 @@ TEST_F(HydratorTest, UsesNoModelThatDoesNotLoad) {
   EXPECT_FALSE(registry_->snapshot().profile_for(PipelineRole::kEmbedder));
 }
 
+TEST_F(HydratorTest, KeepsWhatThisNodeWasGivenUntilTheConfigurationChanges) {
+  weights_->is_broken = true;
+  set_embedder("slow");
+  start();
+  registry_->change([](inference::RoleRegistry& registry) {
+    registry.register_profile({.id = "own", .capabilities = {.embeddings = true}});
+    registry.assign(PipelineRole::kEmbedder, "own");
+  });
+  weights_->arrived = true;
+  ASSERT_TRUE(eventually([&] { return registry_->snapshot().unprojected().size() == 1; }));
+  EXPECT_EQ(profile_of(PipelineRole::kEmbedder), "own");
+  weights_->is_broken = false;
+  ASSERT_TRUE(uses(set_embedder("here")));
+  EXPECT_EQ(profile_of(PipelineRole::kEmbedder), "local:here");
+}
+
 TEST_F(HydratorTest, SaysWhyAnEmbedderIsMissing) {
   set_embedder("none");
   start();

@@ -52,18 +52,24 @@ TEST(Generate, AsksTheNodesOwnModel) {
   EXPECT_EQ(must(model->embed("a")).size(), 256);
   EXPECT_EQ(must(model->rerank("a", {"b", "a"})).size(), 2);
 
+  // Searches do not wait each time for an embedder that is down. Those that wait already go on.
+  models.set_script({{{"contains", "slow"}, {"delay", 60}},
+                     {{"status", 503}, {"headers", {{"Retry-After", "60"}}}}});
+  size_t asked = models.requests().size();
+  Thread search("search", [&] { EXPECT_THAT(error_text(model->embed("slow")), HasSubstr("503")); });
+  EXPECT_TRUE(eventually([&] { return models.requests().size() > asked; }));
+  EXPECT_FALSE(model->embed("a"));
+  search.join();
+  asked = models.requests().size();
+  EXPECT_THAT(error_text(model->embed("b")), HasSubstr("HTTP 503"));
+  EXPECT_EQ(models.requests().size(), asked);
+
   models.set_script({{{"status", 400}}});
   EXPECT_EQ(generate().error().code, wire::StatusCode::kInternal);
   models.set_script({{{"status", 503}}});
   const auto busy = generate();
   EXPECT_EQ(busy.error().code, wire::StatusCode::kResourceExhausted);
   EXPECT_THAT(busy.error().text, testing::StartsWith("chat completion: HTTP 503"));
-
-  // Searches do not wait each time for an embedder that is down.
-  EXPECT_FALSE(model->embed("a"));
-  const size_t asked = models.requests().size();
-  EXPECT_THAT(error_text(model->embed("b")), HasSubstr("HTTP 503"));
-  EXPECT_EQ(models.requests().size(), asked);
 }
 
 TEST(Generate, SaysThatThereIsNoModel) {

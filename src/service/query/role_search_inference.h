@@ -5,6 +5,7 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,7 +36,7 @@ class RoleSearchInference : public exec::search::SearchInference {
   exec::search::InferResult<std::vector<float>> rerank(
       std::string_view query, const std::vector<std::string>& documents) override;
   // An embedder that cannot be reached is asked again after ten seconds. Until then this fails at
-  // once: a search by words should not wait for it each time.
+  // once, also where it is being asked already: a search by words should not wait for it each time.
   exec::search::InferResult<std::vector<float>> embed(std::string_view text) override;
 
   // By the first of the summarizer, the dreamer and the extractor that can chat.
@@ -54,6 +55,7 @@ class RoleSearchInference : public exec::search::SearchInference {
   const std::shared_ptr<const ModelConfig> config_;
   Mutex mutex_;
   std::optional<Outage> outage_ GUARDED_BY(mutex_);  // since the embedder last answered
+  std::stop_source asking_ GUARDED_BY(mutex_);       // ends the calls under way in an outage
 };
 
 }  // namespace kelbrant::service

@@ -103,11 +103,11 @@ auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Re
 }
 
 // The transaction ends with this function, so that it is not open while the model is asked.
-auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress)
+auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress) const
     -> Result<std::vector<OutdatedVector>> {
   auto txn = engine.begin_read(ReadConsistency::as_it_is());
   if (!txn) return fail(txn.error().message());
-  auto found = find_outdated(*txn, vectors, progress.last, kBatchSize);
+  auto found = find_outdated(*txn, vectors, progress.last, migration_.fits ? kBatchSize : 1);
   if (!found) return fail(found.error().message());
   return std::move(*found);
 }
@@ -135,8 +135,7 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
   return {};
 }
 
-auto Reembedder::embed(std::vector<OutdatedVector>& outdated,
-                       std::optional<std::string>& refusal) const
+auto Reembedder::embed(std::vector<OutdatedVector>& outdated, std::optional<std::string>& refusal)
     -> Result<std::vector<Embedding>> {
   std::vector<std::string> texts;
   for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
@@ -156,7 +155,8 @@ auto Reembedder::embed(std::vector<OutdatedVector>& outdated,
   }
   outdated = std::move(taken);
   for (const Embedding& embedding : embeddings) {
-    if (embedding.size() != migration_.embedder.dim) {
+    migration_.fits = embedding.size() == migration_.embedder.dim;
+    if (!migration_.fits) {
       return fail(fmt::format("embedder returned {} dimensions, expected {}", embedding.size(),
                               migration_.embedder.dim));
     }

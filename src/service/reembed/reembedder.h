@@ -58,6 +58,8 @@ class Reembedder {
   struct Migration {
     uint64_t version = 0;  // of the configuration
     pb::EmbedderConfig embedder;
+    // Whether its last vector had the right length. If not, one text is enough to try it again.
+    bool fits = true;
     std::map<std::pair<uint32_t, uint8_t>, Progress> progress;  // by shard and kind
   };
 
@@ -66,9 +68,8 @@ class Reembedder {
 
   // Embeds anew what is outdated, and returns how much that was.
   Result<uint64_t> migrate(exec::Engine& engine, uint8_t kind, Progress& progress);
-  static Result<std::vector<OutdatedVector>> find_next(exec::Engine& engine,
-                                                       const VectorSet& vectors,
-                                                       const Progress& progress);
+  Result<std::vector<OutdatedVector>> find_next(exec::Engine& engine, const VectorSet& vectors,
+                                                const Progress& progress) const;
   static Result<> replace(exec::Engine& engine, const VectorSet& vectors,
                           const std::vector<OutdatedVector>& outdated,
                           std::vector<inference::Embedding> embeddings);
@@ -76,7 +77,7 @@ class Reembedder {
   // Leaves out the texts that the model refuses, such as ones that are too long for it: they must
   // not keep the others waiting. `refusal` is then the reason of the last.
   Result<std::vector<inference::Embedding>> embed(std::vector<OutdatedVector>& outdated,
-                                                  std::optional<std::string>& refusal) const;
+                                                  std::optional<std::string>& refusal);
 
   // Looks on in the replica of a shard that another node migrates.
   void look_through(exec::Engine& engine, uint8_t kind, Progress& progress) const;

@@ -139,11 +139,15 @@ TEST_F(Reembedding, GoesOnForAsLongAsVectorsHaveTheWrongLength) {
   const inference::ModelServer models({"--dimensions", "4"});
   const TestCluster cluster(1, 1);
   const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
-  commit(*engine, {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1))});
+  commit(*engine, {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1)),
+                   pb::Effect::put_node(node(uuid(2), "Bob")), vector(0, uuid(2))});
   use_model(models, 1);
   const auto reembedder = start(cluster[0]);
   EXPECT_TRUE(eventually([&] { return models.requests().size() >= 3; }));
   EXPECT_TRUE(is_marked());
+  // Each try is paid for.
+  EXPECT_EQ(models.requests()[0]["body"]["input"].size(), 2);
+  EXPECT_EQ(models.requests()[2]["body"]["input"].size(), 1);
 }
 
 TEST_F(Reembedding, PassesOverTextsThatTheModelRefuses) {

@@ -29,12 +29,15 @@ export function GroupChooser({ isOptional = false }: { isOptional?: boolean }) {
     if (!isOptional && !group && groups?.length === 1) setGroup(groups[0]!);
   }, [isOptional, group, groups, setGroup]);
 
+  // What is chosen stays as it is: a group's name may end in a blank, and "ada" is not "ada ".
+  const choose = () => typed !== group && setGroup(typed.trim());
+
   return (
     <form
       className="field group-chooser"
       onSubmit={(event) => {
         event.preventDefault();
-        setGroup(typed.trim());
+        choose();
       }}
     >
       <label htmlFor={id}>Group</label>
@@ -50,7 +53,7 @@ export function GroupChooser({ isOptional = false }: { isOptional?: boolean }) {
           setTyped(event.target.value);
           if (groups?.includes(event.target.value)) setGroup(event.target.value);
         }}
-        onBlur={() => setGroup(typed.trim())}
+        onBlur={choose}
       />
       <datalist id={`${id}-groups`}>
         {groups?.map((name) => (

@@ -1,4 +1,5 @@
-// Data that stays fresh. Views poll while the console is live; a pause ends all calls.
+// Data that stays fresh. Views poll while the console is live. During a pause they ask only after a
+// change that the operator makes.
 
 import { ConnectError, type CallOptions } from "@connectrpc/connect";
 import { useCallback, useEffect, useRef, useState } from "react";
@@ -44,7 +45,7 @@ export function usePoll<T>(
   const ask = useRef(() => {});
 
   useEffect(() => {
-    if (!isLive || key === null) return;
+    if (key === null) return;
     const ended = new AbortController();
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isCalling = false;
@@ -66,13 +67,14 @@ export function usePoll<T>(
       if (ended.signal.aborted) return;
       isCalling = false;
       const rest = Math.max(interval, REST_PER_WORK * (performance.now() - start));
-      timer = setTimeout(run, isAskedAgain ? 0 : rest);
+      if (isAskedAgain) void run();
+      else if (isLive) timer = setTimeout(run, rest);
     };
     ask.current = () => {
       if (isCalling) isAskedAgain = true;
       else void run();
     };
-    void run();
+    if (isLive) void run();
     return () => {
       ended.abort();
       clearTimeout(timer);

@@ -53,7 +53,7 @@ export function Deletion({ onDeleted }: { onDeleted: () => void }) {
   const [outcome, setOutcome] = useState<string>();
   const { label, loss, effect, isOfAll } = CATEGORIES[category]!;
   const warning = `This deletes ${loss}. ${effect ?? ""} It cannot be undone.`;
-  const group = typed ?? chosen;
+  const group = typed?.trim() ?? chosen;
   const deleting = useAction(async () => {
     const reply = await admin.wipeData({ ...asked!, category, confirm: true });
     setOutcome(`Deleted ${label} of ${asked!.groupId || "all groups"}: ${wiped(reply)}.`);
@@ -73,11 +73,11 @@ export function Deletion({ onDeleted }: { onDeleted: () => void }) {
           options={Object.entries(CATEGORIES).map(([value, { label }]) => ({ value, label }))}
           onChange={(value) => setCategory(Number(value))}
         />
-        {!isOfAll && <TextField label="Group" value={group} onChange={setTyped} />}
+        {!isOfAll && <TextField label="Group" value={typed ?? chosen} onChange={setTyped} />}
       </div>
       <div className="row">
         {!isOfAll && (
-          <Button look="danger" disabled={!group.trim()} onClick={() => ask(group.trim())}>
+          <Button look="danger" disabled={!group} onClick={() => ask(group)}>
             Delete for this group
           </Button>
         )}

@@ -20,7 +20,7 @@ export function Wipe(props: {
   const [chosen] = useGroup();
   const [typed, setTyped] = useState<string>();
   const [outcome, setOutcome] = useState<string>();
-  const group = typed ?? chosen;
+  const group = typed?.trim() ?? chosen;
   const wiping = useAction(async () => {
     const reply = await admin.wipeNamespace({ groupId: asked!, confirm: true });
     const whose = asked ? `Group ${asked} is gone` : "All groups are gone";
@@ -34,8 +34,8 @@ export function Wipe(props: {
         back.
       </p>
       <div className="row end">
-        <TextField label="Group to delete" value={group} onChange={setTyped} />
-        <Button look="danger" disabled={!group.trim()} onClick={() => onAsk(group.trim())}>
+        <TextField label="Group to delete" value={typed ?? chosen} onChange={setTyped} />
+        <Button look="danger" disabled={!group} onClick={() => onAsk(group)}>
           Delete this group
         </Button>
         <Button look="danger" onClick={() => onAsk("")}>

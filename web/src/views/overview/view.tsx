@@ -1,4 +1,9 @@
-import type { ClusterStatus, MemoryOverview, PipelineStatusList } from "@schema/admin_inspect_pb";
+import type {
+  ClusterStatus,
+  MemoryOpInfo,
+  MemoryOverview,
+  PipelineStatusList,
+} from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
 import type { ReactNode } from "react";
 import { linkTo } from "../../app/route";
@@ -16,16 +21,24 @@ export default function Overview() {
   const learning = usePoll(INTERVAL, (options) =>
     inspect.getPipelineStatus({ allShards: true }, options),
   );
+  const operations = usePoll(INTERVAL, (options) => inspect.getMemoryOps({}, options));
   const cluster = usePoll(INTERVAL, (options) => inspect.getClusterStatus({}, options));
   const silent = useSilentNodes();
-  const polls = [memory, learning, cluster];
+  const polls = [memory, learning, operations, cluster];
   const health = cluster.data && healthOf(cluster.data, silent ?? []);
   // After an error the data of a poll is stale, so no verdict is given.
   const isKnown = silent && polls.every((poll) => poll.data && !poll.error);
   return (
     <>
       <ViewHead title="Overview" polls={polls} />
-      {isKnown && <Verdict memory={memory.data!} learning={learning.data!} health={health!} />}
+      {isKnown && (
+        <Verdict
+          memory={memory.data!}
+          learning={learning.data!}
+          operations={operations.data!.ops}
+          health={health!}
+        />
+      )}
       <Card
         title={health && health.nodes > 1 ? "Memory on this node" : "Memory"}
         actions={
@@ -85,8 +98,13 @@ function healthOf(status: ClusterStatus, silent: bigint[]): Health {
 }
 
 /** Lists the problems that need attention, or says that there are none. */
-function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; health: Health }) {
-  const { memory, learning, health } = props;
+function Verdict(props: {
+  memory: MemoryOverview;
+  learning: PipelineStatusList;
+  operations: MemoryOpInfo[];
+  health: Health;
+}) {
+  const { memory, learning, operations, health } = props;
   const problems: ReactNode[] = [];
   const held = learning.shards.find((shard) => shard.gated);
   if (held) {
@@ -95,6 +113,15 @@ function Verdict(props: { memory: MemoryOverview; learning: PipelineStatusList; 
         {memory.waiting > 0n ? count(memory.waiting) : "New"}{" "}
         {memory.waiting === 1n ? "turn waits" : "turns wait"} for models that can learn from them (
         {held.reason}). <a href={linkTo("providers")}>Set them up in Providers</a>
+      </>,
+    );
+  }
+  const stuck = operations.filter((operation) => operation.error);
+  if (stuck.length > 0) {
+    problems.push(
+      <>
+        Learning from {counted(stuck.length, "turn")} is held up: {stuck[0]!.error}.{" "}
+        <a href={linkTo("health")}>See Health</a>
       </>,
     );
   }

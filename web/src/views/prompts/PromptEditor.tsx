@@ -15,9 +15,9 @@ const LAYERS: Record<string, string> = {
   override: "changed for the cluster",
 };
 
-// The version counts the changes of all templates. These were made on this page, and replaced the
-// version that is their key.
-const ownChanges = new Map<bigint, bigint>();
+// The version counts the changes of all templates. These were made on this page, each to the template
+// `of`, and replaced the version that is their key.
+const ownChanges = new Map<bigint, { version: bigint; of: string }>();
 
 export function PromptEditor(props: {
   prompt: PromptInfo;
@@ -47,11 +47,14 @@ export function PromptEditor(props: {
     try {
       const latest = list.data?.version ?? 0n;
       let seen = seenVersion ?? latest;
-      for (let next; (next = ownChanges.get(seen));) seen = next;
+      // A text may have been begun before an own change to the same template, and would undo it.
+      for (let next; (next = ownChanges.get(seen)) && (!isChanged || next.of !== kept);) {
+        seen = next.version;
+      }
       // The node takes 0 for any version.
       if (seen === 0n && latest > 0n) throw new ConnectError("not the first change", Code.Aborted);
       const { version } = await make(seen);
-      if (version === seen + 1n) ownChanges.set(seen, version);
+      if (version === seen + 1n) ownChanges.set(seen, { version, of: kept });
       discard();
     } catch (error) {
       if (ConnectError.from(error).code !== Code.Aborted) throw error;

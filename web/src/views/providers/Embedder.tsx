@@ -97,7 +97,8 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
   const [isAccepted, setAccepted] = useState(false);
   const [seenVersion] = useState(() => latestVersion(config));
   const storedDim = current?.dim || data.lastDim;
-  const changesLength = !!storedDim && !!Number(dim) && Number(dim) !== storedDim;
+  const changesLength =
+    !!Number(dim) && Number(dim) !== storedDim && (!!storedDim || current !== undefined);
 
   const saving = useChange(
     config,
@@ -129,7 +130,11 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
         if (await saving.run()) props.onClose();
       }}
       actions={
-        <Button look="primary" type="submit" disabled={saving.isRunning || !modelId.trim()}>
+        <Button
+          look="primary"
+          type="submit"
+          disabled={saving.isRunning || !modelId.trim() || !Number(dim)}
+        >
           Use it
         </Button>
       }
@@ -159,7 +164,10 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
           list="embedders"
           hint={isLocal ? "A repository of the model hub." : undefined}
           placeholder={isLocal ? "sentence-transformers/all-MiniLM-L6-v2" : ""}
-          onChange={setModel}
+          onChange={(model) => {
+            setModel(model);
+            setDim("");
+          }}
         />
         <datalist id="embedders">
           {!isLocal &&
@@ -172,7 +180,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
           type="number"
           min={1}
           value={dim}
-          hint="As its maker says."
+          hint="The full one that its maker names."
           onChange={setDim}
         />
         {isLocal && (
@@ -189,8 +197,10 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
       {changesLength && (
         <>
           <Notice tone="warn">
-            The stored vectors have a length of {storedDim}. All must be made anew, which takes time
-            and, at a provider, money.
+            {storedDim
+              ? `The stored vectors have a length of ${storedDim}.`
+              : "How long the stored vectors are is not known."}{" "}
+            All of another length must be made anew, which takes time and, at a provider, money.
           </Notice>
           <Checkbox label="Make them anew" checked={isAccepted} onChange={setAccepted} />
         </>

@@ -322,8 +322,8 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     return fail(error);
   }
   const uint32_t outages = error.remedy() != EnrichError::Remedy::kWait ? 0
-                           : was_tried                                  ? count_outage(episode)
-                                                                        : 1;
+                           : was_tried ? count_outage(episode, error)
+                                       : 1;
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
@@ -353,11 +353,18 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   return std::move(now);
 }
 
-uint32_t EnrichmentWorker::count_outage(const Episode& episode) {
+uint32_t EnrichmentWorker::count_outage(const Episode& episode, const EnrichError& error) {
+  constexpr uint32_t kTold = 3;  // providers also refuse a call for a moment, when they are busy
   const MutexLock lock(outages_mutex_);
   Outage& outage = outages_[episode.first];
   if (outage.state != episode.second.state) outage = {.state = episode.second.state};
-  return ++outage.failures;
+  ++outage.failures;
+  const auto is_long = [](const auto& waiting) { return waiting.second.failures >= kTold; };
+  if (outage.failures == kTold && std::ranges::count_if(outages_, is_long) == 1) {
+    log_line("WARN: enrichment: turns of shard {} wait until a model answers: {}", engine().shard(),
+             error.message());
+  }
+  return outage.failures;
 }
 
 void EnrichmentWorker::end_outage(const Uuid16& episode) {

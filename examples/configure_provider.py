@@ -74,7 +74,7 @@ def measure_vectors(base_url, model, key):
 
 
 def check_length(config, dim, reembed):
-    stored = config.embedder.dim or config.last_dim
+    stored = config.embedder.dim if config.HasField("embedder") else config.last_dim
     if dim != stored and (stored or config.HasField("embedder")) and not reembed:
         raise SystemExit(f"Stored vectors have {stored or 'an unknown amount of'} numbers, and this "
                          f"model makes {dim}. To have all others made anew, add --reembed.")

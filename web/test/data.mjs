@@ -59,6 +59,7 @@ await inBrowser(async (page) => {
   await page.goto(address("data?group=ada%20"));
   await page.locator(".group-chooser input").focus();
   await button("Delete this group").click();
+  await page.getByText("Each ␣ is a blank: ada␣", { exact: true }).waitFor();
   await page.getByLabel(/^Type ada/).fill("ada ");
   equal(await button("Delete").isDisabled(), false);
 

@@ -110,9 +110,9 @@ class ModelRoles {
     const uint64_t version = TRY(config_->change(
         request.base_version,
         [&](const pb::LlmConfig& config, uint64_t base_version) -> edge::Result<pb::MetaCommand> {
-          const uint32_t before = stored_dim(config);
+          // An embedder that tells no dimension may leave vectors of any. Those that fit stay.
+          const uint32_t before = config.embedder ? config.embedder->dim : config.last_dim;
           const uint32_t after = request.embedder->dim;
-          // An embedder that told no dimension may have left vectors of any. Those that fit stay.
           const bool changes = after != 0 && before != after && (before != 0 || config.embedder);
           if (changes && !request.reembed_ack) {
             return fail(edge::failed_precondition(fmt::format(
@@ -124,7 +124,7 @@ class ModelRoles {
           return pb::MetaCommand::set_embedder({.embedder = request.embedder,
                                                 .reembed = changes || config.reembed_in_progress,
                                                 .base_version = base_version,
-                                                .last_dim = after == 0 ? before : 0});
+                                                .last_dim = after == 0 ? stored_dim(config) : 0});
         }));
     return pb::LlmConfigAck{.version = version};
   }

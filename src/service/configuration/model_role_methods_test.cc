@@ -76,9 +76,8 @@ TEST(Embedder, ChangesItsDimensionOnlyKnowingly) {
             "re-embedded — resend with reembed_ack=true to schedule the migration");
   EXPECT_EQ(node.read().embedder->dim, 4);
 
-  // The stored vectors are as long as before, whoever made them.
+  // What was stored before an embedder that told no dimension is remembered when that one goes.
   EXPECT_EQ(set(0), "accepted");
-  EXPECT_THAT(set(8), HasSubstr("changes from 4 to 8"));
   EXPECT_EQ(refusal(node.call(LlmConfigService::kRemoveProvider,
                               pb::RemoveProviderRequest{.provider_id = "p"})),
             "accepted");
@@ -99,6 +98,7 @@ TEST(Embedder, MayHaveLeftVectorsOfAnyLengthIfItToldNone) {
                              pb::SetEmbedderRequest{.embedder = pb::EmbedderConfig{.dim = dim},
                                                     .reembed_ack = acknowledges}));
   };
+  EXPECT_EQ(set(8), "accepted");
   EXPECT_EQ(set(0), "accepted");
   EXPECT_THAT(set(8), HasSubstr("changes from an unknown one to 8"));
   EXPECT_EQ(set(8, true), "accepted");

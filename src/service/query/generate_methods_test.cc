@@ -52,6 +52,11 @@ TEST(Generate, AsksTheNodesOwnModel) {
   EXPECT_EQ(must(model->embed("a")).size(), 256);
   EXPECT_EQ(must(model->rerank("a", {"b", "a"})).size(), 2);
 
+  // A text that the embedder cannot take keeps no other from it.
+  models.set_script({{{"contains", "too long"}, {"status", 500}}});
+  EXPECT_THAT(error_text(model->embed("too long")), HasSubstr("HTTP 500"));
+  EXPECT_TRUE(model->embed("a"));
+
   // Searches do not wait each time for an embedder that is down. Those that wait already go on.
   models.set_script({{{"contains", "slow"}, {"delay", 60}},
                      {{"status", 503}, {"headers", {{"Retry-After", "60"}}}}});

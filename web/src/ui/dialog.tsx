@@ -81,6 +81,10 @@ export function ConfirmByTyping(props: {
       <div>{props.children}</div>
       <TextField
         label={`Type ${props.words} to confirm`}
+        hint={
+          // The label does not show these blanks.
+          /^ | {2}| $/.test(props.words) && `Each ␣ is a blank: ${props.words.replaceAll(" ", "␣")}`
+        }
         value={typed}
         onChange={setTyped}
         autoFocus

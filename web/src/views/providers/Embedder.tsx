@@ -96,7 +96,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
   const [isFetched, setFetched] = useState(current?.autoDownload ?? true);
   const [isAccepted, setAccepted] = useState(false);
   const [seenVersion] = useState(() => latestVersion(config));
-  const storedDim = current?.dim || data.lastDim;
+  const storedDim = current ? current.dim : data.lastDim;
   const changesLength =
     !!Number(dim) && Number(dim) !== storedDim && (!!storedDim || current !== undefined);
 

@@ -1,5 +1,6 @@
 #include "exec/write/set_property.h"
 
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -24,8 +25,7 @@ Result<> set_text(std::string& field, Value value) {
   return {};
 }
 
-template <typename Field>
-Result<> set_time(Field& field, const Value& value) {
+Result<> set_time(int64_t& field, const Value& value) {
   if (const auto* number = value.get_if<int64_t>()) {
     field = *number;
   } else if (const auto* time = value.get_if<Timestamp>()) {
@@ -35,6 +35,15 @@ Result<> set_time(Field& field, const Value& value) {
         fmt::format("expected a timestamp or integer, got {}", value.debug_text())));
   }
   return {};
+}
+
+// Null clears the field: a fact that has no end holds again.
+Result<> set_time(std::optional<int64_t>& field, const Value& value) {
+  if (value.kind() == Value::Kind::kNull) {
+    field.reset();
+    return {};
+  }
+  return set_time(field.emplace(), value);
 }
 
 // With another uuid, the record could overwrite another one.

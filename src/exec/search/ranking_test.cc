@@ -167,11 +167,14 @@ TEST_F(RankingTest, AModelJudgesTheTexts) {
   EXPECT_EQ(reranked(by_model, legs), "2 0.5, 3 -1, 1 -2");
   EXPECT_EQ(model.asked, "Ada\nAn engineer.|Ada moves.|Ada said so");
   // Names are the beginnings of turns.
-  pb::NodeRecord turn = episode(2, fmt::format("{:A>9999}. It is about the query.", ""), 1);
+  pb::NodeRecord turn =
+      episode(2, fmt::format("It leaves at 9. {:A>9999}. It is about the query.", ""), 1);
   turn.name = "AAA";
   shard.put(turn);
   reranked(by_model, legs);
-  EXPECT_EQ(model.asked, "Ada\nAn engineer.|It is about the query.|Ada said so");
+  EXPECT_EQ(model.asked, fmt::format("Ada\nAn engineer.|It leaves at 9. {:A>484}\n"
+                                     "It is about the query.|Ada said so",
+                                     ""));
   model.scores = {1};
   EXPECT_EQ(reranked(by_model, legs),
             "inference backend error: cross-encoder returned 1 scores for 3 candidates");

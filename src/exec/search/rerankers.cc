@@ -202,16 +202,21 @@ Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
   });
 }
 
-// A turn; if it is longer than what models read, its sentences that say most about the query.
+// A turn; if it is longer than what models read, its beginning and the sentences that say most
+// about the query. Long sentences have the most words of it, and could crowd out a short answer.
 std::string passage_of(ExecContext& view, const std::string& turn, std::string_view query) {
   constexpr size_t kMostCharacters = 2000;
+  constexpr size_t kBeginCharacters = 500;
   constexpr size_t kMostSentences = 16;
   const std::string_view begin = first_characters(turn, kMostCharacters);
   if (begin.size() == turn.size() || !view.text_index) return std::string(begin);
   const std::string brief = extractive_brief(*view.text_index, view.scope.filter(),
                                              std::span(&turn, 1), query, kMostSentences)
                                 .value_or("");
-  return std::string(brief.empty() ? begin : first_characters(brief, kMostCharacters));
+  if (brief.empty()) return std::string(begin);
+  const std::string passage =
+      fmt::format("{}\n{}", first_characters(turn, kBeginCharacters), brief);
+  return std::string(first_characters(passage, kMostCharacters));
 }
 
 Result<std::string> text_of(ExecContext& view, const Candidate& candidate, std::string_view query) {

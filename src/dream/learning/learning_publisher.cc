@@ -219,11 +219,15 @@ class LearningPublisher::Pairs {
     Judgement judgement{is_weak ? Act::kForget : Act::kNothing, weight, counter.potentiated,
                         std::move(edge)};
     if (!can_join) {
-      // An earlier version joined nodes of shared documents, so holders saw what others search for.
+      // An earlier version joined nodes of shared documents, or gave a weight to what joined them,
+      // so holders saw what others search for.
       auto trace = TRY(graph::get_edge(txn_, store_, shard_, similar_to_uuid(pair)));
+      const bool is_ours = trace.has_value();
+      if (!is_ours) trace = TRY(edge_between(lo, hi));
       const auto tag = graph::AclTag::from_bytes(trace ? trace->acl_tag : Bytes());
-      if (tag && tag->kind == graph::AclTag::Kind::kContent) {
-        judgement.act = Act::kDeleteEdge;
+      if (tag && tag->kind == graph::AclTag::Kind::kContent &&
+          (is_ours || trace->attributes.contains(kWeight))) {
+        judgement.act = is_ours ? Act::kDeleteEdge : Act::kClearWeight;
         judgement.edge = std::move(trace);
       }
       return judgement;

@@ -215,6 +215,12 @@ TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
   shard.put(old);
   EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
   EXPECT_FALSE(read(shard, graph::get_edge, trace));
+  old.edge_uuid = numbered_uuid(9).to_bytes();
+  pb::EdgeRecord weighed = old;
+  weighed.attributes = {{"hebbian_weight", pb::PValue::float_value(0.5F)}};
+  shard.put(weighed);
+  EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
+  EXPECT_EQ(read(shard, graph::get_edge, numbered_uuid(9)), old);
 
   // What is gone is forgotten, however close it was.
   const auto pair = [&] {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text/excerpt.h"
 #include "dream/episodes.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
@@ -104,7 +105,7 @@ Episode read_episode(const Uuid16& uuid, const pb::NodeRecord& node) {
   const std::string* const content = text_at(node.attributes, "content");
   const std::string text = content && !content->empty() ? *content : text_of(node);
   return {uuid, exec::search::NodeFields(node).valid_at_us.value_or(node.created_at_us),
-          std::string(enrich::truncate_source_message(text))};
+          std::string(first_characters(text, enrich::kMaxTextCharacters))};
 }
 
 Result<Window> next_window(const DreamStep& step) {
@@ -184,6 +185,7 @@ struct Relation {
   std::string fact;
   Uuid16 source;
   Uuid16 target;
+  int64_t said_us = 0;  // the later of the two
   std::set<std::string> episodes;
 };
 
@@ -211,8 +213,10 @@ void add_changes(const Episodes& episodes, ConsolidationVerdict verdict, Changes
   const size_t count = episodes.size();
   for (RelationVerdict& relation : verdict.relations) {
     if (relation.src_index >= count || relation.dst_index >= count) continue;
-    changes.relations.push_back({std::move(relation.fact), episodes[relation.src_index].uuid,
-                                 episodes[relation.dst_index].uuid,
+    const Episode& source = episodes[relation.src_index];
+    const Episode& target = episodes[relation.dst_index];
+    changes.relations.push_back({std::move(relation.fact), source.uuid, target.uuid,
+                                 std::max(source.said_us, target.said_us),
                                  supporting(episodes, relation.episode_indices)});
   }
   for (const Episode& episode : episodes) changes.episodes.push_back(episode.uuid);
@@ -278,6 +282,7 @@ graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
       graph.new_edge(uuid, graph::etypes::kRelatesTo, relation.source, relation.target);
   edge.name = "RELATES_TO";
   edge.fact = relation.fact;
+  edge.t_valid_us = relation.said_us;
   describe(edge.attributes, relation.episodes, graph.now_us());
   TRY(graph.put(std::move(edge)));
   return {};

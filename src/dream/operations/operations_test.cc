@@ -10,6 +10,7 @@
 #include "dream/operations/records.h"
 #include "enrich/stages/facts.h"
 #include "exec/testing/searched_shard.h"
+#include "graph/adjacency.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/access.h"
 #include "graph/records.h"
@@ -186,7 +187,7 @@ TEST_F(OperationsTest, ConsolidationGivesUpAModelThatAnswersNothing) {
 }
 
 TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
-  model->answer("EPISODES", "{}");
+  model->answer("EPISODES", R"({"relations": [{"src_index": 19, "dst_index": 18, "fact": "f"}]})");
   put_episodes(20);
   for (const auto& [number, place] : {std::pair(3, "Globex"), {4, "Acme"}}) {
     pb::NodeRecord turn =
@@ -194,10 +195,18 @@ TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
     turn.name = "I work";
     shard.put(std::move(turn));
   }
-  EXPECT_EQ(run(consolidate), 20);
+  shard.put(exec::episode(5, std::string(9'000, 'x'), 1));
+  EXPECT_EQ(run(consolidate), 21);
   EXPECT_THAT(model->prompts.back(),
               testing::HasSubstr("18. Thursday 1970-01-01T00:00:00Z: \"I work at Acme\"\n"
                                  "19. Thursday 1970-01-01T00:00:02Z: \"I work at Globex\"\n"));
+  EXPECT_THAT(model->prompts.back(), testing::Not(testing::HasSubstr(std::string(2'001, 'x'))));
+  const exec::Engine& engine = *shard.engine();
+  rivize::Txn txn = engine.store().begin();
+  const auto relations =
+      must(graph::expand_out(txn, engine.store(), engine.shard(), numbered_uuid(3)));
+  ASSERT_THAT(relations, SizeIs(1));
+  EXPECT_EQ(edge(relations[0].edge).t_valid_us, 2'000'000);
 }
 
 TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {

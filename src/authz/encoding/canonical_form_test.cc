@@ -5,6 +5,7 @@
 
 #include <fmt/core.h>
 
+#include "authz/encoding/canonical_json.h"
 #include "base/testing/test.h"
 
 namespace kelbrant::authz {
@@ -69,8 +70,10 @@ TEST(CanonicalJson, HasOneForm) {
   for (const auto& [bits, expected] : kNumbers) {
     EXPECT_EQ(json(fmt::format("{:.17g}", std::bit_cast<double>(bits))), expected);
   }
-  EXPECT_EQ(json("[-0, -9007199254740992, 9007199254740994, 100000000000000000000]"),
-            "[0,-9007199254740992,9007199254740994,100000000000000000000]");
+  constexpr std::string_view kLong = "[9007199254740993,18446744073709551615,-9223372036854775808]";
+  EXPECT_EQ(json(std::string(kLong)),
+            "[9007199254740992,18446744073709552000,-9223372036854776000]");
+  EXPECT_EQ(canonical_json(kLong, true), kLong);
 
   EXPECT_EQ(json(R"( {"b": 1.0, "a": {"d": [], "c": {}}, "b": [true, null], "a ": ","} )"),
             R"({"a":{"c":{},"d":[]},"a ":",","b":[true,null]})");
@@ -85,9 +88,7 @@ TEST(CanonicalJson, StaysAsItIsWhenItCannotBeRead) {
        {nested(128), std::string("[1, ]"), std::string("\xef\xbb\xbf{ }"), std::string("{ }\0", 4),
         std::string("{ }\0x", 5), std::string("{ } 1"), std::string("[1e999 ]"),
         std::string(R"([ "\ud800"])"), std::string("[ \"\xff\"]"), std::string(" "),
-        std::string("[01 ]"), std::string("[9007199254740993 ]"),
-        std::string("[18446744073709551615 ]"), std::string("[-9223372036854775808 ]"),
-        std::string("[123456789012345678901 ]")}) {
+        std::string("[01 ]")}) {
     EXPECT_EQ(json(raw), raw);
   }
 }

@@ -31,6 +31,8 @@ bool comes_before(std::string_view a, std::string_view b) {
 // order, if they were not.
 class Writer final : public nlohmann::json_sax<nlohmann::json> {
  public:
+  explicit Writer(bool keeps_digits) : keeps_digits_(keeps_digits) {}
+
   std::string take() { return std::move(out_); }
 
   bool null() override { return append("null"); }
@@ -107,9 +109,8 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
     return true;
   }
 
-  // Fails where a double would change the digits, which may be those of an order or an account.
   bool append_integer(const std::string& digits, double value) {
-    return plain_float(value) == digits && append(digits);
+    return keeps_digits_ ? append(digits) : append_double(value);
   }
 
   // As ECMAScript writes it.
@@ -168,6 +169,7 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
     names_.resize(names_begin);
   }
 
+  const bool keeps_digits_;
   std::string out_;
   std::string names_;                        // of the members of all open objects, unescaped
   std::vector<std::vector<Member>> levels_;  // of the open objects; none in an array
@@ -175,10 +177,10 @@ class Writer final : public nlohmann::json_sax<nlohmann::json> {
 
 }  // namespace
 
-std::optional<std::string> canonical_json(std::string_view text) {
+std::optional<std::string> canonical_json(std::string_view text, bool keeps_digits) {
   // The parser would skip a byte order mark, and stop at a zero byte.
   if (text.starts_with("\xef\xbb\xbf") || text.contains('\0')) return std::nullopt;
-  Writer writer;
+  Writer writer(keeps_digits);
   if (!nlohmann::json::sax_parse(text, &writer)) return std::nullopt;
   return writer.take();
 }

@@ -9,8 +9,8 @@
 namespace kelbrant::authz {
 
 // Nothing unless the whole text is one JSON value, nested at most 127 levels deep. Numbers are
-// doubles, and of members with the same name the last one counts. Nothing either if an integer
-// would get other digits so: documents are stored in this form.
-std::optional<std::string> canonical_json(std::string_view text);
+// doubles, and of members with the same name the last one counts. With `keeps_digits`, which is not
+// that form, integers stay as they are: long ones may be the numbers of orders or accounts.
+std::optional<std::string> canonical_json(std::string_view text, bool keeps_digits = false);
 
 }  // namespace kelbrant::authz

@@ -11,6 +11,7 @@
 
 #include <fmt/core.h>
 
+#include "authz/encoding/canonical_json.h"
 #include "authz/encoding/content_id.h"
 #include "authz/keys/did.h"
 #include "authz/keys/kdoc_sealer.h"
@@ -147,11 +148,19 @@ class Documents {
 
   edge::Result<Document> derive(Upload upload) const {
     Document document{.header = std::move(upload.header), .raw_size = upload.bytes.size()};
-    document.content = authz::derive(media_class_of(document.header.media_class), upload.bytes);
+    const MediaClass media_class = media_class_of(document.header.media_class);
+    document.content = authz::derive(media_class, upload.bytes);
     TRY(check_size(document.content.canonical.size()));
     document.acl_id = authz::content_acl_id(document.content.content_id);
     document.did = authz::KelbrantDid::of_content(document.acl_id).to_text();
     document.is_shared = authz::classify(document.content.canonical) == Entropy::kSufficient;
+    // The ids never change, but what is learned has all digits of long integers.
+    if (document.is_shared &&
+        (media_class == MediaClass::kJson || media_class == MediaClass::kMessage)) {
+      if (auto exact = authz::canonical_json(upload.bytes, true)) {
+        document.content.canonical = *std::move(exact);
+      }
+    }
     auto sealed = sealer_->seal(document.content.k_doc);
     if (!sealed) {
       return fail(

@@ -89,6 +89,16 @@ TEST_F(DocumentMethods, ASharedOneThatWasWipedIsLearnedAgain) {
   EXPECT_THAT(stored(document).episodes, ElementsAre(bytes));
 }
 
+TEST_F(DocumentMethods, LongIntegersAreLearnedAsTheyAre) {
+  const Bytes json = R"({"note":")" + to_hex(unguessable(5)) + R"(","order":9007199254740993})";
+  const auto document = must(upload(
+      node.channel(),
+      {pb::AddDocumentChunk::header({.group_id = "g", .media_class = pb::DocMediaClass::kJson}),
+       pb::AddDocumentChunk::data(json)}));
+  EXPECT_EQ(document.content_id, authz::derive(MediaClass::kJson, json).content_id);
+  EXPECT_THAT(stored(document).episodes, ElementsAre(json));
+}
+
 TEST_F(DocumentMethods, NobodyCanKeepASharedOneFromOthers) {
   const Bytes bytes = unguessable(3);
   const auto content = authz::derive(MediaClass::kBinary, bytes);

@@ -13,6 +13,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -20,11 +21,10 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
-#include "graph/builtins/vector_kinds.h"
+#include "graph/conflicts.h"
 #include "graph/identity.h"
 #include "graph/records.h"
 #include "service/group_call.h"
@@ -128,15 +128,16 @@ class Plan {
       edges += reply.losers.back().incident_edges;
     }
     reply.edges_to_repoint = saturated(edges);
-    names_.insert(winner->name);
-    std::ranges::move(TRY(in_context("reading the losers' facts failed", settle_facts())),
-                      std::back_inserter(before_));
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
 
     std::set<std::string> aliases = graph::aliases_of(*winner);
     const size_t known = aliases.size();
     aliases.insert(names_.begin(), names_.end());
+    names_ = aliases;
+    names_.insert(winner->name);
+    std::ranges::move(TRY(in_context("reading the losers' facts failed", settle_facts())),
+                      std::back_inserter(before_));
     const bool was_brought_back = winner->attributes.erase(graph::kSupersededBy) > 0;
     if (aliases.size() > known) graph::set_aliases(*winner, aliases);
     if (aliases.size() > known || was_brought_back) {
@@ -177,9 +178,9 @@ class Plan {
   }
 
   // The merge makes one fact of the records that it stores under one uuid. That has the words of
-  // one of them, and holds for as long as any of them does. So those that say something else get
-  // uuids of their own here, and where one has ended, those that were last stated before that end
-  // too.
+  // one of them, and holds for as long as any of them does. So where one has ended, those that were
+  // last stated before that end too. Those that say something else are moved here, under their own
+  // uuids, and so are those in open conflicts, which name them by these.
   graph::Result<std::vector<pb::Effect>> settle_facts() {
     const auto find_edge = [&](const Uuid16& uuid) {
       return graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid);
@@ -197,55 +198,67 @@ class Plan {
       joined[later].insert({uuid, later});  // the winner may have a record of its own
     }
 
+    const std::set<Uuid16> disputed = TRY(disputed_facts());
+    const auto is_disputed = [&](const Uuid16& uuid) { return disputed.contains(uuid); };
     std::vector<pb::Effect> effects;
     for (const auto& [later, uuids] : joined) {
       std::vector<pb::EdgeRecord> facts;
-      std::optional<int64_t> end_us;
+      // By relation: that of the winner's record may have been corrected by hand.
+      std::map<std::string, std::optional<int64_t>> ends_us;
       for (const Uuid16& uuid : uuids) {
         auto fact = TRY(find_edge(uuid));
         if (!fact) continue;
+        std::optional<int64_t>& end_us = ends_us[fact->name];
         end_us = std::max(end_us, fact->t_invalid_us);
         facts.insert(uuid == later ? facts.begin() : facts.end(), *std::move(fact));
       }
-      if (facts.size() < 2) continue;
+      if (facts.size() < 2 && std::ranges::none_of(uuids, is_disputed)) continue;
       const auto kept = meaning_of(facts.front());
       for (pb::EdgeRecord& fact : facts) {
+        const std::optional<int64_t> end_us = ends_us[fact.name];
         const bool is_outdated = end_us && !fact.t_invalid_us &&
                                  enrich::stated_at_us(fact) < *end_us && fact.t_valid_us <= end_us;
         if (is_outdated) enrich::end_fact(fact, *end_us, Clock::system().now_us());
-        if (meaning_of(fact) != kept) {
-          TRY(set_apart(std::move(fact), effects));
-        } else if (is_outdated) {
-          effects.push_back(pb::Effect::put_edge(std::move(fact)));
+        const bool is_apart =
+            is_disputed(Uuid16::load(fact.edge_uuid.data())) || meaning_of(fact) != kept;
+        if (is_apart) {
+          fact.src = moved(Uuid16::load(fact.src.data())).to_bytes();
+          fact.dst = moved(Uuid16::load(fact.dst.data())).to_bytes();
         }
+        if (is_apart || is_outdated) effects.push_back(pb::Effect::put_edge(std::move(fact)));
       }
     }
     return effects;
   }
 
-  // What the sentence says beside its relation and the names of those who are merged: "Ada likes
-  // tea" and "Lovelace likes tea" will be the same.
-  std::pair<bool, std::vector<std::string>> meaning_of(const pb::EdgeRecord& fact) const {
+  // The relation, and what the sentence says beside it and the names of those who are merged: "Ada
+  // likes tea" and "Lovelace likes tea" will be the same.
+  std::tuple<std::string, bool, std::vector<std::string>> meaning_of(
+      const pb::EdgeRecord& fact) const {
     std::string known_words = fact.name;
     std::ranges::replace(known_words, '_', ' ');
     for (const std::string& name : names_) known_words += ' ' + name;
     enrich::Statement statement({}, fact.fact, known_words, {}, 0);
-    return {statement.is_denial, std::move(statement.news)};
+    return {fact.name, statement.is_denial, std::move(statement.news)};
   }
 
-  // Stores the fact under a new uuid, which the merge keeps.
-  graph::Result<> set_apart(pb::EdgeRecord fact, std::vector<pb::Effect>& effects) {
-    auto vector =
-        TRY(enrich::stored_vector(txn_, engine_.store(), engine_.shard(), graph::kFactVectors,
-                                  Uuid16::load(fact.edge_uuid.data())));
-    effects.push_back(pb::Effect::delete_edge({.edge_uuid = std::move(fact.edge_uuid)}));
-    fact.edge_uuid = storage::random_uuid().to_bytes();
-    if (!vector.empty()) {
-      effects.push_back(pb::Effect::set_vector(
-          {.vkind = graph::kFactVectors, .uuid = fact.edge_uuid, .values = std::move(vector)}));
+  // The group's facts in open conflicts.
+  graph::Result<std::set<Uuid16>> disputed_facts() {
+    std::set<Uuid16> facts;
+    const auto label = TRY(engine_.schema(txn_)).label_id("Conflict");
+    if (!label) return facts;
+    const auto scope = graph::AclScope::of_group(merge_.group_id);
+    const int64_t now_us = Clock::system().now_us();
+    for (const Uuid16& uuid :
+         TRY(graph::scan_label(txn_, engine_.store(), engine_.shard(), *label))) {
+      const auto conflict = TRY(find(uuid));
+      if (!conflict || conflict->group_id != merge_.group_id) continue;
+      for (const std::string& fact : TRY(graph::disputed_facts(
+               txn_, engine_.store(), engine_.shard(), scope, *conflict, now_us))) {
+        facts.insert(*storage::parse_uuid(fact));
+      }
     }
-    effects.push_back(pb::Effect::put_edge(std::move(fact)));
-    return {};
+    return facts;
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
@@ -297,7 +310,7 @@ class Plan {
   exec::Engine& engine_;
   rivize::Txn txn_;
   const Merge& merge_;
-  std::set<std::string> names_;  // of the losers
+  std::set<std::string> names_;  // of the losers, and then of all that are merged
   std::set<Uuid16> moving_;      // their edges
   // The effects before and after the merge itself.
   std::vector<pb::Effect> before_;

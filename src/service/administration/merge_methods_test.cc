@@ -7,6 +7,7 @@
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
 #include "wire/pb/admin.h"
+#include "wire/pb/memory.h"
 
 namespace kelbrant::service {
 namespace {
@@ -164,13 +165,18 @@ TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
 // Each is the first that its entity was told of the relation.
 TEST_F(MergeMethodsTest, FactsThatSayDifferentThingsAreAllKept) {
   const storage::Uuid16 bob = numbered_uuid(5);
+  const auto uuid_of = [&](int who, std::string_view relation) {
+    return graph::identity::fact_edge_uuid(numbered_uuid(who), bob, relation);
+  };
   std::vector<pb::Effect> effects;
   for (const auto& [who, relation, fact] : {std::tuple(1, "VISITS", "Ada visits Bob."),
                                             {0xabc, "VISITS", "Lovelace was robbed at Bob's."},
-                                            {1, "LIKES", "Ada likes Bob."},
-                                            {0xabc, "LIKES", "Lovelace likes Bob."}}) {
-    const Bytes uuid =
-        graph::identity::fact_edge_uuid(numbered_uuid(who), bob, relation).to_bytes();
+                                            {1, "LIKES", "The Countess likes Bob."},
+                                            {0xabc, "LIKES", "Lovelace likes Bob."},
+                                            {1, "TRUSTS", "Ada distrusts Bob."},
+                                            {0xabc, "TRUSTS", "Lovelace trusts Bob."},
+                                            {0xabc, "ADMIRES", "Lovelace admires Bob."}}) {
+    const Bytes uuid = uuid_of(who, relation).to_bytes();
     effects.push_back(pb::Effect::put_edge({.edge_uuid = uuid,
                                             .etype = graph::etypes::kRelatesTo,
                                             .src = numbered_uuid(who).to_bytes(),
@@ -184,11 +190,23 @@ TEST_F(MergeMethodsTest, FactsThatSayDifferentThingsAreAllKept) {
         {.vkind = graph::kFactVectors, .uuid = uuid, .values = {static_cast<float>(who)}}));
   }
   must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
+  must(node.cypher("MATCH (a {uuid: $ada}) SET a.aliases = ['Countess']", {{"ada", ada}}));
+  must(node.cypher("MATCH ()-[f {uuid: $fact}]->() SET f.name = 'DISTRUSTS'",
+                   {{"fact", uuid_text(uuid_of(1, "TRUSTS"))}}));
+  must(node.cypher(
+      "CREATE (:Conflict {uuid: $u, group_id: 'g', disputed_facts: [$robbed, $admires]})",
+      {{"u", uuid_text(numbered_uuid(8))},
+       {"robbed", uuid_text(uuid_of(0xabc, "VISITS"))},
+       {"admires", uuid_text(uuid_of(0xabc, "ADMIRES"))}}));
   must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
-  EXPECT_THAT(must(node.cypher("MATCH ({uuid: $ada})-[f:RELATES_TO]->({name: 'Bob'}) "
-                               "RETURN f.fact ORDER BY f.fact",
-                               {{"ada", ada}})),
-              ElementsAre(HasSubstr("Ada likes"), HasSubstr("Ada visits"), HasSubstr("robbed")));
+  EXPECT_THAT(
+      must(node.cypher("MATCH ({uuid: $ada})-[f:RELATES_TO]->({name: 'Bob'}) "
+                       "RETURN f.fact ORDER BY f.fact",
+                       {{"ada", ada}})),
+      ElementsAre(HasSubstr("Ada distrusts"), HasSubstr("Ada visits"), HasSubstr("admires"),
+                  HasSubstr("Lovelace trusts"), HasSubstr("robbed"), HasSubstr("Countess likes")));
+  EXPECT_THAT(must(node.call(pb::MemoryService::kListConflicts, {.group_id = "g"})).conflicts,
+              testing::SizeIs(1));
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

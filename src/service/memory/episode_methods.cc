@@ -157,11 +157,12 @@ class Episodes {
     }
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
-    Uuid16 episode;
+    std::optional<Uuid16> episode;
     const auto committed =
         queue_of(*engine).commit([&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
-          // Whoever has gone may have looked for the turn, and added it again.
-          if (call.cancelled()) return fail(exec::ExecError::abandoned());
+          // Whoever has gone may have looked for the turn, and added it again. An error would end
+          // the round for those who wait.
+          if (call.cancelled()) return pb::EffectsBatch{.shard_id = engine->shard()};
           const int64_t now_us = Clock::system().now_us();
           pb::EffectsBatch batch{.shard_id = engine->shard(),
                                  .request_id = storage::random_uuid().to_bytes(),
@@ -183,14 +184,15 @@ class Episodes {
           return batch;
         });
     if (!committed) return fail(engine_error_to_status(committed.error()));
+    if (!episode) return fail(engine_error_to_status(exec::ExecError::abandoned()));
     for (const pb::AttachedReview& review : request.attached_reviews) {
-      if (const auto kept = commit_review(*engine, episode, request.group_id, review); !kept) {
+      if (const auto kept = commit_review(*engine, *episode, request.group_id, review); !kept) {
         // Not the error's own status: a client who asked again would store the turn twice.
         return fail(edge::internal(fmt::format("turn {} is stored, but not all of its reviews: {}",
-                                               storage::uuid_text(episode), kept.error().text)));
+                                               storage::uuid_text(*episode), kept.error().text)));
       }
     }
-    return episode;
+    return *episode;
   }
 
   static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,

@@ -2,7 +2,6 @@ import time
 from datetime import datetime, timezone
 
 from client import connect, keywords, struct
-from kelbrant.v1.records_pb2 import ENRICH_STATE_ENRICHED
 
 node = connect()
 
@@ -32,8 +31,7 @@ def life(as_of_us):
 
 
 # The node reads the turns in the background.
-while any(turn.state < ENRICH_STATE_ENRICHED
-          for turn in node.ListEnrichmentCheckpoints(group_id="ada").checkpoints):
+while node.GetGroupStats(group_id="ada").enrich_queue_depth > 0:
     time.sleep(0.1)
 print("Today:", life(time.time_ns() // 1000))
 print("In June 2022:", life(moment("2022-06-01")))

@@ -178,15 +178,12 @@ TEST(ClusterStatus, NamesNoLeaderOfAReplicaThatHasStopped) {
   const TestNode node(dir.path(), {.routing = std::make_shared<meta::RoutingCache>(pb::RoutingTable{
                                        .shards = {{.shard_id = 1, .leader_hint = leader}}}),
                                    .host = host});
-  const auto shows = [&](std::optional<uint64_t> expected) {
-    return eventually([&] {
-      const auto status = must(node.call(AdminInspectService::kGetClusterStatus, {}));
-      return status.shards.at(0).current_leader == expected;
-    });
+  const auto shown = [&] {
+    return must(node.call(AdminInspectService::kGetClusterStatus, {})).shards.at(0).current_leader;
   };
-  EXPECT_TRUE(shows(leader));
+  EXPECT_TRUE(eventually([&] { return shown() == cluster.leader(1); }));
   host->get(1)->inbox().post(raft::msg::Stop{});
-  EXPECT_TRUE(shows(std::nullopt));
+  EXPECT_TRUE(eventually([&] { return !shown(); }));
 }
 
 }  // namespace

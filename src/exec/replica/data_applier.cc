@@ -5,7 +5,9 @@
 
 #include <fmt/core.h>
 
+#include "base/log.h"
 #include "graph/queues/pending.h"
+#include "graph/text/bm25.h"
 #include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
@@ -60,8 +62,8 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
-  // The last process may have died between an import and the rebuild that follows it.
-  TRY(applier->rebuild_pending());
+  // The last process may have been of an older version, or have died right after an import.
+  TRY(applier->complete_indexes());
   return applier;
 }
 
@@ -120,11 +122,19 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
   machine_->forget_all();
   TRY(in_context("install staged shard image", imported));
-  return rebuild_pending();
+  return complete_indexes();
 }
 
-// Snapshot images leave this index out, and without it enrichment would find nothing to do.
-Outcome<> DataApplier::rebuild_pending() {
+Outcome<> DataApplier::complete_indexes() {
+  // An image too may come from an older version.
+  const uint64_t renewed = TRY(in_context("index anew what an older version has stored",
+                                          graph::renew_old_terms(*store_, shard_)));
+  if (renewed > 0) {
+    machine_->forget_all();
+    log_line("full-text index: shard {} — {} texts of an older version indexed anew", shard_,
+             renewed);
+  }
+  // Snapshot images leave this index out, and without it enrichment would find nothing to do.
   TRY(in_context("rebuild the index of episodes that await enrichment",
                  graph::rebuild_pending(*store_, shard_)));
   return {};

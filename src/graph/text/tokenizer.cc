@@ -21,20 +21,28 @@ constexpr std::string_view kStopWords[] = {
     "the", "their", "then", "there", "these", "they", "this", "to",  "was", "will", "with"};
 static_assert(std::ranges::is_sorted(kStopWords));
 
-// Gives a word one spelling, however it was typed: with a plain apostrophe, without invisible
-// characters such as soft hyphens, and with letters and their accents composed.
+// Gives a word one spelling, however it was typed: with plain quotes, without invisible characters
+// such as soft hyphens and joiners, and with letters and their accents composed. To do it twice
+// changes nothing.
 void unify_spelling(std::string& word) {
   const auto is_ascii = [](char c) { return static_cast<uint8_t>(c) < 0x80; };
   if (std::ranges::all_of(word, is_ascii)) return;
-  constexpr std::u32string_view kApostrophes = U"\u2018\u2019\u02bb\u02bc\uff07";
+  constexpr std::u32string_view kApostrophes = U"\u2018\u2019\u02bb\u02bc\u05f3\uff07";
+  // Narrow blanks end a word now, but are in terms that older versions have stored.
+  constexpr std::u32string_view kJoinersAndNarrowBlank = U"\u200c\u200d\u202f";
+  const auto plain = [&](char32_t character) {
+    if (kApostrophes.contains(character)) return U'\'';
+    return character == U'\u05f4' ? U'"' : character;
+  };
   std::string unified;
   bool is_known = true;
   for (std::string_view rest = word; !rest.empty();) {
     const char32_t character = take_code_point(rest);
     const CharProperties properties = CharProperties::of(character);
     if (properties.word_break() == WordBreak::kFormat) continue;
+    if (kJoinersAndNarrowBlank.contains(character)) continue;
     is_known &= properties.is_alphanumeric() || properties.word_break() != WordBreak::kOther;
-    append_code_point(unified, kApostrophes.contains(character) ? U'\'' : character);
+    append_code_point(unified, plain(character));
   }
   // Each version of ICU composes the characters of Unicode 15.0 alike, but not later ones.
   word = is_known ? to_nfc(unified) : std::move(unified);
@@ -72,6 +80,12 @@ std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
     if (!term.empty() && !std::ranges::binary_search(kStopWords, term)) terms.emplace_back(term);
   }
   return terms;
+}
+
+bool Tokenizer::is_current(std::string_view term) {
+  std::string unified(term);
+  unify_spelling(unified);
+  return unified == term;
 }
 
 TermFreqs Tokenizer::term_freqs(std::string_view text) const {

@@ -22,6 +22,9 @@ class Tokenizer {
   std::vector<std::string> tokenize(std::string_view text) const;
 
   TermFreqs term_freqs(std::string_view text) const;
+
+  // Whether a stored term is spelled as today's are. Older versions kept words as they were typed.
+  static bool is_current(std::string_view term);
 };
 
 }  // namespace kelbrant::graph

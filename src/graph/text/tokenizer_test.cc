@@ -28,9 +28,14 @@ TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
       {"\u200eri\u00advers\u200f", {"river"}},
       {"Mu\u0308ller \u1112\u1161\u11ab か\u3099", {"müller", "한", "が"}},
       {"\u02bc\u02bcs\u02bc", {}},
+      {"צה״ל ג׳ירף ׳מילה׳", {"צה\"ל", "ג'ירף", "מילה"}},
+      {"می\u200cخواهم", {"میخواهم"}},
       {"x\0\u093e\0y"sv, {"x", "\u093e", "y"}},
   };
-  for (const auto& [text, terms] : cases) EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;
+  for (const auto& [text, terms] : cases) {
+    EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;
+    EXPECT_TRUE(std::ranges::all_of(terms, Tokenizer::is_current)) << text;
+  }
 }
 
 TEST(Tokenizer, CountsTermsInByteOrderOnManyThreadsAtOnce) {

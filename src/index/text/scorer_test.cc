@@ -9,10 +9,13 @@
 
 #include "base/random.h"
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/apply/testing/derived_rows_check.h"
 #include "graph/apply/testing/random_batches.h"
+#include "graph/text/bm25.h"
 #include "index/text/testing/plain_scorer.h"
 #include "storage/pvalue.h"
 #include "storage/testing/shard_image.h"
+#include "storage/values.h"
 
 namespace kelbrant::index {
 namespace {
@@ -87,33 +90,36 @@ TEST_F(TextSearchTest, ScoresByBm25) {
   EXPECT_THAT(found("apple", kEverything, 0), IsEmpty());
 }
 
-// An older version has stored other words for the same text.
-TEST_F(TextSearchTest, ToleratesWhatOlderVersionsStored) {
-  const auto rename = [&](std::string_view term, std::string_view old) {
-    for (const uint64_t number : {1, 2, 3}) {
-      store.remove(Cf::kTPost, keys::post_key(kShard, kEpisodes, term, numbered_uuid(number)));
-      store.put(Cf::kTPost, keys::post_key(kShard, kEpisodes, old, numbered_uuid(number)), "\1");
-    }
-    store.remove(Cf::kTStat, keys::stat_df_key(kShard, kEpisodes, term));
-    store.put(Cf::kTStat, keys::stat_df_key(kShard, kEpisodes, old), "\3");
+TEST_F(TextSearchTest, FindsWhatOlderVersionsStored) {
+  for (const uint64_t number : {1, 2, 3}) put(number, "Ada\u2019s 10\u202f000 cats");
+  put(4, "Ada");
+
+  // They kept words as they were typed, and took a narrow blank for a part of one.
+  const auto stat = [](std::string_view term) {
+    return keys::stat_df_key(kShard, kEpisodes, term);
   };
-  for (const uint64_t number : {1, 2, 3}) put(number, "Ada\u2019s cat");
-  rename("ada", "ada\u2019");
+  for (const uint64_t number : {1, 2, 3}) {
+    const auto post = [&](std::string_view term) {
+      return keys::post_key(kShard, kEpisodes, term, numbered_uuid(number));
+    };
+    for (const auto* term : {"ada", "10", "000"}) store.remove(Cf::kTPost, post(term));
+    for (const auto* term : {"ada\u2019", "10\u202f000"}) store.put(Cf::kTPost, post(term), "\1");
+    store.put(Cf::kTStat, keys::stat_doclen_key(kShard, kEpisodes, numbered_uuid(number)), "\3");
+  }
+  for (const auto* term : {"10", "000"}) store.remove(Cf::kTStat, stat(term));
+  for (const auto* term : {"ada\u2019", "10\u202f000"}) store.put(Cf::kTStat, stat(term), "\3");
+  store.put(Cf::kTStat, stat("ada"), "\1");
+  store.put(Cf::kTStat, keys::stat_corpus_key(kShard, kEpisodes),
+            storage::values::encode_corpus({4, 10}));
   log.machine().forget_all();
-  EXPECT_THAT(found("ada"), IsEmpty());
+  EXPECT_THAT(found("ada"), ElementsAre(4));
+  put(1, "Ada purrs 10 000");  // has the same terms as before, but for one
+  EXPECT_THAT(found("ada"), ElementsAre(4));
 
-  put(1, "Ada\u2019s cat", "h");
-  put(2, "A dog");
-  must(apply({pb::Effect::delete_node({.uuid = numbered_uuid(3).to_bytes()})}));
-  put(4, "Bob");
-  EXPECT_THAT(found("cat"), ElementsAre(1));
-  EXPECT_THAT(found("dog"), ElementsAre(2));
-  must(storage::import_shard(*store, kShard, must(storage::export_shard(*store, kShard))));
+  EXPECT_EQ(must(graph::renew_old_terms(*store, kShard)), 3);
+  EXPECT_THAT(graph::wrong_derived_rows(*store, kShard), IsEmpty());
   log.machine().forget_all();
-  EXPECT_THAT(found("cat dog bob"), ElementsAre(2, 4, 1));
-
-  put(1, "Ada\u2019s cats and Ada");
-  EXPECT_THAT(found("ada"), ElementsAre(1));
+  EXPECT_THAT(found("ada AND 000"), ElementsAre(1, 2, 3));
 }
 
 TEST_F(TextSearchTest, TheFirstHitsDoNotDependOnTheLimit) {

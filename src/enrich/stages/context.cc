@@ -50,10 +50,11 @@ Result<std::vector<Bytes>> retrieve_context(const StageTools& tools, Episodes ep
 Result<> write_episode(GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context) {
   const auto& [uuid, checkpoint] = episode;
-  const pb::SessionMessage turn = TRY(read_turn(changes.store(), changes.shard(), checkpoint));
   // A link to a document may have made the node already, and said where the episode comes from.
   auto stored = TRY(changes.node(uuid));
-  const bool is_first_run = !stored || !stored->attributes.contains("content");
+  // When a turn is enriched again, its node stays: somebody may have corrected it.
+  if (stored && stored->attributes.contains("source")) return {};
+  const pb::SessionMessage turn = TRY(read_turn(changes.store(), changes.shard(), checkpoint));
   const bool has_origin = stored && stored->attributes.contains("origin_source_class");
   pb::NodeRecord node =
       stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kEpisodic);
@@ -80,7 +81,7 @@ Result<> write_episode(GraphChanges& changes, const Episode& episode,
   }
   TRY(changes.put(std::move(node)));
 
-  if (!is_first_run || context.associated.empty()) return {};
+  if (context.associated.empty()) return {};
   const uint32_t etype = TRY(changes.etype("ASSOCIATED_WITH"));
   for (const Uuid16& other : context.associated) {
     if (!TRY(changes.any_node(other))) continue;

@@ -221,11 +221,13 @@ FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRec
   int64_t start_us = kNever;  // of what held then
   int64_t end_us = kAlways;
   bool had_ended = false;
+  bool is_planned = false;
   for (const pb::EdgeRecord& fact : known) {
     if (fact.t_invalid_us == kFailClosedEnd) continue;
     const int64_t from_us = fact.t_valid_us.value_or(kAlways);
     const int64_t until_us = fact.t_invalid_us.value_or(kNever);
     had_ended |= until_us <= at_us;
+    is_planned |= from_us > at_us;
     if (from_us > at_us || until_us <= at_us) continue;
     start_us = std::min(start_us, from_us);
     end_us = std::max(end_us, until_us);
@@ -233,6 +235,10 @@ FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRec
   if (start_us == kNever) {
     // The relation had ended, and nobody said when it began again: it begins with the statement.
     if (had_ended && !bounds.t_valid_us && !statement.is_over()) bounds.t_valid_us = at_us;
+    // "I am no longer moving to Paris": what has not begun cannot end, but is off from now on.
+    if (is_planned && statement.is_denial && !bounds.t_valid_us && bounds.t_invalid_us == at_us) {
+      bounds.t_invalid_us.reset();
+    }
     return bounds;
   }
   if (!bounds.t_valid_us && start_us != kAlways) bounds.t_valid_us = start_us;

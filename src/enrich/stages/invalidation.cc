@@ -31,12 +31,22 @@ FactEdge fact_of(const FactCandidate& candidate) {
           .fact = candidate.record.fact};
 }
 
+// Who says once more where she lives has not called off her move.
+bool only_repeats(const pb::EdgeRecord& fact, const pb::EdgeRecord& plan) {
+  return fact.episodes.size() > 1 && fact.t_invalid_us && fact.t_invalid_us == plan.t_valid_us &&
+         !denies(fact.fact);
+}
+
 // The stored facts that a new one may end: none if it is gone, or was over when it was stated.
 Result<FactCandidates> rivals_of(Candidates& graph, const StageTools& tools, const Uuid16& episode,
                                  const FactEdge& fact, const PackedVector& vector) {
   const auto record = TRY(graph.fact(fact.uuid));
   if (!record || was_over_when_stated(*record)) return {};
-  return graph.lookup_fact_candidates(fact, vector.values, {.episode = episode}, limits_of(tools));
+  FactCandidates rivals = TRY(
+      graph.lookup_fact_candidates(fact, vector.values, {.episode = episode}, limits_of(tools)));
+  std::erase_if(rivals,
+                [&](const FactCandidate& rival) { return only_repeats(*record, rival.record); });
+  return rivals;
 }
 
 // A fact that a contradiction ends, as the records are now; `end_facts` decides again.
@@ -267,15 +277,25 @@ bool is_same_relation(const pb::EdgeRecord& a, const pb::EdgeRecord& b) {
   return a.src == b.src && a.dst == b.dst && a.name == b.name;
 }
 
+// Whether something else gives way when the fact begins, as the old home does to a new one.
+Result<bool> replaces_another(GraphChanges& changes, const pb::EdgeRecord& fact) {
+  const auto facts = TRY(changes.facts_of(Uuid16::load(fact.src.data()), {}, fact.name));
+  return std::ranges::any_of(facts, [&](const pb::EdgeRecord& other) {
+    return other.dst != fact.dst && other.t_invalid_us == fact.t_valid_us;
+  });
+}
+
 // The plan never begins, so what was to end with it goes on: all of it if the winner only denies
 // the plan, or else the winner's own relation. The rest ends when the winner starts. Returns
 // whether there is such a rest.
 Result<bool> call_off(GraphChanges& changes, const pb::EdgeRecord& plan,
                       const pb::EdgeRecord& winner) {
   const int64_t start_us = winner_start_us(winner);
-  // "To Paris on 15 May, not on 1 June" has a date of its own.
-  const bool only_denies = is_same_relation(plan, winner) && denies(winner.fact) &&
-                           (start_us == stated_at_us(winner) || start_us == plan.t_valid_us);
+  // "The move to Paris fell through" has no date, and "to Paris on 15 May, not on 1 June" its own.
+  const bool has_own_start =
+      winner.t_valid_us &&
+      !(denies(winner.fact) && (start_us == stated_at_us(winner) || start_us == plan.t_valid_us));
+  const bool only_denies = is_same_relation(plan, winner) && !has_own_start;
   // What was to end itself replaces nothing when it goes on.
   std::optional<Uuid16> target;
   if (!only_denies && winner.t_invalid_us == plan.t_valid_us) {
@@ -365,9 +385,13 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     const int64_t start_us = winner_start_us(winner);
     Ended by{.end_us = start_us, .winner_stated_us = stated_at_us(winner)};
     bool ends_any = true;
-    if (loser.t_valid_us > by.winner_stated_us && loser.t_valid_us >= start_us) {
+    // A move that is put off does not begin on its old date. But "50 mg from June" holds until
+    // "100 mg from September" does.
+    if (loser.t_valid_us > by.winner_stated_us &&
+        (loser.t_valid_us >= start_us ||
+         (is_same_relation(winner, loser) && TRY(replaces_another(changes, loser))))) {
       ends_any = TRY(call_off(changes, loser, winner));
-      by.end_us = std::max(start_us, by.winner_stated_us);
+      by.end_us = std::min(std::max(start_us, by.winner_stated_us), *loser.t_valid_us);
     }
     // What gives way ends when the winner starts, so the winner needs a start.
     if (ends_any) {

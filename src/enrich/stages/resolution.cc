@@ -178,9 +178,17 @@ const pb::PList* aliases_of(const pb::NodeRecord& entity) {
   return stored ? stored->kind.list_value() : nullptr;
 }
 
+// "Ada" is also what Ada Lovelace is called.
+bool is_part_of_name(std::string_view part, std::string_view name) {
+  const auto between_blanks = [](std::string_view text) {
+    return ' ' + graph::normalize_name(text) + ' ';
+  };
+  return between_blanks(name).contains(between_blanks(part));
+}
+
 bool is_called(const pb::NodeRecord& entity, std::string_view name) {
   const pb::PList* aliases = aliases_of(entity);
-  return is_same_name(entity.name, name) ||
+  return is_part_of_name(name, entity.name) ||
          (aliases && std::ranges::any_of(aliases->items, [&](const pb::PValue& alias) {
             const std::string* text = alias.kind.string_value();
             return text && is_same_name(*text, name);

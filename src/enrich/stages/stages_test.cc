@@ -259,6 +259,25 @@ TEST(Stages, LeaveTheOldNameOfARenamedEntityToOthers) {
   std::multiset<std::string> names;
   for (const pb::NodeRecord& entity : shard.nodes("Entity")) names.insert(entity.name);
   EXPECT_THAT(names, ElementsAre("Ada", "Eva", "Eva")) << "there is one user";
+
+  must(shard.engine().execute("MATCH (who:Entity {name: 'Ada'}) SET who.name = 'Ada Lovelace'"));
+  shard.tell("2023", "Ada");
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(3)) << "that is still her name";
+}
+
+TEST(Stages, KeepWhatWasCorrectedByHand) {
+  EnrichedShard shard;
+  shard.model().know("tea", {{"Ada", "LIKES", "tea"}});
+  const Episode turn = shard.tell("2021", "I like tea.");
+  must(shard.engine().execute("MATCH ()-[f:RELATES_TO]->() SET f.name = 'DRINKS'"));
+  must(shard.engine().execute("MATCH (turn:Episodic) SET turn.content = 'I drink it.'"));
+  const auto corrected = shard.edges(graph::etypes::kRelatesTo);
+  const auto turns = shard.nodes("Episodic");
+  shard.replay(turn);
+  EXPECT_EQ(shard.edges(graph::etypes::kRelatesTo), corrected);
+  EXPECT_EQ(shard.nodes("Episodic"), turns);
+  shard.tell("2022", "I still like tea.");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada DRINKS tea", "Ada LIKES tea"));
 }
 
 TEST(Stages, AskNoModelForWhatTheCallerProvides) {
@@ -610,6 +629,8 @@ TEST(Stages, KnowWhoSaysI) {
   EXPECT_EQ(speaker({}, {.origin = ada}), "Speaker, unless the turns name another: \"ada\"");
   EXPECT_EQ(speaker({}, {.origin = pb::Origin{.source_class = pb::SourceClass::kLlm}}),
             "Speaker, unless the turns name another: \"the assistant\"");
+  EXPECT_EQ(speaker({}, {.origin = pb::Origin{.source_class = pb::SourceClass::kExternal}}),
+            "Speaker, unless the turns name another: \"another source\"");
   EXPECT_EQ(speaker(with_subject, {.origin = ada}), "Speaker: \"the user\" + the user");
   EXPECT_EQ(speaker(with_subject, {.kind = pb::EpisodeKind::kDocumentRef}),
             "Speaker, unless the turns name another: \"the user\"");

@@ -299,6 +299,10 @@ TEST(Story, KnowsWhereSomebodyWillLive) {
   const Turn move_earlier =
       home("2022-03", "To Paris on 15 May, not on 1 June.", "Paris", "2091-05-15");
   const Turn denial = home("2022-09", "I am not going to Paris.", "Paris");
+  const Turn first = home("2021", "I live in Berlin with my cat.", "Berlin");
+  const auto corrects = [](std::string_view text) {
+    return denies(text) || text.contains("fell through");
+  };
   struct Case {
     std::string name;
     std::vector<Turn> turns;
@@ -311,7 +315,19 @@ TEST(Story, KnowsWhereSomebodyWillLive) {
        {home("2022", "I live in Berlin.", "Berlin", "now")},
        {"Berlin"}},
       {"a plan", {plan}, {"Berlin", "Paris"}, "Berlin", "Paris"},
+      {"a plan beside which the present is told again",
+       {plan, {"2022-05", first.text}},
+       {"Berlin", "Paris"},
+       "Berlin",
+       "Paris"},
       {"a plan that is off", {plan, stay}, {"Berlin"}},
+      {"without a word that denies it",
+       {plan, home("2022-03", "The move to Paris fell through.", "Paris")},
+       {"Berlin"}},
+      {"as if it had ended",
+       {plan,
+        {"2022-03", "I am no longer moving to Paris.", {{"Ada", "LIVES_IN", "Paris", {}, "now"}}}},
+       {"Berlin"}},
       {"and stays off", {plan, stay, home("2022-04", "I live in Berlin.", "Berlin")}, {"Berlin"}},
       {"but is made again",
        {plan, stay, {"2022-05", plan.text}},
@@ -320,6 +336,9 @@ TEST(Story, KnowsWhereSomebodyWillLive) {
        "Paris"},
       {"a plan with a new date", {plan, move_earlier}, {"Berlin", "Paris"}, "Paris", "Paris"},
       {"that is off", {plan, move_earlier, denial}, {"Berlin"}},
+      {"a plan that is put off",
+       {plan, home("2022-03", "To Paris on 1 September, not on 1 June.", "Paris", "2091-09-01")},
+       {"Berlin", "Paris"}},
       {"two plans that are off",
        {home("2022-01", "To Lyon on 1 June.", "Lyon", june), stay,
         home("2022-05", "To Paris on 1 June.", "Paris", june), denial},
@@ -332,18 +351,17 @@ TEST(Story, KnowsWhereSomebodyWillLive) {
     SCOPED_TRACE(story.name);
     EnrichedShard shard;
     shard.model().replace("LIVES_IN");
-    const Turn first = home("2021", "I live in Berlin with my cat.", "Berlin");
     shard.model().know(first.text, first.facts);
     shard.tell(first.date, first.text);
     for (const Turn& turn : story.turns) {
       if (!turn.facts.empty()) shard.model().know(turn.text, turn.facts);
-      if (denies(turn.text)) shard.model().revise("LIVES_IN");
+      if (corrects(turn.text)) shard.model().revise("LIVES_IN");
       shard.tell(turn.date, turn.text);
     }
     const auto homes = [&](std::string_view known_on, std::string_view begun_by) {
       std::set<std::string> homes;
       for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
-        if (denies(fact.fact) && !fact.fact.contains("15 May")) continue;
+        if (corrects(fact.fact) && !fact.fact.contains("To Paris")) continue;
         if (!holds_at(fact, at(known_on)) || fact.t_valid_us > at(begun_by)) continue;
         homes.insert(shard.shown(fact).substr(std::string_view("Ada LIVES_IN ").size()));
       }
@@ -362,20 +380,22 @@ TEST(Story, KeepsUntilWhenHoldsWhatIsCorrected) {
     std::string first;
     std::string second;
     std::optional<std::string> since = {};  // as the second says
+    std::string first_since = "2021-03";
   };
   const std::vector<Correction> cases = {
       {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline."},
       {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline.", "2021-03"},
+      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline.", "2091-09", "2091-06"},
       {"Ada takes sertraline.", "Ada does not take sertraline."},
       {"Ada nimmt keinen Tee.", "Ada nimmt Tee."},
       {"Ada 不 sertraline.", "Ada sertraline."},
       {"Ada never takes sertraline.", "Ada takes sertraline."},
       {"Ada doesn’t take sertraline.", "Ada does take sertraline."}};
-  for (const auto& [first, second, since] : cases) {
+  for (const auto& [first, second, since, first_since] : cases) {
     SCOPED_TRACE(second);
     EnrichedShard shard;
     shard.model().revise("TAKES");
-    shard.model().know(first, {{"Ada", "TAKES", "sertraline", "2021-03"}});
+    shard.model().know(first, {{"Ada", "TAKES", "sertraline", first_since}});
     shard.model().know(second, {{"Ada", "TAKES", "sertraline", since}});
     shard.tell("2021-04", first);
     shard.tell("2021-08", second);
@@ -384,7 +404,7 @@ TEST(Story, KeepsUntilWhenHoldsWhatIsCorrected) {
     const int64_t corrected_at = at(since.value_or("2021-08"));
     for (const pb::EdgeRecord& fact : facts) {
       const bool is_first = fact.fact.ends_with(first);
-      EXPECT_EQ(fact.t_valid_us, is_first ? at("2021-03") : corrected_at);
+      EXPECT_EQ(fact.t_valid_us, is_first ? at(first_since) : corrected_at);
       EXPECT_EQ(fact.t_invalid_us, is_first ? std::optional(corrected_at) : std::nullopt);
     }
   }

@@ -74,11 +74,20 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
     }
     return {};
   }
+  // If somebody has corrected the relation of a fact, that still has the uuid of the old one.
+  const Uuid16 first = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
+  const auto stored = TRY(changes.edge(first));
+  if (stored && stored->name != fact.name &&
+      std::ranges::count(stored->episodes, statement.episode.view())) {
+    fact.uuid = first;
+    fact.name = stored->name;
+    fact.fact = stored->fact;
+    return {};
+  }
   for (pb::EdgeRecord& earlier : known) {
     if (take_start(earlier, statement.bounds, stated_at_us(earlier))) TRY(changes.put(earlier));
   }
-  fact.uuid = known.empty() ? graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name)
-                            : retold_fact_uuid(statement.episode, fact);
+  fact.uuid = known.empty() && !stored ? first : retold_fact_uuid(statement.episode, fact);
   pb::EdgeRecord edge =
       changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
   const FactBounds bounds = bounds_of_new(statement, known);

@@ -53,14 +53,16 @@ size_t next_begin(std::string_view text, size_t end) {
   return blank == std::string_view::npos || blank + 1 == end ? begin : blank + 1;
 }
 
-// "ada", for the actor "user:ada". A model without a name must not be taken for the user.
+// "ada", for the actor "user:ada". Only a person without a name is taken for the user.
 std::string_view speaker_of(const pb::SessionMessage& turn) {
   if (!turn.origin) return {};
   const std::string_view actor = turn.origin->actor_id;
   const size_t colon = actor.find(':');
   const std::string_view name =
       trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
-  if (name.empty() && turn.origin->source_class == pb::SourceClass::kLlm) return kAssistant;
+  if (name.empty() && turn.origin->source_class != pb::SourceClass::kHuman) {
+    return turn.origin->source_class == pb::SourceClass::kLlm ? kAssistant : kOtherSource;
+  }
   return first_characters(name, kMaxNameCharacters);
 }
 

@@ -56,6 +56,7 @@ int64_t reference_time_us(const pb::SessionMessage& turn);
 // What speakers are called whose turns give no name.
 inline constexpr std::string_view kUser = "the user";
 inline constexpr std::string_view kAssistant = "the assistant";
+inline constexpr std::string_view kOtherSource = "another source";  // such as a tool
 
 struct SessionContext {
   std::string text;

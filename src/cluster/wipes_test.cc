@@ -72,8 +72,12 @@ TEST(Wipes, DeleteNothingOnceTheirTermIsOver) {
   const auto engine = cluster.engine(leader, 1);
   const pb::EffectsBatch wipe{.effects = {pb::Effect::wipe_group({.group_id = group})}};
   std::optional<Turns::Turn> earlier(std::in_place, engine->wipes(), wire::encode(wipe));
-  std::future<bool> is_done =
-      std::async(std::launch::async, [&] { return exec::commit_wipe(*engine, wipe).has_value(); });
+  std::promise<void> has_started;
+  std::future<bool> is_done = std::async(std::launch::async, [&] {
+    has_started.set_value();
+    return exec::commit_wipe(*engine, wipe).has_value();
+  });
+  has_started.get_future().wait();
   std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it waits for its turn
 
   cluster.make_leader(1, (leader + 1) % 3);

@@ -1,18 +1,23 @@
 #include "rivize/engine/catalog.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "rivize/common/descriptors.h"
 
 namespace kelbrant::rivize {
 
-Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
-                 const std::atomic<uint64_t>& visible_seq)
-    : options_(options), store_(store), poison_(poison), view_(view), visible_seq_(visible_seq) {}
+Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view)
+    : options_(options), store_(store), poison_(poison), view_(view) {}
 
 void Catalog::restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels) {
   MutexLock lock(manifest_mutex_);
   enter(std::move(family), std::move(levels));
+}
+
+void Catalog::resume_flushed_at(uint64_t seq) {
+  MutexLock lock(manifest_mutex_);
+  flushed_seq_ = seq;
 }
 
 Result<> Catalog::add(std::vector<std::unique_ptr<ColumnFamily>> families) {
@@ -29,14 +34,17 @@ Result<> Catalog::add(std::vector<std::unique_ptr<ColumnFamily>> families) {
   return {};
 }
 
-Result<> Catalog::install(std::span<const FamilyEdit> edits) {
+Result<> Catalog::install(std::span<const FamilyEdit> edits, uint64_t flushed_seq) {
   MutexLock lock(manifest_mutex_);
   View edited = *view_.get();
   for (const FamilyEdit& edit : edits) {
     std::shared_ptr<const Levels>& levels = edited[edit.family->slot].levels;
     levels = levels->with(edit.tables);
   }
-  TRY(write(manifest_of(edited)));
+  Manifest manifest = manifest_of(edited);
+  manifest.last_seq = std::max(flushed_seq_, flushed_seq);
+  TRY(write(manifest));
+  flushed_seq_ = manifest.last_seq;
   // A rotation may have changed the memtables meanwhile, so only the levels are taken over.
   view_.update([&](View& view) {
     for (const FamilyEdit& edit : edits) {
@@ -69,7 +77,7 @@ std::shared_ptr<const Levels> Catalog::levels_of(const ColumnFamily& family) con
 
 Manifest Catalog::manifest_of(const View& view) const {
   Manifest manifest{.next_file = next_table_id_,
-                    .last_seq = visible_seq_,
+                    .last_seq = flushed_seq_,
                     .wal_layout = requested_layout(options_)};
   for (const auto& family : families_) {
     manifest.column_families.push_back(

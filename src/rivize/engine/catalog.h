@@ -38,18 +38,20 @@ inline WalLayout requested_layout(const Options& options) {
 
 class Catalog {
  public:
-  Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
-          const std::atomic<uint64_t>& visible_seq);
+  Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view);
 
   // While opening: enters a family of the MANIFEST. To be called in the order of the slots.
   void restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels);
   void resume_table_ids_at(uint64_t id) { next_table_id_ = id; }
+  void resume_flushed_at(uint64_t seq) EXCLUDES(manifest_mutex_);
 
   // New families, in the next slots: all of them or none.
   Result<> add(std::vector<std::unique_ptr<ColumnFamily>> families) EXCLUDES(manifest_mutex_);
 
-  // All edits reach the MANIFEST, and then the view, in one step.
-  Result<> install(std::span<const FamilyEdit> edits) EXCLUDES(manifest_mutex_);
+  // All edits reach the MANIFEST, and then the view, in one step. After a flush, `flushed_seq` is
+  // the last sequence in its logs.
+  Result<> install(std::span<const FamilyEdit> edits, uint64_t flushed_seq = 0)
+      EXCLUDES(manifest_mutex_);
   Result<> save() { return install({}); }
 
   // Null if there is none.
@@ -69,12 +71,12 @@ class Catalog {
   TableStore& store_;
   Poison& poison_;
   CurrentView& view_;
-  const std::atomic<uint64_t>& visible_seq_;
   std::atomic<uint64_t> next_table_id_ = 1;
 
   // Held across a save. Levels change only under it.
   Mutex manifest_mutex_ ACQUIRED_BEFORE(names_mutex_);
   std::vector<std::unique_ptr<ColumnFamily>> families_ GUARDED_BY(manifest_mutex_);  // by slot
+  uint64_t flushed_seq_ GUARDED_BY(manifest_mutex_) = 0;
 
   mutable SharedMutex names_mutex_;
   std::map<std::string, ColumnFamily*, std::less<>> by_name_ GUARDED_BY(names_mutex_);

@@ -231,6 +231,7 @@ Result<> CommitPipeline::rotate_buffer(WriteBuffer& buffer) {
     store_.close_cached_files();  // to free descriptors for the next attempt
     return fail(frozen.error());
   }
+  frozen->last_seq = last_seq_;
   flusher_.submit(std::move(*frozen));
   return {};
 }

@@ -51,7 +51,7 @@ struct DbInner {
   CurrentView view;
   Publisher publisher{poison};
   Snapshots snapshots{publisher.visible_seq()};
-  Catalog catalog{options, *store, poison, view, publisher.visible_seq()};
+  Catalog catalog{options, *store, poison, view};
   Compactor compactor{options, poison, catalog, snapshots, room};
   Flusher flusher{options, logs, catalog, snapshots, compactor, room};
   CommitPipeline pipeline{options.unified_memtable, *store, poison, room, view, publisher, flusher};

@@ -79,7 +79,7 @@ Result<> Flusher::flush(const Generation& generation, uint64_t number) {
     for (const FamilyEdit& edit : edits) edit.tables.added.front()->discard();
     return logs_.poison.check();
   }
-  if (const Result<> installed = catalog_.install(edits); !installed) {
+  if (const auto installed = catalog_.install(edits, generation.last_seq); !installed) {
     halted_ = true;  // the tables stay, as the MANIFEST on the disk may list them
     return installed;
   }

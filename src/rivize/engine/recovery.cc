@@ -100,11 +100,12 @@ class Recovery {
       ColumnFamilyConfig config = TRY(stored_config(record, db_.options));
       auto family = TRY(db_.make_family(record.name, std::move(config), families_.size()));
       std::shared_ptr<const Levels> levels = Levels::load(family->space, record.tables);
-      // Can exceed the MANIFEST's: a table can be flushed before its newest commits are visible.
+      // Can exceed the MANIFEST's if an older version wrote that: it saved the visible sequence.
       last_seq_ = std::max(last_seq_, levels->max_seq());
       families_.push_back(family.get());
       db_.catalog.restore(std::move(family), std::move(levels));
     }
+    db_.catalog.resume_flushed_at(last_seq_);
     return {};
   }
 
@@ -137,12 +138,14 @@ class Recovery {
     return start(*db_.unified_buffer, std::move(unified));
   }
 
-  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). In `Full` mode the
-  // MANIFEST may be behind what was flushed and merged away, and older versions skipped numbers.
+  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). But older versions
+  // skipped numbers in `Full` mode, which may have been changed since, and in logs with stripes.
   Result<> check_is_unbroken(const ReplayedWal& unified) const {
-    if (!found_gap_ || unified.has_stripes || db_.options.unified_sync_mode == SyncMode::kFull) {
-      return {};
-    }
+    const bool may_skip = unified.has_stripes || db_.options.unified_sync_mode == SyncMode::kFull ||
+                          std::ranges::any_of(families_, [](const ColumnFamily* family) {
+                            return family->space.config.sync_mode == SyncMode::kFull;
+                          });
+    if (!found_gap_ || may_skip) return {};
     return fail(Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
   }
 

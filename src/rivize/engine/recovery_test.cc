@@ -106,17 +106,26 @@ TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
   EXPECT_EQ(TestDb(unified_options(*after_cut)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
 }
 
-TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
+// What three processes leave that are killed after one commit each.
+std::unique_ptr<FaultFileSystem> three_killed_lives(SyncMode mode) {
   auto lives = std::make_unique<FaultFileSystem>(test_seed());
   for (const char* key : {"1", "2", "3"}) {
     std::unique_ptr<FaultFileSystem> left;
     {
-      TestDb db(unified_options(*lives));
-      ASSERT_OK(db.put("a", key, "v"));
+      Options options = unified_options(*lives);
+      options.unified_sync_mode = mode;
+      TestDb db(options);
+      must(db.put("a", key, "v"));
+      must(db->create_column_families({{key, {}}}));  // saves the MANIFEST
       left = lives->kill();
     }
     lives = std::move(left);
   }
+  return lives;
+}
+
+TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
+  const auto lives = three_killed_lives(SyncMode::kNone);
   for (const char* damaged : {"db/unified-wal-0.log", "db/unified-wal-1.log"}) {
     const auto copy = lives->copy_after_kill();
     must(must(copy->open(damaged, OpenMode::kUpdate))->write_at(9, "?"));
@@ -128,6 +137,13 @@ TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
   }
   ASSERT_OK(lives->remove("db/unified-wal-2.log"));
   EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
+}
+
+// Older versions skipped numbers in `Full` mode.
+TEST_F(RecoveryTest, AGapFromFullModeIsAcceptedInEveryMode) {
+  const auto lives = three_killed_lives(SyncMode::kFull);
+  ASSERT_OK(lives->remove("db/unified-wal-1.log"));
+  EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"3", "v"}}));
 }
 
 TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {

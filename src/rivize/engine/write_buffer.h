@@ -37,6 +37,7 @@ struct Generation {
   WriteBuffer* buffer = nullptr;
   std::vector<Frozen> memtables;
   std::vector<std::string> logs;  // oldest first
+  uint64_t last_seq = 0;          // they hold nothing above it
 };
 
 class WriteBuffer {

@@ -227,7 +227,7 @@ FactBounds bounds_of_new(const Statement& statement, std::span<const pb::EdgeRec
     const int64_t from_us = fact.t_valid_us.value_or(kAlways);
     const int64_t until_us = fact.t_invalid_us.value_or(kNever);
     had_ended |= until_us <= at_us;
-    is_planned |= from_us > at_us;
+    is_planned |= from_us > at_us && stated_at_us(fact) <= at_us;
     if (from_us > at_us || until_us <= at_us) continue;
     start_us = std::min(start_us, from_us);
     end_us = std::max(end_us, until_us);

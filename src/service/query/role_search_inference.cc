@@ -95,13 +95,16 @@ InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text
     if (outage_) outage_->ask_again_at = Clock::time_point::max();
     options.stop = asking_.get_token();
   }
+  const auto asked_at = Clock::now();
   auto vectors =
       backend
           ? inference::DebugLoggedBackend(backend, debug_log_).embed({std::string(text)}, options)
           : fail(inference::InferError::backend("it is not in use on this node yet", true));
   // Some servers fail at a text that is too long as if they were in trouble. Another text tells.
+  // But nobody waits twice for one that does not answer.
   if (backend && !vectors && vectors.error().is_of_provider() &&
-      vectors.error().fault() == Fault::kUnclear) {
+      vectors.error().fault() == Fault::kUnclear &&
+      Clock::now() - asked_at < std::chrono::seconds(10)) {
     inference::CallOptions once = options;
     once.has_alternative = true;
     if (backend->embed({"test"}, once)) vectors.error().set_fault(Fault::kOfRequest);

@@ -117,7 +117,8 @@ def who_holds_a_document_may_read_it():
         home, work = [[Agent(*files, channel) for channel in channels] for files in (
             granted(group, "--command", "/memory", "--group", group) for group in ("home", "work"))]
         admins = [Agent(*granted("admin", "--command", "/admin"), channel,
-                        {"RotateNodeKey": "/admin/keys"}) for channel in channels]
+                        {"RotateNodeKey": "/admin/keys", "Revoke": "/admin/revoke"})
+                  for channel in channels]
 
         def ask_leader(agents, ask):
             """Asks one after the other, until one does not point to another or lacks a key."""
@@ -149,6 +150,12 @@ def who_holds_a_document_may_read_it():
             "RESOURCE_EXHAUSTED: AddDocument: document exceeds 8388608 bytes")
         assert refusal(lambda: ask_leader(work, lambda agent: agent.prove_possession(b"guess"))) == (
             "PERMISSION_DENIED: possession proof did not verify")
+
+        # The log tells what to revoke.
+        (earned,) = re.findall("outcome=ProofVerified .* grant_cid=(.*)",
+                               "".join(node.output() for node in cluster.nodes))
+        ask_leader(admins, lambda agent: agent.Revoke(cid=base64.b64decode(earned)))
+        eventually(lambda: "is revoked" in refusal(lambda: documents(reader)))
 
 
 @check

@@ -1,9 +1,11 @@
 #include "authz/possession/possession_audit.h"
 
+#include <string>
 #include <string_view>
 #include <utility>
 
 #include "base/log.h"
+#include "base/text/base64.h"
 #include "base/text/hex.h"
 
 namespace kelbrant::authz {
@@ -32,9 +34,11 @@ Rendering rendering(AuditOutcome outcome) {
 
 void StderrAudit::record(const AuditRecord& record) {
   const auto [level, outcome] = rendering(record.outcome);
-  log_line("possession-audit level={} outcome={} client_did={} content_id_prefix={} ts_us={}",
+  const std::string grant =
+      record.grant_cid.empty() ? "" : " grant_cid=" + to_base64(record.grant_cid);
+  log_line("possession-audit level={} outcome={} client_did={} content_id_prefix={} ts_us={}{}",
            level, outcome, record.client_did, to_hex(ByteView(record.content_id).substr(0, 8)),
-           record.ts_us);
+           record.ts_us, grant);
 }
 
 }  // namespace kelbrant::authz

@@ -16,6 +16,7 @@ struct AuditRecord {
   Bytes content_id;
   int64_t ts_us = 0;
   AuditOutcome outcome{};
+  Bytes grant_cid;  // of the delegation that a verified proof has earned
 };
 
 // Any thread may call it.
@@ -26,7 +27,7 @@ class AuditSink {
 };
 
 // "possession-audit level=INFO outcome=ProofVerified client_did=... content_id_prefix=...
-// ts_us=..."
+// ts_us=...", and after a verified proof also "grant_cid=..." in base64, for whoever revokes it.
 class StderrAudit final : public AuditSink {
  public:
   void record(const AuditRecord& record) override;

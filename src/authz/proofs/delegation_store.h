@@ -36,7 +36,7 @@ class DelegationStore {
   // Stores all or none, in any order. Each must be stored under the CID of its own bytes, so that
   // nobody can replace another's delegation, or bring back a revoked one under a second CID. With a
   // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
-  // whom one of these or earlier delegations gave a right.
+  // whom one of these or earlier delegations gave a right, even if that was revoked since.
   edge::Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.

@@ -110,9 +110,13 @@ class Possession {
                            authz::verify_proof(expected->k_doc, expected->challenge, request.proof,
                                                now_us) == authz::ProofVerdict::kValid;
     const bool is_redeemed = is_proven && TRY(redeem(*engine, request.nonce));
-    audit(claimed, now_us, is_redeemed ? AuditOutcome::kProofVerified : AuditOutcome::kProofFailed);
-    if (!is_redeemed) return fail(not_verified());
-    return pb::PossessionGrant{.delegations = {grant(caller, request.content_id, now_us)}};
+    if (!is_redeemed) {
+      audit(claimed, now_us, AuditOutcome::kProofFailed);
+      return fail(not_verified());
+    }
+    pb::DelegationEnvelope earned = grant(caller, request.content_id, now_us);
+    audit(claimed, now_us, AuditOutcome::kProofVerified, earned.cid);
+    return pb::PossessionGrant{.delegations = {std::move(earned)}};
   }
 
  private:
@@ -123,8 +127,14 @@ class Possession {
           "possession proofs are unavailable: no custodian signing key is configured (pass "
           "--custodian-key)"));
     }
-    if (!call.attachment<authz::VisibilityFilter>()) {
+    const auto* const filter = call.attachment<authz::VisibilityFilter>();
+    if (!filter) {
       return fail(edge::unauthenticated("possession RPC must pass the UCAN verification layer"));
+    }
+    // Else whoever has proved something once could do so for ever, whatever is revoked.
+    if (!filter->contents.empty()) {
+      return fail(edge::permission_denied(
+          "a right to a document allows no possession proofs; use a grant for a group"));
     }
     const auto invocation = call.metadata().binary(authz::kInvocationKey);
     if (!invocation) return fail(edge::unauthenticated(invocation.error().text));
@@ -139,8 +149,9 @@ class Possession {
     return envelope->issuer;
   }
 
-  void audit(const pb::Challenge& challenge, int64_t now_us, AuditOutcome outcome) const {
-    audit_->record({challenge.client_did, challenge.content_id, now_us, outcome});
+  void audit(const pb::Challenge& challenge, int64_t now_us, AuditOutcome outcome,
+             const Bytes& grant_cid = {}) const {
+    audit_->record({challenge.client_did, challenge.content_id, now_us, outcome, grant_cid});
   }
 
   struct Expected {

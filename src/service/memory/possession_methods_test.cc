@@ -128,6 +128,13 @@ TEST_F(PossessionMethods, WhoHoldsTheBytesMayRead) {
     (void)ask("MATCH (d:Document) " + change);
     EXPECT_THAT(must(ask(names)), ElementsAre(own_name)) << change;
   }
+
+  // What was earned cannot renew itself.
+  EXPECT_EQ(error_text(node.call(Memory::kCompletePossessionProof,
+                                 answer(kOperator, challenge(kOperator, id), document, id),
+                                 as_holder("/memory/possess"))),
+            "PERMISSION_DENIED: a right to a document allows no possession proofs; use a grant for "
+            "a group");
   EXPECT_EQ(
       must(node.call(Memory::kCompletePossessionProof,
                      answer(kOperator, challenge(kOperator, id), document, id), as(kOperator)))

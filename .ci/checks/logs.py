@@ -3,6 +3,8 @@
 import contextlib
 import os
 import threading
+import time
+from unittest import mock
 
 import grpc
 
@@ -149,6 +151,15 @@ def peers_are_asked_in_the_name_of_the_operator():
         eventually(all_tell)
         tail.close()
         eventually(lambda: not admin.GetLogs().unreachable_nodes)
+
+        # A node that comes back later wants a fresh signature, which takes a new call.
+        with mock.patch("agent.time.time", return_value=time.time() - 55):
+            tail = Tail(admin)
+        cluster.nodes[2].kill()
+        time.sleep(5)
+        cluster.nodes[2].start()
+        eventually(lambda: not tail.stream.is_active())
+        assert tail.stream.details().startswith("link expired"), tail.stream.details()
 
 
 @check

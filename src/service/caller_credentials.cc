@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "authz/proofs/invocation.h"
+#include "authz/proofs/proof_chain.h"
+#include "base/clock.h"
 #include "base/hash/cid.h"
 
 namespace kelbrant::service {
@@ -18,6 +20,14 @@ CallerCredentials::CallerCredentials(const edge::Call& call,
 wire::CallOptions CallerCredentials::with_invocation(wire::CallOptions options) const {
   if (invocation_) options.metadata.emplace_back(authz::kInvocationKey, *invocation_);
   return options;
+}
+
+edge::Result<> CallerCredentials::check_expiry() const {
+  if (!invocation_) return {};
+  const auto invocation = authz::Invocation::decode(*invocation_);
+  if (!invocation) return {};
+  return authz::check_expiry(invocation->expires_s,
+                             static_cast<uint64_t>(Clock::system().now_ms()));
 }
 
 bool CallerCredentials::put_missing(const wire::Channel& peer, const wire::CallOptions& options,

@@ -41,6 +41,9 @@ class CallerCredentials {
   // For a call to a peer that is known to have the delegations.
   wire::CallOptions with_invocation(wire::CallOptions options) const;
 
+  // Fails once the caller's invocation has expired, so that no peer accepts it any more.
+  edge::Result<> check_expiry() const;
+
  private:
   // Whether the refusal was for missing delegations, and the peer has them now.
   bool put_missing(const wire::Channel& peer, const wire::CallOptions& options,

@@ -37,7 +37,13 @@ class Relay {
     do {
       const edge::Result<> ended = relay(peer, is_down);
       if (call_.cancelled()) return;
-      if (ended || is_down) continue;
+      if (ended) continue;
+      // A peer that was away refuses a signature that has expired since: only the caller can renew
+      // it, with a new call.
+      if (ended.error().code == edge::StatusCode::kFailedPrecondition) {
+        if (const auto valid = caller_.check_expiry(); !valid) return frames_.finish(valid.error());
+      }
+      if (is_down) continue;
       is_down = true;
       (void)frames_.send(warning({.node_id = peer.node_id, .detail = ended.error().text}));
     } while (call_.sleep_for(kPause));

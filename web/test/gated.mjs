@@ -37,6 +37,14 @@ await inBrowser(
     const other = await context.newPage();
     await other.goto(page_at("settings"));
     await other.getByText("Up to date").waitFor();
+
+    // A grant does not help a computer whose clock is behind.
+    await other.evaluate(() => {
+      const late = Date.now() - 11 * 60_000;
+      Date.now = () => late;
+    });
+    await other.getByText("this device's clock is behind the node's").first().waitFor();
+
     await page.getByRole("button", { name: "Log out" }).click();
     for (const tab of [page, other]) {
       await tab.getByRole("heading", { name: "Operator access" }).waitFor();

@@ -92,6 +92,13 @@ function isRefusal(error: unknown): boolean {
   return hasExpired || code === Code.Unauthenticated || code === Code.PermissionDenied;
 }
 
+/** Whether the node's clock is so far ahead that no signature of this device is good there. */
+function isClockBehind(error: unknown): boolean {
+  const { rawMessage } = ConnectError.from(error);
+  const nodeTime = /^link expired: now_ms=(\d+)/.exec(rawMessage)?.[1];
+  return Number(nodeTime) - Date.now() > SIGNED_FOR * 1000;
+}
+
 const sign: Interceptor = (next) => async (request) => {
   const command = requiredCommand(request.method);
   if (command === undefined || request.contextValues.get(unsignedKey)) return next(request);
@@ -139,6 +146,12 @@ const sign: Interceptor = (next) => async (request) => {
       return send();
     });
   } catch (error) {
+    if (isClockBehind(error)) {
+      throw new ConnectError(
+        "this device's clock is behind the node's: set the one that is wrong",
+        Code.FailedPrecondition,
+      );
+    }
     if (wantsSignIn && isRefusal(error)) {
       signIn.set({ command, reason: ConnectError.from(error).rawMessage });
     }

@@ -36,4 +36,18 @@ inline bool has_superseded_mark(const pb::NodeRecord& node) {
 // On what has faded: how far. A fact that fades also expires, but may still be true.
 inline constexpr std::string_view kDegradationTier = "degradation_tier";
 
+// On edges between elements that are used together.
+inline constexpr std::string_view kHebbianWeight = "hebbian_weight";
+inline constexpr std::string_view kHebbianPotentiated = "hebbian_potentiated";
+
+// What searches and REPLAY note on records. It tells how the memory is used, not what it knows, and
+// changes while nobody writes. So packs leave it out, and so do the copies of their records.
+inline constexpr std::string_view kLearnedFromUse[] = {kHebbianWeight,
+                                                       kHebbianPotentiated,
+                                                       "salience",
+                                                       "weakened",
+                                                       "importance_llm",
+                                                       "replay_origin_source_class",
+                                                       "replay_origin_actor_id"};
+
 }  // namespace kelbrant::graph

@@ -22,6 +22,8 @@ namespace kelbrant::dream {
 namespace {
 
 using graph::Cf;
+using graph::kHebbianPotentiated;
+using graph::kHebbianWeight;
 using graph::Store;
 using graph::Uuid16;
 namespace keys = graph::keys;
@@ -38,8 +40,6 @@ constexpr size_t kMostPlanned = 16'384;
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
 
-constexpr std::string_view kWeight = "hebbian_weight";
-constexpr std::string_view kPotentiated = "hebbian_potentiated";
 constexpr std::string_view kSimilarTo = "SIMILAR_TO";
 constexpr uint32_t kFadedTier = 5;
 
@@ -226,7 +226,7 @@ class LearningPublisher::Pairs {
       if (!is_ours) trace = TRY(edge_between(lo, hi));
       const auto tag = graph::AclTag::from_bytes(trace ? trace->acl_tag : Bytes());
       if (tag && tag->kind == graph::AclTag::Kind::kContent &&
-          (is_ours || trace->attributes.contains(kWeight))) {
+          (is_ours || trace->attributes.contains(kHebbianWeight))) {
         judgement.act = is_ours ? Act::kDeleteEdge : Act::kClearWeight;
         judgement.edge = std::move(trace);
       }
@@ -244,7 +244,7 @@ class LearningPublisher::Pairs {
       judgement.act = Act::kRetireEdge;
     } else if (is_ours || weight >= thresholds_.adjacent_min) {
       judgement.act = weight_act(known, judgement);
-    } else if (known.attributes.contains(kWeight)) {
+    } else if (known.attributes.contains(kHebbianWeight)) {
       judgement.act = is_weak ? Act::kClearWeight : weight_act(known, judgement);
     }
     return judgement;
@@ -299,7 +299,7 @@ class LearningPublisher::Pairs {
   }
 
   static bool is_potentiated(const pb::EdgeRecord& edge) {
-    const pb::PValue* const potentiated = edge.attributes.get(kPotentiated);
+    const pb::PValue* const potentiated = edge.attributes.get(kHebbianPotentiated);
     const bool* const stored = potentiated ? potentiated->kind.bool_value() : nullptr;
     return stored && *stored;
   }
@@ -310,7 +310,8 @@ class LearningPublisher::Pairs {
     if (wire::encoded_size(edge) > graph::kMaxRecordSize - kWeightBytes) return Act::kNothing;
     const float difference = graph::hebbian_weight_of(edge.attributes) - judgement.weight;
     const bool is_same = is_potentiated(edge) == judgement.potentiated &&
-                         edge.attributes.contains(kWeight) && std::abs(difference) <= kNoticeable;
+                         edge.attributes.contains(kHebbianWeight) &&
+                         std::abs(difference) <= kNoticeable;
     return is_same ? Act::kNothing : Act::kSetWeight;
   }
 
@@ -382,8 +383,9 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
              .group_id = pairs.group_id(),
              .acl_tag = pairs.acl_tag(),
              .t_created_us = batch.now_us,
-             .attributes = {{std::string(kWeight), pb::PValue::float_value(weight)},
-                            {std::string(kPotentiated), pb::PValue::bool_value(potentiated)}}}));
+             .attributes = {
+                 {std::string(kHebbianWeight), pb::PValue::float_value(weight)},
+                 {std::string(kHebbianPotentiated), pb::PValue::bool_value(potentiated)}}}));
         break;
       }
       case Pairs::Act::kSetWeight:
@@ -392,8 +394,8 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
                                                   .potentiated = potentiated}));
         break;
       case Pairs::Act::kClearWeight:
-        edge->attributes.erase(kWeight);
-        edge->attributes.erase(kPotentiated);
+        edge->attributes.erase(kHebbianWeight);
+        edge->attributes.erase(kHebbianPotentiated);
         batch.add(pb::Effect::put_edge(*std::move(edge)));
         break;
       case Pairs::Act::kDeleteEdge:

@@ -26,6 +26,7 @@ using inference::InferError;
 using storage::numbered_uuid;
 using storage::Uuid16;
 using storage::uuid_text;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -417,6 +418,7 @@ TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
   EXPECT_EQ(*used.attributes.get("importance_llm")->kind.float_value(), 1);
   EXPECT_GT(*used.attributes.get("salience")->kind.float_value(), 0.3);
   EXPECT_FALSE(used.attributes.contains("weakened"));
+  for (const auto& [name, _] : used.attributes) EXPECT_THAT(graph::kLearnedFromUse, Contains(name));
   EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
   EXPECT_EQ(run(replay), 0);
 

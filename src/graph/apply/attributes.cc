@@ -3,7 +3,6 @@
 #include <bit>
 #include <cmath>
 #include <optional>
-#include <string_view>
 
 #include "graph/apply/checks.h"
 #include "graph/attributes.h"
@@ -14,9 +13,6 @@ namespace {
 
 using storage::to_pvalue;
 using storage::Value;
-
-constexpr std::string_view kWeight = "hebbian_weight";
-constexpr std::string_view kPotentiated = "hebbian_potentiated";
 
 // These read a record, let `change` have its attributes, and write it back. False if there is none.
 
@@ -67,14 +63,14 @@ Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect) {
 Result<> put_hebbian_weight(ApplyContext& ctx, const pb::PutHebbianWeight& effect) {
   const double weight = std::bit_cast<float>(effect.weight_bits);
   TRY(change_edge(ctx, TRY(checked_uuid(effect.edge_uuid)), [&](Attributes& attributes) {
-    attributes.insert_or_assign(kWeight, to_pvalue(Value(weight)));
-    attributes.insert_or_assign(kPotentiated, to_pvalue(Value(effect.potentiated)));
+    attributes.insert_or_assign(kHebbianWeight, to_pvalue(Value(weight)));
+    attributes.insert_or_assign(kHebbianPotentiated, to_pvalue(Value(effect.potentiated)));
   }));
   return {};
 }
 
 float hebbian_weight_of(const Attributes& attributes) {
-  const pb::PValue* stored = attributes.get(kWeight);
+  const pb::PValue* stored = attributes.get(kHebbianWeight);
   const double* weight = stored ? stored->kind.float_value() : nullptr;
   return weight && std::isfinite(*weight) ? static_cast<float>(*weight) : 0;
 }

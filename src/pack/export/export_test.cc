@@ -222,6 +222,7 @@ TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
                                 "evidence.content", "authored_tx_x", "kept"}) {
     node.attributes[key] = text("x");
   }
+  for (const std::string_view key : graph::kLearnedFromUse) node.attributes[key] = text("x");
   node.attributes["origin_actor_id"] = text("ada");
   node.attributes["origin_source_class"] = pb::PValue::int_value(-3);
   node.attributes["authored_tx_at_us"] = pb::PValue::timestamp_us(5);

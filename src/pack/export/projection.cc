@@ -23,8 +23,10 @@ constexpr uint64_t kMaxValueDepth = 64;
 constexpr std::string_view kLicense = "citation.spdx_license";
 
 // Whether an attribute is exported as a property. Others have their own field in packs, no meaning
-// elsewhere, or are stamps of an install, which would pass for the new pack's.
+// elsewhere, tell how the memory is used, or are stamps of an install, which would pass for the new
+// pack's.
 bool is_portable(std::string_view key) {
+  if (std::ranges::count(graph::kLearnedFromUse, key) > 0) return false;
   for (const std::string_view own :
        {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid"}) {
     if (key == own) return false;

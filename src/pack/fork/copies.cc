@@ -28,6 +28,11 @@ using storage::Uuid16;
 constexpr std::string_view kSourceClass = "origin_source_class";
 constexpr std::string_view kActor = "origin_actor_id";
 
+// What else the use of a copy changes: DECAY sets the first three, reports on a procedure the rest.
+constexpr std::string_view kChangedByUse[] = {graph::kDegradationTier, "decay_origin_source_class",
+                                              "decay_origin_actor_id", "success_count",
+                                              "failure_count"};
+
 std::unexpected<ExecError> stop(Refusal& refusal, const PackFault& why) {
   refusal = why;
   return fail(ExecError::type(refusal->text));
@@ -47,6 +52,10 @@ exec::Result<> check_size(const Record& copy, const Uuid16& local_id, Refusal& r
 
 Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
   return {.bytes = forked_uuid(fork.group_id, fork.pack_cid, local_id.view())};
+}
+
+void erase_all(Attributes& attributes, std::span<const std::string_view> keys) {
+  for (const std::string_view key : keys) attributes.erase(key);
 }
 
 // Moves an attribute elsewhere, if there is one.
@@ -86,6 +95,7 @@ exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16
     attributes.insert_or_assign(key, std::move(value));
   };
   attributes.erase(stamps::kPackCid);
+  erase_all(attributes, graph::kLearnedFromUse);  // packs of older versions have it
   set(stamps::kSourceCid, pb::PValue::string_value(to_hex(fork.pack_cid)));
   set(stamps::kSourceVersion, pb::PValue::string_value(fork.version));
   set(stamps::kLocalId, pb::PValue::string_value(to_hex(local_id.view())));
@@ -123,12 +133,14 @@ graph::Result<bool> is_stamped(rivize::Txn& txn, const storage::Store& store, ui
   return is_known;
 }
 
-// Whether two copies are equal, but for the time of their forks.
+// Whether two copies are equal, but for the time of their forks and what their use has changed.
 template <typename Record>
 bool is_same_copy(Record a, Record b, int64_t Record::* created) {
   for (Record* each : {&a, &b}) {
     each->*created = 0;
     each->attributes.erase(stamps::kForkedAt);
+    erase_all(each->attributes, graph::kLearnedFromUse);
+    erase_all(each->attributes, kChangedByUse);
   }
   return a == b;
 }
@@ -187,8 +199,8 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
     if (!type) return stop(refusal, Code::kLimitExceeded);
     copy.etype = *type;
     TRY(check_size(copy, selected.local_id, refusal));
-    // Older versions copied expired facts as current ones.
-    if (edge && !edge->t_expired_us) copy.t_expired_us.reset();
+    // Older versions copied expired facts as current ones, and DECAY expires what nobody uses.
+    if (edge) copy.t_expired_us = edge->t_expired_us;
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
       return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }

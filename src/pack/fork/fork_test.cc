@@ -108,6 +108,7 @@ TEST_F(ForkTest, CopiesAnEdgeWithItsEnds) {
   EXPECT_EQ(*stamps.at("origin_actor_id").kind.string_value(), "radizezur:did:key:author");
   EXPECT_EQ(stamps.at(stamps::kCitationIds).kind.list_value()->items.size(), 1);
   EXPECT_FALSE(stamps.contains(stamps::kPackCid));
+  EXPECT_FALSE(stamps.contains("salience"));
   const auto edges =
       must(engine(kGroupShard)
                ->execute("MATCH (a {name: 'node 1'})-[r:KNOWS]->(b {name: 'node 2'}) RETURN r"));
@@ -122,7 +123,14 @@ TEST_F(ForkTest, FinishesWhatWasBegun) {
   EXPECT_EQ(node_at(id_of(1))->created_at_us, first);
   EXPECT_EQ(node_at(id_of(2))->created_at_us, first);
 
-  // Another fork finds all copies there.
+  // Another fork finds all copies there, also those that were used meanwhile.
+  must(engine(kGroupShard)
+           ->execute("MATCH (n {name: 'node 1'}) SET n.salience = 0.2, n.success_count = 1"));
+  must(engine(kGroupShard)
+           ->commit(exec::CommitMode::kForeground,
+                    {.shard_id = kGroupShard,
+                     .effects = {pb::Effect::put_hebbian_weight(
+                         {.edge_uuid = copy_of(id_of(10'001)).to_bytes()})}}));
   clock_.advance(std::chrono::hours(1));
   EXPECT_EQ(must(fork(whole("again"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(2))->created_at_us, first);
@@ -138,12 +146,15 @@ TEST_F(ForkTest, AnExpiredFactStaysExpired) {
   pb::EdgeRecord copy = stored();
   EXPECT_EQ(copy.t_expired_us, 2);
 
-  // Older versions made a current fact of it, which their forks then find.
-  copy.t_expired_us.reset();
-  must(shard->commit(exec::CommitMode::kForeground,
-                     {.shard_id = kGroupShard, .effects = {pb::Effect::put_edge(copy)}}));
-  EXPECT_OK(fork(whole("again")));
-  EXPECT_EQ(stored(), copy);
+  // Older versions made a current fact of it, which their forks then find. It may also have faded.
+  for (const std::optional<int64_t> expired_us : {std::optional<int64_t>(), std::optional(3L)}) {
+    copy.t_expired_us = expired_us;
+    if (expired_us) copy.attributes["degradation_tier"] = pb::PValue::int_value(5);
+    must(shard->commit(exec::CommitMode::kForeground,
+                       {.shard_id = kGroupShard, .effects = {pb::Effect::put_edge(copy)}}));
+    EXPECT_OK(fork(whole("again")));
+    EXPECT_EQ(stored(), copy);
+  }
 }
 
 TEST_F(ForkTest, BeginsAnewOnceTheGroupIsWiped) {

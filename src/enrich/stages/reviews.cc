@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/log.h"
+#include "base/text/text.h"
 #include "enrich/stages/changes.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
@@ -17,10 +18,6 @@ namespace {
 
 constexpr std::string_view kReviewTag = "kelbrant.enrich.review.v1";
 constexpr size_t kMaxSubjectBytes = 64 << 10;
-
-bool is_any_of(const std::vector<std::string>& names, std::string_view name) {
-  return names.empty() || std::ranges::find(names, name) != names.end();
-}
 
 Json to_json(const pb::google::Value& value) {
   const auto& kind = value.kind;
@@ -84,10 +81,10 @@ Result<pb::EffectsBatch> review_batch(const graph::Store& store, uint32_t shard,
 
 }  // namespace
 
-bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size,
-             std::optional<std::string_view> media_class) {
-  return is_any_of(applicability.group_ids, group_id) && size >= applicability.min_doc_bytes &&
-         (!media_class || is_any_of(applicability.media_classes, *media_class));
+bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size) {
+  const auto& groups = applicability.group_ids;
+  return size >= applicability.min_doc_bytes &&
+         (groups.empty() || std::ranges::find(groups, group_id) != groups.end());
 }
 
 void ReviewerRegistry::register_reviewer(pb::Reviewer reviewer) {
@@ -115,7 +112,7 @@ std::vector<pb::Reviewer> ReviewerRegistry::applicable(std::string_view group_id
                                                        uint64_t size) const {
   std::vector<pb::Reviewer> found = list();
   std::erase_if(found, [&](const pb::Reviewer& reviewer) {
-    return reviewer.run_policy != pb::RunPolicy::kOnIngest ||
+    return size == 0 || reviewer.run_policy != pb::RunPolicy::kOnIngest ||
            !applies(*reviewer.applicability, group_id, size);
   });
   return found;
@@ -129,7 +126,7 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
   graph::Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
     std::string_view text = text_of(turn);
-    if (text.empty()) return storage::Walk::kContinue;
+    if (trim_white_space(text).empty()) return storage::Walk::kContinue;
     is_kept_back = is_kept_from_models(txn, store, shard, session, group_id, seq, turn);
     if (!is_kept_back) return storage::Walk::kStop;
     if (*is_kept_back) return storage::Walk::kContinue;

@@ -26,9 +26,8 @@
 
 namespace kelbrant::enrich {
 
-// Whether a reviewer is for documents of this group, size and, if it is known, media class.
-bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size,
-             std::optional<std::string_view> media_class = {});
+// Whether a reviewer is for sessions of this group with `size` bytes of text.
+bool applies(const pb::Applicability& applicability, std::string_view group_id, uint64_t size);
 
 // Any thread may use it.
 class ReviewerRegistry {
@@ -43,7 +42,8 @@ class ReviewerRegistry {
   // Grows with every registration.
   uint64_t revision() const { return revision_; }
 
-  // The reviewers for sessions of this group with `size` bytes of text.
+  // The reviewers that enrichment asks about a session of this group with `size` bytes of text.
+  // Nobody reviews one without any.
   std::vector<pb::Reviewer> applicable(std::string_view group_id, uint64_t size) const
       EXCLUDES(mutex_);
 
@@ -53,7 +53,8 @@ class ReviewerRegistry {
   std::atomic<uint64_t> revision_ = 0;
 };
 
-// The turns of a session that models may see, a line each. The newest 64 KiB count.
+// The turns of a session that models may see, a line each. The newest 64 KiB count. Empty if there
+// is nothing to read.
 Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
                                          const graph::Uuid16& session, std::string_view group_id);
 

@@ -563,6 +563,8 @@ TEST(Stages, ReviewSessions) {
   reviewers->register_reviewer(
       {.reviewer_id = "long", .applicability = pb::Applicability{.min_doc_bytes = 1000}});
   EnrichedShard shard({.review = {reviewers}});
+  shard.tell("2021", " ");
+  EXPECT_THAT(shard.nodes("Review"), IsEmpty());
   shard.tell("2021", "Hello");
   const Episode last = shard.tell("2021", "Goodbye");
   auto reviews = shard.nodes("Review");

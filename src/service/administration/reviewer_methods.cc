@@ -102,6 +102,9 @@ class Reviewers {
     if (!text) {
       return fail(edge::internal("reading session buffer failed: " + text.error().message()));
     }
+    if (text->empty()) {
+      return fail(edge::not_found("nothing to review in session " + request.session_id));
+    }
 
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many reviewers are at work"));

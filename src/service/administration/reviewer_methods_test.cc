@@ -42,8 +42,13 @@ TEST(ReviewerMethods, AReviewerReadsASessionAndSaysWhatItThinks) {
   roles->change([](inference::RoleRegistry& registry) {
     registry.assign(PipelineRole::reviewer("tone"), "p");
   });
-  must(node.call(pb::MemoryService::kAddEpisode,
-                 {.group_id = "g", .session_id = "s", .content = "Go away."}));
+  const auto say = [&](std::string text) {
+    must(node.call(pb::MemoryService::kAddEpisode,
+                   {.group_id = "g", .session_id = "s", .content = std::move(text)}));
+  };
+  say(" ");
+  EXPECT_EQ(error_text(run()), "NOT_FOUND: nothing to review in session s");
+  say("Go away.");
   const std::string review = must(run()).review_uuid;
   EXPECT_EQ(must(run()).review_uuid, review) << "a reviewer has one opinion of a session";
   EXPECT_EQ(models.requests().front()["body"]["messages"].back()["content"],

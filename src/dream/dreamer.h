@@ -21,6 +21,7 @@ class Dreamer {
   struct Account {
     std::shared_ptr<inference::InferenceLimits> limits;
     std::string group_id;
+    uint64_t& spent;  // by the job
   };
 
   Dreamer(inference::SharedBackend backend, std::string model,
@@ -29,7 +30,10 @@ class Dreamer {
 
   // Operations that ask often check `may_spend` before each call, and debit its tokens after it.
   bool may_spend() const { return !account_.limits->over_budget(account_.group_id); }
-  void debit(uint64_t tokens) const { account_.limits->debit(account_.group_id, tokens); }
+  void debit(uint64_t tokens) const {
+    account_.limits->debit(account_.group_id, tokens);
+    account_.spent += tokens;
+  }
 
   inference::ChatRequest request(std::string prompt_version, std::string text) const;
 

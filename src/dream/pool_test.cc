@@ -192,6 +192,28 @@ TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
   EXPECT_EQ(must(pool.poll_once()), 0);
 }
 
+TEST_F(DreamJobsTest, AJobTellsWhatAllItsStepsHaveSpent) {
+  roles->change([](inference::RoleRegistry& registry) {
+    registry.register_profile({.id = "p"});
+    registry.assign(inference::PipelineRole::kDreamer, "p");
+  });
+  int steps = 0;
+  DreamPool pool = this->pool([&](const DreamStep& step) -> Result<DreamPlan> {
+    step.dreamer->debit(10);
+    if (++steps == 1) return fail(DreamError::stage_failed("no luck"));
+    DreamPlan plan;
+    if (steps == 2) plan.checkpoint = "half";
+    return plan;
+  });
+  queue(numbered_uuid(1), pb::DreamOp::kConsolidation);
+  for (int i = 0; i < 3; ++i) {
+    must(pool.poll_once());
+    clock.advance(seconds(1));
+  }
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
+  EXPECT_EQ(row()->tokens_spent, 30);
+}
+
 TEST_F(DreamJobsTest, NothingIsWrittenOnceTheGroupHasBecomeImmutable) {
   DreamPool pool = this->pool([&](const DreamStep&) {
     set_policy(pb::DreamMutability::kImmutable, 1'000);

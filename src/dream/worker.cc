@@ -107,7 +107,7 @@ DreamWorker::DreamWorker(DreamCollaborators collaborators)
 
 Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid,
                                                                 GroupElements* elements) {
-  const std::optional<pb::DreamJob> job = TRY(lease(uuid));
+  std::optional<pb::DreamJob> job = TRY(lease(uuid));
   if (!job) return std::nullopt;
 
   const steady_clock::time_point start = steady_clock::now();
@@ -157,7 +157,7 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
 
 // --- Outside the write gate ---
 
-Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job, GroupElements* elements) {
+Result<DreamPlan> DreamWorker::compute(pb::DreamJob& job, GroupElements* elements) {
   const std::string* group_id = group_of(job);
   if (!group_id) return DreamPlan();
   const DreamPolicy policy = TRY(with_.policies->find(*group_id));
@@ -169,7 +169,7 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job, GroupElements* e
   if (stage == with_.stages.end()) {
     return fail(DreamError::unknown_op(std::to_underlying(job.op)));
   }
-  const std::optional<Dreamer> dreamer = TRY(dreamer_for(job.op, *group_id));
+  const std::optional<Dreamer> dreamer = TRY(dreamer_for(job, *group_id));
   const bool goes_on = job.state == pb::DreamState::kRunning;
   return stage->second({.engine = with_.engine,
                         .group_id = *group_id,
@@ -180,13 +180,14 @@ Result<DreamPlan> DreamWorker::compute(const pb::DreamJob& job, GroupElements* e
 }
 
 // Nothing if the operation asks no model, or none has the role.
-Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamOp op,
+Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamJob& job,
                                                         const std::string& group_id) const {
-  if (!asks_model(op)) return std::nullopt;
+  if (!asks_model(job.op)) return std::nullopt;
   const inference::RoleRegistry roles = with_.roles->snapshot();
   const inference::PipelineRole role = inference::PipelineRole::kDreamer;
   if (const auto profile = roles.profile_for(role)) {
-    return Dreamer(backend_, profile->model, with_.prompts, {with_.limits, group_id}, with_.stop);
+    return Dreamer(backend_, profile->model, with_.prompts,
+                   {with_.limits, group_id, job.tokens_spent}, with_.stop);
   }
   // Without the model that it should have, the operation would mark its records as done for good.
   for (const inference::UnprojectedAssignment& assignment : roles.unprojected()) {
@@ -212,8 +213,8 @@ void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::strin
       fmt::format("dream budget exhausted — {}/{} estimated tokens spent", use->used, use->budget);
   record.error = fmt::format(
       "group '{}' has spent an estimated {} of its {}-token dream budget on this node; dreamer LLM "
-      "legs are skipped until the budget is raised (SetGroupPolicy / dream.default_budget) or the "
-      "node restarts",
+      "legs are skipped until the budget is raised (SetGroupPolicy with DREAM_MUTABILITY_MUTABLE / "
+      "dream.default_budget) or the node restarts",
       group_id, use->used, use->budget);
   record.status = DebugStatus::kError;
   record.category = DebugCategory::kError;
@@ -254,6 +255,7 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
       if (end == plan.changes) {
         row->state = plan.checkpoint ? pb::DreamState::kRunning : pb::DreamState::kDone;
         row->checkpoint = plan.checkpoint.value_or(Bytes());
+        row->tokens_spent = job.tokens_spent;
         row->attempt = 0;
         row->lease.reset();
         if (row->started_at_us == 0) row->started_at_us = now_us;
@@ -282,6 +284,7 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
   const auto park = [&](std::optional<pb::DreamJob> row,
                         int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
     if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+    row->tokens_spent = job.tokens_spent;
     row->attempt = std::min(row->attempt + 1, enrich::kMaxAttempts);
     if (row->attempt < enrich::kMaxAttempts) {
       row->lease->expires_at_us = now_us + enrich::retry_backoff_us(row->attempt);

@@ -65,10 +65,10 @@ class DreamWorker {
   // The state of a job, or nothing if it was taken away.
   using Moved = std::optional<pb::DreamState>;
 
-  // `job` is the row as `lease` has returned it.
+  // `job` is the row as `lease` has returned it, and counts the tokens that the step spends.
   Result<std::optional<pb::DreamJob>> lease(const Uuid16& job) const;
-  Result<DreamPlan> compute(const pb::DreamJob& job, GroupElements* elements);
-  Result<std::optional<Dreamer>> dreamer_for(pb::DreamOp op, const std::string& group_id) const;
+  Result<DreamPlan> compute(pb::DreamJob& job, GroupElements* elements);
+  Result<std::optional<Dreamer>> dreamer_for(pb::DreamJob& job, const std::string& group_id) const;
   Result<Moved> commit(const pb::DreamJob& job, const DreamPlan& plan, uint64_t& mutations) const;
   Result<Moved> record_failure(const pb::DreamJob& job, const DreamError& error) const;
 

@@ -37,8 +37,8 @@ graph::Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn,
                                                             const graph::Uuid16& session,
                                                             int64_t now_us, float min_attention);
 
-// When a session closes, what is still in mind becomes more important. Returns how many episodes
-// were promoted.
+// Notes that what is still in mind when a session closes was worth remembering. Nothing reads that
+// yet. Returns how many episodes were promoted.
 size_t promote_session(const graph::Uuid16& session, std::string_view group_id,
                        std::span<const WorkingTurn> working_memory, StatsBuffer& stats);
 

@@ -138,7 +138,9 @@ class OperationsTest : public testing::Test {
   std::shared_ptr<Model> model = std::make_shared<Model>();
   std::shared_ptr<inference::InferenceLimits> limits =
       std::make_shared<inference::InferenceLimits>();
-  Dreamer dreamer{model, "m", std::make_shared<inference::PromptRegistry>(), {limits, "g1"}, {}};
+  uint64_t spent = 0;
+  Dreamer dreamer{
+      model, "m", std::make_shared<inference::PromptRegistry>(), {limits, "g1", spent}, {}};
 };
 
 std::string text(const pb::NodeRecord& node, std::string_view name) {

@@ -1,5 +1,6 @@
 #include "base/clock.h"
 #include "cluster/testing/test_cluster.h"
+#include "dream/jobs.h"
 #include "enrich/memory_ops.h"
 #include "meta/routing.h"
 #include "service/testing/test_node.h"
@@ -59,8 +60,17 @@ TEST_F(InspectionMethods, CountWhatIsStored) {
   // What a group has lost is not counted.
   must(node.cypher("CREATE (n {uuid: $u, group_id: 'a'}); MATCH (n {uuid: $u}) DELETE n",
                    {{"u", storage::uuid_text(storage::numbered_uuid(next))}}));
+  for (const auto state : {pb::DreamState::kRunning, pb::DreamState::kDone}) {
+    must(node.engine().commit(
+        exec::CommitMode::kForeground,
+        [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          return dream::single_job_batch(
+              shard, {.job_uuid = storage::random_uuid().to_bytes(), .state = state}, 1);
+        }));
+  }
   const auto stats = must(node.call(AdminInspectService::kGetGroupStats, {.group_id = "a"}));
   EXPECT_EQ(stats.element_count, 2);
+  EXPECT_EQ(stats.dream_queue_depth, 1);
   EXPECT_EQ(stats.enrich_queue_depth, 1);
   EXPECT_EQ(stats.shard_id, node.engine().shard());
 

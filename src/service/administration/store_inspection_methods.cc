@@ -55,7 +55,9 @@ graph::Result<std::shared_ptr<const ShardFigures>> read_figures(const exec::Engi
   figures->nodes = TRY(graph::list_group_element_counts(store, shard));
   figures->edges = TRY(graph::list_group_edge_counts(store, shard));
   figures->subscriptions = TRY(graph::count_subscriptions(store, shard));
-  figures->dream_jobs = TRY(graph::scan_dream_jobs(store, shard)).size();
+  for (const auto& [uuid, job] : TRY(graph::scan_dream_jobs(store, shard))) {
+    if (job.state < pb::DreamState::kDone) ++figures->dream_jobs;
+  }
   figures->outbox =
       TRY(graph::count_prefix(store, graph::Cf::kSOutbox, storage::keys::outbox_prefix(shard)));
   for (const graph::ElementAccess& hot : TRY(graph::top_access(store, shard, kHotElements))) {

@@ -57,10 +57,16 @@ Answer moment(Moment at) {
   return EventTime{us, us};
 }
 
-Answer with_day(Answer time) {
+// Lasts for the rest of its day, week, month or year.
+Answer with_rest(Answer time, std::string_view unit = "day") {
   if (!time) return std::nullopt;
-  const Moment day = std::chrono::floor<days>(Moment(microseconds(time->at_us)));
-  time->last_us = (day + days(1)).time_since_epoch().count() - 1;
+  const sys_days day = std::chrono::floor<days>(Moment(microseconds(time->at_us)));
+  const std::chrono::year year = year_month_day(day).year();
+  sys_days last = day;
+  if (unit == "week") last += std::chrono::Sunday - std::chrono::weekday(day);
+  if (unit == "month") last = year / year_month_day(day).month() / std::chrono::last;
+  if (unit == "year") last = year / std::chrono::December / 31;
+  time->last_us = Moment(last + days(1)).time_since_epoch().count() - 1;
   return time;
 }
 
@@ -104,10 +110,10 @@ Answer units_away(Moment from, int64_t count, std::string_view unit) {
   if (unit == "hour") return moment(from + std::chrono::hours(count));
   // Beyond the range of years, where the sum would overflow.
   if (std::abs(count) > 10'000 * 366) return std::nullopt;
-  if (unit == "day") return moment(from + days(count));
-  if (unit == "week") return moment(from + days(7 * count));
-  if (unit == "month") return months_away(from, count);
-  if (unit == "year") return months_away(from, 12 * count);
+  if (unit == "day") return with_rest(moment(from + days(count)));
+  if (unit == "week") return with_rest(moment(from + days(7 * count)));
+  if (unit == "month") return with_rest(months_away(from, count));
+  if (unit == "year") return with_rest(months_away(from, 12 * count));
   return std::nullopt;
 }
 
@@ -119,22 +125,22 @@ std::optional<int> count_of(std::string_view word) {
 
 Answer last_or_next(Moment from, int direction, std::string_view word) {
   if (word == "week" || word == "month" || word == "year") {
-    return units_away(from, direction, word);
+    return with_rest(units_away(from, direction, word), word);
   }
   const auto weekday = index_in(kWeekdays, word);
   if (!weekday) return std::nullopt;
   const std::chrono::weekday today(std::chrono::floor<days>(from));
   const int ahead = (*weekday - static_cast<int>(today.c_encoding()) + 7) % 7;
-  if (direction > 0) return moment(from + days(ahead == 0 ? 7 : ahead));
-  return moment(from - days(7 - ahead));
+  if (direction > 0) return with_rest(moment(from + days(ahead == 0 ? 7 : ahead)));
+  return with_rest(moment(from - days(7 - ahead)));
 }
 
 Answer relative(Words words, Moment from) {
   if (words.size() == 1) {
     if (words[0] == "now") return moment(from);
-    if (words[0] == "today") return with_day(moment(from));
-    if (words[0] == "yesterday") return with_day(moment(from - days(1)));
-    if (words[0] == "tomorrow") return with_day(moment(from + days(1)));
+    if (words[0] == "today") return with_rest(moment(from));
+    if (words[0] == "yesterday") return with_rest(moment(from - days(1)));
+    if (words[0] == "tomorrow") return with_rest(moment(from + days(1)));
   }
   if (words.size() == 2 && words[0] == "last") return last_or_next(from, -1, words[1]);
   if (words.size() == 2 && words[0] == "next") return last_or_next(from, 1, words[1]);

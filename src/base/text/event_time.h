@@ -13,7 +13,8 @@ struct EventTime {
   // A phrase relative to the reference, such as "yesterday", keeps the reference's time of day. For
   // a date, month or year this is its beginning.
   int64_t at_us = 0;
-  // The end of the day, month or year that the phrase names, or `at_us` if it names a moment.
+  // The end of the day, week, month or year that the phrase names. For "now", and what is minutes
+  // or hours away, this is `at_us`.
   int64_t last_us = 0;
 
   bool operator==(const EventTime&) const = default;
@@ -24,7 +25,8 @@ struct EventTime {
 //
 //   now, today, tomorrow     yesterday is 2024-02-09T09:30:00Z
 //   3 days ago, in a month   with up to nine digits, or "a" to "twelve"; from minutes to years
-//   last week, next friday   a week, month or year away; the nearest such day before or after today
+//   last week, next friday   a week, month or year away, to the end of that one (weeks: Sunday);
+//                            the nearest such day before or after today
 //   2023, 2024-03, 2024-03-01, march 2024, 1 march 2024, march 1, 2024
 //                            also after "in" or "on"
 //   2024-03-01T10:00:00Z     as of RFC 3339

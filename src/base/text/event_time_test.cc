@@ -22,7 +22,7 @@ TEST(EventTime, CountsFromTheReference) {
   struct {
     const char* phrase;
     const char* at;
-    const char* end = nullptr;  // of a whole day
+    const char* end = nullptr;  // of a whole period
   } cases[] = {
       {"now", "2024-02-10T09:30:00Z"},
       {"Today", "2024-02-10T09:30:00Z", "2024-02-11T00:00:00Z"},
@@ -30,14 +30,16 @@ TEST(EventTime, CountsFromTheReference) {
       {"tomorrow", "2024-02-11T09:30:00Z", "2024-02-12T00:00:00Z"},
       {"90 minutes ago", "2024-02-10T08:00:00Z"},
       {"in an hour", "2024-02-10T10:30:00Z"},
-      {"a week ago", "2024-02-03T09:30:00Z"},
-      {"in twelve days", "2024-02-22T09:30:00Z"},
-      {"last year", "2023-02-10T09:30:00Z"},
-      {"next month", "2024-03-10T09:30:00Z"},
-      {"last saturday", "2024-02-03T09:30:00Z"},
-      {"next saturday", "2024-02-17T09:30:00Z"},
-      {"last friday", "2024-02-09T09:30:00Z"},
-      {"next sunday", "2024-02-11T09:30:00Z"},
+      {"a week ago", "2024-02-03T09:30:00Z", "2024-02-04"},
+      {"in twelve days", "2024-02-22T09:30:00Z", "2024-02-23"},
+      {"a month ago", "2024-01-10T09:30:00Z", "2024-01-11"},
+      {"last year", "2023-02-10T09:30:00Z", "2024-01-01"},
+      {"next month", "2024-03-10T09:30:00Z", "2024-04-01"},
+      {"last week", "2024-02-03T09:30:00Z", "2024-02-05"},
+      {"last saturday", "2024-02-03T09:30:00Z", "2024-02-04"},
+      {"next saturday", "2024-02-17T09:30:00Z", "2024-02-18"},
+      {"last friday", "2024-02-09T09:30:00Z", "2024-02-10"},
+      {"next sunday", "2024-02-11T09:30:00Z", "2024-02-12"},
   };
   for (const auto& [phrase, at, end] : cases) {
     const auto time = resolve_event_time(phrase, kReference);

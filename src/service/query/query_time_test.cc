@@ -20,7 +20,8 @@ TEST(QueryTime, IsTheEndOfTheFirstTimeThatIsNamed) {
       {"notes of 2024-02-29, please", us("2024-03-01")},
       {"met on march 1, 2024 or in 2023", us("2024-03-02")},
       {"as of 2024-02-29T10:00:00Z", us("2024-02-29T10:00:00Z") + 1},
-      {"what did we say 3 days ago", us("2024-05-07T09:30:00Z") + 1},
+      {"what did we say 3 days ago", us("2024-05-08")},
+      {"what did I do last year?", us("2024-01-01")},
   };
   for (const auto& [query, end] : cases) EXPECT_EQ(parse_time(query, now), end - 1) << query;
   for (const char* query :

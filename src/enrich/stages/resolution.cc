@@ -227,6 +227,10 @@ class EntityWriter {
       auto match = TRY(current(*item.existing));
       if (match && changes_.owns(match->record)) {
         entity = std::move(match);
+        // One that came from another group has left its name there.
+        if (is_same_name(entity->record.name, item.entity.name) && !TRY(holder_of(normalized))) {
+          claim(normalized, entity->uuid);
+        }
       } else if (match) {
         elsewhere = match->uuid;
       } else {
@@ -286,10 +290,19 @@ class EntityWriter {
                             : TRY(graph::get_unique_entity(changes_.store(), changes_.shard(),
                                                            changes_.group_id(), normalized));
     if (!holder) return std::nullopt;
-    // One that was renamed leaves its old name to others.
+    // One that was renamed leaves its old name to others, and so does one that moved to another
+    // group.
     const auto record = TRY(changes_.any_node(*holder));
-    if (!record || !(is_speaker(normalized) || is_called(*record, normalized))) return std::nullopt;
+    if (!record || record->group_id != changes_.group_id() ||
+        !(is_speaker(normalized) || is_called(*record, normalized))) {
+      return std::nullopt;
+    }
     return current(*holder);
+  }
+
+  void claim(const std::string& normalized, const Uuid16& entity) {
+    changes_.claim_name(normalized, entity);
+    claims_[normalized] = entity;
   }
 
   Result<CurrentEntity> make(const std::string& normalized, const ResolutionPlanItem& item,
@@ -301,10 +314,7 @@ class EntityWriter {
       entity = CurrentEntity{uuid, changes_.new_node(uuid, graph::labels::kEntity)};
       entity->record.name = item.entity.name;
     }
-    if (claims_name) {
-      changes_.claim_name(normalized, entity->uuid);
-      claims_[normalized] = entity->uuid;
-    }
+    if (claims_name) claim(normalized, entity->uuid);
     return *std::move(entity);
   }
 

@@ -15,6 +15,7 @@
 #include "exec/outcome.h"
 #include "graph/builtins/names.h"
 #include "graph/queues/checkpoints.h"
+#include "graph/records.h"
 #include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
 
@@ -263,6 +264,24 @@ TEST(Stages, LeaveTheOldNameOfARenamedEntityToOthers) {
   must(shard.engine().execute("MATCH (who:Entity {name: 'Ada'}) SET who.name = 'Ada Lovelace'"));
   shard.tell("2023", "Ada");
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(3)) << "that is still her name";
+}
+
+TEST(Stages, GiveANameToOneEntityOfEachGroupAfterOneHasMoved) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "", ""}});
+  shard.tell("2021", "Ada");
+  must(shard.engine().execute("MATCH (who:Entity) SET who.group_id = 'other'"));
+  for (const std::string group : {"g", "other"}) {
+    std::vector<Episode> turns;
+    for (const std::string session : {"a", "b"}) {
+      turns.push_back(shard.add("2022", "Ada", {.group_id = group, .session_id = session}));
+    }
+    shard.advance(turns);
+    const auto holder = must(
+        graph::get_unique_entity(shard.engine().store(), shard.engine().shard(), group, "ada"));
+    EXPECT_TRUE(holder) << group;
+  }
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(2));
 }
 
 TEST(Stages, KeepWhatWasCorrectedByHand) {

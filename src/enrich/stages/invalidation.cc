@@ -285,6 +285,14 @@ Result<bool> replaces_another(GraphChanges& changes, const pb::EdgeRecord& fact)
   });
 }
 
+// Whether something else begins when the fact ends, as the new home does.
+Result<bool> is_replaced(GraphChanges& changes, const pb::EdgeRecord& fact) {
+  const auto facts = TRY(changes.facts_of(Uuid16::load(fact.src.data()), {}, fact.name));
+  return std::ranges::any_of(facts, [&](const pb::EdgeRecord& other) {
+    return other.t_valid_us == fact.t_invalid_us && other.t_invalid_us != other.t_valid_us;
+  });
+}
+
 // The plan never begins, so what was to end with it goes on: all of it if the winner only denies
 // the plan, or else the winner's own relation. The rest ends when the winner starts. Returns
 // whether there is such a rest.
@@ -362,11 +370,11 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     return {};
   };
 
-  // Whether the turn itself says since when its fact holds.
-  const auto names_start = [&](const Uuid16& new_fact) {
+  // What the turn itself says of the time in which its fact holds.
+  const auto bounds_of = [&](const Uuid16& new_fact) {
     const size_t i =
         std::ranges::find(plan.new_edges, new_fact, &FactEdge::uuid) - plan.new_edges.begin();
-    return i < stated.size() && stated[i].t_valid_us;
+    return i < stated.size() ? stated[i] : FactBounds();
   };
 
   for (const Contradiction& found : plan.invalidations) {
@@ -377,9 +385,11 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     if (!decided) continue;
     pb::EdgeRecord& winner = decided == &*fact ? *fact : *other;
     pb::EdgeRecord& loser = decided == &*fact ? *other : *fact;
+    const bool is_new = decided == &*fact;
+    const FactBounds own = is_new ? bounds_of(found.new_fact) : FactBounds();
     // "I take 100 mg" has its start from "50 mg since March", which did hold until it was said.
-    const bool is_stated = decided == &*fact && names_start(found.new_fact);
-    if (!is_stated && is_same_relation(winner, loser) && winner.t_valid_us == loser.t_valid_us) {
+    if (!own.t_valid_us && is_same_relation(winner, loser) &&
+        winner.t_valid_us == loser.t_valid_us) {
       winner.t_valid_us.reset();
     }
     const int64_t start_us = winner_start_us(winner);
@@ -395,6 +405,11 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     }
     // What gives way ends when the winner starts, so the winner needs a start.
     if (ends_any) {
+      // "I am staying for good" has its end from "I am here until June".
+      if (is_new && winner.t_invalid_us && !own.t_invalid_us && is_same_relation(winner, loser) &&
+          winner.t_invalid_us == loser.t_invalid_us && !TRY(is_replaced(changes, winner))) {
+        winner.t_invalid_us.reset();
+      }
       winner.t_valid_us = start_us;
       TRY(changes.put(winner));
     }

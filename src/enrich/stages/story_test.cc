@@ -211,6 +211,18 @@ TEST(Story, KeepsTheBoundsOfFacts) {
        {{"2023-09-15", acme("2023-09-01", {})}, {"2024", acme({}, "2023")}},
        {"2023-10"},
        {"2023-08", "2024"}},
+      {"an end that is announced",
+       {{"2021", acme({}, {})}, {"2022-05-01", acme({}, "2022-06-30")}},
+       {"2020", "2022-06-30"},
+       {"2022-07-01"}},
+      {"a month in which it will end",
+       {{"2021", acme({}, {})}, {"2022-05-01", acme("2020", "2022-06")}},
+       {"2020", "2022-06-30"},
+       {"2022-07-01"}},
+      {"a few days",
+       {{"2024", acme("2023-05-01", "2023-05-05")}},
+       {"2023-05-05"},
+       {"2023-04-30", "2023-05-06"}},
       {"one year", {{"2021", acme("2019", "2019")}}, {"2019", "2019-12"}, {"2018", "2020"}},
       {"part of a year", {{"2024", acme("2023-03", "2023")}}, {"2023-12"}, {"2023-02", "2024"}},
       {"an earlier time does not end a later one",
@@ -372,6 +384,31 @@ TEST(Story, KnowsWhereSomebodyWillLive) {
     EXPECT_THAT(homes("2091-07", "2091-07"), ElementsAre(story.in_july));
     EXPECT_THAT(shard.facts_as_of("2001"), Contains("Ada LIVES_IN Berlin"));
   }
+}
+
+TEST(Story, EndsWhenItWasAnnouncedUnlessThatIsTakenBack) {
+  EnrichedShard shard;
+  const auto know = [&](std::string text, ScriptedFact fact) {
+    shard.model().know(std::move(text), {std::move(fact)});
+  };
+  know("I work at Acme", {"Ada", "WORKS_AT", "Acme"});
+  know("I leave on 30 June", {"Ada", "WORKS_AT", "Acme", {}, "2091-06-30"});
+  know("I am staying for good", {"Ada", "WORKS_AT", "Acme"});
+  know("I join Globex in September", {"Ada", "WORKS_AT", "Globex", "2091-09"});
+  know("I am in sales now", {"Ada", "WORKS_AT", "Acme"});
+  shard.tell("2021", "I work at Acme, but I leave on 30 June.");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));
+  EXPECT_THAT(shard.facts_as_of("2091-07"), IsEmpty());
+
+  shard.model().revise("WORKS_AT");
+  shard.tell("2022", "I am staying for good.");
+  EXPECT_THAT(shard.facts_as_of("2091-07"), ElementsAre("Ada WORKS_AT Acme"));
+
+  shard.model().replace("WORKS_AT");
+  shard.tell("2023", "I join Globex in September.");
+  shard.tell("2024", "I am in sales now.");
+  EXPECT_THAT(shard.facts_as_of("2091-08"), ElementsAre("Ada WORKS_AT Acme"));
+  EXPECT_THAT(shard.facts_as_of("2091-10"), ElementsAre("Ada WORKS_AT Globex"));
 }
 
 // Two sentences of one relation, of which the second corrects the first.

@@ -25,14 +25,17 @@ std::optional<EventTime> resolve(const std::optional<std::string>& phrase, int64
   return phrase ? resolve_event_time(*phrase, reference_us) : std::nullopt;
 }
 
-// "Until 2023" ends with the year if the fact began in it, or if nobody said when it began. What
-// was said during that year is about the part that had passed.
+// The day, month or year that is named as its end still belongs to a fact. Only "from 2019 to
+// 2020", said afterwards, leaves out 2020. What was said during that time is about the part that
+// had passed.
 int64_t end_of(const EventTime& to, const std::optional<EventTime>& from, int64_t reference_us) {
-  const bool is_in_period =
-      from ? to.at_us <= from->at_us && from->at_us <= to.last_us : to.at_us <= reference_us;
-  if (to.at_us == to.last_us || !is_in_period) return to.at_us;
+  constexpr int64_t kDayUs = 86'400'000'000;
+  const int64_t from_us = from ? from->at_us : to.at_us;
+  if (to.at_us == to.last_us || from_us > to.last_us) return to.at_us;
   const int64_t end_us = to.last_us + 1;
-  return from && from->at_us >= reference_us ? end_us : std::min(end_us, reference_us);
+  if (to.at_us > reference_us || (from && from_us >= reference_us)) return end_us;
+  const bool is_day = to.last_us - to.at_us < kDayUs;
+  return is_day || from_us >= to.at_us ? std::min(end_us, reference_us) : to.at_us;
 }
 
 FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
@@ -97,7 +100,12 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
   edge.t_invalid_us = bounds.t_invalid_us;
   edge.episodes = {statement.episode.to_bytes()};
   set_stated_at(edge, statement.said_at_us);
-  TRY(changes.put(std::move(edge)));
+  TRY(changes.put(edge));
+  // "I work at Acme, but I leave on 31 March" ends both facts then, and all that was known before.
+  const auto& [start_us, end_us] = statement.bounds;
+  if (start_us <= statement.said_at_us && end_us > statement.said_at_us) {
+    TRY(end_relation(changes, edge, *end_us, statement.said_at_us, Uuid16()));
+  }
   return {};
 }
 

@@ -149,12 +149,8 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
     uint64_t leg_limit) {
   std::vector<HydratedResult> hits;
   if (engines.empty()) return hits;
-  const SearchOptions as_it_is{.consistency = exec::ReadConsistency::as_it_is(),
-                               .scope = options.scope,
-                               .latest_us = options.latest_us,
-                               .inference = options.inference,
-                               .stop = options.stop,
-                               .clock = options.clock};
+  SearchOptions as_it_is = options;
+  as_it_is.consistency = exec::ReadConsistency::as_it_is();
   Contexts shards;
   shards.reserve(engines.size());
   for (const auto& engine : engines) {

@@ -357,8 +357,12 @@ EngineResult<search::SearchContext> Engine::begin_search(const pb::SearchRequest
   const uint64_t moment = elements_->moment();
   ExecContext view = TRY(context_to_read(
       {}, {.consistency = options.consistency, .scope = options.scope, .stop = options.stop}));
-  view.read_mode = search::request_read_mode(request, options.latest_us, options.clock.now_us());
-  return search::SearchContext(std::move(view), elements_, moment,
+  const int64_t now_us = options.clock.now_us();
+  const graph::ReadMode asked = search::request_read_mode(request, options.latest_us, now_us);
+  view.read_mode = options.question_us ? graph::ReadMode::resolve(options.question_us,
+                                                                  options.latest_us, {}, now_us)
+                                       : asked;
+  return search::SearchContext(std::move(view), asked, elements_, moment,
                                {.inference = options.inference,
                                 .clues = clues_.get(),
                                 .tuning = retrieval_tuning(),

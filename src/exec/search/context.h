@@ -36,11 +36,13 @@ struct Collaborators {
 
 class SearchContext {
  public:
-  // `moment` was taken from the cache before the view's transaction began. The cache may be null.
-  SearchContext(ExecContext view, std::shared_ptr<ElementCache> cache, uint64_t moment,
-                const Collaborators& collaborators)
+  // `turns` chooses among turns, as the view's read mode does among facts. `moment` was taken from
+  // the cache before the view's transaction began. The cache may be null.
+  SearchContext(ExecContext view, const graph::ReadMode& turns, std::shared_ptr<ElementCache> cache,
+                uint64_t moment, const Collaborators& collaborators)
       : view(std::move(view)),
         collaborators(collaborators),
+        turns_(turns),
         cache_(std::move(cache)),
         moment_(moment) {}
 
@@ -80,6 +82,7 @@ class SearchContext {
  private:
   Result<std::shared_ptr<const Links>> read_links(const Uuid16& node);
 
+  const graph::ReadMode turns_;
   const std::shared_ptr<ElementCache> cache_;
   const uint64_t moment_;
   std::unordered_map<Uuid16, std::optional<NodeFields>> nodes_;

@@ -211,6 +211,14 @@ TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   pb::SearchRequest around = request("", {from(RetrieverKind::kPpr, {3})});
   around.filters = pb::Filters{.as_of_us = 199};
   EXPECT_THAT(found(around), testing::UnorderedElementsAre(1, 3));
+
+  // A time that the question names hides none, but nobody may look past what the policy allows.
+  const pb::SearchRequest met = request("met", {bm25("episode_content")});
+  SearchOptions options = scope("g1");
+  options.question_us = 199;
+  EXPECT_THAT(numbers(must(shard_.engine()->search(met, options)).results), ElementsAre(1, 2));
+  options.latest_us = 200;
+  EXPECT_THAT(numbers(must(shard_.engine()->search(met, options)).results), ElementsAre(1));
 }
 
 TEST_F(SearchTest, WalksPreferShortAndStrongPaths) {

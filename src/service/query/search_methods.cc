@@ -136,19 +136,18 @@ std::vector<Uuid16> uuids(const Results& results) {
 bool is_empty(const exec::search::SearchOutcome& outcome) { return outcome.results.empty(); }
 bool is_empty(const std::vector<cluster::HydratedResult>& results) { return results.empty(); }
 
-// A query that names a time searches the memory as of then, unless the request has filters. If that
-// finds nothing, the time is ignored: what happened in a year may have been stored in the next.
+// A query that names a time finds the facts as of then, unless the request has filters. If that
+// leaves nothing, the time is ignored.
 template <typename Search>
-auto at_time_of_question(const pb::SearchRequest& request, Search search) {
-  const auto time =
-      request.filters ? std::nullopt : parse_time(request.query, Clock::system().now_us());
-  if (time) {
-    pb::SearchRequest back_then = request;
-    back_then.filters = pb::Filters{.as_of_us = *time};
-    auto found = search(back_then);
-    if (!found || !is_empty(*found)) return found;
+auto at_time_of_question(const pb::SearchRequest& request, exec::SearchOptions options,
+                         Search search) {
+  if (!request.filters) {
+    options.question_us = parse_time(request.query, Clock::system().now_us());
   }
-  return search(request);
+  auto found = search(options);
+  if (!options.question_us || !found || !is_empty(*found)) return found;
+  options.question_us.reset();
+  return search(options);
 }
 
 class Searches {
@@ -209,8 +208,8 @@ class Searches {
                                       .latest_us = latest_us(call),
                                       .inference = inference_.get(),
                                       .stop = call.stop_token()};
-    auto outcome = at_time_of_question(request, [&](const pb::SearchRequest& asked) {
-      return is_global ? fanout_->search(shards, asked, options) : engine->search(asked, options);
+    auto outcome = at_time_of_question(request, options, [&](const exec::SearchOptions& asked) {
+      return is_global ? fanout_->search(shards, request, asked) : engine->search(request, asked);
     });
     if (!outcome) return fail(search_error_to_status(outcome.error()));
 
@@ -249,8 +248,8 @@ class Searches {
                                       .latest_us = latest_us(call),
                                       .inference = inference_.get(),
                                       .stop = call.stop_token()};
-    auto found = at_time_of_question(wide, [&](const pb::SearchRequest& asked) {
-      return fanout_->search_hydrated(shards, asked, options, candidates);
+    auto found = at_time_of_question(wide, options, [&](const exec::SearchOptions& asked) {
+      return fanout_->search_hydrated(shards, wide, asked, candidates);
     });
     if (!found) return fail(search_error_to_status(found.error()));
     std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(

@@ -70,17 +70,26 @@ TEST_F(Search, FindsOnlyInTheGroupsThatAreNamed) {
 
 TEST_F(Search, LooksAtTheTimeThatTheQuestionNames) {
   const auto put = [&](uint64_t number, const char* time) {
-    must(node.cypher("CREATE (e:Episodic {uuid: $u, group_id: 'g1', content: 'we met', valid_at: " +
-                         std::to_string(resolve_event_time(time, 0)->at_us) + "})",
-                     {{"u", text_of(number)}}));
+    const std::string us = std::to_string(resolve_event_time(time, 0)->at_us);
+    must(node.cypher(
+        "CREATE (:Episodic {uuid: $turn, group_id: 'g1', content: 'we met', valid_at: " + us +
+            "}), (:Entity {uuid: $a, group_id: 'g1'})-[:RELATES_TO {uuid: $fact, "
+            "group_id: 'g1', fact: 'they met', valid_at: " +
+            us + "}]->(:Entity {uuid: $b, group_id: 'g1'})",
+        {{"fact", text_of(number)},
+         {"turn", text_of(number + 10)},
+         {"a", text_of(number + 20)},
+         {"b", text_of(number + 30)}}));
   };
   put(1, "2024-03-31T23:00:00Z");
   put(2, "2024-04-01T00:00:00Z");
-  EXPECT_THAT(found(by_words("who met in march 2024?", "episode_content")),
+  EXPECT_THAT(found(by_words("who met in march 2024?", "edge_name_and_fact")),
               ElementsAre(text_of(1)));
-  // Told in April.
-  EXPECT_THAT(found(by_words("who met in january 2024?", "episode_content")), SizeIs(2));
-  pb::SearchRequest now = by_words("who met in march 2024?", "episode_content");
+  EXPECT_THAT(found(by_words("who met in january 2024?", "edge_name_and_fact")), SizeIs(2))
+      << "rather than nothing";
+  EXPECT_THAT(found(by_words("who met in march 2024?", "episode_content")), SizeIs(2))
+      << "things are also told later";
+  pb::SearchRequest now = by_words("who met in march 2024?", "edge_name_and_fact");
   now.filters = pb::Filters();
   EXPECT_EQ(found(now).size(), 2);
 }

@@ -102,8 +102,9 @@ Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& stat
   set_stated_at(edge, statement.said_at_us);
   TRY(changes.put(edge));
   // "I work at Acme, but I leave on 31 March" ends both facts then, and all that was known before.
+  // But "this week I work from home" begins and ends within what is known.
   const auto& [start_us, end_us] = statement.bounds;
-  if (start_us <= statement.said_at_us && end_us > statement.said_at_us) {
+  if (!start_us && end_us > statement.said_at_us) {
     TRY(end_relation(changes, edge, *end_us, statement.said_at_us, Uuid16()));
   }
   return {};

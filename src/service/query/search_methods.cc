@@ -133,11 +133,17 @@ std::vector<Uuid16> uuids(const Results& results) {
   return uuids;
 }
 
-bool is_empty(const exec::search::SearchOutcome& outcome) { return outcome.results.empty(); }
-bool is_empty(const std::vector<cluster::HydratedResult>& results) { return results.empty(); }
+bool has_fact(const exec::search::SearchOutcome& outcome) {
+  return std::ranges::count(outcome.results, pb::ResultKind::kEdge, &pb::ScoredResult::kind) > 0;
+}
+bool has_fact(const std::vector<cluster::HydratedResult>& results) {
+  return std::ranges::any_of(results, [](const cluster::HydratedResult& hit) {
+    return hit.result.kind == pb::ResultKind::kEdge;
+  });
+}
 
 // A query that names a time finds the facts as of then, unless the request has filters. If that
-// leaves nothing, the time is ignored.
+// leaves none, the time is ignored.
 template <typename Search>
 auto at_time_of_question(const pb::SearchRequest& request, exec::SearchOptions options,
                          Search search) {
@@ -145,7 +151,7 @@ auto at_time_of_question(const pb::SearchRequest& request, exec::SearchOptions o
     options.question_us = parse_time(request.query, Clock::system().now_us());
   }
   auto found = search(options);
-  if (!options.question_us || !found || !is_empty(*found)) return found;
+  if (!options.question_us || !found || has_fact(*found)) return found;
   options.question_us.reset();
   return search(options);
 }

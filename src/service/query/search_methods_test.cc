@@ -86,7 +86,10 @@ TEST_F(Search, LooksAtTheTimeThatTheQuestionNames) {
   EXPECT_THAT(found(by_words("who met in march 2024?", "edge_name_and_fact")),
               ElementsAre(text_of(1)));
   EXPECT_THAT(found(by_words("who met in january 2024?", "edge_name_and_fact")), SizeIs(2))
-      << "rather than nothing";
+      << "rather than none";
+  pb::SearchRequest both = by_words("who met in january 2024?", "edge_name_and_fact");
+  both.recipe->retrievers.push_back(by_words("", "episode_content").recipe->retrievers.front());
+  EXPECT_THAT(found(both), SizeIs(4));
   EXPECT_THAT(found(by_words("who met in march 2024?", "episode_content")), SizeIs(2))
       << "things are also told later";
   pb::SearchRequest now = by_words("who met in march 2024?", "edge_name_and_fact");

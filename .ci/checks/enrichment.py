@@ -228,14 +228,15 @@ def a_reviewer_reads_what_is_told():
         node.client.RegisterReviewer(reviewer={"reviewer_id": "style", "profile_id": profile})
         node.client.RegisterReviewer(reviewer={"reviewer_id": "idle"})
         # All nodes follow the configuration within seconds.
-        eventually(lambda: accepts(node.client.RunReviewer, reviewer_id="tone", group_id="ada",
+        node.client.AddEpisode(group_id="bob", session_id="elsewhere", content=b"Hello.")
+        eventually(lambda: accepts(node.client.RunReviewer, reviewer_id="tone", group_id="bob",
                                    session_id="elsewhere"))
         episodes = tell(call)
         eventually(lambda: all(is_enriched(call, episode) for episode in episodes))
         by_words = {"kind": "BM25", "index": "review_content"}
         found = call("Search", group_ids=["ada"], query="stand-in model",
                      recipe={"retrievers": [by_words]}).results
-        expect(len(found), 3)
+        expect(len(found), 2)
         status = node.client.GetPipelineStatus().shards[0]
         expect([(member.role, member.error) for member in status.members if not member.ok],
                [("reviewer:idle", "no profile is assigned to role reviewer:idle")])

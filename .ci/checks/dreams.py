@@ -177,8 +177,8 @@ def a_full_record_holds_up_no_dream():
 
         call("ExecuteCypher", params=struct(group_id="g", text=" " * ((1 << 20) - 100), uuids=[
             str(uuid.UUID(int=number)) for number in (100_001, 100_002)]),
-             query="CREATE (:Old {uuid: $uuids[0], group_id: 'h', summary: $text}), "
-                   "(:Old {uuid: $uuids[1], group_id: 'h'})")
+             query="CREATE (:Old {uuid: $uuids[0], group_id: 'h', created_at: 1, summary: $text}), "
+                   "(:Old {uuid: $uuids[1], group_id: 'h', created_at: 1})")
         job = call("TriggerDream", group_id="h", op=DECAY).job_uuid
         eventually(lambda: call("GetDreamStatus", group_id="h", job_uuid=job).state == DONE)
         expect(rows(call, "MATCH (n:Old) RETURN coalesce(n.degradation_tier, 0)"), [[0], [5]])

@@ -45,7 +45,7 @@ using Shown = std::string;
 struct PlainNode {
   std::set<std::string_view> labels;
   std::map<std::string_view, Shown> properties = {
-      {"name", "''"}, {"group_id", "''"}, {"created_at", "0"}};
+      {"name", "''"}, {"group_id", "''"}, {"created_at", "now"}};
 };
 
 struct PlainEdge {
@@ -152,7 +152,11 @@ struct Assignment {
   // Every row sees the node as it was found, also if others have changed it since.
   void apply(PlainNode& node, const PlainNode& found) const {
     if (!label.empty()) node.labels.insert(label);
-    if (replaces) node.properties = PlainNode().properties;
+    if (replaces) {
+      const Shown created = node.properties["created_at"];
+      node.properties = PlainNode().properties;
+      node.properties["created_at"] = created;
+    }
     if (!key.empty()) node.properties[key] = value;
     if (counts) {
       const auto x = found.properties.find("x");
@@ -367,7 +371,9 @@ std::string shown_stored(Engine& engine) {
         for (const uint32_t label : record.labels) node.labels.insert(*names.label_name(label));
         node.properties["name"] = fmt::format("'{}'", record.name);
         node.properties["group_id"] = fmt::format("'{}'", record.group_id);
-        node.properties["created_at"] = std::to_string(record.created_at_us);
+        if (record.created_at_us < 1000) {  // given by a script
+          node.properties["created_at"] = std::to_string(record.created_at_us);
+        }
         if (const pb::PValue* x = record.attributes.get("x")) {
           node.properties["x"] = std::to_string(*must(storage::from_pvalue(*x)).get_if<int64_t>());
         }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/clock.h"
 #include "exec/eval/properties.h"
 #include "exec/write/set_property.h"
 #include "storage/uuid.h"
@@ -40,7 +41,7 @@ Result<> PatternProps::apply(Row& row, ExecContext& context, Record& record) con
 }
 
 Result<NodeRef> NewNode::stage(const Uuid16& uuid, Row& row, WriteRun& run) const {
-  pb::NodeRecord node{.uuid = uuid.to_bytes()};
+  pb::NodeRecord node{.uuid = uuid.to_bytes(), .created_at_us = Clock::system().now_us()};
   TRY(run.add_labels(node, labels_));
   TRY(props_.apply(row, run.context(), node));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));
@@ -53,7 +54,8 @@ Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uui
   pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
                       .etype = etype,
                       .src = (points_left_ ? right : left).to_bytes(),
-                      .dst = (points_left_ ? left : right).to_bytes()};
+                      .dst = (points_left_ ? left : right).to_bytes(),
+                      .t_created_us = Clock::system().now_us()};
   TRY(props_.apply(row, run.context(), edge));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));
   return run.stage_edge(std::move(edge));

@@ -102,10 +102,14 @@ class AssignProp final : public SetItem {
 
 // What an element keeps of itself when all its properties are replaced.
 pb::NodeRecord bare(const pb::NodeRecord& node) {
-  return {.uuid = node.uuid, .labels = node.labels};
+  return {.uuid = node.uuid, .labels = node.labels, .created_at_us = node.created_at_us};
 }
 pb::EdgeRecord bare(const pb::EdgeRecord& edge) {
-  return {.edge_uuid = edge.edge_uuid, .etype = edge.etype, .src = edge.src, .dst = edge.dst};
+  return {.edge_uuid = edge.edge_uuid,
+          .etype = edge.etype,
+          .src = edge.src,
+          .dst = edge.dst,
+          .t_created_us = edge.t_created_us};
 }
 
 // v = map

@@ -5,19 +5,19 @@
 #include <unordered_map>
 #include <utility>
 
-#include "base/log.h"
 #include "exec/search/adjustments.h"
 #include "exec/search/legs.h"
 #include "exec/search/pipeline.h"
 #include "exec/search/rerankers.h"
 #include "exec/search/router.h"
 #include "index/text/scorer.h"
+#include "settings/catalog.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::cluster {
 
-using exec::EdgeRef;
 using exec::EngineResult;
+using exec::ExecContext;
 using exec::SearchOptions;
 using exec::search::Candidate;
 using exec::search::GlobalBm25;
@@ -31,84 +31,38 @@ using storage::Uuid16;
 
 namespace {
 
-// --- Whose copy of an element counts ---
+// Of each element, the place of the shard whose copy counts.
+using Owners = std::unordered_map<Uuid16, size_t>;
 
-using Owners = std::unordered_map<Uuid16, size_t>;  // places among the shards
-
-// An edge between two shards is stored on both: the original on the shard of its source, and a
-// mirror on that of its destination. There the edge type has another number, and if the destination
-// was merged into another entity, the mirror leads to that one.
-bool is_mirror(const EdgeRef& original, const SearchContext& home, const EdgeRef& copy,
-               const SearchContext& away) {
-  if (original->record.dst_shard != away.view.shard) return false;
-  const auto type = home.view.schema.etype_name(original->record.etype);
-  if (!type || type != away.view.schema.etype_name(copy->record.etype)) return false;
-  pb::EdgeRecord mirror = original->record;
-  mirror.etype = copy->record.etype;
-  mirror.dst = copy->record.dst;
-  mirror.dst_shard.reset();
-  mirror.routing_epoch.reset();
-  mirror.group_id.clear();
-  return mirror == copy->record;
-}
-
-// Of two shards that have an edge with this uuid, the one with the original. Nothing if the edges
-// are not the same.
-Result<std::optional<size_t>> home_of(std::vector<SearchContext>& shards, const Uuid16& edge,
-                                      size_t a, size_t b) {
-  const EdgeRef in_a = TRY(shards[a].view.load_edge(edge));
-  const EdgeRef in_b = TRY(shards[b].view.load_edge(edge));
-  if (!in_a || !in_b) return std::nullopt;
-  if (is_mirror(in_a, shards[a], in_b, shards[b])) return a;
-  if (is_mirror(in_b, shards[b], in_a, shards[a])) return b;
-  return std::nullopt;
-}
-
-Result<Owners> find_owners(std::vector<SearchContext>& shards,
-                           const std::vector<std::vector<Leg>>& legs) {
-  struct Copy {
-    size_t shard;
-    ResultKind kind;
-    bool operator==(const Copy&) const = default;
+// An element may lie on several shards: a script may have stored a node away from its group, and an
+// edge between two shards has a mirror, which names no group.
+Result<bool> lies_with_its_group(const exec::Engine& shard, ExecContext& view,
+                                 const Candidate& candidate) {
+  const auto owns = [&](const auto& element) {
+    return element && !element->record.group_id.empty() && shard.owns(element->record.group_id);
   };
-  std::unordered_map<Uuid16, std::vector<Copy>> found;
+  if (candidate.kind == ResultKind::kEdge) return owns(TRY(view.load_edge(candidate.uuid)));
+  return owns(TRY(view.load_node(candidate.uuid)));
+}
+
+Result<Owners> find_owners(Engines engines, std::vector<SearchContext>& shards,
+                           const std::vector<std::vector<Leg>>& legs) {
+  Owners owners;
   for (size_t shard = 0; shard < shards.size(); ++shard) {
     for (const Leg& leg : legs[shard]) {
       for (const Candidate& candidate : leg.candidates) {
-        std::vector<Copy>& copies = found[candidate.uuid];
-        const Copy copy{shard, candidate.kind};
-        if (std::ranges::find(copies, copy) == copies.end()) copies.push_back(copy);
+        const auto [owner, is_new] = owners.try_emplace(candidate.uuid, shard);
+        if (is_new || owner->second == shard) continue;
+        if (TRY(lies_with_its_group(*engines[shard], shards[shard].view, candidate))) {
+          owner->second = shard;
+        }
       }
     }
-  }
-  Owners owners;
-  size_t conflicts = 0;
-  size_t mirrors = 0;
-  for (const auto& [uuid, copies] : found) {
-    std::optional<size_t> owner;
-    if (copies.size() == 1) {
-      owner = copies[0].shard;
-    } else if (copies.size() == 2 && copies[0].shard != copies[1].shard &&
-               copies[0].kind == ResultKind::kEdge && copies[1].kind == ResultKind::kEdge) {
-      owner = TRY(home_of(shards, uuid, copies[0].shard, copies[1].shard));
-      if (owner) ++mirrors;
-    }
-    if (owner) {
-      owners.emplace(uuid, *owner);
-    } else {
-      ++conflicts;
-    }
-  }
-  if (conflicts + mirrors > 0) {
-    log_line(
-        "search invariant: dropped {} conflicting UUIDs and deduplicated {} expected cross-shard "
-        "edge mirrors",
-        conflicts, mirrors);
   }
   return owners;
 }
 
-// Joins each retriever's legs of all shards into one, without mirrors and conflicting copies.
+// Joins each retriever's legs of all shards into one, with one copy of each element.
 std::vector<Leg> merge_legs(std::vector<std::vector<Leg>> shards, const Owners& owners,
                             uint64_t limit) {
   std::vector<Leg> merged;
@@ -117,10 +71,7 @@ std::vector<Leg> merge_legs(std::vector<std::vector<Leg>> shards, const Owners& 
       Leg& leg = shards[shard][i];
       if (i == merged.size()) merged.push_back({std::move(leg.label), {}});
       for (const Candidate& candidate : leg.candidates) {
-        const auto owner = owners.find(candidate.uuid);
-        if (owner != owners.end() && owner->second == shard) {
-          merged[i].candidates.push_back(candidate);
-        }
+        if (owners.at(candidate.uuid) == shard) merged[i].candidates.push_back(candidate);
       }
     }
   }
@@ -162,7 +113,7 @@ EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
   for (SearchContext& shard : shards) {
     legs.push_back(TRY(exec::search::run_legs(shard, request, statistics.get(), leg_limit)));
   }
-  const Owners owners = TRY(find_owners(shards, legs));
+  const Owners owners = TRY(find_owners(engines, shards, legs));
   const std::vector<Leg> merged = merge_legs(std::move(legs), owners, leg_limit);
   const auto home_of = [&](const Candidate& candidate) -> SearchContext& {
     return shards[owners.at(candidate.uuid)];

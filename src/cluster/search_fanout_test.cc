@@ -20,6 +20,12 @@ using exec::SearchedShard;
 using storage::AclTag;
 using testing::ElementsAre;
 
+struct Groups final : exec::ShardRouter {
+  uint32_t owner_shard(std::string_view group) const override { return group == "g1" ? 0 : 1; }
+  uint64_t routing_epoch() const override { return 1; }
+  std::string node_address(uint64_t) const override { return ""; }
+};
+
 class SearchFanoutTest : public testing::Test {
  protected:
   static pb::SearchRequest request(std::string query, std::string index) {
@@ -35,7 +41,9 @@ class SearchFanoutTest : public testing::Test {
     return must(fanout_.search(engines, request, options_)).results;
   }
 
-  SearchedShard shards_[3] = {SearchedShard(0), SearchedShard(1), SearchedShard(2)};
+  const std::shared_ptr<const Groups> groups_ = std::make_shared<Groups>();
+  SearchedShard shards_[3] = {SearchedShard(0, groups_), SearchedShard(1, groups_),
+                              SearchedShard(2, groups_)};
   SearchFanout fanout_;
   const exec::SearchOptions options_{
       .scope = std::vector{AclTag::group_for("g1"), AclTag::group_for("g2")}};
@@ -68,15 +76,23 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
   lives.t_invalid_us = 1'000'000;
   shards_[0].put(lives);
   shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives, "RELATES_TO"))});
-  testing::internal::CaptureStderr();
   pb::SearchRequest lived = request("lives", "edge_name_and_fact");
   lived.filters = pb::Filters{.as_of_us = 1};
   const auto results = search(lived);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "search invariant: dropped 0 conflicting UUIDs and deduplicated 1 expected cross-shard "
-            "edge mirrors\n");
   ASSERT_THAT(numbers(results), ElementsAre(1000));
   EXPECT_TRUE(results[0].stale_flag);
+}
+
+TEST_F(SearchFanoutTest, TheCopyWithItsGroupCounts) {
+  for (const size_t place : {0, 1, 2}) {
+    shards_[place].put(entity(1, place == 1 ? "Ada" : "Ada in the wrong place", "g2"));
+  }
+  const std::shared_ptr<exec::Engine> engines[] = {shards_[0].engine(), shards_[1].engine(),
+                                                   shards_[2].engine()};
+  const auto hits =
+      must(fanout_.search_hydrated(engines, request("Ada", "node_name_and_summary"), options_));
+  ASSERT_EQ(hits.size(), 1);
+  EXPECT_EQ(hits[0].node->record.name, "Ada");
 }
 
 TEST_F(SearchFanoutTest, EmbedsTheQueryOnceForAllShards) {

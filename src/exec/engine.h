@@ -164,6 +164,11 @@ class Engine {
   const storage::Store& store() const { return *shard_.store; }
   const graph::EffectsApplier& applier() const { return *shard_.applier; }
 
+  // Whether the group's records belong on this shard, by the routing table.
+  bool owns(std::string_view group_id) const {
+    return !collaborators_.router || collaborators_.router->owner_shard(group_id) == shard();
+  }
+
   // --- Cypher ---
 
   // Runs the statements of a script in order. If any of them writes, the script is one transaction:

@@ -45,13 +45,14 @@ pb::EdgeRecord fact(uint64_t number, uint64_t source, uint64_t target, std::stri
           .t_created_us = 1};
 }
 
-SearchedShard::SearchedShard(uint32_t id) {
+SearchedShard::SearchedShard(uint32_t id, std::shared_ptr<const ShardRouter> router) {
   storage::StoreOptions options;
   options.file_system = &disk_;
   const std::shared_ptr<storage::Store> store = must(storage::Store::open("/data", options));
   const auto machine = std::make_shared<graph::StateMachine>();
   raft_ = must(EmbeddedRaftNode::open_single_voter(store, "/raft", id, machine, disk_));
-  engine_ = std::make_shared<Engine>(EngineShard{id, store, machine, raft_->effects_applier()});
+  engine_ = std::make_shared<Engine>(EngineShard{id, store, machine, raft_->effects_applier()},
+                                     EngineCollaborators{std::move(router)});
 }
 
 SearchedShard::~SearchedShard() = default;

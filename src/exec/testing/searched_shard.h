@@ -27,7 +27,7 @@ pb::EdgeRecord fact(uint64_t number, uint64_t source, uint64_t target, std::stri
 
 class SearchedShard {
  public:
-  explicit SearchedShard(uint32_t id = 0);
+  explicit SearchedShard(uint32_t id = 0, std::shared_ptr<const ShardRouter> router = nullptr);
   ~SearchedShard();
 
   void put(std::vector<pb::Effect> effects);

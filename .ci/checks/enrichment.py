@@ -33,6 +33,12 @@ def checkpoints(node):
     return node.client.ListEnrichmentCheckpoints(group_id="ada").checkpoints
 
 
+def outages(node):
+    """Why the models of roles do not answer, by role."""
+    [shard] = node.client.GetPipelineStatus().shards
+    return {member.role: member.error for member in shard.members if member.failing_since_us}
+
+
 def is_enriched(call, episode):
     plan = call("ReplayEnrichment", group_id="ada", episode_uuid=episode, dry_run=True)
     return plan.rewound_to == ENRICHED and not plan.outdated_stages
@@ -161,6 +167,7 @@ def a_provider_that_comes_and_goes_costs_nothing_but_time():
         episodes = tell(call)
         eventually(lambda: len(models.requests()) >= 6)
         expect({waiting.attempt for waiting in checkpoints(node)}, {0})
+        eventually(lambda: "403" in outages(node).get("extractor", ""))
         assert re.search(r"lanes=0 dropped: lease=1 mode=0 state=0 \(.*; empty_session_rows=0\)",
                          node.output())
         for rules in [{"delay": 600}], [], [{"status": 400}], [{"delay": 600}]:
@@ -169,6 +176,7 @@ def a_provider_that_comes_and_goes_costs_nothing_but_time():
             eventually(lambda: models.requests())
         models.script()
         check_story(call, episodes)
+        expect(outages(node), {})
 
 
 @check

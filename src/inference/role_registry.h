@@ -45,6 +45,8 @@ using RoleAssignments = std::map<PipelineRole, std::vector<RoleTarget>>;
 // A plain value; nodes share a `SharedRoleRegistry`.
 class RoleRegistry {
  public:
+  using Profiles = std::map<std::string, InferenceProfile, std::less<>>;  // by their ids
+
   template <typename T>
   using Resolved = kelbrant::Result<T, RoleResolveError>;
 
@@ -64,7 +66,7 @@ class RoleRegistry {
 
   const RoleAssignments& assignments() const { return assignments_; }
   const InferenceProfile* find_profile(std::string_view id) const;
-  bool has_profiles() const { return !profiles_.empty(); }
+  const Profiles& profiles() const { return profiles_; }
 
   // The first target's profile.
   Resolved<InferenceProfile> profile_for(const PipelineRole& role) const;
@@ -77,7 +79,7 @@ class RoleRegistry {
   uint64_t version() const { return version_; }
 
  private:
-  std::map<std::string, InferenceProfile, std::less<>> profiles_;
+  Profiles profiles_;
   RoleAssignments assignments_;
   std::vector<UnprojectedAssignment> unprojected_;
   uint64_t version_ = 0;

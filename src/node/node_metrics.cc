@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include "base/build_info/build_info.h"
+#include "base/clock.h"
 #include "base/env.h"
 #include "base/text/ascii.h"
 #include "base/text/text.h"
@@ -171,7 +172,14 @@ void add_latency(Samples& page, std::vector<std::pair<std::string_view, std::str
   }
 }
 
-void add_models(Samples& page) {
+void add_models(Samples& page, const inference::RoleRegistry& roles) {
+  page.begin("kelbrant_llm_outage_seconds", "gauge",
+             "For how long all calls to a model have failed; 0 while they succeed.");
+  for (const auto& [id, profile] : roles.profiles()) {
+    const auto outage = profile.health->outage();
+    const int64_t us = outage ? Clock::system().now_us() - outage->since_us : 0;
+    page.add({{"profile", id}}, us / 1'000'000);
+  }
   page.begin("kelbrant_llm_latency_ms", "gauge",
              "Rolling-window LLM call latency (ms) by provider/model/role/kind and quantile.");
   for (const auto& [key, timing] : inference::LlmUsageRegistry::global().snapshot_timing()) {
@@ -238,8 +246,9 @@ std::string label_of(pb::EnrichState state) {
 
 }  // namespace
 
-NodeMetrics::NodeMetrics(std::shared_ptr<const cluster::Coordinator> coordinator)
-    : coordinator_(std::move(coordinator)) {
+NodeMetrics::NodeMetrics(std::shared_ptr<const cluster::Coordinator> coordinator,
+                         std::shared_ptr<const inference::SharedRoleRegistry> roles)
+    : coordinator_(std::move(coordinator)), roles_(std::move(roles)) {
   if (!coordinator_) return;
   for (const auto& engine : coordinator_->owner_shard_engines()) checkpoints_[engine->shard()];
 }
@@ -271,7 +280,7 @@ std::string NodeMetrics::page() {
       }
     }
   }
-  add_models(page);
+  add_models(page, roles_->snapshot());
   if (coordinator_) add_vectors(page, *coordinator_);
   add_settings(page);
   return page.take();

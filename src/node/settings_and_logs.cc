@@ -45,7 +45,7 @@ class ProcessSink {
 
 void serve_metrics(Node& node) {
   if (!node.console) return;
-  const auto metrics = std::make_shared<NodeMetrics>(node.handles.coordinator);
+  const auto metrics = std::make_shared<NodeMetrics>(node.handles.coordinator, node.handles.roles);
   node.console->serve_metrics([metrics] { return metrics->page(); });
 }
 

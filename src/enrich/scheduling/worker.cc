@@ -321,9 +321,8 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     record_op(episode.first, episode.second, false, error.message());
     return fail(error);
   }
-  const uint32_t outages = error.remedy() != EnrichError::Remedy::kWait ? 0
-                           : was_tried ? count_outage(episode, error)
-                                       : 1;
+  uint32_t outages = 0;
+  if (error.remedy() == EnrichError::Remedy::kWait) outages = was_tried ? count_outage(episode) : 1;
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
@@ -353,18 +352,11 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   return std::move(now);
 }
 
-uint32_t EnrichmentWorker::count_outage(const Episode& episode, const EnrichError& error) {
-  constexpr uint32_t kTold = 3;  // providers also refuse a call for a moment, when they are busy
+uint32_t EnrichmentWorker::count_outage(const Episode& episode) {
   const MutexLock lock(outages_mutex_);
   Outage& outage = outages_[episode.first];
   if (outage.state != episode.second.state) outage = {.state = episode.second.state};
-  ++outage.failures;
-  const auto is_long = [](const auto& waiting) { return waiting.second.failures >= kTold; };
-  if (outage.failures == kTold && std::ranges::count_if(outages_, is_long) == 1) {
-    log_line("WARN: enrichment: turns of shard {} wait until a model answers: {}", engine().shard(),
-             error.message());
-  }
-  return outage.failures;
+  return ++outage.failures;
 }
 
 void EnrichmentWorker::end_outage(const Uuid16& episode) {

@@ -151,8 +151,8 @@ class EnrichmentWorker {
   std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
       EXCLUDES(groups_mutex_);
 
-  // Counts the failure of a model that may answer later, and warns once if it is none of a moment.
-  uint32_t count_outage(const Episode& episode, const EnrichError& error) EXCLUDES(outages_mutex_);
+  // Counts the failure of a model that may answer later.
+  uint32_t count_outage(const Episode& episode) EXCLUDES(outages_mutex_);
   void end_outage(const Uuid16& episode) EXCLUDES(outages_mutex_);
 
   void begin_op(const Episode& episode, BlockedOn on) const;

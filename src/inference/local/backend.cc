@@ -54,7 +54,8 @@ class TensorLocal : public InferenceBackend {
   LlmCall call(LlmCallKind kind) const {
     return {.key = {.provider = "local", .model = profile_.model, .role = role_, .kind = kind},
             .included = true,
-            .cost_model = profile_.cost_model};
+            .cost_model = profile_.cost_model,
+            .health = profile_.health.get()};
   }
 
   const InferenceProfile profile_;

@@ -89,8 +89,10 @@ TEST(Accounting, TellsTheDebugLogWhichCallsFail) {
   };
   const auto recorder = std::make_shared<Recorder>();
   install_global_sink(recorder);
-  const auto ask = [](const Result<int>& outcome, const CallOptions& options = {}) {
-    const LlmCall made{.key = {.provider = "host", .model = "m", .role = "extractor"}};
+  ModelHealth health;
+  const auto ask = [&](const Result<int>& outcome, const CallOptions& options = {}) {
+    const LlmCall made{.key = {.provider = "host", .model = "m", .role = "extractor"},
+                       .health = &health};
     (void)accounted<int>(made, options, [&](LlmCall&) { return outcome; });
   };
   const Result<int> refused = fail(InferError::misconfigured("status 401"));
@@ -100,6 +102,32 @@ TEST(Accounting, TellsTheDebugLogWhichCallsFail) {
   install_global_sink(noop_sink());
   EXPECT_THAT(recorder->titles, testing::ElementsAre("llm chat failed · extractor · m: " +
                                                      refused.error().message()));
+  EXPECT_EQ(health.outage()->error, refused.error().message());
+  ask(1);
+  EXPECT_FALSE(health.outage());
+}
+
+TEST(Health, TellsOnceThatAModelDoesNotAnswer) {
+  using std::chrono::seconds;
+  ManualClock clock;
+  ModelHealth health(clock);
+  const InferError away = InferError::backend("refused", true);
+  const InferError too_long = InferError::backend("too long", false, InferError::Fault::kOfRequest);
+  // Asks for two seconds, and returns for how long there was no answer.
+  const auto ask = [&](const InferError* error) {
+    clock.advance(seconds(2));
+    health.record({.key = {.provider = "host", .model = "m"}, .duration = seconds(2)}, error);
+    const auto outage = health.outage();
+    return outage ? (clock.now_us() - outage->since_us) / 1'000'000 : 0;
+  };
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(ask(&away), 2);
+  EXPECT_EQ(ask(nullptr), 0);
+  for (int64_t call = 1; call <= 9; ++call) EXPECT_EQ(ask(&away), 2 * call);
+  EXPECT_EQ(ask(&too_long), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "WARN: the model m at host has not answered for 10 s: " + away.message() +
+                "\nthe model m at host answers again\n");
 }
 
 }  // namespace

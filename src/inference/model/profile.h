@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "inference/model/backend.h"
+#include "inference/model/health.h"
 #include "inference/model/weights.h"
 
 namespace kelbrant::inference {
@@ -60,6 +61,7 @@ struct InferenceProfile {
   std::string watsonx_project_id;
   std::shared_ptr<SubscriptionTokenSource> subscription_auth;
   std::shared_ptr<const LoadedModel> loaded_model;  // kept between the backends that use it
+  std::shared_ptr<ModelHealth> health = std::make_shared<ModelHealth>();  // shared by the backends
 };
 
 // What a profile of this kind can do unless it says otherwise.

@@ -15,6 +15,7 @@
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
 #include "inference/model/backend.h"
+#include "inference/model/health.h"
 #include "wire/pb/admin.h"
 #include "wire/pb/llm_config.h"
 
@@ -64,6 +65,7 @@ struct LlmCall {
   std::optional<double> reply_cost_usd;  // what the provider says it cost
   pb::CostModel cost_model;              // all zero: the built-in list prices
   std::chrono::nanoseconds duration{};
+  ModelHealth* health = nullptr;  // of the profile
 };
 
 // Any thread may use it.
@@ -109,9 +111,11 @@ Result<T> accounted(LlmCall call, const CallOptions& options,
   const auto start = std::chrono::steady_clock::now();
   Result<T> outcome = body(call);
   call.failed = !outcome;
-  if (call.failed && options.has_alternative && outcome.error().is_of_provider()) return outcome;
   call.duration = std::chrono::steady_clock::now() - start;
-  if (call.failed && !options.stop.stop_requested()) report_failure(call, outcome.error());
+  const bool is_stopped = options.stop.stop_requested();
+  if (!is_stopped) call.health->record(call, call.failed ? &outcome.error() : nullptr);
+  if (call.failed && options.has_alternative && outcome.error().is_of_provider()) return outcome;
+  if (call.failed && !is_stopped) report_failure(call, outcome.error());
   LlmUsageRegistry::global().record(call);
   return outcome;
 }

@@ -89,6 +89,7 @@ class RemoteBackend : public InferenceBackend {
         role_(role ? role->canonical_name() : ""),
         restraint_{.governor = Governor::of(fmt::format("{}:{}", endpoint.host, endpoint.port)),
                    .pacer = RatePacer::of(profile_.id),
+                   .health = *profile_.health,
                    .limits = profile_.rate_limits,
                    .label = profile_.id} {}
 
@@ -163,7 +164,8 @@ class RemoteBackend : public InferenceBackend {
                     .role = role ? role->canonical_name() : role_,
                     .kind = kind},
             .included = profile_.kind == BackendKind::kChatGptSubscription,
-            .cost_model = profile_.cost_model};
+            .cost_model = profile_.cost_model,
+            .health = profile_.health.get()};
   }
 
   void charge(LlmCall& call, uint64_t input_tokens, uint64_t output_tokens) const {

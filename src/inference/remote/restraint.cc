@@ -174,8 +174,11 @@ Result<> detail::with_retries(const Restraint& restraint, const CallOptions& opt
     const milliseconds delay = failure.retry_after ? milliseconds(*failure.retry_after)
                                                    : with_jitter(kRetryDelays[failures]);
     ++failures;
-    log_line("llm retry: {} in {} ms, attempt {} of {}: {}", restraint.label, delay.count(),
-             failures + 1, kRetryDelays.size() + 1, failure.error.reason());
+    // Once the log has told that nothing succeeds, each failure is no news.
+    if (const auto outage = restraint.health.outage(); !outage || !outage->is_logged) {
+      log_line("llm retry: {} in {} ms, attempt {} of {}: {}", restraint.label, delay.count(),
+               failures + 1, kRetryDelays.size() + 1, failure.error.reason());
+    }
     if (!sleep_unless_stopped(options.stop, steady_clock::now() + delay)) return fail(stopped());
   }
 }

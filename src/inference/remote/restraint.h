@@ -18,6 +18,7 @@
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
 #include "inference/model/backend.h"
+#include "inference/model/health.h"
 
 namespace kelbrant::inference {
 
@@ -95,6 +96,7 @@ using Attempt = kelbrant::Result<T, FailedAttempt>;
 struct Restraint {
   Governor& governor;
   RatePacer& pacer;
+  const ModelHealth& health;
   pb::RateLimits limits;
   std::string label;  // names the profile in the log
 };

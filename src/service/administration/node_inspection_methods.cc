@@ -15,6 +15,7 @@
 #include "enrich/memory_ops.h"
 #include "graph/apply/marker.h"
 #include "index/vector/registry.h"
+#include "inference/role_registry.h"
 #include "meta/llm_config.h"
 #include "meta/meta_group.h"
 #include "meta/routing.h"
@@ -73,6 +74,7 @@ class NodeInspection {
         meta_(node.meta),
         metrics_(node.rpc_metrics),
         operations_(node.memory_ops),
+        roles_(node.roles),
         traces_(node.memory_op_store) {}
 
   edge::Result<pb::ClusterStatus> cluster_status(const edge::Call&,
@@ -187,7 +189,18 @@ class NodeInspection {
 
   edge::Result<pb::PipelineStatusList> pipelines(
       const edge::Call&, const pb::GetPipelineStatusRequest& request) const {
-    return pb::PipelineStatusList{.shards = of_shard(request, operations_->pipelines())};
+    const inference::RoleRegistry roles = roles_->snapshot();
+    pb::PipelineStatusList status{.shards = of_shard(request, operations_->pipelines())};
+    for (pb::PipelineStatusInfo& shard : status.shards) {
+      for (pb::PipelineMemberBuild& member : shard.members) {
+        const inference::InferenceProfile* profile = roles.find_profile(member.profile_id);
+        auto outage = profile && member.ok ? profile->health->outage() : std::nullopt;
+        if (!outage) continue;
+        member.failing_since_us = outage->since_us;
+        member.error = std::move(outage->error);
+      }
+    }
+    return status;
   }
 
   edge::Result<pb::ConfigPropagationList> propagation(
@@ -231,6 +244,7 @@ class NodeInspection {
   const std::shared_ptr<const meta::MetaGroup> meta_;  // likewise
   const std::shared_ptr<const edge::RpcMetrics> metrics_;
   const std::shared_ptr<const enrich::MemoryOpRegistry> operations_;
+  const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
   const std::shared_ptr<const storage::MemOpStore> traces_;  // may be null
 };
 

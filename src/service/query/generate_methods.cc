@@ -24,9 +24,9 @@ class Completions {
                                               const pb::GenerateRequest& request) {
     if (!model_ || !model_->can_generate()) {
       return fail(edge::failed_precondition(
-          registry_->snapshot().has_profiles()
-              ? "the configured chat role's profile cannot generate (capabilities.chat=false)"
-              : "no chat-capable inference profile is configured"));
+          registry_->snapshot().profiles().empty()
+              ? "no chat-capable inference profile is configured"
+              : "the configured chat role's profile cannot generate (capabilities.chat=false)"));
     }
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many completions are under way"));

@@ -1,0 +1,39 @@
+#include "inference/model/health.h"
+
+#include "base/log.h"
+#include "inference/model/usage.h"
+
+namespace kelbrant::inference {
+
+using std::chrono::microseconds;
+
+void ModelHealth::record(const LlmCall& call, const InferError* error) {
+  constexpr int64_t kMomentUs = 10'000'000;  // busy providers refuse calls for so long
+  const bool answers = !error || error->fault() == InferError::Fault::kOfRequest;
+  if (!answers && !error->is_of_provider()) return;  // it may be either
+  const int64_t now_us = clock_.now_us();
+  const MutexLock lock(mutex_);
+  if (answers) {
+    if (outage_ && outage_->is_logged) {
+      log_line("the model {} at {} answers again", call.key.model, call.key.provider);
+    }
+    outage_.reset();
+    return;
+  }
+  if (!outage_) {
+    outage_ = {.since_us =
+                   now_us - std::chrono::duration_cast<microseconds>(call.duration).count()};
+  }
+  outage_->error = error->message();
+  if (outage_->is_logged || now_us - outage_->since_us < kMomentUs) return;
+  outage_->is_logged = true;
+  log_line("WARN: the model {} at {} has not answered for {} s: {}", call.key.model,
+           call.key.provider, (now_us - outage_->since_us) / 1'000'000, outage_->error);
+}
+
+std::optional<ModelOutage> ModelHealth::outage() const {
+  const MutexLock lock(mutex_);
+  return outage_;
+}
+
+}  // namespace kelbrant::inference

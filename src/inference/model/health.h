@@ -1,0 +1,42 @@
+// Whether a model answers, as this node knows from its own calls. There is one for each profile: a
+// new configuration begins without a history.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "base/threads/mutex.h"
+#include "inference/model/error.h"
+
+namespace kelbrant::inference {
+
+struct LlmCall;
+
+struct ModelOutage {
+  int64_t since_us = 0;  // when the first call began of those that have all failed
+  std::string error;     // of the last one
+  bool is_logged = false;
+};
+
+// Any thread may use it.
+class ModelHealth {
+ public:
+  explicit ModelHealth(const Clock& clock = Clock::system()) : clock_(clock) {}
+
+  // A call has ended, after its retries. `error` is null if it succeeded. The log tells once when
+  // the calls have failed for a while, and once when one succeeds again.
+  void record(const LlmCall& call, const InferError* error);
+
+  // Nothing while calls succeed, or before there was any.
+  std::optional<ModelOutage> outage() const;
+
+ private:
+  const Clock& clock_;
+  mutable Mutex mutex_;
+  std::optional<ModelOutage> outage_ GUARDED_BY(mutex_);
+};
+
+}  // namespace kelbrant::inference

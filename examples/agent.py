@@ -61,7 +61,8 @@ class Agent(Client):
             "iss": self.grant["audience"],
             "sub": self.grant["subject"],
             "cmd": command,
-            "arg": self.arguments,
+            # By the group, ListPacks and GetPack know whose packs are meant.
+            "arg": {"group_id": self.grant.get("group"), **self.arguments},
             "prf": [cbor2.CBORTag(42, b"\0" + proof["cid"]) for proof in self.proofs],
             "exp": int(time.time()) + 60,
             "nonce": os.urandom(12),

@@ -5,6 +5,7 @@
     python3 examples/pack.py sign home.radizezur
     python3 examples/pack.py install home.radizezur
     python3 examples/pack.py mount CID
+    python3 examples/pack.py list
     python3 examples/pack.py find London
     python3 examples/pack.py update CID NEW_CID
     python3 examples/pack.py fork CID
@@ -143,6 +144,10 @@ def main(command, *arguments):
         return
     if command == "update":
         print(update(agent, *map(cid_bytes, arguments)))
+        return
+    if command == "list":
+        for pack in agent.ListPacks().packs:
+            print(cid_text(pack.pack_cid), pack.title)
         return
     what, = arguments
     if command == "mount":

@@ -20,9 +20,9 @@ using Code = pack::PackFault::Code;
 
 // The requests name no group: it is the one that the caller has signed.
 edge::Result<std::string> group_of(const edge::Call& call) {
-  const auto* caller = call.attachment<authz::VisibilityFilter>();
+  const auto* caller = TRY(verified_caller(call, "Pack read"));
   const auto token = call.metadata().binary(authz::kInvocationKey);
-  if (caller && token && *token) {
+  if (token && *token) {
     const auto invocation = authz::Invocation::decode(**token);
     const std::string* group = invocation ? invocation->string_argument("group_id") : nullptr;
     if (group && !group->empty()) {
@@ -30,7 +30,8 @@ edge::Result<std::string> group_of(const edge::Call& call) {
       return *group;
     }
   }
-  return fail(edge::permission_denied("Pack read requires verified group authority"));
+  return fail(edge::permission_denied(
+      "Pack read requires verified group authority: the invocation has no argument group_id"));
 }
 
 class PackCatalog {

@@ -89,7 +89,8 @@ TEST_F(PackCatalogTest, ShowsAGroupWhatItHasMounted) {
   EXPECT_EQ(get(pack_cid('d'), member()), "FAILED_PRECONDITION: pack is not ready");
   EXPECT_EQ(get({}, member()), "INVALID_ARGUMENT: malformed Radizezur");
   EXPECT_EQ(get(pack_cid('c'), as(open, {})),
-            "PERMISSION_DENIED: Pack read requires verified group authority");
+            "PERMISSION_DENIED: Pack read requires verified group authority: the invocation has no "
+            "argument group_id");
   EXPECT_EQ(get(pack_cid('c'), as(open, Cbor::Map({{"group_id", Cbor("beta")}}))),
             "PERMISSION_DENIED: destination group is outside caller visibility");
 
@@ -113,7 +114,7 @@ TEST_F(PackCatalogTest, ShowsAPinnedPackInAnyState) {
       pack);
   EXPECT_THAT(error_text(node.call(pb::PackService::kGetPack, {.pack_cid = pack_cid('x')},
                                    as(open, named))),
-              EndsWith("requires verified group authority"));
+              EndsWith("the invocation has no argument group_id"));
 }
 
 TEST_F(PackCatalogTest, AnUpdateTakesRightsToBothPacks) {

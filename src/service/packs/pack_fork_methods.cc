@@ -11,23 +11,19 @@ namespace kelbrant::service {
 void pack_fork_methods(const Collaborators& node, edge::Routes& routes) {
   const auto service = node.packs;
   if (!service) return;
-  routes.add(pb::PackService::kForkPack,
-             [service, forker = node.pack_forker](
-                 edge::Call& call,
-                 const pb::ForkPackRequest& request) -> edge::Result<pb::ForkPackResponse> {
-               const auto* filter = call.attachment<authz::VisibilityFilter>();
-               if (!filter) {
-                 return fail(edge::permission_denied("ForkPack requires verified group authority"));
-               }
-               TRY(require_group_authority(*filter, request.group_id));
-               TRY(require_pack_authority(call, request.pack_cid));
-               TRY(service->ensure_catalog_fresh());
-               if (!forker) return pack::refuse(pack::PackFault::Code::kNotReady);
-               const auto* invocation = call.attachment<authz::VerifiedInvocation>();
-               const bool allows_unmounted =
-                   invocation && invocation->allows_unmounted_pack_cid(request.pack_cid);
-               return forker->fork(request, allows_unmounted, call.stop_token());
-             });
+  routes.add(
+      pb::PackService::kForkPack,
+      [service, forker = node.pack_forker](edge::Call& call, const pb::ForkPackRequest& request)
+          -> edge::Result<pb::ForkPackResponse> {
+        TRY(require_group_authority(*TRY(verified_caller(call, "ForkPack")), request.group_id));
+        TRY(require_pack_authority(call, request.pack_cid));
+        TRY(service->ensure_catalog_fresh());
+        if (!forker) return pack::refuse(pack::PackFault::Code::kNotReady);
+        const auto* invocation = call.attachment<authz::VerifiedInvocation>();
+        const bool allows_unmounted =
+            invocation && invocation->allows_unmounted_pack_cid(request.pack_cid);
+        return forker->fork(request, allows_unmounted, call.stop_token());
+      });
 }
 
 }  // namespace kelbrant::service

@@ -4,9 +4,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <string_view>
-
-#include <fmt/core.h>
 
 #include "authz/proofs/invocation.h"
 #include "pack/mount/mount_manager.h"
@@ -17,12 +14,6 @@ namespace {
 
 using Mounts = std::shared_ptr<const pack::PackMountManager>;
 using Packs = std::shared_ptr<const PackService>;
-
-edge::Result<const authz::VisibilityFilter*> require_filter(const edge::Call& call,
-                                                            std::string_view method) {
-  if (const auto* filter = call.attachment<authz::VisibilityFilter>()) return filter;
-  return fail(edge::permission_denied(fmt::format("{} requires verified group authority", method)));
-}
 
 // What all three ask before they look at anything else.
 edge::Result<const pack::PackMountManager*> require_mounts(const Mounts& mounts,
@@ -45,7 +36,7 @@ edge::Result<std::string> principal_of(const edge::Call& call) {
 
 edge::Result<pb::PackMount> mount(const Mounts& mounts, const Packs& packs, const edge::Call& call,
                                   const pb::MountPackRequest& request) {
-  const auto* filter = TRY(require_filter(call, "MountPack"));
+  const auto* filter = TRY(verified_caller(call, "MountPack"));
   const std::string principal = TRY(principal_of(call));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
   TRY(require_pack_authority(call, request.pack_cid));
@@ -55,7 +46,7 @@ edge::Result<pb::PackMount> mount(const Mounts& mounts, const Packs& packs, cons
 
 edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::Call& call,
                                               const pb::UnmountPackRequest& request) {
-  const auto* filter = TRY(require_filter(call, "UnmountPack"));
+  const auto* filter = TRY(verified_caller(call, "UnmountPack"));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
   TRY(require_pack_authority(call, request.pack_cid));
   TRY(manager->unmount(request.group_id, request.pack_cid));
@@ -65,7 +56,7 @@ edge::Result<pb::UnmountPackResponse> unmount(const Mounts& mounts, const edge::
 edge::Result<pb::ListMountsResponse> list(const Mounts& mounts, const Packs& packs,
                                           const edge::Call& call,
                                           const pb::ListMountsRequest& request) {
-  const auto* filter = TRY(require_filter(call, "ListMounts"));
+  const auto* filter = TRY(verified_caller(call, "ListMounts"));
   const auto* manager = TRY(require_mounts(mounts, *filter, request.group_id));
   TRY(packs->ensure_catalog_fresh());
   auto page = TRY(manager->list_page(request));

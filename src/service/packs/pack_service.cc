@@ -67,6 +67,12 @@ edge::Result<> require_pack_authority(const edge::Call& call, ByteView pack_cid)
   return fail(edge::permission_denied("Pack CID is outside caller authority"));
 }
 
+edge::Result<const authz::VisibilityFilter*> verified_caller(const edge::Call& call,
+                                                             std::string_view method) {
+  if (const auto* caller = call.attachment<authz::VisibilityFilter>()) return caller;
+  return fail(edge::permission_denied(fmt::format("{} requires verified group authority", method)));
+}
+
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
                                        std::string_view group_id) {
   if (group_id.empty() || !graph::is_group_name(group_id)) {

@@ -108,6 +108,10 @@ pack::PackLimits requested_limits(pack::PackLimits limits, const Request& reques
 // others.
 edge::Result<> require_pack_authority(const edge::Call& call, ByteView pack_cid);
 
+// Only an access gate can tell which groups a caller has.
+edge::Result<const authz::VisibilityFilter*> verified_caller(const edge::Call& call,
+                                                             std::string_view method);
+
 // Whether the caller may act for this group.
 edge::Result<> require_group_authority(const authz::VisibilityFilter& caller,
                                        std::string_view group_id);

@@ -49,12 +49,7 @@ class Handlers {
   // An update shows both packs, and unmounts the current one.
   static edge::Result<> check_rights(const edge::Call& call, std::string_view method,
                                      const auto& request) {
-    const auto* filter = call.attachment<authz::VisibilityFilter>();
-    if (!filter) {
-      return fail(
-          edge::permission_denied(fmt::format("{} requires verified group authority", method)));
-    }
-    TRY(require_group_authority(*filter, request.group_id));
+    TRY(require_group_authority(*TRY(verified_caller(call, method)), request.group_id));
     TRY(require_pack_authority(call, request.current_pack_cid));
     return require_pack_authority(call, request.target_pack_cid);
   }

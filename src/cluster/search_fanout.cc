@@ -147,7 +147,7 @@ Result<SearchFanout::Statistics> SearchFanout::exchange(Contexts& shards,
   auto [fields, terms] = exec::search::bm25_fields_and_terms(request);
   if (fields.empty()) return nullptr;
 
-  constexpr auto kLifetime = std::chrono::seconds(1);
+  constexpr std::chrono::milliseconds kLifetime(settings::constant("search.bm25_cache_ttl_ms"));
   const Instant now = std::chrono::steady_clock::now();
   std::vector<uint32_t> ids;
   for (const SearchContext& shard : shards) ids.push_back(shard.view.shard);

@@ -11,9 +11,10 @@ namespace kelbrant::dream {
 namespace {
 
 constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
-constexpr double kMinOrphanRatio = 0.5;
+constexpr double kMinOrphanRatio =
+    settings::constant<double>("dream.scheduler.orphan_ratio_threshold");
 
-constexpr int64_t kPeriodUs = int64_t{6} * 3600 * 1'000'000;
+constexpr int64_t kPeriodUs = settings::constant("dream.scheduler.consolidation_window_us");
 
 int64_t period_of(int64_t now_us) { return now_us / kPeriodUs - (now_us % kPeriodUs < 0); }
 

@@ -24,6 +24,10 @@ constexpr size_t kBatchBytes = 3 << 20;
 // records need no change.
 constexpr size_t kBatchChanges = 1000;
 
+constexpr enrich::Retries kRetries{settings::constant("dream.retry.max_attempts"),
+                                   settings::constant("dream.retry.base_backoff_us"),
+                                   settings::constant("dream.retry.max_backoff_us")};
+
 bool is_terminal(pb::DreamState state) {
   return state == pb::DreamState::kDone || state == pb::DreamState::kFailed;
 }
@@ -285,9 +289,9 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
                         int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
     if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
     row->tokens_spent = job.tokens_spent;
-    row->attempt = std::min(row->attempt + 1, enrich::kMaxAttempts);
-    if (row->attempt < enrich::kMaxAttempts) {
-      row->lease->expires_at_us = now_us + enrich::retry_backoff_us(row->attempt);
+    row->attempt = std::min(row->attempt + 1, kRetries.attempts);
+    if (row->attempt < kRetries.attempts) {
+      row->lease->expires_at_us = now_us + kRetries.pause_us(row->attempt);
     } else {
       row->state = pb::DreamState::kFailed;
       row->checkpoint = error.message();

@@ -23,11 +23,6 @@ pb::Effect checkpoint_effect(const Uuid16& episode, pb::EnrichCheckpoint checkpo
 
 }  // namespace
 
-int64_t retry_backoff_us(uint32_t attempt) {
-  if (attempt == 0) return 0;
-  return attempt <= 6 ? int64_t{1'000'000} << (attempt - 1) : 60'000'000;
-}
-
 pb::EffectsBatch single_checkpoint_batch(uint32_t shard, const Uuid16& episode,
                                          pb::EnrichCheckpoint checkpoint, pb::EnrichState expected,
                                          int64_t batch_us) {
@@ -54,7 +49,7 @@ pb::EffectsBatch retry_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCh
                              int64_t batch_us) {
   checkpoint.attempt = attempt;
   checkpoint.lease = {.worker_node = std::string(holder),
-                      .expires_at_us = later(now_us, retry_backoff_us(attempt))};
+                      .expires_at_us = later(now_us, kRetries.pause_us(attempt))};
   const pb::EnrichState state = checkpoint.state;
   return single_checkpoint_batch(shard, episode, std::move(checkpoint), state, batch_us);
 }
@@ -65,7 +60,7 @@ pb::EffectsBatch fail_batch(uint32_t shard, const Uuid16& episode, pb::EnrichChe
   checkpoint.state = pb::EnrichState::kFailed;
   checkpoint.stage = std::to_underlying(stage);
   checkpoint.stage_output_blob = std::move(error_text);
-  checkpoint.attempt = kMaxAttempts;
+  checkpoint.attempt = kRetries.attempts;
   checkpoint.lease.reset();
   return single_checkpoint_batch(shard, episode, std::move(checkpoint), expected, batch_us);
 }

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -28,7 +29,21 @@ using graph::Uuid16;
 // An episode and its checkpoint as it was read.
 using Episode = std::pair<Uuid16, pb::EnrichCheckpoint>;
 
-constexpr uint32_t kMaxAttempts = settings::constant("enrich.retry.max_attempts");
+// How often something is tried, and for how long it is left alone after a failure.
+struct Retries {
+  // After the nth failure in a row.
+  constexpr int64_t pause_us(uint32_t failures) const {
+    if (failures == 0) return 0;
+    return failures > 20 ? longest_us : std::min(first_us << (failures - 1), longest_us);
+  }
+
+  uint32_t attempts;
+  int64_t first_us;  // doubles with each failure
+  int64_t longest_us;
+};
+constexpr Retries kRetries{settings::constant("enrich.retry.max_attempts"),
+                           settings::constant("enrich.retry.base_backoff_us"),
+                           settings::constant("enrich.retry.max_backoff_us")};
 
 // Nothing is left to do, unless a replay rewinds it.
 constexpr bool is_terminal(pb::EnrichState state) {
@@ -37,9 +52,6 @@ constexpr bool is_terminal(pb::EnrichState state) {
 constexpr pb::EnrichState next_state(pb::EnrichState state) {
   return is_terminal(state) ? state : pb::EnrichState(std::to_underlying(state) + 1);
 }
-
-// How long an episode is left alone after its nth failure in a row.
-int64_t retry_backoff_us(uint32_t attempt);
 
 pb::EffectsBatch single_checkpoint_batch(uint32_t shard, const Uuid16& episode,
                                          pb::EnrichCheckpoint checkpoint, pb::EnrichState expected,

@@ -63,6 +63,10 @@ EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
   return engine;
 }
 
+ReadConsistency ReadConsistency::as_it_is() {
+  return stale(settings::constant("server.search.stale_max_lag_ms"));
+}
+
 Engine::Engine(EngineShard shard, EngineCollaborators collaborators)
     : Engine(nullptr, std::move(shard), std::move(collaborators)) {}
 

@@ -86,7 +86,7 @@ class ReadConsistency {
   // reads the replica as it is: how far it is behind is not measured.
   static constexpr ReadConsistency stale(uint32_t max_lag_ms) { return {Kind::kStale, max_lag_ms}; }
   // Reads this replica as it is, without waiting.
-  static constexpr ReadConsistency as_it_is() { return stale(500); }
+  static ReadConsistency as_it_is();
 
   Kind kind() const { return kind_; }
   uint32_t max_lag_ms() const { return max_lag_ms_; }

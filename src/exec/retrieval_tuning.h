@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "settings/catalog.h"
+
 namespace kelbrant::exec {
 
 struct RetrievalTuning {
@@ -29,21 +31,22 @@ struct RetrievalTuning {
     bool enabled = true;
     Intents intents{};
     ClueStyle style = ClueStyle::kBoth;
-    uint64_t max_clues = 3;
-    uint64_t conditioning_budget_tokens = 1536;
-    uint64_t cache_ttl_s = 300;
+    uint64_t max_clues = settings::default_of("retrieval.clue.max_clues");
+    uint64_t conditioning_budget_tokens =
+        settings::default_of("retrieval.clue.conditioning_budget_tokens");
+    uint64_t cache_ttl_s = settings::default_of("retrieval.clue.cache_ttl_s");
 
     bool operator==(const Clue&) const = default;
   };
 
   struct Ppr {
     bool enabled = true;
-    double damping = 0.85;
-    uint64_t max_iters = 50;
-    double tolerance = 1e-6;
-    uint64_t node_cap = 20'000;
-    uint64_t seed_top_k = 16;
-    double hebbian_edge_alpha = 1.0;
+    double damping = settings::default_of<double>("retrieval.ppr.damping");
+    uint64_t max_iters = settings::default_of("retrieval.ppr.max_iters");
+    double tolerance = settings::default_of<double>("retrieval.ppr.tolerance");
+    uint64_t node_cap = settings::default_of("retrieval.ppr.node_cap");
+    uint64_t seed_top_k = settings::default_of("retrieval.ppr.seed_top_k");
+    double hebbian_edge_alpha = settings::default_of<double>("retrieval.ppr.hebbian_edge_alpha");
 
     bool operator==(const Ppr&) const = default;
   };

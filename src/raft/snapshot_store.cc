@@ -7,12 +7,13 @@
 
 #include "base/env.h"
 #include "base/text/text.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::raft {
 namespace {
 
 constexpr std::string_view kTemporarySuffix = ".tmp";
-constexpr size_t kPieceSize = 1 << 20;
+constexpr size_t kPieceSize = settings::constant("raft.snapshot_chunk_bytes");
 
 struct ImageId {
   GroupId group;

@@ -1,10 +1,12 @@
 #include "settings/registry.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include <fmt/format.h>
 
+#include "base/result.h"
 #include "settings/catalog.h"
 
 namespace kelbrant::settings {
@@ -25,18 +27,34 @@ std::string_view token(SettingValueType type) {
   return kTokens[std::to_underlying(type)];
 }
 
-std::string_view token(SettingScope scope) {
-  constexpr std::string_view kTokens[] = {"cluster_wide", "node_local_runtime",
-                                          "node_local_startup", "compile_time"};
-  return kTokens[std::to_underlying(scope)];
+std::string_view scope_of(const SettingDef& row) {
+  if (row.editable) return "cluster_wide";
+  return row.is_startup() ? "node_local_startup" : "compile_time";
 }
 
-std::string_view token(SettingCategory category) {
-  constexpr std::string_view kTokens[] = {
-      "Cluster",          "Server", "Raft",         "Storage",       "Index",
-      "Search",           "Authz",  "Memory/Dream", "Memory/Enrich", "Memory/Adaptive",
-      "Memory/Inference", "Graph"};
-  return kTokens[std::to_underlying(category)];
+SettingCategory category_of(const SettingDef& row) {
+  struct Heading {
+    std::string_view name;
+    std::array<std::string_view, 4> sections;
+  };
+  constexpr Heading kHeadings[] = {{"Cluster", {"cluster", "resources"}},
+                                   {"Server", {"server", "read", "llm", "debug_log"}},
+                                   {"Raft", {"raft"}},
+                                   {"Storage", {"storage"}},
+                                   {"Index", {"index"}},
+                                   {"Search", {"search", "retrieval"}},
+                                   {"Authz", {"authz", "memory"}},
+                                   {"Memory/Dream", {"dream"}},
+                                   {"Memory/Enrich", {"enrich"}},
+                                   {"Memory/Adaptive", {"adaptive"}},
+                                   {"Memory/Inference", {"infer", "prompts"}},
+                                   {"Graph", {"graph"}}};
+  const std::string_view section = row.key.substr(0, row.key.find('.'));
+  const auto found = std::ranges::find_if(kHeadings, [&](const Heading& heading) {
+    return std::ranges::count(heading.sections, section) > 0;
+  });
+  INVARIANT(found != std::end(kHeadings), "every section has a heading");
+  return {static_cast<size_t>(found - kHeadings), found->name};
 }
 
 std::string_view unit(SettingValueType type) {

@@ -1,13 +1,15 @@
-// The definition of a setting, and the list of all settings: those given to a node at its start,
-// those that can change while the cluster runs, and constants. catalog.h declares them.
+// What a setting is. catalog.h lists all that there are: what a node is given at its start, what
+// can change while the cluster runs, and what is built in.
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace kelbrant::settings {
 
@@ -25,47 +27,54 @@ enum class SettingValueType : uint8_t {
   kAddr,
 };
 
-// Where a value can be changed.
-enum class SettingScope : uint8_t {
-  kClusterWide,
-  kNodeLocalRuntime,  // of a change on a node without a cluster; no row has it
-  kNodeLocalStartup,
-  kCompileTime,
-};
-
-// In the order in which the catalog is shown.
-enum class SettingCategory : uint8_t {
-  kCluster,
-  kServer,
-  kRaft,
-  kStorage,
-  kIndex,
-  kSearch,
-  kAuthz,
-  kDream,
-  kEnrich,
-  kAdaptive,
-  kInference,
-  kGraph,
-};
-
-struct SettingDef {
-  std::string_view key;  // dotted; all parts but the last are nested sections
-  SettingCategory category;
-  SettingValueType value_type;
-  SettingScope scope;
-  std::string_view default_value = {};
+// How a value can be given, and which ones. Without any of the first three it is built in.
+struct Given {
   const char* env_var = nullptr;     // gives a node another value at its start
   std::string_view serve_flag = {};  // so does this flag of `serve`, which overrides the variable
-  std::string_view description = {};
-  bool editable = false;           // while the cluster runs
-  bool secret = false;             // never shown
-  std::optional<double> min = {};  // inclusive, like `max`; for numbers only
+  bool editable = false;             // while the cluster runs
+  bool secret = false;               // never shown
+  std::optional<double> min = {};    // inclusive, like `max`; for numbers only
   std::optional<double> max = {};
   std::span<const std::string_view> variants = {};
+};
+
+struct SettingDef : Given {
+  consteval SettingDef(std::string_view key, std::string_view default_value, const Given& options,
+                       std::string_view description)
+      : Given(options),
+        key(key),
+        default_value(default_value),
+        description(description),
+        value_type(type_of(key, default_value, options)) {}
+
+  consteval SettingDef(std::string_view key, std::string_view default_value,
+                       std::string_view description)
+      : SettingDef(key, default_value, {}, description) {}
 
   // Whether a node can be given a value at its start.
-  bool is_startup() const { return env_var != nullptr || !serve_flag.empty(); }
+  constexpr bool is_startup() const { return env_var != nullptr || !serve_flag.empty(); }
+
+  std::string_view key;  // dotted; all parts but the last are nested sections
+  std::string_view default_value;
+  std::string_view description;
+  SettingValueType value_type;
+
+ private:
+  // The key's ending tells it, or else the default.
+  static consteval SettingValueType type_of(std::string_view key, std::string_view value,
+                                            const Given& options) {
+    using enum SettingValueType;
+    constexpr std::pair<std::string_view, SettingValueType> kEndings[] = {
+        {"_ms", kDurationMs}, {"_us", kDurationUs}, {"_secs", kDurationSecs}, {"_s", kDurationSecs},
+        {"_bytes", kBytes},   {"_millis", kCount},  {"_alpha", kRatio},       {"listen", kAddr}};
+    if (!options.variants.empty()) return kEnum;
+    for (const auto& [ending, type] : kEndings) {
+      if (key.ends_with(ending)) return type;
+    }
+    if (value == "true" || value == "false") return kBool;
+    if (value.empty() || value.find_first_not_of("0123456789.") != value.npos) return kString;
+    return value.contains('.') ? kRatio : kCount;
+  }
 };
 
 // Shown in place of the value of a secret that is set.
@@ -77,10 +86,16 @@ std::span<const SettingDef> all_settings();
 // Null if no row has exactly this key.
 const SettingDef* find_setting(std::string_view key);
 
+// The heading under which clients see a setting, and its place among the headings.
+struct SettingCategory {
+  size_t place;
+  std::string_view name;  // "Memory/Dream"
+};
+SettingCategory category_of(const SettingDef& row);
+
 // The names that clients see.
 std::string_view token(SettingValueType type);        // "duration_ms"
-std::string_view token(SettingScope scope);           // "cluster_wide"
-std::string_view token(SettingCategory category);     // "Memory/Dream"
+std::string_view scope_of(const SettingDef& row);     // where it can be changed: "cluster_wide"
 std::string_view unit(SettingValueType type);         // "ms", or empty
 std::string rendered_constraints(const SettingDef&);  // "min=1,max=5", "leader|stale_ok", or empty
 

@@ -17,24 +17,26 @@ TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
     EXPECT_TRUE(keys.insert(row.key).second);
     EXPECT_EQ(find_setting(row.key), &row);
     EXPECT_FALSE(row.description.empty());
-    EXPECT_EQ(row.value_type == SettingValueType::kEnum, !row.variants.empty());
-    EXPECT_TRUE(!row.editable || row.scope == SettingScope::kClusterWide);
+    EXPECT_FALSE(category_of(row).name.empty());
+    EXPECT_TRUE(row.default_value.empty() || normalised_value(row, row.default_value));
   }
   EXPECT_EQ(find_setting("search"), nullptr);
 }
 
-// Code reads a setting by its key, so a key that appears nowhere in it would have no effect.
-TEST(Registry, OffersOnlyWhatIsRead) {
+// Code reads a setting by its key. A row whose key appears nowhere in it would show a number that
+// nothing uses. Flags are read by their names.
+TEST(Registry, ShowsOnlyWhatIsRead) {
   std::string sources;
   for (const auto& file :
        std::filesystem::recursive_directory_iterator(KELBRANT_SOURCE_DIR "/src")) {
     const std::string name = file.path().filename();
-    if (!name.ends_with(".cc") || name.ends_with("_test.cc")) continue;
+    const bool is_source = name.ends_with(".cc") || name.ends_with(".h");
+    if (!is_source || name.ends_with("_test.cc") || name == "catalog.h") continue;
     sources += must(FileSystem::real().read_file(file.path(), 1 << 20));
   }
   for (const SettingDef& row : all_settings()) {
     const bool is_ours = row.env_var && std::string_view(row.env_var).starts_with("KELBRANT_");
-    if (!row.editable && !is_ours) continue;
+    if (!row.serve_flag.empty() || (row.default_value.empty() && !is_ours)) continue;
     EXPECT_TRUE(sources.contains('"' + std::string(row.key) + '"')) << row.key;
   }
 }

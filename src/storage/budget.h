@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+#include "settings/catalog.h"
+
 namespace kelbrant::storage {
 
 // Where `detect` looks. Each returns nothing for what is unset or unreadable.
@@ -33,7 +35,8 @@ uint32_t max_immutable_memtables(Tier tier);
 inline constexpr uint32_t kMaxSharedImmutables = 6;
 
 struct MemoryBudget {
-  static constexpr double kDefaultFraction = 0.6;
+  static constexpr double kDefaultFraction =
+      settings::default_of<double>("resources.memory_budget_fraction");
 
   // The process's budget.
   static const MemoryBudget& global();

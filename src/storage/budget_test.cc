@@ -85,8 +85,6 @@ TEST(MemoryBudget, TakesOnlyASensibleFraction) {
         sources_of({{kBytes, "1000"}, {"KELBRANT_MEMORY_BUDGET_FRACTION", fraction}});
     EXPECT_EQ(MemoryBudget::detect(sources).budget_bytes, bytes) << fraction;
   }
-  const settings::Setting declared = "resources.memory_budget_fraction";
-  EXPECT_EQ(parse_float(declared->default_value), MemoryBudget::kDefaultFraction);
 }
 
 TEST(MemoryBudget, SizesWriteBuffersWithinTheirLimits) {

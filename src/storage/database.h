@@ -11,12 +11,14 @@
 
 #include "base/files/file.h"
 #include "rivize/db.h"
+#include "settings/catalog.h"
 #include "storage/budget.h"
 
 namespace kelbrant::storage {
 
 // How often logs are synced. A power cut can lose the commits of the last interval.
-inline constexpr std::chrono::milliseconds kSyncInterval{200};
+inline constexpr std::chrono::milliseconds kSyncInterval(
+    settings::constant("storage.data_sync_interval_ms"));
 
 // One log for all families, so that a commit is kept or lost whole. An older directory with a log
 // for each family is converted.

@@ -35,7 +35,7 @@ TEST(ConfigCommand, DocumentsEverySettingInItsSection) {
   EXPECT_THAT(reference, HasSubstr("\n  flush_max_age_ms: 300000  # from: default\n"));
   EXPECT_THAT(reference, HasSubstr("\n  ui_listen: \"0.0.0.0:8080\"  # from: default\n"));
   EXPECT_THAT(reference, HasSubstr("\nraft:\n\n  election:\n\n"
-                                   "    # Lower bound of the randomized election timeout."));
+                                   "    # A follower that hears nothing of its leader"));
 }
 
 TEST(ConfigFile, ReadsItsSubsetOfYaml) {

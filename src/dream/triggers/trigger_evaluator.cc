@@ -9,6 +9,7 @@
 #include "graph/builtins/vector_kinds.h"
 #include "graph/rows.h"
 #include "index/vector/cosine.h"
+#include "settings/catalog.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -50,7 +51,9 @@ struct TriggerEvaluator::Live {
   const storage::GroupDigest group;
   const Deliver deliver;
   const IsServed is_served;
-  const float threshold = wish.threshold > 0 ? wish.threshold : 0.8F;
+  const float threshold = wish.threshold > 0
+                              ? wish.threshold
+                              : settings::constant<float>("adaptive.trigger_threshold");
 
   // Changed only by the thread that delivers.
   const double rate = wish.rate_limit > 0 ? wish.rate_limit : 1;

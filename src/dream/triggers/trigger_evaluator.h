@@ -29,6 +29,7 @@
 #include "graph/acl.h"
 #include "graph/types.h"
 #include "raft/leadership.h"
+#include "settings/catalog.h"
 #include "wire/pb/memory.h"
 
 namespace kelbrant::dream {
@@ -37,7 +38,7 @@ struct TriggerSubscription {
   graph::Uuid16 uuid;
   std::string group_id;          // it hears of no other group
   std::vector<float> embedding;  // of what it waits for
-  float threshold = 0;           // the least similarity; 0.8 unless it is positive
+  float threshold = 0;           // the least similarity; the default unless it is positive
   float rate_limit = 0;          // notifications a second; 1 unless it is positive
 
   graph::AclScope scope = graph::AclScope::all();  // what the subscriber may see
@@ -131,7 +132,8 @@ class TriggerThread {
                 std::vector<std::shared_ptr<exec::Engine>> shards,
                 std::shared_ptr<const raft::GroupLeadership> leadership,
                 TriggerEvaluator::IsRevoked is_revoked,
-                std::chrono::steady_clock::duration period = std::chrono::seconds(30));
+                std::chrono::steady_clock::duration period =
+                    std::chrono::seconds(settings::constant("adaptive.drift_sweep_interval_secs")));
   ~TriggerThread();
 
  private:

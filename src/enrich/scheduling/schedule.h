@@ -14,6 +14,7 @@
 
 #include "base/result.h"
 #include "graph/types.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::enrich {
 
@@ -22,10 +23,14 @@ struct StreamSchedule {
 };
 
 struct BatchSchedule {
-  uint64_t flush_batch_size = 32;    // episodes in a model call
-  uint64_t trigger_episodes = 64;    // waiting episodes that flush a group; 0: disabled
-  int64_t max_age_us = 300'000'000;  // longest wait of an episode; 0: no limit
-  bool flush_on_close = true;        // closing a session flushes its group
+  // Episodes in a model call.
+  uint64_t flush_batch_size = settings::default_of("enrich.flush_batch_size");
+  // Waiting episodes that flush a group; 0: disabled.
+  uint64_t trigger_episodes = settings::default_of("enrich.flush_trigger_episodes");
+  // The longest wait of an episode; 0: no limit.
+  int64_t max_age_us = settings::default_of("enrich.flush_max_age_ms") * 1000;
+  // Closing a session flushes its group.
+  bool flush_on_close = true;
 
   bool operator==(const BatchSchedule&) const = default;
 };
@@ -58,12 +63,13 @@ std::string_view name_of(FlushReason reason);
 // The variables KELBRANT_ENRICH_*.
 struct EnrichSettings {
   Schedule schedule = {};
-  uint64_t max_lanes = 32;           // threads
-  uint64_t group_lane_cap = 0;       // sessions of one group that are worked on at a time; 0: all
-  uint64_t batch_size = 16;          // episodes in one extraction call; 1: each on its own
+  uint64_t max_lanes = settings::default_of("enrich.lanes");  // threads
+  uint64_t group_lane_cap = 0;  // sessions of one group that are worked on at a time; 0: all
+  // Episodes in one extraction call; 1: each on its own.
+  uint64_t batch_size = settings::default_of("enrich.batch_size");
   std::string group_prefix = {};     // only groups that begin so
   std::string priority_prefix = {};  // groups that begin so go first
-  uint32_t propagation_hops = 2;
+  uint32_t propagation_hops = settings::default_of("enrich.propagation_hops");
   bool has_subject_entity = false;
   bool folded_lease = false;
 

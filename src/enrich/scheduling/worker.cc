@@ -326,12 +326,12 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
-      return lease_batch(round.shard, stored, with_.node_id, now_us, retry_backoff_us(outages),
+      return lease_batch(round.shard, stored, with_.node_id, now_us, kRetries.pause_us(outages),
                          now_us);
     }
     auto& [uuid, checkpoint] = stored.front();
     const uint32_t attempt = checkpoint.attempt + 1;
-    if (attempt >= kMaxAttempts) {
+    if (attempt >= kRetries.attempts) {
       const pb::EnrichState target = next_state(checkpoint.state);
       return fail_batch(round.shard, uuid, std::move(checkpoint), target, error.message(), now_us);
     }

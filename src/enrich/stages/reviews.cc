@@ -228,7 +228,7 @@ Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
   auto reply = tools.backend.chat(request, tools.options);
   if (reply) return std::move(reply->text);
   const std::string who = request.role->canonical_name();
-  if (checkpoint.attempt + 1 < kMaxAttempts || tools.options.stop.stop_requested()) {
+  if (checkpoint.attempt + 1 < kRetries.attempts || tools.options.stop.stop_requested()) {
     return fail(EnrichError::stage_context(who + ": " + reply.error().message()));
   }
   log_line("WARN: enrichment: a session goes without its review by {}: {}", who,

@@ -20,6 +20,7 @@
 #include "graph/records.h"
 #include "graph/text/fields.h"
 #include "index/text/scorer.h"
+#include "settings/catalog.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec::search {
@@ -245,8 +246,8 @@ Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
     return a.second != b.second ? a.second > b.second : a.first < b.first;
   });
 
-  constexpr uint32_t kDefault = 8;
-  constexpr uint32_t kMost = 20;
+  constexpr uint32_t kDefault = settings::constant("search.pas_default_injections");
+  constexpr uint32_t kMost = settings::constant("search.pas_max_injections");
   const size_t most =
       retriever.max_injections == 0 ? kDefault : std::min(retriever.max_injections, kMost);
   for (const auto& [target, count] : targets) {

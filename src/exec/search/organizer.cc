@@ -5,8 +5,12 @@
 #include <unordered_map>
 #include <utility>
 
+#include "settings/catalog.h"
+
 namespace kelbrant::exec::search {
 namespace {
+
+using settings::constant;
 
 // All paths of one edge are scored, but only this many longer ones: twenty entities that are all
 // linked both ways have 391 million paths of six edges.
@@ -16,10 +20,12 @@ constexpr uint32_t kMostHops = 64;
 
 struct Parameters {
   explicit Parameters(const pb::Organize& organize)
-      : top_k(organize.top_k == 0 ? 16 : organize.top_k),
-        alpha(organize.alpha > 0 && organize.alpha <= 1 ? organize.alpha : 0.7F),
+      : top_k(organize.top_k == 0 ? constant("search.default_top_k") : organize.top_k),
+        alpha(organize.alpha > 0 && organize.alpha <= 1 ? organize.alpha
+                                                        : constant<float>("search.default_alpha")),
         theta(organize.theta > 0 ? organize.theta : 0.01F),
-        max_hops(organize.max_hops == 0 ? 6 : std::min(organize.max_hops, kMostHops)) {}
+        max_hops(organize.max_hops == 0 ? constant("search.max_hops")
+                                        : std::min(organize.max_hops, kMostHops)) {}
 
   size_t top_k;
   float alpha;  // the share that is left after a hop

@@ -24,13 +24,16 @@
 #include "index/vector/growing_array.h"
 #include "index/vector/team.h"
 #include "index/vector/vector_table.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::index {
 
 struct HnswParams {
-  uint32_t m = 16;                 // the most links of a node on layers above 0
-  uint32_t m0 = 32;                // and on layer 0
-  uint32_t ef_construction = 200;  // how many candidates an insert looks at
+  // The most links of a node, on layers above 0 and on layer 0.
+  uint32_t m = settings::constant("index.hnsw.m");
+  uint32_t m0 = settings::constant("index.hnsw.m_max0");
+  // How many candidates an insert looks at.
+  uint32_t ef_construction = settings::constant("index.hnsw.ef_construction");
 
   bool operator==(const HnswParams&) const = default;
 };

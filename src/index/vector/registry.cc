@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "graph/applied.h"
 #include "index/vector/vector_index.h"
+#include "settings/catalog.h"
 #include "storage/budget.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -24,7 +25,8 @@ namespace {
 constexpr uint64_t kSmallIndex = 2000;
 
 // Tombstones for each live vector, above which an index is built anew.
-constexpr double kTombstoneRebuildRatio = 0.2;
+constexpr double kTombstoneRebuildRatio =
+    settings::constant<double>("index.hnsw.tombstone_rebuild_ratio");
 
 constexpr std::chrono::duration<uint32_t> kWindow = std::chrono::minutes(5);
 

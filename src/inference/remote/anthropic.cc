@@ -6,11 +6,13 @@
 
 #include "inference/model/json.h"
 #include "inference/remote/provider.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::inference {
 namespace {
 
-constexpr uint32_t kDefaultMaxTokens = 8192;  // the API wants a limit
+// The API wants a limit.
+constexpr uint32_t kDefaultMaxTokens = settings::constant("infer.default_max_tokens");
 constexpr std::string_view kMessages = "messages";
 
 class Anthropic : public Provider {

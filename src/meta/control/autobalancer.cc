@@ -8,11 +8,13 @@
 #include <utility>
 
 #include "base/log.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::meta {
 namespace {
 
-constexpr std::chrono::seconds kBalancingInterval{2};
+constexpr std::chrono::milliseconds kBalancingInterval(
+    settings::constant("server.balancer.interval_ms"));
 
 bool is_heavier(double a, double b) { return std::strong_order(a, b) > 0; }
 

@@ -6,11 +6,13 @@
 
 #include "base/clock.h"
 #include "meta/control/cluster_rows.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::meta {
 namespace {
 
-constexpr std::chrono::seconds kLeaderInterval{2};
+constexpr std::chrono::milliseconds kLeaderInterval(
+    settings::constant("server.balancer.interval_ms"));
 
 // The nonce tells two handoffs apart, also those of different leaders of the meta group.
 pb::MetaCommand request(const LeaderHandoff& handoff) {

@@ -11,12 +11,14 @@
 
 #include "base/hash/hash.h"
 #include "meta/control/cluster_rows.h"
+#include "settings/catalog.h"
 
 namespace kelbrant::meta {
 namespace {
 
 constexpr size_t kReplicationFactor = 3;
-constexpr std::chrono::seconds kPlacementInterval{2};
+constexpr std::chrono::milliseconds kPlacementInterval(
+    settings::constant("server.balancer.interval_ms"));
 
 using Members = std::vector<uint64_t>;
 

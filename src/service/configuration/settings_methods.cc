@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -22,15 +21,14 @@ namespace {
 
 using settings::Resolver;
 using settings::SettingDef;
-using settings::SettingScope;
 
 pb::Setting describe(const SettingDef& row, const Resolver& resolver) {
   Resolver::Display current = resolver.resolve_display(row);
   return {.key = std::string(row.key),
-          .category = std::string(token(row.category)),
+          .category = std::string(category_of(row).name),
           .description = std::string(row.description),
           .value_type = std::string(token(row.value_type)),
-          .scope = std::string(token(row.scope)),
+          .scope = std::string(scope_of(row)),
           .editable = row.editable,
           .default_value = std::string(row.default_value),
           .env_var = row.env_var ? row.env_var : "",
@@ -48,8 +46,9 @@ class Settings {
   pb::SettingsCatalog catalog() const {
     std::vector<const SettingDef*> rows;
     for (const SettingDef& row : settings::all_settings()) rows.push_back(&row);
-    std::ranges::sort(rows, {},
-                      [](const SettingDef* row) { return std::tuple(row->category, row->key); });
+    std::ranges::sort(rows, {}, [](const SettingDef* row) {
+      return std::pair(category_of(*row).place, row->key);
+    });
     pb::SettingsCatalog catalog;
     for (const SettingDef* row : rows) catalog.settings.push_back(describe(*row, *resolver_));
     return catalog;
@@ -68,16 +67,16 @@ class Settings {
     }
 
     pb::UpdateSettingResponse response;
-    if (meta_ && row->scope == SettingScope::kClusterWide) {
+    if (meta_) {
       response.epoch = TRY(set_in_cluster(request, std::move(value)));
-      response.scope = token(SettingScope::kClusterWide);
+      response.scope = "cluster_wide";
     } else {
       if (request.reset) {
         resolver_->clear_node(row->key);
       } else {
         resolver_->set_node(row->key, std::move(value));
       }
-      response.scope = token(SettingScope::kNodeLocalRuntime);
+      response.scope = "node_local_runtime";
     }
     response.applied_value = resolver_->resolve_display(*row).value;
     return response;

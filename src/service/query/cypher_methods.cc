@@ -22,6 +22,7 @@
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "service/query/cypher_values.h"
+#include "settings/catalog.h"
 #include "wire/codec.h"
 
 namespace kelbrant::service {
@@ -65,6 +66,7 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
 }
 
 exec::ReadConsistency consistency(const pb::CypherRequest& request) {
+  static_assert(settings::Setting("read.default_consistency")->default_value == "leader");
   switch (request.consistency) {
     case pb::Consistency::kLinearizable:
       return exec::ReadConsistency::linearizable();

@@ -34,6 +34,7 @@
 #include "service/methods.h"
 #include "service/packs/mounted_packs.h"
 #include "service/query/query_time.h"
+#include "settings/catalog.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
 #include "wire/pb/memory.h"
@@ -46,7 +47,7 @@ using graph::AclTag;
 using graph::Uuid16;
 using Results = std::vector<dream::ScoredElement>;
 
-constexpr float kLearningRate = 0.08F;
+constexpr float kLearningRate = settings::constant<float>("adaptive.fusion_lr");
 
 edge::Status search_error_to_status(const exec::EngineError& error) {
   using Kind = exec::search::SearchError::Kind;

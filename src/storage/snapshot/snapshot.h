@@ -10,6 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/files/file.h"
+#include "settings/catalog.h"
 #include "storage/snapshot/snapshot_error.h"
 #include "storage/store.h"
 
@@ -33,7 +34,7 @@ SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, cons
 // Whether the transaction sees the rows of an unfinished import, which must not be served.
 rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
 
-inline constexpr size_t kSnapshotBatchRows = 10'000;
+inline constexpr size_t kSnapshotBatchRows = settings::constant("storage.snapshot_batch");
 
 // Deletes the shard's replicated rows, `batch_rows` a commit, except for `MetaTag::kInstalling`.
 SnapshotResult<> delete_shard(const Store& store, uint32_t shard,

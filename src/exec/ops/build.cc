@@ -1,5 +1,8 @@
+#include <string>
 #include <utility>
 #include <vector>
+
+#include <fmt/core.h>
 
 #include "exec/ops/operators.h"
 
@@ -90,7 +93,11 @@ class Builder {
   }
 
   static std::unexpected<ExecError> over_writes(const plan::Node& node) {
-    return fail(ExecError::unsupported("write execution over " + plan::debug(node)));
+    const std::string text = plan::debug(node);
+    return fail(ExecError::unsupported(
+        fmt::format("write execution over {}: what reads behind a clause that writes needs a "
+                    "statement of its own, after a semicolon",
+                    text.substr(0, text.find(' ')))));
   }
 
   Slots& slots_;

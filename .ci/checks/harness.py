@@ -174,8 +174,7 @@ class Node:
         """Until the launched program can be called."""
         eventually(self.is_listening)
         if "auto" in self.flags:
-            trust = grpc.ssl_channel_credentials(read(f"{self.data_dir}/tls/ca.crt"))
-            self.client = Client(grpc.secure_channel(self.address, trust))
+            self.client = connect(f"https://{self.address}", f"{self.data_dir}/tls/ca.crt")
         elif "manual" not in self.flags:
             self.client = connect(self.address)
 

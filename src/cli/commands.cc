@@ -9,7 +9,7 @@ constexpr bool kRequired = true;
 
 constexpr OptionSpec kServeOptions[] = {
     {"--data-dir <path>", "", "On-disk store directory for this node.", kRequired},
-    {"--listen <addr>", "", "Address the gRPC service binds (host:port).", kRequired},
+    {"--listen <ip:port>", "", "Address the gRPC service binds.", kRequired},
     {"--config <path>", "",
      "YAML config file (as written by `kelbrant config export`), layered UNDER env and flags. "
      "Defaults to the platform config path; KELBRANT_CONFIG overrides it."},
@@ -24,7 +24,7 @@ constexpr OptionSpec kServeOptions[] = {
      "defaults to the full peer set."},
     {"--owner-shards <n>", "0",
      "Number of owner shards to place at bootstrap (0: one for each peer)."},
-    {"--ui-listen <addr>", "0.0.0.0:8080", "Address the embedded admin UI binds."},
+    {"--ui-listen <ip:port>", "0.0.0.0:8080", "Address the embedded admin UI binds."},
     {"--no-ui", "", "Disable the embedded admin UI entirely."},
     {"--minimal", "",
      "Run the bare single-shard M1 engine (no meta group / enrichment / embedder). Only meaningful "
@@ -179,7 +179,7 @@ constexpr ExampleSpec kManualExamples[] = {
 
 constexpr CommandSpec kCommands[] = {
     {"serve", "Run a node: the gRPC service + admin UI, with the full memory pipeline",
-     "serve --data-dir <path> --listen <addr> [options]",
+     "serve --data-dir <path> --listen <ip:port> [options]",
      "Boots a kelbrant node. With no cluster flags it stands up a self-contained single-node "
      "cluster — the full memory pipeline plus the embedded admin UI — so kelbrant works out of the "
      "box with zero configuration. Enrichment and dreams begin once a provider of language models "

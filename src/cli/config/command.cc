@@ -43,7 +43,7 @@ std::string kind_of(const SettingDef& setting) {
     case kString:
       return "string";
     case kAddr:
-      return "socket address (host:port)";
+      return "socket address (ip:port)";
   }
   fatal("a setting has a type");
 }

@@ -40,6 +40,7 @@ using storage::AclTag;
 
 // An entity with more facts than this is searched through the index instead of reading them all.
 constexpr size_t kMaxFactsRead = 250;
+constexpr size_t kMaxSearched = 64;
 
 // A word in more episodes says nothing about what they have in common.
 constexpr uint64_t kMaxEpisodesOfWord = 1000;
@@ -261,21 +262,24 @@ Result<RelatedFacts> Candidates::related_facts(
   for (const Uuid16& entity : {fact.source, fact.target}) {
     std::vector<Uuid16> facts = TRY(facts_of(entity, kMaxFactsRead + 1));
     if (facts.size() > kMaxFactsRead) {
+      facts.clear();
+      const auto is_of_relation = [&](const Uuid16& uuid) -> graph::Result<bool> {
+        const auto known = TRY(known_fact(uuid));
+        return known && kind_of(*known) == kOfRelation;
+      };
+      if (entity == fact.source) {
+        facts = TRY(matching(fields::kEdgeNameAndFact, fact.name, kMaxSearched, is_of_relation));
+      }
       // Each entity on its own: the people of a town must not crowd out where one of them lived.
       const auto is_near = [&](const Uuid16& uuid) -> graph::Result<bool> {
         const auto known = TRY(known_fact(uuid));
         return known && (known->src == entity.view() || known->dst == entity.view()) &&
                kind_of(*known) != kUnrelated;
       };
-      const auto is_of_relation = [&](const Uuid16& uuid) -> graph::Result<bool> {
-        const auto known = TRY(known_fact(uuid));
-        return known && kind_of(*known) == kOfRelation;
-      };
-      facts = TRY(nearest(kFactVectors, vector, limits, is_near));
-      if (entity == fact.source)
-        std::ranges::copy(
-            TRY(matching(fields::kEdgeNameAndFact, fact.name, kMaxFactsRead, is_of_relation)),
-            std::back_inserter(facts));
+      if (found.size() + facts.size() < limits.count) {
+        std::ranges::copy(TRY(nearest(kFactVectors, vector, limits, is_near)),
+                          std::back_inserter(facts));
+      }
     }
     found.insert(facts.begin(), facts.end());
   }

@@ -128,12 +128,6 @@ bool has_faded(const pb::EdgeRecord& fact) {
          fact.attributes.contains(graph::kDegradationTier);
 }
 
-void bring_back_if_faded(pb::EdgeRecord& fact) {
-  if (!has_faded(fact)) return;
-  fact.t_expired_us.reset();
-  fact.attributes.erase(graph::kDegradationTier);
-}
-
 // Stores the fact, and lets it hold until the earliest of its ends. If that makes it untrue, or
 // true after all, those that it has ended are worked out anew, too.
 graph::Result<> settle(GraphChanges& changes, pb::EdgeRecord changed) {
@@ -220,54 +214,61 @@ graph::Result<std::optional<Uuid16>> split(GraphChanges& changes, pb::EdgeRecord
   return again;
 }
 
-enum class Retold : uint8_t {
-  kAnew,  // it speaks of another time
-  kOfKnown,
-  kRevives,  // the fact was called untrue, and holds after all
-};
-
-// Says a fact once more, with the turns and the time of `said`.
-graph::Result<Retold> repeat(GraphChanges& changes, pb::EdgeRecord fact,
-                             const pb::EdgeRecord& said) {
+// Whether somebody who says this speaks of the time at which the fact holds, as far as that was
+// known.
+graph::Result<bool> is_of_same_time(GraphChanges& changes, const pb::EdgeRecord& fact,
+                                    const pb::EdgeRecord& said) {
   const int64_t said_us = stated_at_us(said);
   const std::optional<int64_t> end_us = own_end_us(said);
   const std::optional<int64_t> known_end_us = own_end_us(fact);
-  // Of which time it speaks.
   const int64_t at_us = said.t_valid_us.value_or(std::min(said_us, end_us.value_or(said_us)));
-  const bool is_plan = !said.t_valid_us && fact.t_valid_us > first_stated_at_us(fact);
-  const bool is_other_plan = said.t_valid_us > said_us && said.t_valid_us != fact.t_valid_us;
-  const bool has_other_end = end_us && known_end_us ? *end_us != *known_end_us
-                             : end_us               ? *end_us <= stated_at_us(fact)
-                                                    : known_end_us && *known_end_us <= at_us;
-  if ((fact.t_valid_us > at_us && !is_plan) || is_other_plan || has_other_end) {
-    return Retold::kAnew;
-  }
-  std::vector<pb::EdgeRecord> refuted;
-  for (auto& [by, by_end_us] : TRY(enders_of(changes, fact))) {
-    if (never_holds(by)) continue;
-    const bool is_untrue = by_end_us == kNever;
+  // Plans are spoken of before they begin. One that begins at another time is another.
+  const bool is_plan = fact.t_valid_us > first_stated_at_us(fact);
+  if (fact.t_valid_us > at_us && !(is_plan && !said.t_valid_us)) return false;
+  if (said.t_valid_us > said_us && said.t_valid_us != fact.t_valid_us) return false;
+
+  if (end_us && known_end_us && *end_us != *known_end_us) return false;
+  if (end_us && !known_end_us && *end_us <= stated_at_us(fact)) return false;
+  if (!end_us && known_end_us && *known_end_us <= at_us) return false;
+  for (const auto& [by, by_end_us] : TRY(enders_of(changes, fact))) {
     // "I sing there again" is said after the end was, but "since May" tells the time itself.
     const int64_t over_us = said.t_valid_us ? by_end_us : counts_from_us(by);
-    if (!is_untrue && over_us < at_us) return Retold::kAnew;
-    if (is_untrue && stated_at_us(by) < said_us) refuted.push_back(std::move(by));
+    if (by_end_us != kNever && !never_holds(by) && over_us < at_us) return false;
   }
-  for (pb::EdgeRecord& by : refuted) {
+  return true;
+}
+
+enum class Retold : uint8_t { kNot, kIsKnown, kHoldsAgain };
+
+// Gives the fact the turns of another record that says the same, and the bounds that it lacks, if
+// they are of the same time. What was said against the fact before that has been taken back.
+graph::Result<Retold> retell(GraphChanges& changes, pb::EdgeRecord fact,
+                             const pb::EdgeRecord& said) {
+  if (!TRY(is_of_same_time(changes, fact, said))) return Retold::kNot;
+  Retold retold = Retold::kIsKnown;
+  for (auto& [by, by_end_us] : TRY(enders_of(changes, fact))) {
+    const bool is_refuted = by_end_us == kNever && stated_at_us(by) < stated_at_us(said);
+    if (!is_refuted || never_holds(by)) continue;
     note_end(fact, by, {});
     TRY(changes.put(std::move(by)));
+    retold = Retold::kHoldsAgain;
   }
-
-  if (!fact.t_valid_us && said.t_valid_us <= first_stated_at_us(fact))
+  if (!fact.t_valid_us && said.t_valid_us <= first_stated_at_us(fact)) {
     fact.t_valid_us = said.t_valid_us;
-  if (end_us) set_own_end(fact, end_us);
+  }
+  if (const auto end_us = own_end_us(said)) set_own_end(fact, end_us);
   set_stated_at(fact, std::min(first_stated_at_us(fact), first_stated_at_us(said)),
-                std::max(stated_at_us(fact), said_us));
+                std::max(stated_at_us(fact), stated_at_us(said)));
   if (fact.episodes.size() < kMaxEpisodes) {
     fact.episodes =
         graph::identity::merged_episode_provenance(std::move(fact.episodes), said.episodes);
   }
-  bring_back_if_faded(fact);
+  if (has_faded(fact)) {
+    fact.t_expired_us.reset();
+    fact.attributes.erase(graph::kDegradationTier);
+  }
   TRY(settle(changes, std::move(fact)));
-  return refuted.empty() ? Retold::kOfKnown : Retold::kRevives;
+  return retold;
 }
 
 }  // namespace
@@ -355,9 +356,9 @@ graph::Result<bool> say(GraphChanges& changes, FactEdge& fact, const FactBounds&
   }
   bool is_revived = false;
   for (size_t i = 0; i < same.size() && !known; ++i) {
-    const Retold retold = TRY(repeat(changes, same[i], said));
-    if (retold == Retold::kAnew) continue;
-    is_revived = retold == Retold::kRevives;
+    const Retold retold = TRY(retell(changes, same[i], said));
+    if (retold == Retold::kNot) continue;
+    is_revived = retold == Retold::kHoldsAgain;
     known = same[i];
   }
   if (!known) {
@@ -377,7 +378,7 @@ graph::Result<bool> join(GraphChanges& changes, const Uuid16& fact, const Uuid16
   const auto said = TRY(changes.edge(fact));
   auto to = TRY(changes.edge(known));
   if (!said || !to || fact == known) return false;
-  if (TRY(repeat(changes, *std::move(to), *said)) == Retold::kAnew) return false;
+  if (TRY(retell(changes, *std::move(to), *said)) == Retold::kNot) return false;
   changes.remove_edge(fact);
   return true;
 }

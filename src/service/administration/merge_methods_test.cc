@@ -124,7 +124,7 @@ TEST_F(MergeMethodsTest, WhatWasBroughtBackCanBeMerged) {
 
 TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
   auto put = [&, number = 20](int who, std::string fact,
-                                    wire::Map<std::string, pb::PValue> attributes = {}) mutable {
+                              wire::Map<std::string, pb::PValue> attributes = {}) mutable {
     must(node.engine().commit(
         exec::CommitMode::kShared,
         {.effects = {pb::Effect::put_edge({.edge_uuid = numbered_uuid(++number).to_bytes(),

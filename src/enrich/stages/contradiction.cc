@@ -32,10 +32,11 @@ graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Sto
   };
   const auto shown = [&](const pb::EdgeRecord& fact) -> graph::Result<inference::Json> {
     // Entities may have other names than when the fact was said.
-    inference::Json about =
-        inference::Json::array({TRY(name_of(fact.src)), TRY(name_of(fact.dst))});
-    inference::Json json{
-        {"fact", fact.fact}, {"about", std::move(about)}, {"said", day_of(stated_at_us(fact))}};
+    std::string source = TRY(name_of(fact.src));
+    std::string target = TRY(name_of(fact.dst));
+    inference::Json json{{"fact", fact.fact},
+                         {"about", {std::move(source), std::move(target)}},
+                         {"said", day_of(stated_at_us(fact))}};
     if (fact.t_valid_us) json["from"] = day_of(*fact.t_valid_us);
     if (fact.t_invalid_us == kNever) json["untrue"] = true;
     if (fact.t_invalid_us && fact.t_invalid_us != kNever) json["to"] = day_of(*fact.t_invalid_us);
@@ -46,7 +47,8 @@ graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Sto
     candidates.push_back({{"number", candidates.size()}});
     candidates.back().update(TRY(shown(fact)));
   }
-  return inference::Json{{"new_fact", TRY(shown(new_fact))}, {"candidates", std::move(candidates)}};
+  inference::Json fact = TRY(shown(new_fact));
+  return inference::Json{{"new_fact", std::move(fact)}, {"candidates", std::move(candidates)}};
 }
 
 }  // namespace kelbrant::enrich

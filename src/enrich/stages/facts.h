@@ -1,17 +1,14 @@
 // What the memory holds to be true, and when.
 //
 // 1. A fact is one sentence about two entities. Said again while it holds, it is the same fact;
-//    after it has ended, or for another time, a new one; after it was called untrue, it holds
-//    again.
+//    after it has ended, or for another time, a new one; once it was called untrue, it holds again.
 // 2. What ends something is a fact like any other, and true from then on: "Ada left in December."
-// 3. A model judges what a new fact means for those that are known: which of them say the same, and
-//    which are over or untrue beside it.
+// 3. A model judges what a new fact means for the known ones: which of them say the same, and which
+//    are over or untrue beside it.
 // 4. The records tell which of the two gives way. Untrue is the one that was said earlier. Over is
-//    the one that began earlier or, without a start, was said earlier; it ends when the other
-//    begins.
-// 5. What is untrue holds at no time and ends nothing. So a fact remembers by what it was ended,
-// and
-//    goes on once that proves untrue.
+//    the one that began earlier or, without a start, was said earlier. It ends as the other begins.
+// 5. What is untrue holds at no time and ends nothing. So a fact remembers what has ended it, and
+//    goes on if that proves untrue.
 //
 // This is worked out from the records alone: whatever the order in which turns are enriched, the
 // same facts hold.

@@ -33,6 +33,9 @@ inline bool has_superseded_mark(const pb::NodeRecord& node) {
   return node.attributes.contains(kSupersededBy);
 }
 
+// On a fact that others have ended: when, by their uuids. An end that is set by hand replaces it.
+inline constexpr std::string_view kEndedBy = "ended_by";
+
 // On what has faded: how far. A fact that fades also expires, but may still be true.
 inline constexpr std::string_view kDegradationTier = "degradation_tier";
 

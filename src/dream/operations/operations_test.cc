@@ -363,12 +363,10 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
   put(12, 1, "MARRIED_TO", "Ada is married to Bob.");
   put(13, 1, "NEVER_MET", "Ada has never met Bob.");
   put(14, 1, "KNOWS", "Ada knows Bob.");
-  const std::string other = uuid_text(numbered_uuid(13));
-  const std::string verdict = R"("verdict": {"contradicts": true, "reasoning": "",)";
-  model->answer("Ada has never met Bob.", R"({"verdicts": [{"index": 0, )" + verdict +
-                                              R"( "contradicted_edge_uuid": ")" + other +
-                                              R"("}}, {"index": 40, )" + verdict +
-                                              R"( "contradicted_edge_uuid": null}}]})");
+  const std::string none = R"("same": [], "over": [], "unclear": [], )";
+  model->answer("Ada has never met Bob.",
+                R"({"answers": [{"index": 0, )" + none + R"("untrue": [0]}, {"index": 1, )" + none +
+                    R"("untrue": [9]}, {"index": 40, )" + none + R"("untrue": [0]}]})");
   EXPECT_EQ(run(find_contradictions), 1);
   EXPECT_THAT(nodes("Conflict"), SizeIs(2));
   EXPECT_EQ(run(find_contradictions), 0);

@@ -52,11 +52,4 @@ void drop_examples(TimesAnswer& answer, const inference::Json& asked) {
   material.clear_copied(answer.valid_to);
 }
 
-void drop_examples(InvalidationVerdict& answer, const inference::Json& asked) {
-  const Material material(asked);
-  if (material.lacks(answer.contradicted_edge_uuid.value_or("")) ||
-      material.lacks(answer.reasoning))
-    answer = {};
-}
-
 }  // namespace kelbrant::enrich

@@ -260,8 +260,10 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
   return blobs;
 }
 
-// To FACTS_DEDUPED: each fact gets the uuid that it has in the graph, whoever states it.
-Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlob extracted) {
+// To FACTS_DEDUPED: each sentence about the same two entities once. Long texts repeat themselves,
+// and their windows overlap.
+Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& episode,
+                                        FactsExtractedBlob extracted) {
   std::vector<FactEdge> facts;
   for (FactEdge& fact : extracted.facts) {
     const auto source =
@@ -272,12 +274,12 @@ Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlo
     fact.source = source->uuid;
     fact.target = target->uuid;
     fact.name = relation_name(fact.name);
-    fact.uuid = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
-    // Windows overlap, so facts repeat. Those in other words are kept: they may say more.
-    const auto is_same = [&](const FactEdge& other) {
-      return other.uuid == fact.uuid && other.fact == fact.fact;
-    };
-    if (std::ranges::none_of(facts, is_same)) facts.push_back(std::move(fact));
+    fact.uuid =
+        graph::identity::link_edge_uuid("kelbrant.enrich.sentence.v1", fact.source, fact.target,
+                                        episode.to_bytes() + plain_sentence(fact.fact));
+    if (std::ranges::find(facts, fact.uuid, &FactEdge::uuid) == facts.end()) {
+      facts.push_back(std::move(fact));
+    }
   }
   extracted.facts = std::move(facts);
   return extracted;

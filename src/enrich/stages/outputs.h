@@ -218,26 +218,28 @@ struct TemporalExtractedBlob {
 
 // --- INVALIDATED ---
 
-// Two facts that cannot hold at once. Which of them gives way depends on when each was stated.
-struct Contradiction {
-  Uuid16 new_fact;
-  Uuid16 candidate;
+// What a fact means for a known one: that this is untrue, or else over. If the fact was told late,
+// it may be the other way round.
+struct Judgement {
+  Uuid16 fact;
+  Uuid16 known;
+  bool is_untrue = false;
 
-  static constexpr std::string_view kName = "Contradiction";
+  static constexpr std::string_view kName = "Judgement";
   static constexpr auto fields() {
-    return std::tuple(field("new_fact", &Contradiction::new_fact),
-                      field("candidate", &Contradiction::candidate));
+    return std::tuple(field("fact", &Judgement::fact), field("known", &Judgement::known),
+                      field("is_untrue", &Judgement::is_untrue));
   }
 };
 
-// `fact` ends whenever `ended` does.
-struct Consequence {
-  Uuid16 ended;
+// A new fact that says the same as a known one.
+struct SameFact {
   Uuid16 fact;
+  Uuid16 known;
 
-  static constexpr std::string_view kName = "Consequence";
+  static constexpr std::string_view kName = "SameFact";
   static constexpr auto fields() {
-    return std::tuple(field("ended", &Consequence::ended), field("fact", &Consequence::fact));
+    return std::tuple(field("fact", &SameFact::fact), field("known", &SameFact::known));
   }
 };
 
@@ -253,8 +255,9 @@ struct Conflict {
 struct InvalidatedBlob {
   std::vector<FactEdge> new_edges;
   std::vector<PackedVector> vectors;  // of these facts
-  std::vector<Contradiction> invalidations;
-  std::vector<Consequence> consequences;  // each after that of the fact that it depends on
+  std::vector<SameFact> repetitions;
+  std::vector<Judgement> invalidations;
+  std::vector<Judgement> consequences;  // what cannot go on without a fact that is over
   std::vector<Conflict> conflicts;
   std::vector<Uuid16> candidates_seen;  // ascending
   std::vector<ResolvedEntity> resolved_entities;
@@ -264,6 +267,7 @@ struct InvalidatedBlob {
   static constexpr auto fields() {
     return std::tuple(field("new_edges", &InvalidatedBlob::new_edges),
                       field("vectors", &InvalidatedBlob::vectors),
+                      field("repetitions", &InvalidatedBlob::repetitions),
                       field("invalidations", &InvalidatedBlob::invalidations),
                       field("consequences", &InvalidatedBlob::consequences),
                       field("conflicts", &InvalidatedBlob::conflicts),

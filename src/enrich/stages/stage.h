@@ -71,12 +71,11 @@ Result<> write_episode(GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context);
 Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan);
-Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, FactsExtractedBlob extracted);
+Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& episode,
+                                        FactsExtractedBlob extracted);
 Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted);
-// `stated` has the bounds of the plan's new facts, as far as the turn itself gives them.
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
-                                  InvalidatedBlob plan, const std::vector<FactBounds>& stated);
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan);
 Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan);
 Result<> write_reviews(GraphChanges& changes, ByteView output);
 

@@ -165,19 +165,16 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
       output = to_blob(TRY(write_entities(changes, uuid, TRY(from_blob<ResolutionPlan>(output)))));
       break;
     case pb::EnrichState::kFactsDeduped:
-      output = to_blob(TRY(
-          dedupe_facts(changes, TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob)))));
+      output = to_blob(TRY(dedupe_facts(
+          changes, uuid, TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob)))));
       break;
     case pb::EnrichState::kTemporalExtracted:
       output =
           to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
       break;
-    case pb::EnrichState::kInvalidated: {
-      const auto facts = TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob));
-      output = to_blob(
-          TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)), facts.temporal)));
+    case pb::EnrichState::kInvalidated:
+      output = to_blob(TRY(end_facts(changes, TRY(from_blob<InvalidatedBlob>(output)))));
       break;
-    }
     case pb::EnrichState::kCommitted:
       output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));
       break;

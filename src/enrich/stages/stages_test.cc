@@ -6,7 +6,6 @@
 
 #include "base/testing/test.h"
 #include "base/text/hex.h"
-#include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/outputs.h"
 #include "enrich/stages/testing/enriched_shard.h"
@@ -35,31 +34,11 @@ std::map<PipelineRole::Kind, int> count(const std::vector<ScriptedModel::Call>& 
   return counts;
 }
 
-TEST(Stages, FindContradictionsByNameWithoutAModel) {
-  EXPECT_TRUE(structural_contradiction("likes", "DISLIKES"));
-  EXPECT_FALSE(structural_contradiction("LIKES", "LIKES"));
-
-  EnrichedShard shard;
-  shard.model().know("I like tea.", {{"Ada", "LIKES", "tea"}, {"Ada", "LIKES", "coffee"}});
-  shard.model().know("I dislike coffee.", {{"Ada", "DISLIKES", "coffee"}});
-  shard.tell("2021", "I like tea.");
-  shard.model().take_calls();
-  shard.tell("2022", "I dislike coffee.");
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada DISLIKES coffee", "Ada LIKES tea"));
-  // The one call asks what ends with the old taste.
-  const auto calls = shard.model().take_calls();
-  for (const auto& call : calls) {
-    if (call.role.kind() == PipelineRole::kInvalidator) {
-      EXPECT_THAT(call.text, HasSubstr("No longer true: Ada; LIKES; coffee"));
-    }
-  }
-}
-
 TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   EnrichedShard shard;
   shard.model().know("I was born in 1990.", {{"Ada", "BORN_IN", "1990"}});
   shard.model().know("I was born in 1991.", {{"Ada", "BORN_IN", "1991"}});
-  shard.model().dispute("BORN_IN 1990", "BORN_IN 1991");
+  shard.model().judge("BORN_IN; 1990", "unclear", "BORN_IN; 1991");
   shard.tell("2021", "I was born in 1990.");
   const Episode last = shard.tell("2022", "I was born in 1991.");
   EXPECT_THAT(shard.search("born"),
@@ -93,8 +72,8 @@ TEST(Stages, EndWhatCannotOutliveAFact) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();
   model.replace("WORKS_AT");
-  model.depend("LEADS design", "WORKS_AT Acme");
-  model.depend("REPORTS_TO Bob", "LEADS design");
+  model.judge("No longer true: Ada; WORKS_AT; Acme", "over", "LEADS; design");
+  model.judge("No longer true: Ada; LEADS; design", "over", "REPORTS_TO; Bob");
   model.know("I lead design at Acme for Bob.", {{"Ada", "WORKS_AT", "Acme"},
                                                 {"Ada", "LEADS", "design"},
                                                 {"Ada", "REPORTS_TO", "Bob"},
@@ -296,7 +275,7 @@ TEST(Stages, KeepWhatWasCorrectedByHand) {
   EXPECT_EQ(shard.edges(graph::etypes::kRelatesTo), corrected);
   EXPECT_EQ(shard.nodes("Episodic"), turns);
   shard.tell("2022", "I still like tea.");
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada DRINKS tea", "Ada LIKES tea"));
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada DRINKS tea"));
 }
 
 TEST(Stages, AskNoModelForWhatTheCallerProvides) {
@@ -428,30 +407,12 @@ TEST(Stages, NoticeWhatOthersWriteMeanwhile) {
     if (target == pb::EnrichState::kEntitiesResolved) {
       shard.advance(first, target);
     } else {
-      // Another home in Bergen.
-      shard.model().know("Bob", {{"Bob", "LIVES_IN", "Bergen"}});
-      shard.tell("2021", "Bob", {.session_id = "c"});
+      shard.model().know("flat", {{"Ada Lovelace", "LIVES_IN", "Bergen"}});
+      shard.tell("2021", "flat", {.session_id = "c"});
     }
     EXPECT_TRUE(must(shard.stages().is_stale(target, second.front(), output, {})));
     shard.commit(target, second.front(), std::move(output));
   }
-}
-
-TEST(Stages, EndNothingWithWhatWasOver) {
-  EnrichedShard shard;
-  shard.model().replace("WORKS_AT");
-  shard.model().know("I work at Acme.", {{"Ada", "WORKS_AT", "Acme"}});
-  shard.model().know("I left Initech.", {{"Ada", "WORKS_AT", "Initech", {}, "2018"}});
-  shard.tell("2021", "I work at Acme.");
-  std::vector<Episode> last{shard.add("2022", "I left Initech.")};
-  shard.advance(last, pb::EnrichState::kTemporalExtracted);
-  shard.model().take_calls();
-  const Bytes output =
-      must(must(shard.stages().run(pb::EnrichState::kInvalidated, last, {})).front());
-  EXPECT_FALSE(must(shard.stages().is_stale(pb::EnrichState::kInvalidated, last[0], output, {})));
-  EXPECT_FALSE(count(shard.model().take_calls()).contains(PipelineRole::kInvalidator));
-  shard.advance(last);
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));
 }
 
 TEST(Stages, LearnNothingMoreFromDeletedTurns) {

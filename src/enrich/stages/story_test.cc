@@ -1,6 +1,8 @@
 // What a story leaves in the graph, whatever the order in which it is told.
 
-#include <set>
+#include <algorithm>
+#include <array>
+#include <numeric>
 
 #include "base/testing/test.h"
 #include "enrich/stages/facts.h"
@@ -169,15 +171,16 @@ TEST(Story, GoesOnWithWhatHasFaded) {
   EXPECT_THAT(shard.facts_as_of("2025"), testing::Not(Contains("Ada LIVES_IN Berlin")));
 }
 
-// What is said about one fact, turn by turn, and what then holds on some dates.
+// What is said about one fact in the same words, turn by turn, and when it holds.
 struct Retelling {
   std::string name;
   std::vector<std::pair<std::string, ScriptedFact>> turns;
   std::vector<std::string> holds_on;
   std::vector<std::string> holds_not_on;
+  size_t facts = 1;
 };
 
-TEST(Story, KeepsTheBoundsOfFacts) {
+TEST(Story, KeepsOneFactOfASentenceForEachTime) {
   const auto acme = [](std::optional<std::string> from, std::optional<std::string> to) {
     return ScriptedFact{"Ada", "WORKS_AT", "Acme", std::move(from), std::move(to)};
   };
@@ -187,6 +190,10 @@ TEST(Story, KeepsTheBoundsOfFacts) {
        {{"2021", acme({}, {})}, {"2022", acme("2019", {})}},
        {"2019", "2030"},
        {"2018"}},
+      {"no later start than it was said",
+       {{"2021", acme({}, {})}, {"2022", acme("now", {})}},
+       {"2001", "2030"},
+       {}},
       {"the end of what is known",
        {{"2021", acme("2019", {})}, {"2022-05-01", acme({}, "now")}},
        {"2019", "2022-04"},
@@ -195,54 +202,40 @@ TEST(Story, KeepsTheBoundsOfFacts) {
        {{"2022-05-01", acme({}, "now")}, {"2021", acme({}, {})}},
        {"2020"},
        {"2022-06"}},
-      {"an end before the start hides only that statement",
+      {"an end before the start, which hides only what says it",
        {{"2021", acme("2024", "2023")}, {"2022", acme("2019", {})}},
        {"2020", "2030"},
-       {"2018"}},
-      {"but ends nothing that holds",
-       {{"2021", acme("2019", {})}, {"2022", acme("2024", "2023")}},
-       {"2020", "2030"},
-       {"2018"}},
+       {"2018"},
+       2},
       {"a second time",
        {{"2021", acme("2019", "2020")}, {"2024", acme("2022", "2023")}},
        {"2019-06", "2022-06"},
-       {"2020-06", "2023-06"}},
-      {"a year that is named as the end, in which it began",
-       {{"2023-09-15", acme("2023-09-01", {})}, {"2024", acme({}, "2023")}},
-       {"2023-10"},
-       {"2023-08", "2024"}},
+       {"2020-06", "2023-06"},
+       2},
+      {"an earlier time, told late",
+       {{"2021", acme({}, {})}, {"2024", acme("2015", "2016")}},
+       {"2015", "2030"},
+       {},
+       2},
       {"an end that is announced",
-       {{"2021", acme({}, {})}, {"2022-05-01", acme({}, "2022-06-30")}},
-       {"2020", "2022-06-30"},
-       {"2022-07-01"}},
-      {"a month in which it will end",
        {{"2021", acme({}, {})}, {"2022-05-01", acme({}, "2022-06")}},
        {"2020", "2022-06-30"},
        {"2022-07-01"}},
-      {"a spell of what goes on",
-       {{"2021", acme({}, {})}, {"2022-05-02", acme("today", "2022-05-06")}},
-       {"2020", "2022-05-04", "2023"},
-       {}},
       {"a few days",
        {{"2024", acme("2023-05-01", "2023-05-05")}},
        {"2023-05-05"},
        {"2023-04-30", "2023-05-06"}},
       {"one year", {{"2021", acme("2019", "2019")}}, {"2019", "2019-12"}, {"2018", "2020"}},
       {"part of a year", {{"2024", acme("2023-03", "2023")}}, {"2023-12"}, {"2023-02", "2024"}},
-      {"an earlier time does not end a later one",
-       {{"2021", acme("2020", {})}, {"2024", acme("2015", "2016")}},
-       {"2020", "2030"},
-       {}},
   };
   for (const Retelling& retelling : cases) {
     SCOPED_TRACE(retelling.name);
     EnrichedShard shard;
-    int number = 0;
     for (const auto& [date, fact] : retelling.turns) {
-      const std::string text = fmt::format("Turn {}.", ++number);
-      shard.model().know(text, {fact});
-      shard.tell(date, text);
+      shard.model().know("Acme", {fact});
+      shard.tell(date, "Acme");
     }
+    EXPECT_THAT(shard.edges(graph::etypes::kRelatesTo), SizeIs(retelling.facts));
     for (const std::string& date : retelling.holds_on) {
       EXPECT_THAT(shard.facts_as_of(date), ElementsAre("Ada WORKS_AT Acme")) << date;
     }
@@ -252,228 +245,120 @@ TEST(Story, KeepsTheBoundsOfFacts) {
   }
 }
 
-TEST(Story, TakesTheLaterDatesOfWhatATurnSaysTwice) {
-  EnrichedShard shard;
-  shard.model().know("At Acme", {{"Ada", "WORKS_AT", "Acme", "2015", "2018"}});
-  shard.model().know("Acme", {{"Ada", "WORKS_AT", "Acme", "2021"}});
-  shard.tell("2022", "At Acme. Now I am at Acme again.");
-  EXPECT_THAT(shard.facts_as_of("2016"), IsEmpty());
-  EXPECT_THAT(shard.facts_as_of("2022"), ElementsAre("Ada WORKS_AT Acme"));
+// Each turn says one fact. What the model makes of two of them, and what holds on some dates.
+struct Tale {
+  std::string name;
+  std::vector<Turn> turns;
+  std::vector<std::array<std::string, 3>> judgements;
+  std::vector<std::pair<std::string, std::vector<std::string>>> holds_on;
+};
+
+std::vector<std::string> sentences_as_of(const EnrichedShard& shard, std::string_view date) {
+  std::vector<std::string> sentences;
+  for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+    if (fact.t_valid_us > at(date) || (fact.t_invalid_us && *fact.t_invalid_us <= at(date)))
+      continue;
+    sentences.push_back(fact.fact.substr(fact.fact.rfind("; ") + 2));
+  }
+  std::ranges::sort(sentences);
+  return sentences;
 }
 
-TEST(Story, EndsWhatOtherTurnsSaidOnTheSameDay) {
-  EnrichedShard shard;
-  const auto tell = [&](const std::string& text, ScriptedFact fact) {
-    shard.model().know(text, {std::move(fact)});
-    shard.tell("2025", text);
+TEST(Story, TellsTheSameInAnyOrderAndTwice) {
+  const Turn in_choir = {"2021-09", "I sing", {{"Bo", "SINGS_IN", "choir"}}};
+  const Turn in_choir_again = {"2024-09", "I sing", in_choir.facts};
+  const Turn to_vienna = {"2025-02", "to Vienna", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}}};
+  const Turn to_vienna_after_all = {"2025-04", "to Vienna", to_vienna.facts};
+  const Turn in_leipzig = {"2025-01", "in Leipzig", {{"Ida", "LIVES_IN", "Leipzig"}}};
+  const Turn called_off = {"2025-03", "called off", {{"Ida", "REJECTS", "Vienna", "now"}}};
+  const std::vector<Tale> tales = {
+      {"a higher dose",
+       {{"2025-01", "50 mg", {{"Ida", "TAKES", "zinc"}}},
+        {"2025-02", "at breakfast", {{"Ida", "TAKES", "zinc"}}},
+        {"2025-03", "100 mg", {{"Ida", "TAKES", "zinc", "now"}}}},
+       {{"100 mg", "over", "50 mg"}},
+       {{"2025-02", {"50 mg", "at breakfast"}}, {"2025-04", {"100 mg", "at breakfast"}}}},
+      {"an end that somebody comes back from",
+       {in_choir, {"2023-06", "I left", {{"Bo", "LEFT", "choir", "now"}}}, in_choir_again},
+       {{"I left", "over", "I sing"}},
+       {{"2022", {"I sing"}}, {"2024", {"I left"}}, {"2025", {"I sing"}}}},
+      {"a plan that is off",
+       {in_leipzig, to_vienna, called_off},
+       {{"to Vienna", "over", "in Leipzig"}, {"called off", "untrue", "to Vienna"}},
+       {{"2025-07", {"called off", "in Leipzig"}}}},
+      {"and on again",
+       {in_leipzig, to_vienna, called_off, to_vienna_after_all},
+       {{"to Vienna", "over", "in Leipzig"}, {"called off", "untrue", "to Vienna"}},
+       {{"2025-05", {"in Leipzig"}}, {"2025-07", {"to Vienna"}}}},
+      {"an earlier home, told late",
+       {{"2020", "to Oslo", {{"Ida", "LIVES_IN", "Oslo", "2015"}}},
+        {"2025", "to Rome", {{"Ida", "LIVES_IN", "Rome", "2010"}}}},
+       {{"to Oslo", "over", "to Rome"}},
+       {{"2012", {"to Rome"}}, {"2024", {"to Oslo"}}}},
   };
+  for (const Tale& tale : tales) {
+    std::vector<size_t> order(tale.turns.size());
+    std::iota(order.begin(), order.end(), 0);
+    do {
+      SCOPED_TRACE(tale.name + ", in the order " + testing::PrintToString(order));
+      EnrichedShard shard;
+      for (const auto& [fact, verdict, known] : tale.judgements) {
+        shard.model().judge(fact, verdict, known);
+      }
+      for (int time = 0; time < 2; ++time) {
+        for (const size_t i : order) {
+          const Turn& turn = tale.turns[i];
+          shard.model().know(turn.text, turn.facts);
+          shard.tell(turn.date, turn.text);
+        }
+        for (const auto& [date, sentences] : tale.holds_on) {
+          EXPECT_EQ(sentences_as_of(shard, date), sentences) << date;
+        }
+      }
+    } while (std::ranges::next_permutation(order).found);
+  }
+}
+
+TEST(Story, EndsAllThatWasSaidOfAHome) {
+  EnrichedShard shard;
   shard.model().replace("LIVES_IN");
-  tell("Ada visits Rome.", {"Ada", "VISITS", "Rome"});
-  tell("Ada's passport was stolen in Rome.", {"Ada", "VISITS", "Rome"});
-  tell("Ada no longer visits Rome.", {"Ada", "VISITS", "Rome", {}, "now"});
-  EXPECT_THAT(shard.facts(), IsEmpty());
-  tell("Ada lives in Berlin.", {"Ada", "LIVES_IN", "Berlin"});
-  tell("Ada's flat in Berlin is small.", {"Ada", "LIVES_IN", "Berlin"});
-  tell("Ada lives in Lisbon.", {"Ada", "LIVES_IN", "Lisbon"});
+  for (int i = 0; i < 40; ++i) {
+    shard.model().know(fmt::format("Room {}.", i), {{"Ada", "LIVES_IN", "Berlin"}});
+    shard.tell("2021", fmt::format("Room {}.", i));
+  }
+  prepare(shard.model());
+  shard.tell(kStory[3].date, kStory[3].text);
   EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon"));
 }
 
-TEST(Story, GoesOnWhenAPlanIsOff) {
-  for (const std::string last :
-       {"I live in Berlin.", "It is off, I am staying in Berlin.", "I am not going there."}) {
-    EnrichedShard shard;
-    shard.model().replace("LIVES_IN");
-    shard.model().revise("LIVES_IN");
-    for (const std::string part : {"with my cat", "I live in Berlin.", "staying in Berlin"}) {
-      shard.model().know(part, {{"Ada", "LIVES_IN", "Berlin"}});
-    }
-    shard.model().know("to Paris", {{"Ada", "LIVES_IN", "Paris", "2021-06-01"}});
-    shard.model().know("not going there", {{"Ada", "LIVES_IN", "Paris"}});
-    shard.tell("2021-01-01", "I live in Berlin with my cat.");
-    shard.tell("2021-05-01", "I am moving to Paris on 1 June.");
-    EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Paris"));
-    shard.tell("2021-05-15", last);
-    for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
-      if (fact.fact.ends_with("not going there")) continue;
-      // The plan never held, and all else always does.
-      const bool is_plan = fact.fact.ends_with("to Paris");
-      EXPECT_EQ(fact.t_valid_us, is_plan ? std::optional(at("2021-06-01")) : std::nullopt) << last;
-      EXPECT_EQ(fact.t_invalid_us, fact.t_valid_us) << last << fact.fact;
-    }
-  }
-}
-
-// Ada lives in Berlin, and on 1 June 2091 she is to move.
-TEST(Story, KnowsWhereSomebodyWillLive) {
-  const auto home = [](std::string date, std::string text, std::string town,
-                       std::optional<std::string> from = {}) {
-    return Turn{std::move(date), std::move(text), {{"Ada", "LIVES_IN", std::move(town), from}}};
-  };
-  const std::string june = "2091-06-01";
-  const Turn plan = home("2022-01", "To Paris on 1 June.", "Paris", june);
-  const Turn stay = home("2022-03", "I am staying in Berlin.", "Berlin");
-  const Turn move_earlier =
-      home("2022-03", "To Paris on 15 May, not on 1 June.", "Paris", "2091-05-15");
-  const Turn denial = home("2022-09", "I am not going to Paris.", "Paris");
-  const Turn first = home("2021", "I live in Berlin with my cat.", "Berlin");
-  const auto corrects = [](std::string_view text) {
-    return denies(text) || text.contains("fell through");
-  };
-  struct Case {
-    std::string name;
-    std::vector<Turn> turns;
-    std::vector<std::string> known_today;  // also what is to begin
-    std::string on_20_may = "Berlin";
-    std::string in_july = "Berlin";
-  };
-  const std::vector<Case> cases = {
-      {"a start that is only that of the sentence",
-       {home("2022", "I live in Berlin.", "Berlin", "now")},
-       {"Berlin"}},
-      {"a plan", {plan}, {"Berlin", "Paris"}, "Berlin", "Paris"},
-      {"a plan beside which the present is told again",
-       {plan, {"2022-05", first.text}},
-       {"Berlin", "Paris"},
-       "Berlin",
-       "Paris"},
-      {"a plan that is off", {plan, stay}, {"Berlin"}},
-      {"without a word that denies it",
-       {plan, home("2022-03", "The move to Paris fell through.", "Paris")},
-       {"Berlin"}},
-      {"as if it had ended",
-       {plan,
-        {"2022-03", "I am no longer moving to Paris.", {{"Ada", "LIVES_IN", "Paris", {}, "now"}}}},
-       {"Berlin"}},
-      {"and stays off", {plan, stay, home("2022-04", "I live in Berlin.", "Berlin")}, {"Berlin"}},
-      {"but is made again",
-       {plan, stay, {"2022-05", plan.text}},
-       {"Berlin", "Paris"},
-       "Berlin",
-       "Paris"},
-      {"a plan with a new date", {plan, move_earlier}, {"Berlin", "Paris"}, "Paris", "Paris"},
-      {"that is off", {plan, move_earlier, denial}, {"Berlin"}},
-      {"a plan that is put off",
-       {plan, home("2022-03", "To Paris on 1 September, not on 1 June.", "Paris", "2091-09-01")},
-       {"Berlin", "Paris"}},
-      {"two plans that are off",
-       {home("2022-01", "To Lyon on 1 June.", "Lyon", june), stay,
-        home("2022-05", "To Paris on 1 June.", "Paris", june), denial},
-       {"Berlin"}},
-      {"a plan in two sentences",
-       {plan, home("2022-02", "My flat in Paris is ready in June.", "Paris", june), denial},
-       {"Berlin"}},
-  };
-  for (const Case& story : cases) {
-    SCOPED_TRACE(story.name);
-    EnrichedShard shard;
-    shard.model().replace("LIVES_IN");
-    shard.model().know(first.text, first.facts);
-    shard.tell(first.date, first.text);
-    for (const Turn& turn : story.turns) {
-      if (!turn.facts.empty()) shard.model().know(turn.text, turn.facts);
-      if (corrects(turn.text)) shard.model().revise("LIVES_IN");
-      shard.tell(turn.date, turn.text);
-    }
-    const auto homes = [&](std::string_view known_on, std::string_view begun_by) {
-      std::set<std::string> homes;
-      for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
-        if (corrects(fact.fact) && !fact.fact.contains("To Paris")) continue;
-        if (!holds_at(fact, at(known_on)) || fact.t_valid_us > at(begun_by)) continue;
-        homes.insert(shard.shown(fact).substr(std::string_view("Ada LIVES_IN ").size()));
-      }
-      return homes;
-    };
-    EXPECT_THAT(homes("2090", "2100"), testing::ElementsAreArray(story.known_today));
-    EXPECT_THAT(homes("2091-05-20", "2091-05-20"), ElementsAre(story.on_20_may));
-    EXPECT_THAT(homes("2091-07", "2091-07"), ElementsAre(story.in_july));
-    EXPECT_THAT(shard.facts_as_of("2001"), Contains("Ada LIVES_IN Berlin"));
-  }
-}
-
-TEST(Story, EndsWhenItWasAnnouncedUnlessThatIsTakenBack) {
+TEST(Story, LeavesOpenWhatSomebodyHasOpenedAgain) {
   EnrichedShard shard;
-  const auto know = [&](std::string text, ScriptedFact fact) {
-    shard.model().know(std::move(text), {std::move(fact)});
-  };
-  know("I work at Acme", {"Ada", "WORKS_AT", "Acme"});
-  know("I leave on 30 June", {"Ada", "WORKS_AT", "Acme", {}, "2091-06-30"});
-  know("I am staying for good", {"Ada", "WORKS_AT", "Acme"});
-  know("I join Globex in September", {"Ada", "WORKS_AT", "Globex", "2091-09"});
-  know("I am in sales now", {"Ada", "WORKS_AT", "Acme"});
-  shard.tell("2021", "I work at Acme, but I leave on 30 June.");
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada WORKS_AT Acme"));
-  EXPECT_THAT(shard.facts_as_of("2091-07"), IsEmpty());
-
-  shard.model().revise("WORKS_AT");
-  shard.tell("2022", "I am staying for good.");
-  EXPECT_THAT(shard.facts_as_of("2091-07"), ElementsAre("Ada WORKS_AT Acme"));
-
-  shard.model().replace("WORKS_AT");
-  shard.tell("2023", "I join Globex in September.");
-  shard.tell("2024", "I am in sales now.");
-  EXPECT_THAT(shard.facts_as_of("2091-08"), ElementsAre("Ada WORKS_AT Acme"));
-  EXPECT_THAT(shard.facts_as_of("2091-10"), ElementsAre("Ada WORKS_AT Globex"));
+  prepare(shard.model());
+  shard.tell(kStory[0].date, kStory[0].text);
+  const Episode move = shard.tell(kStory[3].date, kStory[3].text);
+  must(
+      shard.engine().execute("MATCH ()-[f]->({name: 'Berlin'}) WHERE f.fact IS NOT NULL "
+                             "SET f.invalid_at = null, f.expired_at = null"));
+  shard.replay(move);
+  shard.model().know("off", {{"Ada", "REJECTS", "Lisbon"}});
+  shard.model().judge("off", "untrue", "Lisbon; I moved");
+  shard.tell("2024-03", "off");
+  shard.model().know("on", {{"Ada", "PRAISES", "Lisbon"}});
+  shard.model().judge("on", "untrue", "off");
+  shard.tell("2024-04", "on");
+  EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Berlin"));
+  EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Lisbon"));
 }
 
-// Two sentences of one relation, of which the second corrects the first.
-TEST(Story, KeepsUntilWhenHoldsWhatIsCorrected) {
-  struct Correction {
-    std::string first;
-    std::string second;
-    std::optional<std::string> since = {};  // as the second says
-    std::string first_since = "2021-03";
-  };
-  const std::vector<Correction> cases = {
-      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline."},
-      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline.", "2021-03"},
-      {"Ada takes 50 mg of sertraline.", "Ada takes 100 mg of sertraline.", "2091-09", "2091-06"},
-      {"Ada takes sertraline.", "Ada does not take sertraline."},
-      {"Ada nimmt keinen Tee.", "Ada nimmt Tee."},
-      {"Ada 不 sertraline.", "Ada sertraline."},
-      {"Ada never takes sertraline.", "Ada takes sertraline."},
-      {"Ada doesn’t take sertraline.", "Ada does take sertraline."}};
-  for (const auto& [first, second, since, first_since] : cases) {
-    SCOPED_TRACE(second);
-    EnrichedShard shard;
-    shard.model().revise("TAKES");
-    shard.model().know(first, {{"Ada", "TAKES", "sertraline", first_since}});
-    shard.model().know(second, {{"Ada", "TAKES", "sertraline", since}});
-    shard.tell("2021-04", first);
-    shard.tell("2021-08", second);
-    const auto facts = shard.edges(graph::etypes::kRelatesTo);
-    ASSERT_THAT(facts, SizeIs(2));
-    const int64_t corrected_at = at(since.value_or("2021-08"));
-    for (const pb::EdgeRecord& fact : facts) {
-      const bool is_first = fact.fact.ends_with(first);
-      EXPECT_EQ(fact.t_valid_us, is_first ? at(first_since) : corrected_at);
-      EXPECT_EQ(fact.t_invalid_us, is_first ? std::optional(corrected_at) : std::nullopt);
-    }
-  }
-}
-
-// Ada is in Rome again and again, and each time there is something to tell.
-TEST(Story, KeepsWhatIsNewWhenItIsToldAgain) {
+TEST(Story, IsJudgedOnceATurnThatHasFailedIsEnrichedAgain) {
   EnrichedShard shard;
-  ScriptedModel& model = shard.model();
-  const auto tell = [&](std::string_view date, const std::string& text, ScriptedFact fact) {
-    model.know(text, {std::move(fact)});
-    return shard.tell(date, text);
-  };
-  std::vector<Episode> turns{
-      tell("2021", "Ada visits Rome.", {"Ada", "VISITS", "Rome"}),
-      tell("2022", "Ada's passport is stolen in Rome.", {"Ada", "VISITS", "Rome"}),
-      tell("2023", "Ada visits Rome and its catacombs.", {"Ada", "VISITS", "Rome"}),
-      tell("2024", "In Rome, Ada visits catacombs.", {"Ada", "VISITS", "Rome"})};
-  EXPECT_THAT(shard.edges(graph::etypes::kRelatesTo), SizeIs(3)) << "the last says nothing new";
-  EXPECT_THAT(shard.search("passport"), ElementsAre("Ada VISITS Rome"));
-  const auto before = shard.edges(graph::etypes::kRelatesTo);
-  for (const Episode& turn : turns) shard.replay(turn);
-  EXPECT_EQ(shard.edges(graph::etypes::kRelatesTo), before);
-
-  // What ends one of them ends them all.
-  tell("2025", "Ada no longer visits Rome.", {"Ada", "VISITS", "Rome", {}, "now"});
-  EXPECT_THAT(shard.facts(), IsEmpty());
-  EXPECT_THAT(shard.edges(graph::etypes::kRelatesTo), SizeIs(3)) << "the end is no fact of its own";
+  prepare(shard.model());
+  shard.tell(kStory[0].date, kStory[0].text);
+  std::vector<Episode> turn{shard.add(kStory[3].date, kStory[3].text)};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Berlin"));
+  shard.replay(turn.front());
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon", "Ada WORKS_AT Acme"));
 }
 
 }  // namespace

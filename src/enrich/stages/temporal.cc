@@ -2,7 +2,6 @@
 // edges of the graph, so that no fact is ever seen without its bounds.
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "base/log.h"
@@ -12,8 +11,6 @@
 #include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
-#include "graph/builtins/names.h"
-#include "graph/identity.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -49,65 +46,9 @@ FactBounds bounds_of(const TimesAnswer& answer, int64_t reference_us) {
         "enrichment temporal: rejecting inverted t_invalid_us ({}) before t_valid_us ({}) with "
         "fail-closed marker",
         *bounds.t_invalid_us, *bounds.t_valid_us);
-    bounds.t_invalid_us = kFailClosedEnd;
+    bounds.t_invalid_us = kNever;
   }
   return bounds;
-}
-
-// Stores the fact. If the graph has it already, `fact` takes over the uuid and words of that one.
-Result<> write_fact(GraphChanges& changes, FactEdge& fact, const Statement& statement,
-                    const std::set<Uuid16>& told) {
-  std::vector<pb::EdgeRecord> known = TRY(changes.facts_of(fact.source, fact.target, fact.name));
-  if (pb::EdgeRecord* restated = find_restated(known, statement, told)) {
-    fact.uuid = Uuid16::load(restated->edge_uuid.data());
-    fact.fact = restated->fact;
-    const FactBounds& bounds = statement.bounds;
-    const bool was_new = told.contains(fact.uuid) && restated->episodes.size() == 1;
-    if (was_new && (bounds.t_valid_us || bounds.t_invalid_us)) {
-      // The turn says it twice, and corrects itself.
-      restated->t_valid_us = bounds.t_valid_us;
-      restated->t_invalid_us = bounds.t_invalid_us;
-      TRY(changes.put(*restated));
-      return {};
-    }
-    const std::optional<int64_t> end_us = restate(*restated, statement);
-    TRY(changes.put(*restated));
-    if (end_us) {
-      TRY(end_relation(changes, *restated, *end_us, statement.said_at_us, statement.episode));
-    }
-    return {};
-  }
-  // If somebody has corrected the relation of a fact, that still has the uuid of the old one.
-  const Uuid16 first = graph::identity::fact_edge_uuid(fact.source, fact.target, fact.name);
-  const auto stored = TRY(changes.edge(first));
-  if (stored && stored->name != fact.name &&
-      std::ranges::count(stored->episodes, statement.episode.view())) {
-    fact.uuid = first;
-    fact.name = stored->name;
-    fact.fact = stored->fact;
-    return {};
-  }
-  for (pb::EdgeRecord& earlier : known) {
-    if (take_start(earlier, statement.bounds, stated_at_us(earlier))) TRY(changes.put(earlier));
-  }
-  fact.uuid = known.empty() && !stored ? first : retold_fact_uuid(statement.episode, fact);
-  pb::EdgeRecord edge =
-      changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
-  const FactBounds bounds = bounds_of_new(statement, known);
-  edge.name = fact.name;
-  edge.fact = fact.fact;
-  edge.t_valid_us = bounds.t_valid_us;
-  edge.t_invalid_us = bounds.t_invalid_us;
-  edge.episodes = {statement.episode.to_bytes()};
-  set_stated_at(edge, statement.said_at_us);
-  TRY(changes.put(edge));
-  // "I work at Acme, but I leave on 31 March" ends both facts then, and all that was known before.
-  // But "this week I work from home" begins and ends within what is known.
-  const auto& [start_us, end_us] = statement.bounds;
-  if (!start_us && end_us > statement.said_at_us) {
-    TRY(end_relation(changes, edge, *end_us, statement.said_at_us, Uuid16()));
-  }
-  return {};
 }
 
 }  // namespace
@@ -160,10 +101,7 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
   if (extracted.temporal.size() != extracted.edges.size()) {
     return fail(EnrichError::stage_context("facts and their bounds do not match"));
   }
-  TemporalExtractedBlob written = extracted;
-  written.edges.clear();
-  written.temporal.clear();
-  std::set<Uuid16> told;
+  std::vector<FactEdge> new_facts;
   for (size_t i = 0; i < extracted.edges.size(); ++i) {
     FactEdge& fact = extracted.edges[i];
     const FactBounds& bounds = extracted.temporal[i];
@@ -175,16 +113,12 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
     if (!source || !target || source->uuid == target->uuid) continue;
     fact.source = source->uuid;
     fact.target = target->uuid;
-    std::string known_words = fact.name + ' ' + source->record.name + ' ' + target->record.name;
-    std::ranges::replace(known_words, '_', ' ');
-    TRY(write_fact(changes, fact,
-                   Statement(episode, fact.fact, known_words, bounds, extracted.reference_us),
-                   told));
-    if (!told.insert(fact.uuid).second) continue;
-    written.edges.push_back(std::move(fact));
-    written.temporal.push_back(bounds);
+    if (!TRY(say(changes, fact, bounds, extracted.reference_us, episode))) continue;
+    new_facts.push_back(std::move(fact));
   }
-  return written;
+  extracted.edges = std::move(new_facts);
+  extracted.temporal.clear();
+  return extracted;
 }
 
 }  // namespace kelbrant::enrich

@@ -1,8 +1,7 @@
 // Merges duplicate entities into one. The state machine does it, and checks everything again
 // (graph/apply/merge.h). But it skips nodes that are already marked as merged, takes over only a
-// loser's name, not its aliases, and makes one fact of what both are told of one relation, even if
-// only one has ended or they say different things. So the batch made here also unmarks such nodes,
-// adds the aliases, ends such facts or keeps them apart.
+// loser's name, not its aliases, and keeps what was said of both in the same words twice. So the
+// batch made here also unmarks such nodes, adds the aliases, and makes one fact of such sentences.
 
 #include <algorithm>
 #include <iterator>
@@ -24,8 +23,6 @@
 #include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
-#include "graph/conflicts.h"
-#include "graph/identity.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -37,7 +34,6 @@ namespace kelbrant::service {
 namespace {
 
 using graph::Uuid16;
-using graph::identity::fact_edge_uuid;
 using storage::uuid_text;
 
 // What a node has been merged into, as a client should read it.
@@ -134,9 +130,7 @@ class Plan {
     std::set<std::string> aliases = graph::aliases_of(*winner);
     const size_t known = aliases.size();
     aliases.insert(names_.begin(), names_.end());
-    names_ = aliases;
-    names_.insert(winner->name);
-    std::ranges::move(TRY(in_context("reading the losers' facts failed", settle_facts())),
+    std::ranges::move(TRY(in_context("reading the losers' facts failed", join_facts(*winner))),
                       std::back_inserter(before_));
     const bool was_brought_back = winner->attributes.erase(graph::kSupersededBy) > 0;
     if (aliases.size() > known) graph::set_aliases(*winner, aliases);
@@ -177,88 +171,30 @@ class Plan {
     return merged;
   }
 
-  // The merge makes one fact of the records that it stores under one uuid. That has the words of
-  // one of them, and holds for as long as any of them does. So where one has ended, those that were
-  // last stated before that end too. Those that say something else are moved here, under their own
-  // uuids, and so are those in open conflicts, which name them by these.
-  graph::Result<std::vector<pb::Effect>> settle_facts() {
-    const auto find_edge = [&](const Uuid16& uuid) {
-      return graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid);
+  // What was said of several in the same words becomes one fact, as if it had been said again.
+  graph::Result<std::vector<pb::Effect>> join_facts(const pb::NodeRecord& winner) {
+    enrich::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
+                                 Clock::system().now_us());
+    const auto moved = [&](const Bytes& node) {
+      const Uuid16 uuid = Uuid16::load(node.data());
+      return merge_.losers.contains(uuid) ? merge_.winner : uuid;
     };
-    const auto moved = [&](const Uuid16& node) {
-      return merge_.losers.contains(node) ? merge_.winner : node;
-    };
-    std::map<Uuid16, std::set<Uuid16>> joined;  // the records by their later uuid
+    std::map<std::tuple<Uuid16, Uuid16, std::string>, Uuid16> known;
     for (const Uuid16& uuid : moving_) {
-      const auto edge = TRY(find_edge(uuid));
-      if (!edge || edge->group_id != merge_.group_id) continue;
-      const auto src = Uuid16::from_bytes(edge->src), dst = Uuid16::from_bytes(edge->dst);
-      if (!src || !dst || uuid != fact_edge_uuid(*src, *dst, edge->name)) continue;
-      const Uuid16 later = fact_edge_uuid(moved(*src), moved(*dst), edge->name);
-      joined[later].insert({uuid, later});  // the winner may have a record of its own
-    }
-
-    const std::set<Uuid16> disputed = TRY(disputed_facts());
-    const auto is_disputed = [&](const Uuid16& uuid) { return disputed.contains(uuid); };
-    std::vector<pb::Effect> effects;
-    for (const auto& [later, uuids] : joined) {
-      std::vector<pb::EdgeRecord> facts;
-      // By relation: that of the winner's record may have been corrected by hand.
-      std::map<std::string, std::optional<int64_t>> ends_us;
-      for (const Uuid16& uuid : uuids) {
-        auto fact = TRY(find_edge(uuid));
-        if (!fact) continue;
-        std::optional<int64_t>& end_us = ends_us[fact->name];
-        end_us = std::max(end_us, fact->t_invalid_us);
-        facts.insert(uuid == later ? facts.begin() : facts.end(), *std::move(fact));
-      }
-      if (facts.size() < 2 && std::ranges::none_of(uuids, is_disputed)) continue;
-      const auto kept = meaning_of(facts.front());
-      for (pb::EdgeRecord& fact : facts) {
-        const std::optional<int64_t> end_us = ends_us[fact.name];
-        const bool is_outdated = end_us && !fact.t_invalid_us &&
-                                 enrich::stated_at_us(fact) < *end_us && fact.t_valid_us <= end_us;
-        if (is_outdated) enrich::end_fact(fact, *end_us, Clock::system().now_us());
-        const bool is_apart =
-            is_disputed(Uuid16::load(fact.edge_uuid.data())) || meaning_of(fact) != kept;
-        if (is_apart) {
-          fact.src = moved(Uuid16::load(fact.src.data())).to_bytes();
-          fact.dst = moved(Uuid16::load(fact.dst.data())).to_bytes();
+      const auto fact = TRY(changes.edge(uuid));
+      // A conflict names its facts by their uuids.
+      if (!fact || fact->fact.empty() || fact->attributes.contains("conflict_ref")) continue;
+      const std::tuple said(moved(fact->src), moved(fact->dst), enrich::plain_sentence(fact->fact));
+      const auto& [source, target, sentence] = said;
+      for (const pb::EdgeRecord& other : TRY(changes.facts_between(source, target))) {
+        if (enrich::plain_sentence(other.fact) == sentence) {
+          known.try_emplace(said, enrich::uuid_of(other));
         }
-        if (is_apart || is_outdated) effects.push_back(pb::Effect::put_edge(std::move(fact)));
       }
+      const auto [first, is_first] = known.try_emplace(said, uuid);
+      if (!is_first) TRY(enrich::join(changes, uuid, first->second));
     }
-    return effects;
-  }
-
-  // The relation, and what the sentence says beside it and the names of those who are merged: "Ada
-  // likes tea" and "Lovelace likes tea" will be the same.
-  std::tuple<std::string, bool, std::vector<std::string>> meaning_of(
-      const pb::EdgeRecord& fact) const {
-    std::string known_words = fact.name;
-    std::ranges::replace(known_words, '_', ' ');
-    for (const std::string& name : names_) known_words += ' ' + name;
-    enrich::Statement statement({}, fact.fact, known_words, {}, 0);
-    return {fact.name, statement.is_denial, std::move(statement.news)};
-  }
-
-  // The group's facts in open conflicts.
-  graph::Result<std::set<Uuid16>> disputed_facts() {
-    std::set<Uuid16> facts;
-    const auto label = TRY(engine_.schema(txn_)).label_id("Conflict");
-    if (!label) return facts;
-    const auto scope = graph::AclScope::of_group(merge_.group_id);
-    const int64_t now_us = Clock::system().now_us();
-    for (const Uuid16& uuid :
-         TRY(graph::scan_label(txn_, engine_.store(), engine_.shard(), *label))) {
-      const auto conflict = TRY(find(uuid));
-      if (!conflict || conflict->group_id != merge_.group_id) continue;
-      for (const std::string& fact : TRY(graph::disputed_facts(
-               txn_, engine_.store(), engine_.shard(), scope, *conflict, now_us))) {
-        facts.insert(*storage::parse_uuid(fact));
-      }
-    }
-    return facts;
+    return std::move(changes).take({}).effects;
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
@@ -310,7 +246,7 @@ class Plan {
   exec::Engine& engine_;
   rivize::Txn txn_;
   const Merge& merge_;
-  std::set<std::string> names_;  // of the losers, and then of all that are merged
+  std::set<std::string> names_;  // of the losers
   std::set<Uuid16> moving_;      // their edges
   // The effects before and after the merge itself.
   std::vector<pb::Effect> before_;

@@ -122,91 +122,36 @@ TEST_F(MergeMethodsTest, WhatWasBroughtBackCanBeMerged) {
       ElementsAre(HasSubstr("true")));
 }
 
-// Of two entries about one fact, only one may have been told that it is over.
-TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
-  const storage::Uuid16 bob = numbered_uuid(5);
-  constexpr int64_t kEnd = 20;
-  struct Case {
-    std::string relation;
-    std::optional<int64_t> winner_end, loser_end;
-    int64_t open_since;
-    std::optional<int64_t> end;
+TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
+  auto put = [&, number = 20](int who, std::string fact,
+                              wire::Map<std::string, pb::PValue> attributes = {}) mutable {
+    must(node.engine().commit(
+        exec::CommitMode::kShared,
+        {.effects = {pb::Effect::put_edge({.edge_uuid = numbered_uuid(++number).to_bytes(),
+                                           .etype = graph::etypes::kRelatesTo,
+                                           .src = numbered_uuid(who).to_bytes(),
+                                           .dst = numbered_uuid(5).to_bytes(),
+                                           .name = "KNOWS",
+                                           .fact = std::move(fact),
+                                           .group_id = "g",
+                                           .acl_tag = graph::AclTag::group_for("g").to_bytes(),
+                                           .t_created_us = number,
+                                           .episodes = {numbered_uuid(100 + number).to_bytes()},
+                                           .attributes = std::move(attributes)})}}));
   };
-  const Case cases[] = {{"LIVES_WITH", kEnd, {}, 10, kEnd},
-                        {"WORKS_WITH", {}, kEnd, 10, kEnd},
-                        {"MARRIED_TO", kEnd, {}, 30, {}}};  // again
-  std::vector<pb::Effect> effects;
-  for (const Case& it : cases) {
-    for (const auto& [node, end] :
-         {std::pair(numbered_uuid(1), it.winner_end), {numbered_uuid(0xabc), it.loser_end}}) {
-      effects.push_back(pb::Effect::put_edge(
-          {.edge_uuid = graph::identity::fact_edge_uuid(node, bob, it.relation).to_bytes(),
-           .etype = graph::etypes::kRelatesTo,
-           .src = node.to_bytes(),
-           .dst = bob.to_bytes(),
-           .name = it.relation,
-           .group_id = "g",
-           .acl_tag = graph::AclTag::group_for("g").to_bytes(),
-           .t_created_us = end ? 1 : it.open_since,
-           .t_invalid_us = end}));
-    }
-  }
-  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
-  must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
-  rivize::Txn txn = node.engine().store().begin();
-  for (const Case& it : cases) {
-    const auto fact =
-        must(graph::get_edge(txn, node.engine().store(), node.engine().shard(),
-                             graph::identity::fact_edge_uuid(numbered_uuid(1), bob, it.relation)));
-    EXPECT_EQ(fact->t_invalid_us, it.end) << it.relation;
-  }
-}
-
-// Each is the first that its entity was told of the relation.
-TEST_F(MergeMethodsTest, FactsThatSayDifferentThingsAreAllKept) {
-  const storage::Uuid16 bob = numbered_uuid(5);
-  const auto uuid_of = [&](int who, std::string_view relation) {
-    return graph::identity::fact_edge_uuid(numbered_uuid(who), bob, relation);
-  };
-  std::vector<pb::Effect> effects;
-  for (const auto& [who, relation, fact] : {std::tuple(1, "VISITS", "Ada visits Bob."),
-                                            {0xabc, "VISITS", "Lovelace was robbed at Bob's."},
-                                            {1, "LIKES", "The Countess likes Bob."},
-                                            {0xabc, "LIKES", "Lovelace likes Bob."},
-                                            {1, "TRUSTS", "Ada distrusts Bob."},
-                                            {0xabc, "TRUSTS", "Lovelace trusts Bob."},
-                                            {0xabc, "ADMIRES", "Lovelace admires Bob."}}) {
-    const Bytes uuid = uuid_of(who, relation).to_bytes();
-    effects.push_back(pb::Effect::put_edge({.edge_uuid = uuid,
-                                            .etype = graph::etypes::kRelatesTo,
-                                            .src = numbered_uuid(who).to_bytes(),
-                                            .dst = bob.to_bytes(),
-                                            .name = relation,
-                                            .fact = fact,
-                                            .group_id = "g",
-                                            .acl_tag = graph::AclTag::group_for("g").to_bytes(),
-                                            .episodes = {numbered_uuid(who).to_bytes()}}));
-    effects.push_back(pb::Effect::set_vector(
-        {.vkind = graph::kFactVectors, .uuid = uuid, .values = {static_cast<float>(who)}}));
-  }
-  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
-  must(node.cypher("MATCH (a {uuid: $ada}) SET a.aliases = ['Countess']", {{"ada", ada}}));
-  must(node.cypher("MATCH ()-[f {uuid: $fact}]->() SET f.name = 'DISTRUSTS'",
-                   {{"fact", uuid_text(uuid_of(1, "TRUSTS"))}}));
-  must(node.cypher(
-      "CREATE (:Conflict {uuid: $u, group_id: 'g', disputed_facts: [$robbed, $admires]})",
-      {{"u", uuid_text(numbered_uuid(8))},
-       {"robbed", uuid_text(uuid_of(0xabc, "VISITS"))},
-       {"admires", uuid_text(uuid_of(0xabc, "ADMIRES"))}}));
+  const pb::PValue conflict = pb::PValue::string_value(uuid_text(numbered_uuid(8)));
+  put(1, "She knows Bob.");
+  put(0xabc, "she knows Bob");
+  put(0xabc, "She met Bob in Rome.");
+  put(1, "She trusts Bob.");
+  put(0xabc, "She trusts Bob.", {{"conflict_ref", conflict}});
   must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
   EXPECT_THAT(
       must(node.cypher("MATCH ({uuid: $ada})-[f:RELATES_TO]->({name: 'Bob'}) "
-                       "RETURN f.fact ORDER BY f.fact",
+                       "RETURN f.fact + ' ' + toString(size(f.episodes)) AS fact ORDER BY fact",
                        {{"ada", ada}})),
-      ElementsAre(HasSubstr("Ada distrusts"), HasSubstr("Ada visits"), HasSubstr("admires"),
-                  HasSubstr("Lovelace trusts"), HasSubstr("robbed"), HasSubstr("Countess likes")));
-  EXPECT_THAT(must(node.call(pb::MemoryService::kListConflicts, {.group_id = "g"})).conflicts,
-              testing::SizeIs(1));
+      ElementsAre(HasSubstr("She knows Bob. 2"), HasSubstr("met Bob in Rome"),
+                  HasSubstr("She trusts"), HasSubstr("She trusts")));
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

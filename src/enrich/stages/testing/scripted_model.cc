@@ -28,14 +28,11 @@ std::vector<std::string> pieces_of(std::string_view fact) {
   return pieces;
 }
 
-std::string statement(const std::vector<std::string>& pieces) {
-  return pieces[1] + " " + pieces[2];
-}
-
 }  // namespace
 
 void ScriptedModel::know(std::string part, std::vector<ScriptedFact> facts) {
   const MutexLock lock(mutex_);
+  std::erase_if(texts_, [&](const auto& known) { return known.first == part; });
   texts_.emplace_back(std::move(part), std::move(facts));
 }
 
@@ -60,25 +57,14 @@ void ScriptedModel::resolve(std::string name, Json answer) {
   resolutions_.insert_or_assign(std::move(name), std::move(answer));
 }
 
-void ScriptedModel::revise(std::string relation) {
-  const MutexLock lock(mutex_);
-  revised_.insert(std::move(relation));
-}
-
 void ScriptedModel::replace(std::string relation) {
   const MutexLock lock(mutex_);
   replacing_.insert(std::move(relation));
 }
 
-void ScriptedModel::dispute(std::string fact, std::string other) {
+void ScriptedModel::judge(std::string fact, std::string verdict, std::string known) {
   const MutexLock lock(mutex_);
-  disputed_.emplace(fact, other);
-  disputed_.emplace(std::move(other), std::move(fact));
-}
-
-void ScriptedModel::depend(std::string fact, std::string on) {
-  const MutexLock lock(mutex_);
-  depends_on_[std::move(fact)] = std::move(on);
+  judgements_.push_back({std::move(fact), std::move(verdict), std::move(known)});
 }
 
 void ScriptedModel::fail_next(inference::PipelineRole::Kind role, inference::InferError error,
@@ -141,13 +127,6 @@ inference::Result<Json> ScriptedModel::structured_json(const inference::ChatRequ
   }
   const bool wants_facts = answer.name == "Facts";
   const Json* properties = inference::find_member(answer.schema, "properties");
-  if (properties->contains("verdicts")) {
-    Json verdicts = Json::array();
-    for (const Lines& question : questions) {
-      verdicts.push_back({{"index", verdicts.size()}, {"verdict", verdict_on(question)}});
-    }
-    return Json{{"verdicts", std::move(verdicts)}};
-  }
   if (properties->contains("answers")) {
     Json answers = Json::array();
     for (const Lines& question : questions) {
@@ -253,29 +232,28 @@ Json ScriptedModel::times_of(const Json& fact) const {
 }
 
 Json ScriptedModel::verdict_on(const Lines& question) const {
-  std::string text = question.at("New fact")["fact"];
-  const bool has_ended = text.starts_with(kNoLongerTrue);
-  if (has_ended) text.erase(0, kNoLongerTrue.size());
-  const auto fact = pieces_of(text);
-  Json verdict{
-      {"contradicts", false}, {"contradicted_edge_uuid", nullptr}, {"reasoning", "They agree."}};
+  const std::string fact = question.at("New fact")["fact"];
+  const auto pieces = pieces_of(fact);
+  Json verdicts = {{"same", Json::array()},
+                   {"over", Json::array()},
+                   {"untrue", Json::array()},
+                   {"unclear", Json::array()}};
   for (const Json& candidate : question.at("In the memory")) {
-    const auto known = pieces_of(candidate["fact"].get<std::string>());
-    const auto dependence = depends_on_.find(statement(known));
-    const bool is_revised = revised_.contains(fact[1]) && known[0] == fact[0] &&
-                            statement(known) == statement(fact) && known[3] != fact[3];
-    const bool falls =
-        has_ended ? dependence != depends_on_.end() && dependence->second == statement(fact)
-                  : is_revised || (replacing_.contains(fact[1]) && known[1] == fact[1] &&
-                                   known[0] == fact[0] && known[2] != fact[2]);
-    if (falls) {
-      verdict["contradicts"] = true;
-      verdict["contradicted_edge_uuid"] = candidate["uuid"];
-      return verdict;
+    const std::string known = candidate["fact"];
+    const auto judgement = std::ranges::find_if(judgements_, [&](const Judgement& one) {
+      if (one.fact.starts_with(kNoLongerTrue) != fact.starts_with(kNoLongerTrue)) return false;
+      return (fact.contains(one.fact) && known.contains(one.known)) ||
+             (fact.contains(one.known) && known.contains(one.fact));
+    });
+    const auto other = pieces_of(known);
+    if (judgement != judgements_.end()) {
+      verdicts[judgement->verdict].push_back(candidate["number"]);
+    } else if (replacing_.contains(pieces[1]) && other[0] == pieces[0] && other[1] == pieces[1] &&
+               other[2] != pieces[2]) {
+      verdicts["over"].push_back(candidate["number"]);
     }
-    if (disputed_.contains({statement(fact), statement(known)})) verdict["contradicts"] = true;
   }
-  return verdict;
+  return verdicts;
 }
 
 inference::Result<std::vector<inference::Embedding>> ScriptedModel::embed(

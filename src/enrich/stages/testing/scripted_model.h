@@ -29,7 +29,8 @@ struct ScriptedFact {
 
 class ScriptedModel : public inference::InferenceBackend {
  public:
-  // What it finds in a text that contains `part`: these facts, and the entities in them.
+  // What it finds in a text that contains `part`: these facts, and the entities in them. Their
+  // sentences are "Ada; WORKS_AT; Acme; " and the part.
   void know(std::string part, std::vector<ScriptedFact> facts);
   // An entity that only the second look finds.
   void overlook(std::string entity);
@@ -41,12 +42,9 @@ class ScriptedModel : public inference::InferenceBackend {
   void resolve(std::string name, inference::Json answer);
   // Relations of which a source has one target at a time, such as LIVES_IN.
   void replace(std::string relation);
-  // Relations of which each sentence about the same two replaces the one before, such as a dose.
-  void revise(std::string relation);
-  // Facts that it cannot choose between: "LIKES tea", "DRINKS coffee".
-  void dispute(std::string fact, std::string other);
-  // A fact that cannot outlive another: "WORKS_AT Acme", "LEADS the design team".
-  void depend(std::string fact, std::string on);
+  // What a sentence that contains `fact` makes of one that contains `known`: "same", "over",
+  // "untrue" or "unclear". It answers so whichever of them is the new one.
+  void judge(std::string fact, std::string verdict, std::string known);
 
   // The next calls of a role fail like this, be they for one question or for several.
   void fail_next(inference::PipelineRole::Kind role, inference::InferError error, int calls = 1);
@@ -79,6 +77,12 @@ class ScriptedModel : public inference::InferenceBackend {
   using Json = inference::Json;
   using Lines = std::map<std::string, Json, std::less<>>;  // of a data block, by their names
 
+  struct Judgement {
+    std::string fact;
+    std::string verdict;
+    std::string known;
+  };
+
   Json answer_to(const inference::PipelineRole& role, const Lines& question, bool wants_facts) const
       REQUIRES(mutex_);
   Json entities_in(const Lines& question, bool overlooked) const REQUIRES(mutex_);
@@ -94,9 +98,7 @@ class ScriptedModel : public inference::InferenceBackend {
   std::set<std::string> namesakes_ GUARDED_BY(mutex_);
   std::map<std::string, Json> resolutions_ GUARDED_BY(mutex_);
   std::set<std::string> replacing_ GUARDED_BY(mutex_);
-  std::set<std::string> revised_ GUARDED_BY(mutex_);
-  std::set<std::pair<std::string, std::string>> disputed_ GUARDED_BY(mutex_);
-  std::map<std::string, std::string> depends_on_ GUARDED_BY(mutex_);
+  std::vector<Judgement> judgements_ GUARDED_BY(mutex_);
   std::vector<std::pair<inference::PipelineRole::Kind, inference::InferError>> failures_
       GUARDED_BY(mutex_);
   std::function<void()> during_embedding_ GUARDED_BY(mutex_);

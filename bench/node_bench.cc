@@ -19,6 +19,7 @@
 #include "base/random.h"
 #include "base/testing/test.h"
 #include "graph/episode.h"
+#include "graph/names.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -149,17 +150,15 @@ class Bench {
   }
 
   void cypher() {
-    constexpr uint32_t kItemLabel = 100;
     const Bytes tag = storage::AclTag::group_for("g").to_bytes();
-    must(node_.engine().commit(exec::CommitMode::kShared, {.shard_id = node_.engine().shard(),
-                                                           .interned = {{"Item", kItemLabel}}}));
     fill(node_.engine(), kItems, [&](uint64_t number) {
       return pb::Effect::put_node({.uuid = storage::numbered_uuid(number).to_bytes(),
-                                   .labels = {kItemLabel},
+                                   .labels = {graph::label_id("Item")},
                                    .name = "item " + std::to_string(number),
                                    .group_id = "g",
                                    .acl_tag = tag,
-                                   .created_at_us = 1});
+                                   .created_at_us = 1,
+                                   .label_names = {"Item"}});
     });
 
     constexpr int kCallers = 64;

@@ -23,6 +23,7 @@
 #include "base/threads/mutex.h"
 #include "exec/engine.h"
 #include "exec/outcome.h"
+#include "graph/names.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
 #include "storage/testing/samples.h"
@@ -360,7 +361,6 @@ std::string shown_plainly(const PlainGraph& graph) {
 // What is stored, in the same form.
 std::string shown_stored(Engine& engine) {
   rivize::Txn txn = engine.store().begin();
-  const graph::SchemaRegistry names = must(engine.schema(txn));
   const auto letter = [](ByteView uuid) { return uuid.back(); };
   PlainGraph graph;
   must(storage::scan_prefix(
@@ -368,7 +368,7 @@ std::string shown_stored(Engine& engine) {
       [&](ByteView, ByteView row) {
         const auto record = must(wire::decode<pb::NodeRecord>(row));
         PlainNode& node = graph.nodes[letter(record.uuid)];
-        for (const uint32_t label : record.labels) node.labels.insert(*names.label_name(label));
+        for (const auto label : graph::label_names(record)) node.labels.emplace(label);
         node.properties["name"] = fmt::format("'{}'", record.name);
         node.properties["group_id"] = fmt::format("'{}'", record.group_id);
         if (record.created_at_us < 1000) {  // given by a script
@@ -384,7 +384,7 @@ std::string shown_stored(Engine& engine) {
         const auto record = must(wire::decode<pb::EdgeRecord>(row));
         const pb::PValue* w = record.attributes.get("w");
         graph.edges[letter(record.edge_uuid)] = {
-            letter(record.src), letter(record.dst), *names.etype_name(record.etype),
+            letter(record.src), letter(record.dst), graph::etype_name(record),
             w ? std::to_string(*must(storage::from_pvalue(*w)).get_if<int64_t>()) : ""};
       }));
   return shown_plainly(graph);

@@ -19,6 +19,7 @@ namespace {
 using graph::Cf;
 using graph::Key;
 using graph::Uuid16;
+using storage::ElementKind;
 using storage::Walk;
 namespace keys = graph::keys;
 
@@ -45,8 +46,8 @@ struct Rows {
 // over: another leader may have finished the same wipe since, and stored new data.
 class Eraser {
  public:
-  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin)
-      : engine_(engine), term_(term), origin_(origin) {}
+  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin, std::string_view group_id = {})
+      : engine_(engine), term_(term), origin_(origin), group_id_(group_id) {}
 
   // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
@@ -75,7 +76,8 @@ class Eraser {
   EngineResult<> flush() {
     if (waiting_.empty()) return {};
     const bool is_of_pack = origin_ == pb::WriteOrigin::kPackCleanup;
-    TRY(engine_.commit(is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground,
+    const CommitMode mode = is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground;
+    TRY(engine_.commit({mode, group_id_},
                        [&](const storage::Store& store, uint32_t) { return build(store); }));
     erased_ += waiting_.size();
     waiting_.clear();
@@ -138,6 +140,7 @@ class Eraser {
   Engine& engine_;
   const uint64_t term_;
   const pb::WriteOrigin origin_;
+  const std::string_view group_id_;
   std::vector<Row> waiting_;
   size_t waiting_bytes_ = 0;
   uint64_t erased_ = 0;
@@ -151,7 +154,7 @@ class GroupWipe {
         shard_(engine.shard()),
         group_id_(group_id),
         digest_(storage::group_digest(group_id)),
-        eraser_(engine, term, pb::WriteOrigin::kNormal) {}
+        eraser_(engine, term, pb::WriteOrigin::kNormal, group_id) {}
 
   EngineResult<> graph() {
     uint64_t erased = 0;
@@ -223,13 +226,31 @@ class GroupWipe {
   }
 
   EngineResult<> elements() {
-    TRY(eraser_.erase({Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()}));
+    const Rows edges{Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()};
+    TRY(eraser_.for_each(listed(edges, ElementKind::kEdge), [&](ByteView key, size_t size) {
+      return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)), size);
+    }));
     TRY(eraser_.flush());
     const Rows nodes{Cf::kGNode, all_, choose_elements<pb::NodeAccessProjection>()};
-    return eraser_.for_each(nodes, [&](ByteView key, size_t size) -> EngineResult<> {
-      TRY(detach(*keys::uuid_from_key(key)));
-      return eraser_.add(nodes, key, size);
-    });
+    return eraser_.for_each(
+        listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> EngineResult<> {
+          const Uuid16 node = *keys::trailing_uuid(key);
+          TRY(detach(node));
+          TRY(eraser_.erase({Cf::kOrdTree, keys::ord_tree_parent_prefix(shard_, node)}));
+          return eraser_.add(nodes, keys::node_key(shard_, node), size);
+        });
+  }
+
+  // The rows that list the group's elements. For all groups, the elements themselves.
+  Rows listed(const Rows& elements, ElementKind kind) const {
+    if (group_id_.empty()) return elements;
+    const auto choose = [this, elements](rivize::Txn& txn, ByteView key,
+                                         ByteView) -> graph::Result<Size> {
+      const Key element = keys::uuid_key(shard_, *keys::trailing_uuid(key));
+      const auto row = TRY(txn.find(engine_.store()[elements.family], element));
+      return row ? elements.choose(txn, element, *row) : Size();
+    };
+    return {Cf::kXGroup, keys::group_prefix(shard_, digest_, kind), choose, true};
   }
 
   // Edges are deleted before their node: with it, they might be too many for a batch.

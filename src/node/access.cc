@@ -76,6 +76,12 @@ StartResult<> close_gate(Node& node) {
   const auto& engine = node.shards.front();
   const std::shared_ptr<const storage::Store> store(engine, &engine->store());
   node.handles.delegations = std::make_shared<const authz::DelegationStore>(store, custodian);
+  node.keep<PeriodicThread>("kelbrant-delegations", [delegations = node.handles.delegations] {
+    if (const auto done = delegations->tidy(); !done) {
+      log_line("removing expired delegations: {}", done.error().message());
+    }
+    return std::chrono::hours(1);
+  });
   if (!custodian) {
     if (cluster.custodian_key) {
       log_line(

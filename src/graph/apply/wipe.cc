@@ -208,7 +208,7 @@ Result<> wipe_every_group(ApplyContext& ctx) {
             Cf::kXRange,          Cf::kTPost,   Cf::kTStat,    Cf::kSessionBuffer, Cf::kChallenges,
             Cf::kDDocid,          Cf::kStats,   Cf::kRefIndex, Cf::kCoherence,     Cf::kPTrans,
             Cf::kContextManifest, Cf::kPTransM, Cf::kPCoact,   Cf::kFusionW,       Cf::kTrigSubs,
-            Cf::kOrdTree}));
+            Cf::kOrdTree,         Cf::kXGroup}));
   TRY(wipe_vectors(ctx, {}));
   return delete_shard_rows(ctx, {Cf::kVHnsw});
 }

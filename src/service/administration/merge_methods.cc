@@ -24,6 +24,7 @@
 #include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
+#include "graph/builtins/names.h"
 #include "graph/conflicts.h"
 #include "graph/identity.h"
 #include "graph/records.h"
@@ -31,6 +32,7 @@
 #include "service/methods.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 #include "wire/pb/admin.h"
 
 namespace kelbrant::service {
@@ -245,29 +247,27 @@ class Plan {
   // The group's facts in open conflicts.
   graph::Result<std::set<Uuid16>> disputed_facts() {
     std::set<Uuid16> facts;
-    const auto label = TRY(engine_.schema(txn_)).label_id("Conflict");
-    if (!label) return facts;
     const auto scope = graph::AclScope::of_group(merge_.group_id);
     const int64_t now_us = Clock::system().now_us();
-    for (const Uuid16& uuid :
-         TRY(graph::scan_label(txn_, engine_.store(), engine_.shard(), *label))) {
-      const auto conflict = TRY(find(uuid));
-      if (!conflict || conflict->group_id != merge_.group_id) continue;
+    const auto add = [&](const Uuid16&, ByteView row) -> graph::Result<storage::Walk> {
+      const auto conflict = TRY(wire::decode<pb::NodeRecord>(row));
       for (const std::string& fact : TRY(graph::disputed_facts(
-               txn_, engine_.store(), engine_.shard(), scope, *conflict, now_us))) {
+               txn_, engine_.store(), engine_.shard(), scope, conflict, now_us))) {
         facts.insert(*storage::parse_uuid(fact));
       }
-    }
+      return storage::Walk::kContinue;
+    };
+    TRY(graph::scan_group(txn_, engine_.store(), engine_.shard(),
+                          {.group_id = merge_.group_id, .label = graph::labels::kConflict}, add));
     return facts;
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
   graph::Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
-    const auto supersedes = TRY(engine_.schema(txn_)).etype_id("SUPERSEDES");
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
       auto edge = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
-      if (!edge || edge->etype != supersedes || edge->src != loser.view()) {
+      if (!edge || edge->etype != graph::etypes::kSupersedes || edge->src != loser.view()) {
         others.insert(uuid);
         continue;
       }
@@ -380,7 +380,7 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
                             .created_at_us = Clock::system().now_us(),
                             .effects = std::move(*plan).effects(request.reason)};
   };
-  const auto committed = engine->commit(exec::CommitMode::kForeground, build);
+  const auto committed = engine->commit({exec::CommitMode::kForeground, request.group_id}, build);
   if (!committed) return fail(commit_error(committed.error(), request));
   TRY(planned);
   reply.applied = committed->has_value();

@@ -303,7 +303,7 @@ class Searches {
     pb::ContextManifest manifest;
     for (const auto& [uuid, score] : found) manifest.entries.push_back({uuid.to_bytes(), score});
     const auto committed = (*engine)->commit(
-        exec::CommitMode::kForeground,
+        {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store,
             uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
           std::vector<Uuid16> earlier;
@@ -314,10 +314,10 @@ class Searches {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
             }
           }
-          pb::EffectsBatch batch{
-              .shard_id = shard,
-              .created_at_us = Clock::system().now_us(),
-              .effects = {pb::Effect::put_context_manifest({session.to_bytes(), manifest})}};
+          pb::EffectsBatch batch{.shard_id = shard,
+                                 .created_at_us = Clock::system().now_us(),
+                                 .effects = {pb::Effect::put_context_manifest(
+                                     {session.to_bytes(), manifest, std::string(group_id)})}};
           return std::pair(std::move(batch), std::move(earlier));
         });
     if (committed) learning_->transitions.record_transitions(committed->second, uuids(found));

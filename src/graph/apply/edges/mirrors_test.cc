@@ -109,25 +109,6 @@ TEST_F(Mirrors, OneThatHadNoEffectNeedsRepairOnceItCanHaveOne) {
   EXPECT_FALSE(needs_repair(removal));
 }
 
-TEST_F(Mirrors, TheTypeOfALandedEdgeIsKnownByItsName) {
-  // Custom ids are a shard's own: 6 is another type over there.
-  ASSERT_OK(other.apply(pb::EffectsBatch{.interned_etypes = {{"HATES", 6}}}));
-  pb::EdgeRecord record = edge_to_other();
-  record.etype = 6;
-  pb::EdgeRecord second = record;
-  second.edge_uuid = filled_uuid(0xef).to_bytes();
-  ASSERT_OK(log.apply(
-      pb::EffectsBatch{.effects = {pb::Effect::put_edge(record), pb::Effect::put_edge(second)},
-                       .interned_etypes = {{"LOVES", 6}}}));
-  deliver_outbox();
-
-  rivize::Txn txn = other_store->begin();
-  const SchemaRegistry names = must(SchemaRegistry::load(txn, *other_store, kOther));
-  EXPECT_EQ(names.etype_id("LOVES"), 7);
-  EXPECT_EQ(other_copy()->etype, 7);
-  EXPECT_EQ(must(get_edge(txn, *other_store, kOther, filled_uuid(0xef)))->etype, 7);
-}
-
 TEST_F(Mirrors, WhatIsForAnotherShardTravelsOn) {
   const pb::MirrorOut mirror{.target_shard = 9, .effect = put_entity(kBob, "Bob")};
   ASSERT_OK(apply({pb::Effect::mirror(mirror), pb::Effect::mirror(mirror)}));

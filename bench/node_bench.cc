@@ -95,7 +95,7 @@ void fill(exec::Engine& engine, uint64_t count,
     for (const uint64_t end = std::min(count, next + 2000); next < end; ++next) {
       batch.effects.push_back(effect(next));
     }
-    must(engine.commit(exec::CommitMode::kShared, batch));
+    must(engine.commit(exec::CommitMode::kBackground, batch));
   }
 }
 
@@ -119,7 +119,7 @@ class Bench {
       pb::EffectsBatch batch{.shard_id = node_.engine().shard(), .created_at_us = 1};
       batch.effects.push_back(pb::Effect::append_session_message(
           {.session_uuid = Bytes(16, 'p'), .seq = seq++, .message = turn()}));
-      must(node_.engine().commit(exec::CommitMode::kShared, batch));
+      must(node_.engine().commit(exec::CommitMode::kBackground, batch));
     };
     Side one{1, add}, many{64, add}, bare{1, propose}, empty{1, echo};
     run_in_turn({&one, &many, &bare, &empty});

@@ -62,7 +62,6 @@ class CommitQueueBase {
 template <typename Round>
 class CommitQueue : private CommitQueueBase {
  public:
-  // Not for `kShared`: other writers could change what the `Round` was made from.
   explicit CommitQueue(Engine& engine, WriteGate::Mode mode = WriteGate::Mode::kForeground)
       : CommitQueueBase(engine, mode) {}
 

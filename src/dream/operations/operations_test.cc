@@ -14,7 +14,6 @@
 #include "graph/learning/access.h"
 #include "graph/names.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "inference/model/testing/replay_inference.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -349,7 +348,7 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
 TEST_F(OperationsTest, SimulationProjectsAPlanOnce) {
   const auto put = [&](uint64_t number, std::string_view kind, std::string name) {
     pb::NodeRecord node = exec::entity(number, std::move(name));
-    node.labels = {label(kind)};
+    node.labels = {graph::label_id(kind)};
     node.attributes = {{"status", pb::PValue::string_value("active")}};
     shard.put(std::move(node));
   };

@@ -434,9 +434,9 @@ TEST_F(SearchTest, SearchesFollowTheirOwnWritesWhileEverythingChanges) {
     Engine& engine = *shard_.engine();
     for (uint64_t round = 0; !is_over; ++round) {
       must(engine.vector_indexes().force_rebuild(0));
-      must(
-          engine.commit(CommitMode::kShared, {.effects = {pb::Effect::put_node(entity(
-                                                  kGroups * kRange + round, "plum", "another"))}}));
+      must(engine.commit(CommitMode::kBackground,
+                         {.effects = {pb::Effect::put_node(
+                              entity(kGroups * kRange + round, "plum", "another"))}}));
       must(engine.execute("MATCH (n:Entity) RETURN count(*)"));
     }
   });

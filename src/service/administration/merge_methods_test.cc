@@ -33,7 +33,7 @@ class MergeMethodsTest : public NodeTest {
                      {"bob", uuid_text(numbered_uuid(5))}}));
     // She trusts herself.
     const Bytes uuid = numbered_uuid(0xabc).to_bytes();
-    must(node.engine().commit(exec::CommitMode::kShared,
+    must(node.engine().commit(exec::CommitMode::kBackground,
                               {.effects = {pb::Effect::put_edge(
                                    {.edge_uuid = numbered_uuid(6).to_bytes(),
                                     .etype = graph::etypes::kRelatesTo,
@@ -151,7 +151,7 @@ TEST_F(MergeMethodsTest, WhatHasEndedDoesNotHoldAgain) {
            .t_invalid_us = end}));
     }
   }
-  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
+  must(node.engine().commit(exec::CommitMode::kBackground, {.effects = std::move(effects)}));
   must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
   rivize::Txn txn = node.engine().store().begin();
   for (const Case& it : cases) {
@@ -189,7 +189,7 @@ TEST_F(MergeMethodsTest, FactsThatSayDifferentThingsAreAllKept) {
     effects.push_back(pb::Effect::set_vector(
         {.vkind = graph::kFactVectors, .uuid = uuid, .values = {static_cast<float>(who)}}));
   }
-  must(node.engine().commit(exec::CommitMode::kShared, {.effects = std::move(effects)}));
+  must(node.engine().commit(exec::CommitMode::kBackground, {.effects = std::move(effects)}));
   must(node.cypher("MATCH (a {uuid: $ada}) SET a.aliases = ['Countess']", {{"ada", ada}}));
   must(node.cypher("MATCH ()-[f {uuid: $fact}]->() SET f.name = 'DISTRUSTS'",
                    {{"fact", uuid_text(uuid_of(1, "TRUSTS"))}}));

@@ -343,7 +343,9 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_EQ(refusal({leaf, root}), kNoError);
   EXPECT_EQ(refusal({further}), kNoError);
   clock.advance(std::chrono::seconds(11));
-  EXPECT_THAT(refusal({further}), HasSubstr("no chain leads to it"));
+  EXPECT_EQ(refusal({further}), kNoError);  // it is there already
+  const Bytes late = Grant{.from = kAgent, .to = kStranger, .nonce = {1}}.sign();
+  EXPECT_THAT(refusal({late}), HasSubstr("no chain leads to it"));
 }
 
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {

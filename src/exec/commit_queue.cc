@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "raft/doorbell.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -37,17 +38,22 @@ EngineResult<ApplyReply> CommitQueueBase::commit(std::string_view group, Build b
 
 // Runs one round, for this caller and those that wait.
 void CommitQueueBase::serve(const TurnPtr& own, NewRound new_round) {
+  // Others wait until the whole round is on the disk.
   constexpr size_t kMaxTurns = 256;
+  constexpr size_t kMaxBytes = 4 << 20;
+  size_t bytes = 0;
   std::vector<TurnPtr> turns;
   void* round = nullptr;
   const auto next = [&]() -> std::optional<Result<pb::EffectsBatch>> {
-    if (turns.size() == kMaxTurns) return std::nullopt;
+    if (turns.size() == kMaxTurns || bytes >= kMaxBytes) return std::nullopt;
     const TurnPtr turn = turns.empty() ? own : next_turn();
     if (!turn) return std::nullopt;
     turns.push_back(turn);
     // Only now, since the gate is held.
     if (!round) round = new_round();
-    return turn->build(round);
+    auto batch = turn->build(round);
+    if (batch) bytes += wire::encoded_size(*batch);
+    return batch;
   };
   auto answers = engine_.commit_run(next, mode_);
   // The engine may fail before it asks for a batch.

@@ -9,6 +9,7 @@
 
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
+#include "graph/learning/transitions.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -213,14 +214,11 @@ class GroupWipe {
 
   // A session's turns do not name their group; an index does, once the session has no checkpoints.
   EngineResult<> sessions() {
-    if (group_id_.empty()) {
-      return erase_all({Cf::kSessionBuffer, Cf::kContextManifest});
-    }
+    if (group_id_.empty()) return erase_all({Cf::kSessionBuffer});
     const Rows sessions{Cf::kXRange, keys::detached_session_prefix(shard_, group_id_)};
     return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> EngineResult<> {
       const Uuid16 session = *keys::trailing_uuid(key);
       TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session)}));
-      TRY(eraser_.erase({Cf::kContextManifest, keys::context_manifest_key(shard_, session)}));
       return eraser_.add(sessions, key, size);
     });
   }
@@ -272,6 +270,7 @@ class GroupWipe {
     TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
     TRY(eraser_.erase({Cf::kFusionW, keys::fusion_w_key(shard_, digest_)}));
+    TRY(eraser_.erase({Cf::kContextManifest, graph::manifest_prefix(shard_, group_id_)}));
     return replies();
   }
 
@@ -282,8 +281,8 @@ class GroupWipe {
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
     TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_)}));
     TRY(replies());
-    return erase_all({Cf::kChallenges, Cf::kStats, Cf::kCoherence, Cf::kPTrans, Cf::kPTransM,
-                      Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
+    return erase_all({Cf::kContextManifest, Cf::kChallenges, Cf::kStats, Cf::kCoherence,
+                      Cf::kPTrans, Cf::kPTransM, Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
   }
 
   // Otherwise a repeated request would be answered as if its work were still there.

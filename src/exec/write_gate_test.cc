@@ -33,10 +33,11 @@ class Writer {
     return !eventually([&] { return entered_.load(); }, std::chrono::milliseconds(30));
   }
   bool is_inside() const { return entered_ && !leaves_; }
-  // Once it has entered, if it has not yet.
+  // As soon as it has entered.
+  void let_leave() { leaves_ = true; }
   void leave() {
     leaves_ = true;
-    if (thread_.joinable()) thread_.join();
+    thread_.join();
   }
 
  private:
@@ -76,10 +77,10 @@ TEST(WriteGate, GroupsTakeTurns) {
     return std::ranges::find_if(greedy, [](const Writer& writer) { return writer.is_inside(); });
   };
   ASSERT_TRUE(eventually([&] { return next() != greedy.end(); }));
-  next()->leave();
+  next()->let_leave();
   EXPECT_TRUE(other.enters());
   other.leave();
-  for (Writer& writer : greedy) writer.leave();
+  for (Writer& writer : greedy) writer.let_leave();
 }
 
 TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {

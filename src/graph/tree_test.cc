@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "graph/builtins/names.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {

@@ -67,6 +67,10 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 }
 
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
+  if (delegations.size() > kMostAtOnce) {
+    return fail(edge::invalid_argument(
+        fmt::format("at most {} delegations can be put at a time", kMostAtOnce)));
+  }
   while (true) {
     const rivize::Result<> committed = TRY(try_put(delegations));
     if (committed) return {};
@@ -79,6 +83,11 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
 edge::Result<rivize::Result<>> DelegationStore::try_put(
     std::span<const pb::DelegationEnvelope> delegations) const {
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
+  // So those who put the same do not keep each other from it.
+  const auto is_stored = [&](const pb::DelegationEnvelope& delegation) {
+    return find(txn, delegation.cid) == delegation.envelope;
+  };
+  if (std::ranges::all_of(delegations, is_stored)) return rivize::Result<>();
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];

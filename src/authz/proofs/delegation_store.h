@@ -30,6 +30,7 @@ class DelegationStore {
  public:
   static constexpr size_t kMaxEnvelopeBytes = 64 << 10;
   static constexpr uint64_t kMaxAccountBytes = 16 << 20;
+  static constexpr size_t kMostAtOnce = 256;
 
   // The clock outlives the store.
   explicit DelegationStore(std::shared_ptr<const storage::Store> store,
@@ -40,7 +41,8 @@ class DelegationStore {
   // Stores all or none, in any order. Each must be stored under the CID of its own bytes, so that
   // nobody can replace another's delegation, or bring back a revoked one under a second CID. With a
   // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
-  // whom one of these or earlier delegations gave a right, even if that was revoked since.
+  // whom one of these or earlier delegations gave a right, even if that was revoked since. If all
+  // are stored already, nothing is checked again.
   edge::Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.

@@ -91,7 +91,7 @@ TEST_F(Mirrors, OneThatHadNoEffectNeedsRepairOnceItCanHaveOne) {
   const Uuid16 eve = filled_uuid(0xe1);
   pb::EdgeRecord to_eve = edge_to_other();
   to_eve.dst = eve.to_bytes();
-  const pb::MirrorOut put = inverse_edge_mirror(kOther, to_eve, "RELATES_TO");
+  const pb::MirrorOut put = inverse_edge_mirror(kOther, to_eve);
   const pb::MirrorOut removal = edge_deletion_mirror(kOther, kEdge);
 
   ASSERT_OK(other.apply({pb::Effect::mirror(put)}));

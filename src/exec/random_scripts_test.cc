@@ -44,7 +44,7 @@ constexpr std::string_view kKeys[] = {"name", "group_id", "created_at", "x"};
 using Shown = std::string;
 
 struct PlainNode {
-  std::set<std::string_view> labels;
+  std::set<std::string, std::less<>> labels;
   std::map<std::string_view, Shown> properties = {
       {"name", "''"}, {"group_id", "''"}, {"created_at", "now"}};
 };
@@ -52,7 +52,7 @@ struct PlainNode {
 struct PlainEdge {
   char from;
   char to;
-  std::string_view type;
+  std::string type;
   Shown w;
 };
 
@@ -152,7 +152,7 @@ struct Assignment {
 
   // Every row sees the node as it was found, also if others have changed it since.
   void apply(PlainNode& node, const PlainNode& found) const {
-    if (!label.empty()) node.labels.insert(label);
+    if (!label.empty()) node.labels.emplace(label);
     if (replaces) {
       const Shown created = node.properties["created_at"];
       node.properties = PlainNode().properties;
@@ -180,7 +180,7 @@ Statement create(Random& random) {
   std::string labels;
   std::string properties;
   for (const std::string_view label : kLabels) {
-    if (random.one_in(2) && node.labels.empty()) node.labels.insert(label);
+    if (random.one_in(2) && node.labels.empty()) node.labels.emplace(label);
   }
   for (const std::string_view label : node.labels) labels += fmt::format(":{}", label);
   for (const std::string_view key : kKeys) {
@@ -209,7 +209,7 @@ Statement create_pair(Random& random) {
           [=](PlainGraph& graph) -> uint64_t {
             graph.nodes[from] = {};
             graph.nodes[to] = {};
-            graph.edges[edge] = {from, to, type, ""};
+            graph.edges[edge] = {from, to, std::string(type), ""};
             return 1;
           }};
 }
@@ -224,7 +224,7 @@ Statement link(Random& random) {
                       from, to, type, edge),
           [=](PlainGraph& graph) -> uint64_t {
             if (!graph.nodes.contains(from) || !graph.nodes.contains(to)) return 0;
-            graph.edges.try_emplace(edge, PlainEdge{from, to, type, ""});
+            graph.edges.try_emplace(edge, PlainEdge{from, to, std::string(type), ""});
             return 1;
           }};
 }
@@ -384,7 +384,7 @@ std::string shown_stored(Engine& engine) {
         const auto record = must(wire::decode<pb::EdgeRecord>(row));
         const pb::PValue* w = record.attributes.get("w");
         graph.edges[letter(record.edge_uuid)] = {
-            letter(record.src), letter(record.dst), graph::etype_name(record),
+            letter(record.src), letter(record.dst), std::string(graph::etype_name(record)),
             w ? std::to_string(*must(storage::from_pvalue(*w)).get_if<int64_t>()) : ""};
       }));
   return shown_plainly(graph);

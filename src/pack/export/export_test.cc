@@ -89,7 +89,7 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   edge(20, 1, 2, {10, 11, 99});  // episode 99 is a plain turn without a node
   edge(21, 2, 3);
   edge(22, 2, 2, {}, "LIKES");
-  edge(23, 1, 11, {}, graph::etypes::kMentions);
+  edge(23, 1, 11, {}, "MENTIONS");
   edge(24, 10, 11);  // by a dream
 
   EXPECT_EQ(exported(of({kEntityTopic})), (Numbers{{1, 2}, {}, {}}));

@@ -233,7 +233,7 @@ TEST(MetaReplicaTest, NoCommandStopsOrPartsTwoReplicas) {
   Random random(seed);
   TestState replicas[2];
   const TempDir dir;
-  ASSERT_EQ(commands.kinds(), 31);
+  ASSERT_EQ(commands.kinds(), 30);
   for (raft::Index index = 1; index <= 3000; ++index) {
     const raft::Entry entry{
         .term = 1,

@@ -62,7 +62,7 @@ WipeCost wipe_group(const std::string& dir, uint64_t nodes) {
     }
     last = uuid;
     if (batch.effects.size() > 1000 || i + 1 == nodes) {
-      must(engine->commit(exec::CommitMode::kShared, batch));
+      must(engine->commit(exec::CommitMode::kBackground, batch));
       batch.effects.clear();
     }
   }

@@ -77,7 +77,7 @@ class Graph {
     for (uint64_t i = 0; i < effects;) {
       pb::EffectsBatch batch;
       for (; i < effects && batch.effects.size() < 1000; ++i) batch.effects.push_back(effect(i));
-      must(engine_->commit(exec::CommitMode::kShared, batch));
+      must(engine_->commit(exec::CommitMode::kBackground, batch));
     }
   }
 
@@ -215,7 +215,7 @@ void commit(const std::string& dir) {
   const auto proposals = [&] {
     return per_second(kCommits, [&] {
       for (uint64_t i = 0; i < kCommits; ++i) {
-        must(engine->commit(exec::CommitMode::kShared,
+        must(engine->commit(exec::CommitMode::kBackground,
                             {.request_id = random_uuid(random).to_bytes()}));
       }
     });

@@ -157,7 +157,7 @@ void record(const std::string& dir) {
   const auto open = [&](const std::string& name, const service::Collaborators& with) {
     auto node = std::make_unique<service::TestNode>(dir + "/" + name, with);
     for (uint64_t i = 0; i < 20; ++i) {
-      must(node->engine().commit(exec::CommitMode::kShared,
+      must(node->engine().commit(exec::CommitMode::kBackground,
                                  {.shard_id = node->engine().shard(),
                                   .effects = {pb::Effect::put_node(exec::entity(i, "an apple"))}}));
     }

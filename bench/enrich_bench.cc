@@ -125,7 +125,7 @@ class Shard {
     batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
     batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
     last_ = turn.episode_uuid;
-    must(engine_->commit(exec::CommitMode::kShared, batch));
+    must(engine_->commit(exec::CommitMode::kBackground, batch));
   }
 
   // The milliseconds to add a turn that is not enriched. Adds turns while `goes_on` returns true.
@@ -192,7 +192,7 @@ class Shard {
       }
     }
     std::move(changes).take("").append_to(turns);
-    must(engine_->commit(exec::CommitMode::kShared, turns));
+    must(engine_->commit(exec::CommitMode::kBackground, turns));
   }
 
   static std::string text_of(uint64_t seq) {
@@ -278,7 +278,7 @@ void run_waiting(const std::string& dir) {
                               session, seq, 1, {})
               .enrichment));
     }
-    must(engine->commit(exec::CommitMode::kShared, batch));
+    must(engine->commit(exec::CommitMode::kBackground, batch));
   }
   const uint64_t before = heap_in_use();
   graph::PendingLanes lanes(engine->store(), engine->shard());

@@ -159,7 +159,7 @@ void fill(exec::Engine& engine, uint64_t vectors, uint32_t dimension) {
       batch.effects.push_back(
           pb::Effect::set_vector({.uuid = named, .values = std::vector(dimension, 0.25F)}));
     }
-    must(engine.commit(exec::CommitMode::kShared, batch));
+    must(engine.commit(exec::CommitMode::kBackground, batch));
   }
 }
 

@@ -19,6 +19,7 @@
 #include "base/random.h"
 #include "base/testing/test.h"
 #include "graph/episode.h"
+#include "graph/names.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -94,7 +95,7 @@ void fill(exec::Engine& engine, uint64_t count,
     for (const uint64_t end = std::min(count, next + 2000); next < end; ++next) {
       batch.effects.push_back(effect(next));
     }
-    must(engine.commit(exec::CommitMode::kShared, batch));
+    must(engine.commit(exec::CommitMode::kBackground, batch));
   }
 }
 
@@ -118,7 +119,7 @@ class Bench {
       pb::EffectsBatch batch{.shard_id = node_.engine().shard(), .created_at_us = 1};
       batch.effects.push_back(pb::Effect::append_session_message(
           {.session_uuid = Bytes(16, 'p'), .seq = seq++, .message = turn()}));
-      must(node_.engine().commit(exec::CommitMode::kShared, batch));
+      must(node_.engine().commit(exec::CommitMode::kBackground, batch));
     };
     Side one{1, add}, many{64, add}, bare{1, propose}, empty{1, echo};
     run_in_turn({&one, &many, &bare, &empty});
@@ -149,17 +150,15 @@ class Bench {
   }
 
   void cypher() {
-    constexpr uint32_t kItemLabel = 100;
     const Bytes tag = storage::AclTag::group_for("g").to_bytes();
-    must(node_.engine().commit(exec::CommitMode::kShared, {.shard_id = node_.engine().shard(),
-                                                           .interned = {{"Item", kItemLabel}}}));
     fill(node_.engine(), kItems, [&](uint64_t number) {
       return pb::Effect::put_node({.uuid = storage::numbered_uuid(number).to_bytes(),
-                                   .labels = {kItemLabel},
+                                   .labels = {graph::label_id("Item")},
                                    .name = "item " + std::to_string(number),
                                    .group_id = "g",
                                    .acl_tag = tag,
-                                   .created_at_us = 1});
+                                   .created_at_us = 1,
+                                   .label_names = {"Item"}});
     });
 
     constexpr int kCallers = 64;

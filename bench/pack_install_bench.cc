@@ -107,7 +107,7 @@ void fill(exec::Engine& engine, uint64_t records) {
                                                     .acl_tag = tag,
                                                     .t_created_us = 1}));
     }
-    must(engine.commit(exec::CommitMode::kShared, batch));
+    must(engine.commit(exec::CommitMode::kBackground, batch));
   }
 }
 

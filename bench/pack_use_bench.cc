@@ -67,7 +67,7 @@ void fill(const BenchNode& node, const std::string& group_id) {
                               .acl_tag = storage::AclTag::group_for(group_id).to_bytes(),
                               .created_at_us = 1}));
   }
-  must(engine->commit(exec::CommitMode::kShared, batch));
+  must(engine->commit(exec::CommitMode::kBackground, batch));
 }
 
 // Keyword searches a second, by so many clients at a time.

@@ -103,7 +103,7 @@ std::vector<Vector> fill(const std::string& dir, uint64_t groups) {
                                 .acl_tag = storage::AclTag::group_for(group_id).to_bytes(),
                                 .t_created_us = 1}));
     }
-    must(engine->commit(exec::CommitMode::kShared, batch));
+    must(engine->commit(exec::CommitMode::kBackground, batch));
   }
   return vectors;
 }

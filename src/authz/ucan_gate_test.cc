@@ -343,7 +343,39 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_EQ(refusal({leaf, root}), kNoError);
   EXPECT_EQ(refusal({further}), kNoError);
   clock.advance(std::chrono::seconds(11));
-  EXPECT_THAT(refusal({further}), HasSubstr("no chain leads to it"));
+  EXPECT_EQ(refusal({further}), kNoError);  // it is there already
+  const Bytes late = Grant{.from = kAgent, .to = kStranger, .nonce = {1}}.sign();
+  EXPECT_THAT(refusal({late}), HasSubstr("no chain leads to it"));
+}
+
+TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
+  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), clock);
+  const auto put = [&](const Grant& grant) {
+    const Bytes envelope = grant.sign();
+    return error_text(kept.put({{{delegation_cid(envelope).to_bytes(), envelope}}}));
+  };
+  ASSERT_EQ(put({.from = kCustodian, .to = kOperator}), kNoError);
+  ASSERT_EQ(put({.from = kCustodian, .to = kStranger}), kNoError);
+  ASSERT_EQ(put({.from = kOperator, .to = kAgent}), kNoError);
+  Grant large{.from = kAgent, .to = kAgent, .expires_s = kNow + 10};
+  large.command += '/' + std::string(DelegationStore::kMaxEnvelopeBytes - 1000, 'x');
+  std::string refusal;
+  while (refusal.empty() || refusal == kNoError) {
+    ++large.nonce[0];
+    large.nonce[1] += large.nonce[0] == 0;
+    refusal = put(large);
+  }
+  EXPECT_THAT(refusal, HasSubstr("RESOURCE_EXHAUSTED: the delegations that follow from one grant"));
+  // Whoever has it from the same grant shares the limit, and others do not.
+  const std::string command = large.command + 'y';
+  EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
+  EXPECT_EQ(put({.from = kStranger, .to = kAgent, .command = command}), kNoError);
+
+  must(kept.tidy());
+  EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
+  clock.advance(std::chrono::seconds(11));
+  must(kept.tidy());
+  EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), kNoError);
 }
 
 // With a second CID or encoding, one could bring back a revoked delegation or replace another's.

@@ -5,7 +5,6 @@
 
 #include "base/log.h"
 #include "graph/error.h"
-#include "graph/own_names.h"
 #include "graph/types.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -42,12 +41,23 @@ struct Challenges {
   }
 };
 
+// The rows of jobs that have ended.
+struct DreamJobs {
+  using Record = pb::DreamJob;
+  static constexpr Cf kFamily = Cf::kDreamJobs;
+  // The family also has what a group's jobs have learned.
+  static bool is_lasting(ByteView job) { return job.size() != graph::Uuid16::kSize; }
+  static pb::Effect removal(std::vector<Bytes> jobs) {
+    return pb::Effect::wipe_rows({.family = std::to_underlying(kFamily), .keys = std::move(jobs)});
+  }
+};
+
 template <typename Rows>
 exec::Result<bool> is_over(ByteView id, ByteView row, int64_t now_us) {
   if (Rows::is_lasting(id)) return false;
   const auto record = wire::decode<typename Rows::Record>(row);
   if (!record) return fail(graph::GraphError(record.error()));
-  return record->expires_at_us < now_us - kGraceUs;
+  return record->expires_at_us > 0 && record->expires_at_us < now_us - kGraceUs;
 }
 
 }  // namespace
@@ -69,24 +79,9 @@ void Janitor::run_once() {
 
 raft::Outcome<> Janitor::sweep() {
   if (!engine_->applier().is_leader()) return {};
-  TRY(raft::in_context("give own names their ids", add_own_names()));
   TRY(raft::in_context("remove old replies", sweep_rows<Replies>()));
-  return raft::in_context("remove old challenges", sweep_rows<Challenges>());
-}
-
-exec::EngineResult<> Janitor::add_own_names() {
-  const auto missing = [&]() -> exec::Result<pb::EffectsBatch> {
-    rivize::Txn txn = engine_->store().begin();
-    pb::EffectsBatch batch = TRY(graph::own_names_batch(txn, engine_->store(), engine_->shard()));
-    batch.created_at_us = clock_.now_us();
-    return batch;
-  };
-  const pb::EffectsBatch batch = TRY(missing());
-  if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
-  // Builds the batch again at the commit, since others may have taken an id meanwhile.
-  TRY(engine_->commit(exec::CommitMode::kBackground,
-                      [&](const graph::Store&, uint32_t) { return missing(); }));
-  return {};
+  TRY(raft::in_context("remove old challenges", sweep_rows<Challenges>()));
+  return raft::in_context("remove old dream jobs", sweep_rows<DreamJobs>());
 }
 
 template <typename Rows>

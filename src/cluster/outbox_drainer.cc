@@ -119,7 +119,8 @@ Outcome<> OutboxDrainer::trim() {
       "read the outbox", graph::outbox_trim_batch_with_horizon(source_->store(), source_->shard(),
                                                                Clock::system().now_us(),
                                                                OutboxDelivery::kRepairHorizon)));
-  if (batch) TRY(in_context("trim the outbox", source_->commit(exec::CommitMode::kShared, *batch)));
+  if (batch)
+    TRY(in_context("trim the outbox", source_->commit(exec::CommitMode::kBackground, *batch)));
   trimmed_ = *watermark_;
   return {};
 }

@@ -7,6 +7,7 @@
 #include "graph/builtins/range_indexes.h"
 #include "graph/records.h"
 #include "storage/ordval.h"
+#include "wire/codec.h"
 
 namespace kelbrant::dream {
 namespace {
@@ -18,7 +19,6 @@ consteval uint16_t group_index(uint32_t label) {
   }
   throw "no such index";
 }
-constexpr uint16_t kIndex = group_index(graph::labels::kEpisodic);
 
 // A turn that names a document has a node at once, but no text before it is enriched.
 bool has_text(const pb::NodeRecord& episode) {
@@ -31,36 +31,16 @@ graph::Result<> each_unconsolidated_episode(
     const graph::Store& store, uint32_t shard, std::string_view group_id,
     const std::optional<Uuid16>& after,
     FunctionRef<storage::Walk(const Uuid16& uuid, const pb::NodeRecord& episode)> visit) {
-  const Bytes group = storage::ordval::encode_string(group_id);
   const Bytes tag = graph::AclTag::group_for(group_id).to_bytes();
-  const graph::Key prefix = graph::keys::range_prefix_value(shard, kIndex, group);
-  const graph::Key begin =
-      after ? graph::keys::range_key(shard, kIndex, group, storage::ElementKind::kNode, *after)
-            : prefix;
   rivize::Txn txn = store.begin();
-  std::vector<Uuid16> batch;
-  const auto visit_batch = [&]() -> graph::Result<storage::Walk> {
-    std::vector<graph::Key> keys;
-    for (const Uuid16& uuid : batch) keys.push_back(graph::keys::node_key(shard, uuid));
-    // Prefetch, because a group's episodes are spread over the whole shard.
-    txn.prefetch(store[graph::Cf::kGNode], std::vector<ByteView>(keys.begin(), keys.end()));
-    for (const Uuid16& uuid : std::exchange(batch, {})) {
-      const auto node = TRY(graph::get_node(txn, store, shard, uuid));
-      if (!node || node->acl_tag != tag || !has_text(*node)) continue;
-      if (node->attributes.contains(kConsolidatedAt)) continue;
-      if (visit(uuid, *node) == storage::Walk::kStop) return storage::Walk::kStop;
-    }
-    return storage::Walk::kContinue;
-  };
-  TRY(storage::scan_prefix_after(txn, store[graph::Cf::kXRange], prefix, begin,
-                                 [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
-                                   batch.push_back(*graph::keys::trailing_uuid(key));
-                                   return batch.size() < rivize::Txn::kPrefetchedKeys
-                                              ? storage::Walk::kContinue
-                                              : visit_batch();
-                                 }));
-  TRY(visit_batch());
-  return {};
+  return graph::scan_group(
+      txn, store, shard, {.group_id = group_id, .label = graph::labels::kEpisodic, .after = after},
+      [&](const Uuid16& uuid, ByteView row) -> graph::Result<storage::Walk> {
+        const auto node = TRY(wire::decode<pb::NodeRecord>(row));
+        const bool is_new =
+            node.acl_tag == tag && has_text(node) && !node.attributes.contains(kConsolidatedAt);
+        return is_new ? visit(uuid, node) : storage::Walk::kContinue;
+      });
 }
 
 graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
@@ -76,7 +56,8 @@ graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const grap
                                                                       uint32_t shard) {
   std::set<std::string> groups;
   rivize::Txn txn = store.begin();
-  for (const uint16_t index : {kIndex, group_index(graph::labels::kEntity)}) {
+  for (const uint16_t index :
+       {group_index(graph::labels::kEpisodic), group_index(graph::labels::kEntity)}) {
     rivize::Iterator rows = storage::key_iterator(txn, store[graph::Cf::kXRange],
                                                   graph::keys::range_prefix(shard, index));
     rows.seek_to_first();

@@ -1,12 +1,10 @@
 #include "dream/pool.h"
 
 #include <chrono>
-#include <deque>
-#include <optional>
 #include <set>
-#include <string>
 #include <utility>
 
+#include "base/fair_queue.h"
 #include "dream/scheduler.h"
 
 namespace kelbrant::dream {
@@ -24,32 +22,18 @@ Result<size_t> DreamPool::poll_once() {
 
   size_t moved = 0;
   std::set<Uuid16> known;
-  std::deque<graph::RunnableDreamJob> asked_for;
-  std::deque<graph::RunnableDreamJob> scheduled;
-  std::optional<GroupElements> elements;
-  std::set<Uuid16> served;  // by `elements`
+  FairQueue<Uuid16> asked_for;
+  FairQueue<Uuid16> scheduled;
   while (!with.stop.stop_requested()) {
     const int64_t now_us = with.clock->now_us();
-    for (graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
+    for (const graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
       if (!is_mine(job.op) || !known.insert(job.uuid).second) continue;
       const bool is_scheduled = is_scheduler_job(job.uuid, job.group_id, job.op, now_us);
-      (is_scheduled ? scheduled : asked_for).push_back(std::move(job));
+      (is_scheduled ? scheduled : asked_for).push(job.group_id, job.uuid);
     }
     auto& next = asked_for.empty() ? scheduled : asked_for;
     if (next.empty()) break;
-    const Uuid16 job = next.front().uuid;
-    if (!served.contains(job)) {
-      std::set<std::string> groups;
-      for (const auto* queue : {&asked_for, &scheduled}) {
-        for (const graph::RunnableDreamJob& waiting : *queue) {
-          groups.insert(waiting.group_id);
-          served.insert(waiting.uuid);
-        }
-      }
-      elements.emplace(groups);
-    }
-    next.pop_front();
-    if (TRY(worker_->advance_once(job, &*elements))) ++moved;
+    if (TRY(worker_->advance_once(next.pop()))) ++moved;
   }
   return moved;
 }

@@ -15,7 +15,6 @@
 #include "base/bytes.h"
 #include "dream/dreamer.h"
 #include "dream/error.h"
-#include "dream/group_elements.h"
 #include "enrich/stages/changes.h"
 #include "exec/engine.h"
 #include "wire/pb/records.h"
@@ -26,8 +25,7 @@ struct DreamStep {
   std::shared_ptr<exec::Engine> engine;
   std::string group_id;
   int64_t now_us = 0;
-  const Dreamer* dreamer = nullptr;   // if there is a model with that role
-  GroupElements* elements = nullptr;  // shared with the jobs that wait; may be missing
+  const Dreamer* dreamer = nullptr;  // if there is a model with that role
 
   // What the step before this one has left, if the job goes on from there.
   std::optional<Bytes> checkpoint;

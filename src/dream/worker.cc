@@ -109,15 +109,14 @@ DreamWorker::DreamWorker(DreamCollaborators collaborators)
       backend_(inference::DebugLoggedBackend::wrap(inference::build_live_role_backend(with_.roles),
                                                    with_.debug_sink)) {}
 
-Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid,
-                                                                GroupElements* elements) {
+Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uuid) {
   std::optional<pb::DreamJob> job = TRY(lease(uuid));
   if (!job) return std::nullopt;
 
   const steady_clock::time_point start = steady_clock::now();
   uint64_t mutations = 0;
   const Result<Moved> moved = [&]() -> Result<Moved> {
-    const DreamPlan plan = TRY(compute(*job, elements));
+    const DreamPlan plan = TRY(compute(*job));
     return commit(*job, plan, mutations);
   }();
   const bool tells = with_.debug_sink->enabled();
@@ -161,7 +160,7 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
 
 // --- Outside the write gate ---
 
-Result<DreamPlan> DreamWorker::compute(pb::DreamJob& job, GroupElements* elements) {
+Result<DreamPlan> DreamWorker::compute(pb::DreamJob& job) {
   const std::string* group_id = group_of(job);
   if (!group_id) return DreamPlan();
   const DreamPolicy policy = TRY(with_.policies->find(*group_id));
@@ -179,7 +178,6 @@ Result<DreamPlan> DreamWorker::compute(pb::DreamJob& job, GroupElements* element
                         .group_id = *group_id,
                         .now_us = with_.clock->now_us(),
                         .dreamer = dreamer ? &*dreamer : nullptr,
-                        .elements = elements,
                         .checkpoint = goes_on ? std::optional(job.checkpoint) : std::nullopt});
 }
 
@@ -263,6 +261,7 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
         row->attempt = 0;
         row->lease.reset();
         if (row->started_at_us == 0) row->started_at_us = now_us;
+        if (is_terminal(row->state)) row->expires_at_us = now_us + kKeptUs;
         state = row->state;
         Bytes id = request_id(*row);
         batch = single_job_batch(with_.engine->shard(), *std::move(row), now_us);
@@ -296,6 +295,7 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
       row->state = pb::DreamState::kFailed;
       row->checkpoint = error.message();
       row->lease.reset();
+      row->expires_at_us = now_us + kKeptUs;
     }
     state = row->state;
     return single_job_batch(with_.engine->shard(), *std::move(row), now_us);

@@ -50,14 +50,15 @@ bool asks_model(pb::DreamOp op);
 class DreamWorker {
  public:
   static constexpr int64_t kLeaseUs = settings::constant("dream.lease_ttl_us");
+  // How long the row of a job that has ended can still be asked for.
+  static constexpr int64_t kKeptUs = int64_t{7} * 24 * 3600 * 1'000'000;
 
   explicit DreamWorker(DreamCollaborators collaborators);
 
   // One step. Returns the job's state after it, or nothing if the job was taken away. A step that
   // fails is noted in the job's row and is no error to the caller: errors are for what keeps this
   // node from working on the shard at all.
-  Result<std::optional<pb::DreamState>> advance_once(const Uuid16& job,
-                                                     GroupElements* elements = nullptr);
+  Result<std::optional<pb::DreamState>> advance_once(const Uuid16& job);
 
   const DreamCollaborators& with() const { return with_; }
 
@@ -67,7 +68,7 @@ class DreamWorker {
 
   // `job` is the row as `lease` has returned it, and counts the tokens that the step spends.
   Result<std::optional<pb::DreamJob>> lease(const Uuid16& job) const;
-  Result<DreamPlan> compute(pb::DreamJob& job, GroupElements* elements);
+  Result<DreamPlan> compute(pb::DreamJob& job);
   Result<std::optional<Dreamer>> dreamer_for(pb::DreamJob& job, const std::string& group_id) const;
   Result<Moved> commit(const pb::DreamJob& job, const DreamPlan& plan, uint64_t& mutations) const;
   Result<Moved> record_failure(const pb::DreamJob& job, const DreamError& error) const;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "raft/doorbell.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -18,60 +19,65 @@ struct CommitQueueBase::Turn : raft::Doorbell {
   std::optional<EngineResult<ApplyReply>> answer;
 };
 
-EngineResult<ApplyReply> CommitQueueBase::commit(Build build, NewRound new_round) {
+EngineResult<ApplyReply> CommitQueueBase::commit(std::string_view group, Build build,
+                                                 NewRound new_round) {
   const auto turn = std::make_shared<Turn>(build);
   bool waits = false;
   {
     MutexLock lock(mutex_);
-    waiting_.push_back(turn);
     waits = std::exchange(is_served_, true);
+    if (waits) waiting_.push(group, turn);
   }
   if (waits) turn->wait();
   if (!turn->answer) {
-    while (!turn->answer) serve(*turn, new_round);
+    serve(turn, new_round);
     pass_on();
   }
   return *std::move(turn->answer);
 }
 
-// Runs one round for the callers that wait.
-void CommitQueueBase::serve(const Turn& server, NewRound new_round) {
+// Runs one round, for this caller and those that wait.
+void CommitQueueBase::serve(const TurnPtr& own, NewRound new_round) {
+  // Others wait until the whole round is on the disk.
   constexpr size_t kMaxTurns = 256;
+  constexpr size_t kMaxBytes = 4 << 20;
+  size_t bytes = 0;
   std::vector<TurnPtr> turns;
   void* round = nullptr;
   const auto next = [&]() -> std::optional<Result<pb::EffectsBatch>> {
-    const TurnPtr turn = turns.size() < kMaxTurns ? next_turn() : nullptr;
+    if (turns.size() == kMaxTurns || bytes >= kMaxBytes) return std::nullopt;
+    const TurnPtr turn = turns.empty() ? own : next_turn();
     if (!turn) return std::nullopt;
     turns.push_back(turn);
     // Only now, since the gate is held.
     if (!round) round = new_round();
-    return turn->build(round);
+    auto batch = turn->build(round);
+    if (batch) bytes += wire::encoded_size(*batch);
+    return batch;
   };
   auto answers = engine_.commit_run(next, mode_);
-  // If the engine failed before it asked for a batch, the first caller is told.
-  if (turns.empty()) turns.push_back(next_turn());
+  // The engine may fail before it asks for a batch.
+  if (turns.empty()) turns.push_back(own);
 
   const raft::Doorbell::Chain chain;
   for (size_t i = 0; i < turns.size(); ++i) {
     turns[i]->answer = std::move(answers[i]);
-    if (turns[i].get() != &server) raft::Doorbell::ring(std::move(turns[i]));
+    if (turns[i] != own) raft::Doorbell::ring(std::move(turns[i]));
   }
 }
 
 CommitQueueBase::TurnPtr CommitQueueBase::next_turn() {
   MutexLock lock(mutex_);
-  if (waiting_.empty()) return nullptr;
-  TurnPtr turn = std::move(waiting_.front());
-  waiting_.pop_front();
-  return turn;
+  return waiting_.empty() ? nullptr : waiting_.pop();
 }
 
+// Lets the next caller serve the others.
 void CommitQueueBase::pass_on() {
   TurnPtr next;
   {
     MutexLock lock(mutex_);
     is_served_ = !waiting_.empty();
-    if (is_served_) next = waiting_.front();
+    if (is_served_) next = waiting_.pop();
   }
   if (next) raft::Doorbell::ring(std::move(next));
 }

@@ -10,7 +10,9 @@
 //     std::unordered_map<Uuid16, uint64_t> next_seq;
 //   };
 //   CommitQueue<Turns> turns(engine);
-//   auto added = TRY(turns.commit([&](Turns& round) { return add_turn(round, request); }));
+//   auto added = TRY(turns.commit(group, [&](Turns& round) { return add_turn(round, request); }));
+//
+// Where more callers wait than a round has room for, their groups take turns.
 //
 // A builder returns a batch, or a batch and a value (batch_builder.h). If it fails, or its batch
 // fails the preflight, the round ends, and the callers behind it get a new `Round`: nothing has to
@@ -18,10 +20,11 @@
 
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <optional>
+#include <string_view>
 
+#include "base/fair_queue.h"
 #include "base/threads/mutex.h"
 #include "exec/engine.h"
 
@@ -35,7 +38,8 @@ class CommitQueueBase {
 
   CommitQueueBase(Engine& engine, WriteGate::Mode mode) : engine_(engine), mode_(mode) {}
 
-  EngineResult<graph::ApplyReply> commit(Build build, NewRound new_round) EXCLUDES(mutex_);
+  EngineResult<graph::ApplyReply> commit(std::string_view group, Build build, NewRound new_round)
+      EXCLUDES(mutex_);
 
   Engine& engine_;
 
@@ -43,14 +47,14 @@ class CommitQueueBase {
   struct Turn;
   using TurnPtr = std::shared_ptr<Turn>;
 
-  void serve(const Turn& server, NewRound new_round) EXCLUDES(mutex_);
+  void serve(const TurnPtr& own, NewRound new_round) EXCLUDES(mutex_);
   TurnPtr next_turn() EXCLUDES(mutex_);
   void pass_on() EXCLUDES(mutex_);
 
   const WriteGate::Mode mode_;
 
   Mutex mutex_;
-  std::deque<TurnPtr> waiting_ GUARDED_BY(mutex_);
+  FairQueue<TurnPtr> waiting_ GUARDED_BY(mutex_);
   // Whether a caller is serving the queue, or has been woken to do so.
   bool is_served_ GUARDED_BY(mutex_) = false;
 };
@@ -58,17 +62,17 @@ class CommitQueueBase {
 template <typename Round>
 class CommitQueue : private CommitQueueBase {
  public:
-  // Not for `kShared`: other writers could change what the `Round` was made from.
   explicit CommitQueue(Engine& engine, WriteGate::Mode mode = WriteGate::Mode::kForeground)
       : CommitQueueBase(engine, mode) {}
 
   template <typename Builder>
-  auto commit(Builder&& build) {
+  auto commit(std::string_view group, Builder&& build) {
     std::optional<Round> own_round;  // for when this caller serves the others
     Round* round = nullptr;
     auto build_here = [&] { return build(*round); };
     return commit_with_value(build_here, [&](auto&& plain) {
       return CommitQueueBase::commit(
+          group,
           [&](void* current) {
             round = static_cast<Round*>(current);
             return plain();

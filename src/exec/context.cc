@@ -9,22 +9,10 @@
 namespace kelbrant::exec {
 
 ExecContext::ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,
-                         graph::SchemaRegistry schema, AclScope scope, const Params& params)
-    : store(store),
-      shard(shard),
-      txn(std::move(txn)),
-      schema(std::move(schema)),
-      scope(std::move(scope)) {
+                         AclScope scope, const Params& params)
+    : store(store), shard(shard), txn(std::move(txn)), scope(std::move(scope)) {
   params_.reserve(params.size());
   for (const auto& [name, value] : params) params_.try_emplace(name, value);
-}
-
-Result<ExecContext> ExecContext::create(const storage::Store& store, uint32_t shard,
-                                        rivize::Txn txn, AclScope scope, const Params& params,
-                                        graph::SchemaCache* schemas) {
-  graph::SchemaRegistry schema = TRY(schemas ? schemas->load(txn, store, shard)
-                                             : graph::SchemaRegistry::load(txn, store, shard));
-  return ExecContext(store, shard, std::move(txn), std::move(schema), std::move(scope), params);
 }
 
 Result<NodeRef> ExecContext::load_node(const Uuid16& uuid) {

@@ -18,7 +18,6 @@
 #include "graph/acl.h"
 #include "graph/builtins/names.h"
 #include "graph/read_mode.h"
-#include "graph/schema.h"
 #include "graph/types.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
@@ -42,11 +41,9 @@ struct ScanStats {
 
 class ExecContext {
  public:
-  // Reads the shard's schema through `txn`. The caller has made sure that `txn` is fresh enough.
-  // The store outlives the context.
-  static Result<ExecContext> create(const storage::Store& store, uint32_t shard, rivize::Txn txn,
-                                    AclScope scope, const Params& params,
-                                    graph::SchemaCache* schemas = nullptr);
+  // The caller has made sure that `txn` is fresh enough. The store outlives the context.
+  ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn, AclScope scope,
+              const Params& params);
 
   // Null if the element does not exist, the statement has deleted it, or it is out of scope. Staged
   // records are returned whatever the scope.
@@ -73,7 +70,6 @@ class ExecContext {
   const storage::Store& store;
   const uint32_t shard;
   rivize::Txn txn;
-  graph::SchemaRegistry schema;
   AclScope scope;
   graph::ReadMode read_mode;  // every stored edge, unless a search sets it
   Overlay overlay;
@@ -85,9 +81,6 @@ class ExecContext {
   index::HnswRegistry* vector_indexes = nullptr;
 
  private:
-  ExecContext(const storage::Store& store, uint32_t shard, rivize::Txn txn,
-              graph::SchemaRegistry schema, AclScope scope, const Params& params);
-
   wire::Map<std::string, RuntimeValue> params_;
 };
 

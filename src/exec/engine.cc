@@ -33,8 +33,8 @@ using graph::ApplyReply;
 namespace {
 
 WriteGate::Mode gate_mode(CommitMode mode) {
-  if (mode == CommitMode::kForeground) return WriteGate::Mode::kForeground;
-  return mode == CommitMode::kShared ? WriteGate::Mode::kShared : WriteGate::Mode::kBackground;
+  return mode == CommitMode::kForeground ? WriteGate::Mode::kForeground
+                                         : WriteGate::Mode::kBackground;
 }
 
 }  // namespace
@@ -110,13 +110,12 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
 
 EngineResult<ExecContext> Engine::context_to_read(const Params& params,
                                                   const ScriptOptions& options) {
-  return TRY(make_context(TRY(begin_read(options.consistency)), params, options));
+  return make_context(TRY(begin_read(options.consistency)), params, options);
 }
 
-Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
-                                         const ScriptOptions& options) {
-  ExecContext context =
-      TRY(ExecContext::create(store(), shard(), std::move(txn), options.scope, params, &schemas_));
+ExecContext Engine::make_context(rivize::Txn txn, const Params& params,
+                                 const ScriptOptions& options) {
+  ExecContext context(store(), shard(), std::move(txn), options.scope, params);
   context.text_index = text_index_.get();
   context.vector_indexes = vector_indexes_.get();
   context.stop = options.stop;
@@ -141,14 +140,16 @@ EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& p
 EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
                                         const ScriptOptions& options) {
   ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
-    WriteGate::ScriptHold hold(gate_);
+    // What the caller says of its group counts only if no scope does.
+    const std::vector<std::string>& groups = options.scope.group_ids();
+    WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
     const uint64_t term = TRY(catch_up_to_write());
     const WriteTarget target{.applier = *shard_.applier,
                              .term = term,
                              .router = collaborators_.router.get(),
                              .request = options.request,
                              .gate = hold};
-    ExecContext context = TRY(make_context(store().begin(), params, options));
+    ExecContext context = make_context(store().begin(), params, options);
     return TRY(execute_write(plan.statements(), context, target));
   }());
   if (!outcome.summary || outcome.summary->batches_applied == 0) TRY(check_leadership());
@@ -238,24 +239,25 @@ EngineResult<uint64_t> Engine::catch_up_to_write() const {
 
 // --- Commits ---
 
-EngineResult<ApplyReply> Engine::commit(CommitMode mode, const pb::EffectsBatch& batch) {
-  return *TRY(commit_in_gate(mode, [&](uint64_t term) { return apply(mode, batch, term); }));
+EngineResult<ApplyReply> Engine::commit(Writer writer, const pb::EffectsBatch& batch) {
+  return *TRY(
+      commit_in_gate(writer, [&](uint64_t term) { return apply(writer.mode, batch, term); }));
 }
 
-auto Engine::commit_built(CommitMode mode,
+auto Engine::commit_built(Writer writer,
                           FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build)
     -> EngineResult<MaybeReply> {
-  return commit_in_gate(mode, [&](uint64_t term) -> Result<MaybeReply> {
+  return commit_in_gate(writer, [&](uint64_t term) -> Result<MaybeReply> {
     const std::optional<pb::EffectsBatch> batch = TRY(build());
     if (!batch) return std::nullopt;
-    return TRY(apply(mode, *batch, term));
+    return TRY(apply(writer.mode, *batch, term));
   });
 }
 
-auto Engine::commit_in_gate(CommitMode mode, FunctionRef<Result<MaybeReply>(uint64_t term)> propose)
+auto Engine::commit_in_gate(Writer writer, FunctionRef<Result<MaybeReply>(uint64_t term)> propose)
     -> EngineResult<MaybeReply> {
   const MaybeReply reply = TRY([&]() -> EngineResult<MaybeReply> {
-    const WriteGate::Hold hold(gate_, gate_mode(mode));
+    const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
     return TRY(propose(TRY(catch_up_to_write())));
   }());
   // Outside the gate: the next writer does not wait for this.

@@ -38,7 +38,6 @@
 #include "exec/write_gate.h"
 #include "graph/acl.h"
 #include "graph/apply/effects_applier.h"
-#include "graph/schema.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
 
@@ -130,14 +129,21 @@ struct EngineShard {
   std::shared_ptr<graph::EffectsApplier> applier;
 };
 
-// Whom a commit is for. This decides on its priority at the write gate, and on the write origin
-// that the batch must have: a builder cannot choose another.
+// Decides on the priority of a commit at the write gate, and on the write origin that the batch
+// must have: a builder cannot choose another.
 enum class CommitMode : uint8_t {
   kForeground,   // a client that waits for it
   kBackground,   // background work, which lets clients go first
-  kShared,       // background work that depends on nothing that others write: runs concurrently
   kPackInstall,  // background work that writes pack records, which ordinary batches may not
   kPackCleanup,  // background work that removes pack records
+};
+
+// Whom a commit is for. The groups of clients take turns at the write gate.
+struct Writer {
+  Writer(CommitMode mode, std::string_view group_id = {}) : mode(mode), group_id(group_id) {}
+
+  CommitMode mode;
+  std::string_view group_id;
 };
 
 // What an engine may work with besides its shard. All may be missing.
@@ -191,30 +197,25 @@ class Engine {
   // Begins a read transaction of this consistency. Fails while a snapshot is being installed.
   EngineResult<rivize::Txn> begin_read(ReadConsistency consistency);
 
-  // The shard's schema as the transaction sees it. Cached, so it can be asked for in every call.
-  graph::Result<graph::SchemaRegistry> schema(rivize::Txn& txn) {
-    return schemas_.load(txn, store(), shard());
-  }
-
   // --- Commits ---
 
   // Runs the builder once, inside the gate, and commits the batch that it returns
   // (batch_builder.h). Nothing is committed if it fails or declines.
   template <typename Builder>
     requires std::invocable<Builder&, const storage::Store&, uint32_t>
-  auto commit(CommitMode mode, Builder&& build) {
+  auto commit(Writer writer, Builder&& build) {
     auto build_here = [&] { return build(store(), shard()); };
     if constexpr (MayDecline<decltype(build_here)>) {
-      return commit_built(mode, build_here);
+      return commit_built(writer, build_here);
     } else {
       return commit_with_value(build_here, [&](auto&& plain) -> EngineResult<graph::ApplyReply> {
-        return *TRY(commit_built(mode, plain));
+        return *TRY(commit_built(writer, plain));
       });
     }
   }
 
   // The same for a batch that is ready.
-  EngineResult<graph::ApplyReply> commit(CommitMode mode, const pb::EffectsBatch& batch);
+  EngineResult<graph::ApplyReply> commit(Writer writer, const pb::EffectsBatch& batch);
 
   // Commits many batches in one hold of the gate (commit_queue.h). Calls `next` until it returns
   // nothing or a failure, proposes all batches, and only then waits for the first. Returns an
@@ -262,8 +263,7 @@ class Engine {
   EngineResult<ExecOutcome> write(const cypher::Plan& plan, const Params& params,
                                   const ScriptOptions& options);
 
-  Result<ExecContext> make_context(rivize::Txn txn, const Params& params,
-                                   const ScriptOptions& options);
+  ExecContext make_context(rivize::Txn txn, const Params& params, const ScriptOptions& options);
 
   EngineResult<> catch_up(ReadConsistency consistency) const;
   EngineResult<> pass_barrier(std::string_view who, bool as_leader) const;
@@ -273,8 +273,8 @@ class Engine {
 
   using MaybeReply = std::optional<graph::ApplyReply>;  // nothing if nothing was to be committed
   EngineResult<MaybeReply> commit_built(
-      CommitMode mode, FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);
-  EngineResult<MaybeReply> commit_in_gate(CommitMode mode,
+      Writer writer, FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);
+  EngineResult<MaybeReply> commit_in_gate(Writer writer,
                                           FunctionRef<Result<MaybeReply>(uint64_t term)> propose);
   Result<graph::ApplyReply> apply(CommitMode mode, const pb::EffectsBatch& batch, uint64_t term);
 
@@ -293,7 +293,6 @@ class Engine {
 
   WriteGate gate_;
   Turns wipes_;
-  graph::SchemaCache schemas_;
 
   // After a snapshot, one reader rebuilds the queue of episodes that await enrichment.
   Mutex rebuild_mutex_;

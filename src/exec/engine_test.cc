@@ -231,7 +231,7 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
       }));
   EXPECT_EQ(reply.effects_applied, 1);
   EXPECT_EQ(value, 5);
-  must(engine_->commit(CommitMode::kShared, batch(node('b', "B"))));
+  must(engine_->commit(CommitMode::kBackground, batch(node('b', "B"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
 }
 
@@ -245,7 +245,7 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
   other.write_origin = pb::WriteOrigin::kPackInstall;
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
             "unsupported in read execution: invalid pack cleanup batch authority");
-  EXPECT_THAT(error_text(engine_->commit(CommitMode::kShared, other)),
+  EXPECT_THAT(error_text(engine_->commit(CommitMode::kBackground, other)),
               HasSubstr("privileged write origin"));
 }
 
@@ -269,8 +269,8 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
     for (int caller = 0; caller < kCallers; ++caller) {
       callers.emplace_back([&, caller] {
         for (int i = 0; i < kCommits; ++i) {
-          const auto added =
-              queue.commit([&](Numbers& round) -> Result<std::pair<pb::EffectsBatch, uint64_t>> {
+          const auto added = queue.commit(
+              {}, [&](Numbers& round) -> Result<std::pair<pb::EffectsBatch, uint64_t>> {
                 const uint64_t number = round.next++;
                 if (i % 5 == caller % 5) return fail(ExecError::type("changed its mind"));
                 return std::pair(batch(node(number, "N")), number);
@@ -306,7 +306,7 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
   ASSERT_OK(txn.put(engine_->store()[storage::Cf::kVLog], damaged, "\xff"));
   ASSERT_OK(txn.commit());
   EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "1 rows, 0 created, 1 batches\n");
-  EXPECT_OK(engine_->commit(CommitMode::kShared, batch(node('b', "C"))));
+  EXPECT_OK(engine_->commit(CommitMode::kBackground, batch(node('b', "C"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
   EXPECT_THAT(error_text(engine_->vector_indexes().maintain_after_commit()),
               StartsWith("v_log decode: "));
@@ -466,41 +466,6 @@ TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
   ASSERT_FALSE(created);
   EXPECT_THAT(created.error().message(), HasSubstr("exceeds the raft message limit"));
   EXPECT_EQ(created.error().exec_error()->apply_kind(), graph::ApplyError::Kind::kRejected);
-}
-
-// Has edges of other shards arrive while scripts run.
-struct BusyRouter final : ShardRouter {
-  explicit BusyRouter(Replica& replica) : applier(replica.shared_node()) {}
-
-  uint32_t owner_shard(std::string_view) const override {
-    const pb::EdgeRecord edge{.edge_uuid = numbered_uuid(++arrived).to_bytes(),
-                              .src = numbered_uuid(100).to_bytes(),
-                              .dst = numbered_uuid(101).to_bytes(),
-                              .acl_tag = AclTag::group_for("g1").to_bytes()};
-    const pb::MirrorOut mirror{.target_shard = kTestShard,
-                               .effect = pb::Effect::put_edge(edge),
-                               .etype_name = arrived == 1 ? "KNOWS" : "OTHER"};
-    must(applier.apply({.shard_id = kTestShard, .effects = {pb::Effect::mirror(mirror)}},
-                       pb::WriteOrigin::kNormal));
-    return kTestShard;
-  }
-  uint64_t routing_epoch() const override { return 1; }
-  std::string node_address(uint64_t) const override { return ""; }
-
-  mutable RaftEffectsApplier applier;
-  mutable uint64_t arrived = 0;
-};
-
-TEST(EngineInAGroup, AnEdgeOfAnotherShardMayBringANameThatAScriptIsJustGivingANumber) {
-  TestGroup group;
-  group.start(0, with_graph({0}));
-  group.make_leader(0);
-  const auto router = std::make_shared<BusyRouter>(group[0]);
-  const auto engine = engine_on(group[0], {.router = router});
-  EXPECT_EQ(answers(*engine, "CREATE (:New {uuid: $a})-[:KNOWS {uuid: $r}]->(:New {uuid: $b})"),
-            "1 rows, 3 created, 1 batches\n");
-  EXPECT_GT(router->arrived, 1);
-  EXPECT_EQ(answers(*engine, "MATCH (:New)-[r:KNOWS]->(:New) RETURN count(r)"), "count\n1\n");
 }
 
 }  // namespace

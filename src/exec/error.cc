@@ -109,8 +109,4 @@ ExecError ExecError::too_many_large_queries() {
   return {Kind::kOutOfMemory, "too many large queries at a time"};
 }
 
-ExecError ExecError::too_many_names(std::string_view why) {
-  return {Kind::kTooManyNames, std::string(why)};
-}
-
 }  // namespace kelbrant::exec

@@ -41,7 +41,6 @@ class ExecError {
     kChangedMeanwhile,
     kRequestIdInUse,
     kOutOfMemory,
-    kTooManyNames,
   };
 
   ExecError(const graph::GraphError& cause);
@@ -74,7 +73,6 @@ class ExecError {
   static ExecError request_id_in_use();
   static ExecError query_too_large(uint64_t most_bytes);
   static ExecError too_many_large_queries();
-  static ExecError too_many_names(std::string_view why);
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }

@@ -23,6 +23,7 @@
 #include "base/threads/mutex.h"
 #include "exec/engine.h"
 #include "exec/outcome.h"
+#include "graph/names.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
 #include "storage/testing/samples.h"
@@ -43,7 +44,7 @@ constexpr std::string_view kKeys[] = {"name", "group_id", "created_at", "x"};
 using Shown = std::string;
 
 struct PlainNode {
-  std::set<std::string_view> labels;
+  std::set<std::string, std::less<>> labels;
   std::map<std::string_view, Shown> properties = {
       {"name", "''"}, {"group_id", "''"}, {"created_at", "now"}};
 };
@@ -51,7 +52,7 @@ struct PlainNode {
 struct PlainEdge {
   char from;
   char to;
-  std::string_view type;
+  std::string type;
   Shown w;
 };
 
@@ -151,7 +152,7 @@ struct Assignment {
 
   // Every row sees the node as it was found, also if others have changed it since.
   void apply(PlainNode& node, const PlainNode& found) const {
-    if (!label.empty()) node.labels.insert(label);
+    if (!label.empty()) node.labels.emplace(label);
     if (replaces) {
       const Shown created = node.properties["created_at"];
       node.properties = PlainNode().properties;
@@ -179,7 +180,7 @@ Statement create(Random& random) {
   std::string labels;
   std::string properties;
   for (const std::string_view label : kLabels) {
-    if (random.one_in(2) && node.labels.empty()) node.labels.insert(label);
+    if (random.one_in(2) && node.labels.empty()) node.labels.emplace(label);
   }
   for (const std::string_view label : node.labels) labels += fmt::format(":{}", label);
   for (const std::string_view key : kKeys) {
@@ -208,7 +209,7 @@ Statement create_pair(Random& random) {
           [=](PlainGraph& graph) -> uint64_t {
             graph.nodes[from] = {};
             graph.nodes[to] = {};
-            graph.edges[edge] = {from, to, type, ""};
+            graph.edges[edge] = {from, to, std::string(type), ""};
             return 1;
           }};
 }
@@ -223,7 +224,7 @@ Statement link(Random& random) {
                       from, to, type, edge),
           [=](PlainGraph& graph) -> uint64_t {
             if (!graph.nodes.contains(from) || !graph.nodes.contains(to)) return 0;
-            graph.edges.try_emplace(edge, PlainEdge{from, to, type, ""});
+            graph.edges.try_emplace(edge, PlainEdge{from, to, std::string(type), ""});
             return 1;
           }};
 }
@@ -360,7 +361,6 @@ std::string shown_plainly(const PlainGraph& graph) {
 // What is stored, in the same form.
 std::string shown_stored(Engine& engine) {
   rivize::Txn txn = engine.store().begin();
-  const graph::SchemaRegistry names = must(engine.schema(txn));
   const auto letter = [](ByteView uuid) { return uuid.back(); };
   PlainGraph graph;
   must(storage::scan_prefix(
@@ -368,7 +368,7 @@ std::string shown_stored(Engine& engine) {
       [&](ByteView, ByteView row) {
         const auto record = must(wire::decode<pb::NodeRecord>(row));
         PlainNode& node = graph.nodes[letter(record.uuid)];
-        for (const uint32_t label : record.labels) node.labels.insert(*names.label_name(label));
+        for (const auto label : graph::label_names(record)) node.labels.emplace(label);
         node.properties["name"] = fmt::format("'{}'", record.name);
         node.properties["group_id"] = fmt::format("'{}'", record.group_id);
         if (record.created_at_us < 1000) {  // given by a script
@@ -384,7 +384,7 @@ std::string shown_stored(Engine& engine) {
         const auto record = must(wire::decode<pb::EdgeRecord>(row));
         const pb::PValue* w = record.attributes.get("w");
         graph.edges[letter(record.edge_uuid)] = {
-            letter(record.src), letter(record.dst), *names.etype_name(record.etype),
+            letter(record.src), letter(record.dst), std::string(graph::etype_name(record)),
             w ? std::to_string(*must(storage::from_pvalue(*w)).get_if<int64_t>()) : ""};
       }));
   return shown_plainly(graph);

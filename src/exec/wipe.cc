@@ -9,6 +9,7 @@
 
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
+#include "graph/learning/transitions.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -19,6 +20,7 @@ namespace {
 using graph::Cf;
 using graph::Key;
 using graph::Uuid16;
+using storage::ElementKind;
 using storage::Walk;
 namespace keys = graph::keys;
 
@@ -45,8 +47,8 @@ struct Rows {
 // over: another leader may have finished the same wipe since, and stored new data.
 class Eraser {
  public:
-  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin)
-      : engine_(engine), term_(term), origin_(origin) {}
+  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin, std::string_view group_id = {})
+      : engine_(engine), term_(term), origin_(origin), group_id_(group_id) {}
 
   // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
@@ -75,7 +77,8 @@ class Eraser {
   EngineResult<> flush() {
     if (waiting_.empty()) return {};
     const bool is_of_pack = origin_ == pb::WriteOrigin::kPackCleanup;
-    TRY(engine_.commit(is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground,
+    const CommitMode mode = is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground;
+    TRY(engine_.commit({mode, group_id_},
                        [&](const storage::Store& store, uint32_t) { return build(store); }));
     erased_ += waiting_.size();
     waiting_.clear();
@@ -138,6 +141,7 @@ class Eraser {
   Engine& engine_;
   const uint64_t term_;
   const pb::WriteOrigin origin_;
+  const std::string_view group_id_;
   std::vector<Row> waiting_;
   size_t waiting_bytes_ = 0;
   uint64_t erased_ = 0;
@@ -151,7 +155,7 @@ class GroupWipe {
         shard_(engine.shard()),
         group_id_(group_id),
         digest_(storage::group_digest(group_id)),
-        eraser_(engine, term, pb::WriteOrigin::kNormal) {}
+        eraser_(engine, term, pb::WriteOrigin::kNormal, group_id) {}
 
   EngineResult<> graph() {
     uint64_t erased = 0;
@@ -210,26 +214,41 @@ class GroupWipe {
 
   // A session's turns do not name their group; an index does, once the session has no checkpoints.
   EngineResult<> sessions() {
-    if (group_id_.empty()) {
-      return erase_all({Cf::kSessionBuffer, Cf::kContextManifest});
-    }
+    if (group_id_.empty()) return erase_all({Cf::kSessionBuffer});
     const Rows sessions{Cf::kXRange, keys::detached_session_prefix(shard_, group_id_)};
     return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> EngineResult<> {
       const Uuid16 session = *keys::trailing_uuid(key);
       TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session)}));
-      TRY(eraser_.erase({Cf::kContextManifest, keys::context_manifest_key(shard_, session)}));
       return eraser_.add(sessions, key, size);
     });
   }
 
   EngineResult<> elements() {
-    TRY(eraser_.erase({Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()}));
+    const Rows edges{Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()};
+    TRY(eraser_.for_each(listed(edges, ElementKind::kEdge), [&](ByteView key, size_t size) {
+      return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)), size);
+    }));
     TRY(eraser_.flush());
     const Rows nodes{Cf::kGNode, all_, choose_elements<pb::NodeAccessProjection>()};
-    return eraser_.for_each(nodes, [&](ByteView key, size_t size) -> EngineResult<> {
-      TRY(detach(*keys::uuid_from_key(key)));
-      return eraser_.add(nodes, key, size);
-    });
+    return eraser_.for_each(
+        listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> EngineResult<> {
+          const Uuid16 node = *keys::trailing_uuid(key);
+          TRY(detach(node));
+          TRY(eraser_.erase({Cf::kOrdTree, keys::ord_tree_parent_prefix(shard_, node)}));
+          return eraser_.add(nodes, keys::node_key(shard_, node), size);
+        });
+  }
+
+  // The rows that list the group's elements. For all groups, the elements themselves.
+  Rows listed(const Rows& elements, ElementKind kind) const {
+    if (group_id_.empty()) return elements;
+    const auto choose = [this, elements](rivize::Txn& txn, ByteView key,
+                                         ByteView) -> graph::Result<Size> {
+      const Key element = keys::uuid_key(shard_, *keys::trailing_uuid(key));
+      const auto row = TRY(txn.find(engine_.store()[elements.family], element));
+      return row ? elements.choose(txn, element, *row) : Size();
+    };
+    return {Cf::kXGroup, keys::group_prefix(shard_, digest_, kind), choose, true};
   }
 
   // Edges are deleted before their node: with it, they might be too many for a batch.
@@ -251,6 +270,7 @@ class GroupWipe {
     TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
     TRY(eraser_.erase({Cf::kFusionW, keys::fusion_w_key(shard_, digest_)}));
+    TRY(eraser_.erase({Cf::kContextManifest, graph::manifest_prefix(shard_, group_id_)}));
     return replies();
   }
 
@@ -261,8 +281,8 @@ class GroupWipe {
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
     TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_)}));
     TRY(replies());
-    return erase_all({Cf::kChallenges, Cf::kStats, Cf::kCoherence, Cf::kPTrans, Cf::kPTransM,
-                      Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
+    return erase_all({Cf::kContextManifest, Cf::kChallenges, Cf::kStats, Cf::kCoherence,
+                      Cf::kPTrans, Cf::kPTransM, Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
   }
 
   // Otherwise a repeated request would be answered as if its work were still there.

@@ -28,7 +28,7 @@ namespace keys = graph::keys;
 class Shard {
  public:
   void add(std::vector<pb::Effect> effects) const {
-    must(engine->commit(CommitMode::kShared, {.effects = std::move(effects)}));
+    must(engine->commit(CommitMode::kBackground, {.effects = std::move(effects)}));
   }
 
   EngineResult<graph::ApplyReply> wipe(pb::Effect effect) const {
@@ -89,10 +89,10 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   shard.add(graph::data_of("gone", 0x20));
   for (const Bytes& id :
        {"en" + episode.to_bytes(), "rp" + episode.to_bytes(), "dr" + job.to_bytes()}) {
-    must(shard.engine->commit(CommitMode::kShared, {.request_id = id}));
+    must(shard.engine->commit(CommitMode::kBackground, {.request_id = id}));
   }
   must(shard.engine->commit(
-      CommitMode::kShared,
+      CommitMode::kBackground,
       {.request_id = "a client's", .request = pb::RequestRecord{.group_id = "gone"}}));
   shard.put_row(Cf::kStats, keys::stats_key(0, ada), "seen");
   shard.add({pb::Effect::put_p_trans_m(
@@ -113,7 +113,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
     if (is_trace && !is_history) families.insert(storage::family_name(family));
   }
   // The traces that docs/apply.md names.
-  EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "ord_tree"}));
+  EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m"}));
 }
 
 TEST(Wipe, LetsAScriptWriteAnewThatNamedItsGroupOnlyInItsRecords) {

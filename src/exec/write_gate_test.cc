@@ -1,6 +1,8 @@
 #include "exec/write_gate.h"
 
+#include <algorithm>
 #include <atomic>
+#include <list>
 #include <thread>
 #include <vector>
 
@@ -15,10 +17,10 @@ using Mode = WriteGate::Mode;
 // A thread that enters the gate. If it has not entered after 30 ms, it counts as waiting.
 class Writer {
  public:
-  Writer(WriteGate& gate, Mode mode)
-      : thread_([this, &gate, mode] {
+  Writer(WriteGate& gate, Mode mode, std::string_view group = {})
+      : thread_([this, &gate, mode, group] {
           begins_ = true;
-          const WriteGate::Hold hold(gate, mode);
+          const WriteGate::Hold hold(gate, mode, group);
           entered_ = true;
           while (!leaves_) std::this_thread::yield();
         }) {}
@@ -30,6 +32,9 @@ class Writer {
     EXPECT_TRUE(eventually([&] { return begins_.load(); }));
     return !eventually([&] { return entered_.load(); }, std::chrono::milliseconds(30));
   }
+  bool is_inside() const { return entered_ && !leaves_; }
+  // As soon as it has entered.
+  void let_leave() { leaves_ = true; }
   void leave() {
     leaves_ = true;
     thread_.join();
@@ -41,27 +46,6 @@ class Writer {
   std::atomic<bool> leaves_ = false;
   std::jthread thread_;
 };
-
-TEST(WriteGate, ThoseWhoWaitToBeAloneLetNoMoreSharersIn) {
-  for (const Mode exclusive : {Mode::kForeground, Mode::kBackground}) {
-    WriteGate gate;
-    Writer a(gate, Mode::kShared);
-    Writer b(gate, Mode::kShared);
-    ASSERT_TRUE(a.enters() && b.enters());
-    Writer alone(gate, exclusive);
-    ASSERT_TRUE(alone.waits());
-    Writer late(gate, Mode::kShared);
-    EXPECT_TRUE(late.waits());
-    a.leave();
-    EXPECT_TRUE(alone.waits());
-    b.leave();
-    EXPECT_TRUE(alone.enters());
-    EXPECT_TRUE(late.waits());
-    alone.leave();
-    EXPECT_TRUE(late.enters());
-    late.leave();
-  }
-}
 
 TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
   WriteGate gate;
@@ -79,36 +63,54 @@ TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
   background.leave();
 }
 
+TEST(WriteGate, GroupsTakeTurns) {
+  WriteGate gate;
+  Writer first(gate, Mode::kForeground, "greedy");
+  ASSERT_TRUE(first.enters());
+  std::list<Writer> greedy;
+  for (int i = 0; i < 5; ++i) greedy.emplace_back(gate, Mode::kForeground, "greedy");
+  for (Writer& writer : greedy) ASSERT_TRUE(writer.waits());
+  Writer other(gate, Mode::kForeground, "other");
+  ASSERT_TRUE(other.waits());
+  first.leave();
+  const auto next = [&] {
+    return std::ranges::find_if(greedy, [](const Writer& writer) { return writer.is_inside(); });
+  };
+  ASSERT_TRUE(eventually([&] { return next() != greedy.end(); }));
+  next()->let_leave();
+  EXPECT_TRUE(other.enters());
+  other.leave();
+  for (Writer& writer : greedy) writer.let_leave();
+}
+
 TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {
-  for (const Mode mode : {Mode::kBackground, Mode::kShared}) {
-    WriteGate gate;
-    Writer first(gate, Mode::kForeground);
-    ASSERT_TRUE(first.enters());
-    Writer other(gate, mode);
-    ASSERT_TRUE(other.waits());
-    std::atomic<uint32_t> entries = 0;
-    std::atomic<bool> is_done = false;
-    std::vector<std::jthread> clients;
-    for (int i = 0; i < 12; ++i) {
-      clients.emplace_back([&] {
-        while (!is_done) {
-          const WriteGate::Hold hold(gate, Mode::kForeground);
-          ++entries;
-          std::this_thread::sleep_for(std::chrono::microseconds(100));
-        }
-      });
-    }
-    first.leave();
-    EXPECT_TRUE(other.enters());
-    EXPECT_LE(entries, WriteGate::kMostOvertaking);
-    is_done = true;
-    other.leave();
+  WriteGate gate;
+  Writer first(gate, Mode::kForeground);
+  ASSERT_TRUE(first.enters());
+  Writer other(gate, Mode::kBackground);
+  ASSERT_TRUE(other.waits());
+  std::atomic<uint32_t> entries = 0;
+  std::atomic<bool> is_done = false;
+  std::vector<std::jthread> clients;
+  for (int i = 0; i < 12; ++i) {
+    clients.emplace_back([&] {
+      while (!is_done) {
+        const WriteGate::Hold hold(gate, Mode::kForeground);
+        ++entries;
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+      }
+    });
   }
+  first.leave();
+  EXPECT_TRUE(other.enters());
+  EXPECT_LE(entries, WriteGate::kMostOvertaking);
+  is_done = true;
+  other.leave();
 }
 
 TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
   WriteGate gate;
-  WriteGate::ScriptHold script(gate);
+  WriteGate::ScriptHold script(gate, "");
   Writer client(gate, Mode::kForeground);
   ASSERT_TRUE(client.enters());
   std::jthread commit([&] { EXPECT_FALSE(script.secure()); });
@@ -133,7 +135,7 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
     ASSERT_TRUE(client.enters());
     Writer background(gate, Mode::kBackground);
     const std::jthread script([&] {
-      const WriteGate::ScriptHold hold(gate);
+      const WriteGate::ScriptHold hold(gate, "");
       EXPECT_TRUE(background.enters());
       background.leave();
     });
@@ -142,7 +144,7 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
   }
 }
 
-TEST(WriteGate, NobodyIsInTogetherWithOneWhoIsAlone) {
+TEST(WriteGate, LetsInOneAtATime) {
   WriteGate gate;
   std::atomic<int> inside = 0;
   std::vector<std::jthread> threads;
@@ -151,12 +153,10 @@ TEST(WriteGate, NobodyIsInTogetherWithOneWhoIsAlone) {
     threads.emplace_back([&, thread] {
       Random random(seed + thread);
       for (int i = 0; i < 3000; ++i) {
-        const auto mode = static_cast<Mode>(random.below(3));
-        const int weight = mode == Mode::kShared ? 1 : 100;
-        const WriteGate::Hold hold(gate, mode);
-        const int now = inside += weight;
-        EXPECT_TRUE(mode == Mode::kShared ? now < 100 : now == 100) << now;
-        inside -= weight;
+        const WriteGate::Hold hold(gate, static_cast<Mode>(random.below(2)),
+                                   random.one_in(2) ? "a" : "b");
+        EXPECT_EQ(++inside, 1);
+        --inside;
       }
     });
   }

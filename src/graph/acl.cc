@@ -22,6 +22,14 @@ AclScope AclScope::of_groups_only(std::vector<std::string> group_ids) && {
   return std::move(*this);
 }
 
+std::span<const storage::GroupDigest> AclScope::only_groups() const {
+  const AclFilter::Tags* const tags = listed_tags();
+  const bool has_others = !tags || std::ranges::any_of(*tags, [](const AclTag& tag) {
+    return tag.kind != AclTag::Kind::kGroup;
+  });
+  return has_others ? std::span<const storage::GroupDigest>() : group_digests_;
+}
+
 AclScope AclScope::with(AclFilter::Tags more) && {
   if (auto* tags = std::get_if<AclFilter::Tags>(&filter_.scope)) {
     tags->insert(tags->end(), more.begin(), more.end());

@@ -5,6 +5,7 @@
 
 #include <compare>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -81,6 +82,12 @@ class AclScope {
   const AclFilter::Tags* listed_tags() const {
     return std::get_if<AclFilter::Tags>(&filter_.scope);
   }
+
+  // Sorted. Empty: any group.
+  const std::vector<std::string>& group_ids() const { return group_ids_; }
+
+  // The groups that have all records of the scope. Empty if others may have some, too.
+  std::span<const storage::GroupDigest> only_groups() const;
 
   auto operator<=>(const AclScope&) const = default;
 

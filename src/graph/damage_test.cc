@@ -128,6 +128,10 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
     std::string_view expected = "corruption: ";
   };
 #define READ(call) [&] { return error_text(call); }
+  const GroupList edges{.group_id = "", .kind = storage::ElementKind::kEdge};
+  constexpr auto kAnyElement = [](const Uuid16&, ByteView) -> Result<storage::Walk> {
+    return storage::Walk::kContinue;
+  };
   constexpr std::string_view kIndexFault = "malformed data: enrich_pending scan faulted";
   const Case cases[] = {
       {Cf::kGNode, READ(own_txn(list_group_element_counts))},
@@ -135,7 +139,7 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
       {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
       {Cf::kGIn, READ(in_txn(expand_in, hub, 1, std::stop_token()))},
-      {Cf::kXLabel, READ(in_txn(scan_label, 1))},
+      {Cf::kXGroup, READ(in_txn(scan_group, edges, kAnyElement))},
       {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
       {Cf::kOrdTree, READ(in_txn(next_tree_ordinal, hub))},
       {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt, 1))},

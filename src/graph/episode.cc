@@ -107,8 +107,7 @@ Bytes record_acl_tag(ByteView snapshot, std::string_view group_id) {
 }
 
 std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::string& group_id,
-                                             const ContentTarget& content, uint32_t derived_from,
-                                             int64_t ingest_us) {
+                                             const ContentTarget& content, int64_t ingest_us) {
   const std::string document = to_hex(content.node.view());
   wire::Map<std::string, pb::PValue> attributes{
       {"origin_actor_id", pb::PValue::string_value("document:" + document)},
@@ -127,7 +126,7 @@ std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::s
       Uuid16::from_digest(blake3(Key::of("kelbrant.derived_from.v1"sv, episode, content.node)));
   return {pb::Effect::put_node(std::move(node)),
           pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
-                                .etype = derived_from,
+                                .etype = etypes::kDerivedFrom,
                                 .src = episode.to_bytes(),
                                 .dst = content.node.to_bytes(),
                                 .group_id = group_id,

@@ -72,7 +72,7 @@ TEST(Episode, ADocumentIsTheOnlyTurnOfItsOwnSession) {
 TEST(Episode, ALinkLeadsFromTheEpisodeToTheDocument) {
   const Uuid16 episode = storage::numbered_uuid(1);
   const Uuid16 document = storage::numbered_uuid(2);
-  const auto effects = build_content_link(episode, "g", {.node = document}, 70, 5);
+  const auto effects = build_content_link(episode, "g", {.node = document}, 5);
   const pb::NodeRecord& node = *effects[0].op.put_node();
   EXPECT_EQ(node.uuid, episode.to_bytes());
   EXPECT_EQ(node.acl_tag, AclTag::group_for("g").to_bytes());

@@ -1,7 +1,9 @@
 #include "graph/records.h"
 
+#include <utility>
+#include <vector>
+
 #include "graph/rows.h"
-#include "storage/scan.h"
 
 namespace kelbrant::graph {
 
@@ -25,17 +27,39 @@ Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
          TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, element))).has_value();
 }
 
-Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                       uint16_t label) {
-  std::vector<Uuid16> nodes;
-  const auto list = [&](ByteView key, ByteView) -> Result<> {
-    const std::optional<Uuid16> node = keys::trailing_uuid(key);
-    if (!node) return fail(GraphError::malformed("key shorter than a uuid"));
-    nodes.push_back(*node);
-    return {};
+Result<> scan_group(
+    rivize::Txn& txn, const Store& store, uint32_t shard, const GroupList& list,
+    FunctionRef<Result<storage::Walk>(const Uuid16& element, ByteView record)> visit) {
+  using storage::Walk;
+  const bool is_node = list.kind == storage::ElementKind::kNode;
+  rivize::ColumnFamily& records = store[is_node ? Cf::kGNode : Cf::kGEdge];
+  // Prefetched page by page, because the records are spread over the whole shard.
+  std::vector<Key> page;
+  const auto visit_page = [&]() -> Result<Walk> {
+    txn.prefetch(records, std::vector<ByteView>(page.begin(), page.end()));
+    for (const Key& key : std::exchange(page, {})) {
+      const auto record = TRY(txn.find(records, key));
+      if (record && TRY(visit(*keys::uuid_from_key(key), *record)) == Walk::kStop) {
+        return Walk::kStop;
+      }
+    }
+    return Walk::kContinue;
   };
-  TRY(storage::scan_prefix(txn, store[Cf::kXLabel], keys::label_prefix(shard, label), list));
-  return nodes;
+  const storage::GroupDigest group = storage::group_digest(list.group_id);
+  const Key prefix = keys::group_prefix(shard, group, list.kind, list.label);
+  const Key start =
+      list.after ? keys::group_key(shard, group, list.kind, list.label, *list.after) : prefix;
+  TRY(storage::scan_prefix_after(
+      txn, store[Cf::kXGroup], prefix, start, [&](ByteView key, ByteView) -> Result<Walk> {
+        const auto element = keys::trailing_uuid(key);
+        if (!element) {
+          return fail(GraphError::malformed("key shorter than a uuid"));
+        }
+        page.push_back(keys::uuid_key(shard, *element));
+        return page.size() < rivize::Txn::kPrefetchedKeys ? Walk::kContinue : visit_page();
+      }));
+  TRY(visit_page());
+  return {};
 }
 
 Result<std::optional<Uuid16>> get_unique_entity(const Store& store, uint32_t shard,

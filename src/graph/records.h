@@ -1,5 +1,5 @@
-// Nodes and edges by their uuids, and nodes by label or by unique name. Records come back whatever
-// their access tags and times.
+// Nodes and edges by their uuids or by their group, and nodes by unique name. Records come back
+// whatever their access tags and times.
 
 #pragma once
 
@@ -7,10 +7,12 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
-#include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
+#include "storage/keys.h"
+#include "storage/scan.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
@@ -28,9 +30,18 @@ Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, cons
 Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
                          const Uuid16& element);
 
-// All nodes that carry the label, in the order of their uuids.
-Result<std::vector<Uuid16>> scan_label(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                       uint16_t label);
+struct GroupList {
+  std::string_view group_id;
+  storage::ElementKind kind = storage::ElementKind::kNode;
+  uint16_t label = keys::kAnyLabel;  // only the nodes that carry it
+  std::optional<Uuid16> after = {};  // only what comes behind this one
+};
+
+// Shows the records of a group in the order of their uuids, without a look at those of others. A
+// record's view holds until the visitor uses the transaction.
+Result<> scan_group(
+    rivize::Txn& txn, const Store& store, uint32_t shard, const GroupList& list,
+    FunctionRef<Result<storage::Walk>(const Uuid16& element, ByteView record)> visit);
 
 // The entity that holds a unique name in a group, given the name as it was indexed. The index entry
 // of a deleted entity stays behind, and is ignored.

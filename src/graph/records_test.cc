@@ -23,15 +23,28 @@ TEST_F(Records, AreFoundByUuidInTheirOwnFamily) {
   EXPECT_EQ(error_kind(in_txn(get_node, node)), GraphError::Kind::kDecode);
 }
 
-TEST_F(Records, ALabelListsOnlyItsOwnNodes) {
-  store.put(Cf::kXLabel, keys::label_key(kShard, 255, filled_uuid(0xff)));
-  store.put(Cf::kXLabel, keys::label_key(kShard, 255, filled_uuid(1)));
-  store.put(Cf::kXLabel, keys::label_key(kShard, 256, filled_uuid(0)));
-  store.put(Cf::kXLabel, keys::label_key(kShard + 1, 255, filled_uuid(2)));
-  EXPECT_THAT(must(in_txn(scan_label, 255)), ElementsAre(filled_uuid(1), filled_uuid(0xff)));
-
-  store.put(Cf::kXLabel, keys::label_prefix(kShard, 255));
-  EXPECT_EQ(error_text(in_txn(scan_label, 255)), "malformed data: key shorter than a uuid");
+TEST_F(Records, AGroupListsOnlyItsOwn) {
+  const auto list = [&](const GroupList& wanted) {
+    std::vector<Uuid16> found;
+    must(in_txn([&](auto& txn, const auto& store, uint32_t shard) {
+      return scan_group(txn, store, shard, wanted, [&](const Uuid16& uuid, ByteView) {
+        found.push_back(uuid);
+        return Result<storage::Walk>(storage::Walk::kContinue);
+      });
+    }));
+    return found;
+  };
+  const Uuid16 a = filled_uuid(1), b = filled_uuid(2), c = filled_uuid(3);
+  put_node(b, {.group_id = "g"});
+  put_node(a, {.group_id = "g"});
+  put_node(c, {.group_id = "other"});
+  put_edge(edge_record(c, {a, 1, b}));
+  store.put(Cf::kXGroup,
+            keys::group_key(kShard, storage::group_digest("g"), storage::ElementKind::kNode, 9, b));
+  EXPECT_THAT(list({.group_id = "g"}), ElementsAre(a, b));
+  EXPECT_THAT(list({.group_id = "g", .after = a}), ElementsAre(b));
+  EXPECT_THAT(list({.group_id = "g", .label = 9}), ElementsAre(b));
+  EXPECT_THAT(list({.group_id = "", .kind = storage::ElementKind::kEdge}), ElementsAre(c));
 }
 
 TEST_F(Records, AUniqueNameBelongsToItsNodeWhileThatExists) {

@@ -9,6 +9,7 @@
 #include "base/hash/blake3.h"
 #include "base/text/text.h"
 #include "graph/adjacency.h"
+#include "graph/names.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"
 #include "storage/scan.h"
@@ -42,7 +43,7 @@ struct TreeReader {
                       .name = std::move(record->name),
                       .group_id = std::move(record->group_id),
                       .ordinal = node.ordinal};
-    if (!record->labels.empty()) tree.label = registry.label_name(record->labels[0]).value_or("");
+    if (const auto labels = label_names(*record); !labels.empty()) tree.label = labels.front();
     if (depth == kMaxTreeDepth || !expanded.insert(node.uuid).second) return tree;
 
     const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, node.uuid));
@@ -57,7 +58,6 @@ struct TreeReader {
   rivize::Txn& txn;
   const Store& store;
   const uint32_t shard;
-  const SchemaRegistry& registry;
   const NodeTest admits;
   std::unordered_set<Uuid16> expanded = {};
 };
@@ -139,12 +139,12 @@ Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& sto
 }
 
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& node, std::optional<uint16_t> is_part_of) {
-  if (!is_part_of) return 1;
+                            const Uuid16& node) {
   // There is no check for cycles: a cycle runs into the limit like any long path.
   Uuid16 current = node;
   for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
-    const std::vector<Neighbor> parents = TRY(expand_in(txn, store, shard, current, is_part_of));
+    const std::vector<Neighbor> parents =
+        TRY(expand_in(txn, store, shard, current, etypes::kIsPartOf));
     if (parents.empty()) return depth;
     current = parents.front().other;
   }
@@ -152,9 +152,8 @@ Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard
 }
 
 Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, const SchemaRegistry& registry,
-                                             NodeTest admits) {
-  return TreeReader{txn, store, shard, registry, admits}.build_subtree({root, 0}, 0);
+                                             const Uuid16& root, NodeTest admits) {
+  return TreeReader{txn, store, shard, admits}.build_subtree({root, 0}, 0);
 }
 
 }  // namespace kelbrant::graph

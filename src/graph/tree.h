@@ -12,7 +12,6 @@
 
 #include "base/function_ref.h"
 #include "graph/error.h"
-#include "graph/schema.h"
 #include "graph/types.h"
 #include "settings/catalog.h"
 #include "wire/pb/effects.h"
@@ -70,14 +69,12 @@ Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& sto
                                               NodeTest admits = kEveryNode);
 
 // The number of nodes from this one up to its root, both included; `kMaxTreeDepth + 1` if there are
-// more than `kMaxTreeDepth` or the parents form a cycle. `is_part_of` is the shard's id of that
-// edge type, if it has one that fits into a key.
+// more than `kMaxTreeDepth` or the parents form a cycle.
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& node, std::optional<uint16_t> is_part_of);
+                            const Uuid16& node);
 
 // The root and `kMaxTreeDepth` levels below it. A node that is met again comes without children.
 Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, const SchemaRegistry& registry,
-                                             NodeTest admits = kEveryNode);
+                                             const Uuid16& root, NodeTest admits = kEveryNode);
 
 }  // namespace kelbrant::graph

@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "graph/builtins/names.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {
@@ -11,8 +12,6 @@ namespace {
 
 using namespace std::string_view_literals;
 using testing::ElementsAre;
-
-constexpr uint16_t kIsPartOf = 6;
 
 class Tree : public ShardTest {
  protected:
@@ -24,18 +23,16 @@ class Tree : public ShardTest {
 
   void link(uint64_t parent, uint64_t child, uint32_t ordinal) const {
     put_edge(edge_record(is_part_of_edge_uuid(node(parent), node(child)),
-                         {node(parent), kIsPartOf, node(child)}));
+                         {node(parent), etypes::kIsPartOf, node(child)}));
     Bytes value;
     append_be(value, ordinal);
     store.put(Cf::kOrdTree, keys::ord_tree_key(kShard, node(parent), node(child)), value);
   }
 
-  uint64_t depth_of(uint64_t number) const {
-    return must(in_txn(tree_depth, node(number), kIsPartOf));
-  }
+  uint64_t depth_of(uint64_t number) const { return must(in_txn(tree_depth, node(number))); }
 
   std::optional<pb::TreeNode> tree_at(uint64_t root) const {
-    return must(in_txn(get_tree, node(root), SchemaRegistry::seeded(), kEveryNode));
+    return must(in_txn(get_tree, node(root), kEveryNode));
   }
 
   // "N0(N1 N2)"
@@ -60,8 +57,6 @@ TEST_F(Tree, AChainIsCutAfter21Levels) {
   for (const auto& [below_root, depth] : {std::pair(0, 1), {1, 2}, {19, 20}, {20, 21}, {24, 21}}) {
     EXPECT_EQ(depth_of(below_root), depth);
   }
-  EXPECT_EQ(must(in_txn(tree_depth, node(5), std::nullopt)), 1);
-  EXPECT_EQ(must(in_txn(tree_depth, node(5), kIsPartOf + 1)), 1);
 }
 
 TEST_F(Tree, ANodeThatIsMetAgainComesWithoutChildren) {

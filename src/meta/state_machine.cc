@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "graph/schema.h"
 #include "meta/llm_config.h"
 #include "meta/packs.h"
 
@@ -18,17 +17,6 @@ Result<> apply_assign_slots(Txn& txn, const Store& store, const pb::AssignSlots&
   TRY(write_slot_map(txn, store, command.namespace_, map));
   TRY(bump_epoch(txn, store));
   return {};
-}
-
-Result<pb::MetaReply> intern_name(Txn& txn, const Store& store, const pb::InternName& command) {
-  auto registry = graph::SchemaRegistry::from_schema_map(TRY(read_schema_map(txn, store)));
-  const auto interned = command.namespace_ == pb::SchemaNamespace::kEtype
-                            ? registry.intern_etype(command.name)
-                            : registry.intern_label(command.name);
-  if (interned.newly_assigned) TRY(write_schema_map(txn, store, registry.to_schema_map()));
-  return pb::MetaReply::interned({.id = interned.id,
-                                  .epoch = TRY(read_epoch(txn, store)),
-                                  .newly_assigned = interned.newly_assigned});
 }
 
 Result<> apply_split_shard(Txn& txn, const Store& store, const pb::SplitShard& command) {
@@ -116,8 +104,6 @@ Result<pb::MetaReply> apply_command(Txn& txn, const Store& store, const pb::Meta
     case kAssignSlots:
       TRY(apply_assign_slots(txn, store, *cmd.assign_slots()));
       break;
-    case kInternName:
-      return intern_name(txn, store, *cmd.intern_name());
     case kBumpEpoch:
       TRY(bump_epoch(txn, store));
       break;

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "graph/group_name.h"
-#include "graph/own_names.h"
 
 namespace kelbrant::service {
 
@@ -26,14 +25,6 @@ graph::Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write,
     write.add(std::move(effect));
   }
   return std::nullopt;
-}
-
-BuildResult<uint32_t> callers_label(GroupWrite& write, std::string_view name) {
-  const uint32_t id = TRY(write.label(name));
-  if (id <= graph::kMaxCallerSchemaId) return id;
-  const auto stored = TRY(graph::SchemaRegistry::load(write.txn, write.store, write.shard));
-  if (stored.label_id(name)) return id;
-  return fail(edge::resource_exhausted(std::string(graph::kNoMoreNames)));
 }
 
 }  // namespace kelbrant::service

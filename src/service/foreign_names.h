@@ -1,5 +1,5 @@
 // Checks for names that callers choose, and for ids that are computed from such names. Tenants
-// share a shard, so none may occupy an id that another one will need, or use up the shard's ids.
+// share a shard, so none may occupy an id that another one will need.
 
 #pragma once
 
@@ -19,8 +19,5 @@ edge::Result<> require_group_name(std::string_view method, std::string_view grou
 graph::Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write,
                                                         const graph::Uuid16& uuid,
                                                         const graph::Owner& owner);
-
-// The id of a label that the caller has chosen. RESOURCE_EXHAUSTED if no id is left for a new one.
-BuildResult<uint32_t> callers_label(GroupWrite& write, std::string_view name);
 
 }  // namespace kelbrant::service

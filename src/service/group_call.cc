@@ -4,6 +4,7 @@
 #include "graph/acl.h"
 #include "service/foreign_names.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::service {
 namespace {
@@ -80,22 +81,18 @@ edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
 
 edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
                                                         exec::Engine& engine, std::string_view what,
-                                                        std::string_view group_id,
-                                                        std::string_view label) {
+                                                        std::string_view group_id, uint16_t label) {
   const graph::AclScope scope = read_scope(call);
-
   rivize::Txn txn = TRY(begin_read(engine));
-  const graph::Store& store = engine.store();
-  const uint32_t shard = engine.shard();
   const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
     std::vector<pb::NodeRecord> nodes;
-    const auto id = TRY(engine.schema(txn)).label_id(label);
-    if (!id) return nodes;
-    for (const graph::Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *id))) {
-      auto node = TRY(graph::get_node(txn, store, shard, uuid));
-      if (!node || node->group_id != group_id) continue;
-      if (scope.admits(*node)) nodes.push_back(std::move(*node));
-    }
+    const auto add = [&](const graph::Uuid16&, ByteView row) -> graph::Result<storage::Walk> {
+      auto node = TRY(wire::decode<pb::NodeRecord>(row));
+      if (scope.admits(node)) nodes.push_back(std::move(node));
+      return storage::Walk::kContinue;
+    };
+    TRY(graph::scan_group(txn, engine.store(), engine.shard(),
+                          {.group_id = group_id, .label = label}, add));
     return nodes;
   };
   return in_context(what, read());
@@ -105,33 +102,9 @@ GroupWrite::GroupWrite(exec::Engine& engine)
     : store(engine.store()),
       shard(engine.shard()),
       now_us(Clock::system().now_us()),
-      txn(store.begin()),
-      engine_(engine) {
+      txn(store.begin()) {
   batch_ = {
       .shard_id = shard, .request_id = storage::random_uuid().to_bytes(), .created_at_us = now_us};
-}
-
-graph::Result<graph::SchemaRegistry*> GroupWrite::registry() {
-  if (!registry_) registry_ = TRY(engine_.schema(txn));
-  return &*registry_;
-}
-
-graph::Result<uint32_t> GroupWrite::label(std::string_view name) {
-  const auto [id, is_new] = TRY(registry())->intern_label(name);
-  if (is_new) batch_.interned.insert_or_assign(name, id);
-  return id;
-}
-
-graph::Result<uint32_t> GroupWrite::etype(std::string_view name) {
-  const auto [id, is_new] = TRY(registry())->intern_etype(name);
-  if (is_new) batch_.interned_etypes.insert_or_assign(name, id);
-  return id;
-}
-
-void GroupWrite::discard() {
-  batch_.interned.clear();
-  batch_.interned_etypes.clear();
-  batch_.effects.clear();
 }
 
 }  // namespace kelbrant::service

@@ -22,7 +22,6 @@
 #include "exec/engine.h"
 #include "graph/error.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
 
@@ -65,12 +64,11 @@ edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
   return std::move(*result);
 }
 
-// The group's nodes with this label that the caller may see, in the order of their uuids. `what` is
-// named if they cannot be read.
+// The group's nodes with this built-in label that the caller may see, in the order of their uuids.
+// `what` is named if they cannot be read.
 edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
                                                         exec::Engine& engine, std::string_view what,
-                                                        std::string_view group_id,
-                                                        std::string_view label);
+                                                        std::string_view group_id, uint16_t label);
 
 // Why a write was not built: the shard could not be read, or what it holds speaks against the
 // request. A refusal is the client's answer.
@@ -94,10 +92,6 @@ class GroupWrite {
  public:
   explicit GroupWrite(exec::Engine& engine);
 
-  // The id of a name in this shard. A new name gets one, which the batch registers.
-  graph::Result<uint32_t> label(std::string_view name);
-  graph::Result<uint32_t> etype(std::string_view name);
-
   graph::Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
     return graph::get_node(txn, store, shard, uuid);
   }
@@ -105,7 +99,7 @@ class GroupWrite {
   void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
 
   // Drops what was added, as if nothing had been asked for.
-  void discard();
+  void discard() { batch_.effects.clear(); }
 
   pb::EffectsBatch take() { return std::move(batch_); }
 
@@ -115,18 +109,14 @@ class GroupWrite {
   rivize::Txn txn;
 
  private:
-  graph::Result<graph::SchemaRegistry*> registry();
-
-  exec::Engine& engine_;
-  std::optional<graph::SchemaRegistry> registry_;
   pb::EffectsBatch batch_;
 };
 
 // Commits what `build`, a `BuildResult<T>(GroupWrite&)`, adds to the batch, and returns its value
 // once that is durable and visible. An empty batch is committed too, as it is after a refusal; a
-// failure commits nothing.
+// failure commits nothing. The call waits its turn among those for the same group.
 template <typename Build>
-auto commit(exec::Engine& engine, Build&& build) {
+auto commit(exec::Engine& engine, std::string_view group_id, Build&& build) {
   using Built = std::invoke_result_t<Build&, GroupWrite&>;
   using Reply = edge::Result<typename Built::value_type>;
   std::optional<Built> built;
@@ -139,7 +129,7 @@ auto commit(exec::Engine& engine, Build&& build) {
     }
     return write.take();
   };
-  const auto committed = engine.commit(exec::CommitMode::kForeground, builder);
+  const auto committed = engine.commit({exec::CommitMode::kForeground, group_id}, builder);
   if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
   if (!*built) return Reply(fail(*built->error().refusal()));
   if constexpr (std::is_void_v<typename Built::value_type>) {

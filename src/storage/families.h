@@ -47,6 +47,7 @@ enum class Cf : uint8_t {
   kGEdgeIncidence = 31,
   kEnrichPending = 32,
   kPackIndex = 33,
+  kXGroup = 34,
 };
 
 struct Family {
@@ -98,6 +99,7 @@ inline constexpr auto kFamilies = std::to_array<Family>({
     {Cf::kGEdgeIncidence, "g_edge_incidence", Tier::kHot},
     {Cf::kEnrichPending, "enrich_pending", Tier::kHot, Family::kDerived},
     {Cf::kPackIndex, "pack_index", Tier::kCold},
+    {Cf::kXGroup, "x_group", Tier::kWarm},
 });
 
 constexpr std::string_view family_name(Cf id) { return kFamilies[std::to_underlying(id)].name; }

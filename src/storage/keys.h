@@ -28,7 +28,6 @@ enum class MetaTag : uint8_t {
   kAppliedIndex = 0x00,
   kInstalling = 0x02,  // present while a snapshot is being installed
   kOutboxSeq = 0x03,
-  kSchemaMap = 0x04,
   kAppliedLogId = 0x05,
   kMembership = 0x06,
   kDrainWatermark = 0x07,
@@ -142,11 +141,22 @@ struct Adjacency {
 };
 std::optional<Adjacency> parse_out_key(ByteView key);
 
-// x_label, x_range
+// x_label, x_group, x_range
 
 inline Key label_prefix(uint32_t shard, uint16_t label) { return Key::of(shard, label); }
 inline Key label_key(uint32_t shard, uint16_t label, const Uuid16& node) {
   return Key::of(shard, label, node);
+}
+
+// Lists the elements of a group: all of them under `kAnyLabel`, and nodes under their labels, too.
+inline constexpr uint16_t kAnyLabel = 0;
+inline Key group_prefix(uint32_t shard, const GroupDigest& group, ElementKind kind,
+                        uint16_t label = kAnyLabel) {
+  return Key::of(shard, group, kind, label);
+}
+inline Key group_key(uint32_t shard, const GroupDigest& group, ElementKind kind, uint16_t label,
+                     const Uuid16& element) {
+  return Key::of(shard, group, kind, label, element);
 }
 
 // `ordval` is what `ordval::encode` gives; `index` is below `kDetachedSessionIndex`.

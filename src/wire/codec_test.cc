@@ -57,7 +57,7 @@ PValue in_lists(int count, PValue value = PValue::int_value(1)) {
 
 TEST(Encode, WritesExactlyTheseBytes) {
   expect_bytes(pb::NodeRecord{}, "");
-  expect_bytes(pb::SchemaMap{.labels = {{"a", 0}, {"", 0}}}, "12 00 12 03 0A 01 61");
+  expect_bytes(pb::WipeDataResponse{.deleted_counts = {{"a", 0}, {"", 0}}}, "0A 00 0A 03 0A 01 61");
   expect_bytes(pb::EdgeRecord{.t_expired_us = 0, .routing_epoch = 5}, "50 00 80 01 05");
   expect_bytes(pb::EffectsBatch{.effects = {Effect::trim_outbox({0}), {}}}, "22 02 62 00 22 00");
   expect_bytes(pb::ClearLogsResponse{.deleted_per_node = {{7, 3}, {2, 0}}},
@@ -115,8 +115,9 @@ TEST(Decode, TakesWhatIsNotCanonical) {
   expect_canonical<PValue>("3A 02 0A 00 3A 04 0A 02 18 01", "3A 06 0A 00 0A 02 18 01");
   expect_canonical<PValue>("3A 02 0A 00 18 01 3A 00", "3A 00");
   // Entries c, a, b, a: sorted, and the later a wins.
-  expect_canonical<pb::SchemaMap>("12 03 0A0163 12 05 0A0161 1001 12 03 0A0162 12 05 1002 0A0161",
-                                  "12 05 0A0161 1002 12 03 0A0162 12 03 0A0163");
+  expect_canonical<pb::WipeDataResponse>(
+      "0A 03 0A0163 0A 05 0A0161 1001 0A 03 0A0162 0A 05 1002 0A0161",
+      "0A 05 0A0161 1002 0A 03 0A0162 0A 03 0A0163");
   // A later entry replaces a message; it does not merge into it.
   expect_canonical<pb::PMap>("0A 06 12 04 3A 02 0A 00 0A 04 12 02 3A 00", "0A 04 12 02 3A 00");
 }
@@ -162,7 +163,8 @@ TEST(Decode, TellsTheEndOfTheInputFromTheEndOfAMessage) {
       "22 03 62 01 08", "TrimOutbox.upto_seq: Effect.op: EffectsBatch.effects: invalid varint");
   expect_error<pb::EffectsBatch>("22 01 80 30 00", "EffectsBatch.effects: " + exceeded);
   expect_error<pb::EffectsBatch>("22 02 FB 07 30 00", "EffectsBatch.effects: " + exceeded);
-  expect_error<pb::EffectsBatch>("1A 02 0A 01 30 00", "EffectsBatch.interned: " + exceeded);
+  expect_error<pb::WipeDataResponse>("0A 02 0A 01 30 00",
+                                     "WipeDataResponse.deleted_counts: " + exceeded);
   expect_error<Effect>("0A 05 12 01 80 30 00", "NodeRecord.labels: Effect.op: " + exceeded);
   expect_error<pb::SetVector>("1A 03 000000 08 00", "SetVector.values: " + exceeded);
   expect_error<pb::SetVector>("1A 03 000000", "SetVector.values: buffer underflow");
@@ -268,7 +270,8 @@ TEST(Check, CountsLevelsAsTheDecoderDoes) {
 
 TEST(Check, NamesTheFirstTextThatIsNotUtf8) {
   EXPECT_TRUE(check(pb::NodeRecord{.uuid = "\xff", .name = "é"}).readable());
-  EXPECT_EQ(check(pb::SchemaMap{.etypes = {{"\xc3", 1}}}).bad_text_at, "SchemaMap.etypes");
+  EXPECT_EQ(check(pb::WipeDataResponse{.deleted_counts = {{"\xc3", 1}}}).bad_text_at,
+            "WipeDataResponse.deleted_counts");
 
   pb::EffectsBatch batch = batch_with(PValue::string_value("\xed\xa0\x80"));
   batch.effects.push_back(Effect::put_node({.name = "\xff", .attributes = {{"a", in_lists(3)}}}));
@@ -339,7 +342,7 @@ void expect_counted(std::string_view piece, size_t held_for_each) {
 TEST(Decode, AsksABudgetForWhatOutgrowsTheInput) {
   expect_counted<pb::AddEpisodeRequest>("52 00", sizeof(pb::AttachedReview));
   expect_counted<pb::EffectsBatch>("22 02 0A 00", sizeof(Effect) + sizeof(pb::NodeRecord));
-  expect_counted<pb::EffectsBatch>("1A 00", sizeof(std::pair<std::string, uint32_t>));
+  expect_counted<pb::WipeDataResponse>("0A 00", sizeof(std::pair<std::string, uint32_t>));
   expect_counted<pb::NodeRecord>("10 01", sizeof(uint32_t));
   expect_counted<pb::NodeRecord>("12 02 01 02", 2 * sizeof(uint32_t));
   expect_counted<pb::SetVector>("1A 04 00 00 00 00", sizeof(float));

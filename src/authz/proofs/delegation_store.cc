@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <tuple>
 #include <unordered_map>
 
 #include <fmt/format.h>
 
 #include "storage/keys.h"
+#include "storage/scan.h"
 
 namespace kelbrant::authz {
 namespace {
@@ -21,7 +23,8 @@ constexpr uint64_t kNever = std::numeric_limits<uint64_t>::max();
 storage::Key key_of(ByteView id) { return storage::keys::delegation_key(kShard, id); }
 
 // The key of a row that says until when, in epoch seconds, some chain leads from the custodian to
-// this holder of a right. It is longer than a CID, so it never collides with that of a delegation.
+// this holder of a right, and from whose grant. It is longer than a CID, so it never collides with
+// that of a delegation.
 Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holder) {
   return Bytes(as_view(custodian)) += as_view(holder);
 }
@@ -38,6 +41,18 @@ struct DelegationStore::Link {
   KelbrantDid issuer;
   KelbrantDid audience;
   std::optional<uint64_t> expires_s;
+  Account account = {};  // set by `check_origins`
+};
+
+// What allows somebody to issue delegations.
+struct DelegationStore::Standing {
+  uint64_t until = 0;    // 0 if no chain leads to the issuer
+  Account account = {};  // empty for the custodian
+
+  // Of what the issuer issues to somebody.
+  Account account_of(const KelbrantDid& audience) const {
+    return account.empty() && audience.key() ? Account(as_view(*audience.key())) : account;
+  }
 };
 
 Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, ByteView envelope) {
@@ -52,6 +67,10 @@ Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, B
 }
 
 edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
+  if (delegations.size() > kMostAtOnce) {
+    return fail(edge::invalid_argument(
+        fmt::format("at most {} delegations can be put at a time", kMostAtOnce)));
+  }
   while (true) {
     const rivize::Result<> committed = TRY(try_put(delegations));
     if (committed) return {};
@@ -64,6 +83,11 @@ edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> dele
 edge::Result<rivize::Result<>> DelegationStore::try_put(
     std::span<const pb::DelegationEnvelope> delegations) const {
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
+  // So those who put the same do not keep each other from it.
+  const auto is_stored = [&](const pb::DelegationEnvelope& delegation) {
+    return find(txn, delegation.cid) == delegation.envelope;
+  };
+  if (std::ranges::all_of(delegations, is_stored)) return rivize::Result<>();
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
@@ -71,62 +95,105 @@ edge::Result<rivize::Result<>> DelegationStore::try_put(
     if (!checked) return fail(refusal(i, checked.error().message()));
     const Delegation& delegation = checked->delegation;
     links.push_back({envelope, delegation.issuer, delegation.audience, delegation.expires_s});
+  }
+  if (custodian_) TRY(check_origins(txn, links));
+  Usage added;
+  for (size_t i = 0; i < delegations.size(); ++i) {
+    const auto& [cid, envelope] = delegations[i];
+    if (find(txn, cid)) continue;
+    added[links[i].account] += envelope.size();
     const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope);
     if (!put) return fail(edge::internal(put.error().message()));
   }
-  if (custodian_) TRY(check_origins(txn, links));
-  return txn.commit();
+  const MutexLock lock(mutex_);
+  for (const auto& [account, bytes] : added) {
+    if (usage_[account] + bytes <= kMaxAccountBytes) continue;
+    return fail(edge::resource_exhausted(
+        fmt::format("the delegations that follow from one grant may take {} MiB on a node: wait "
+                    "until some have expired",
+                    kMaxAccountBytes >> 20)));
+  }
+  const rivize::Result<> committed = txn.commit();
+  if (committed) {
+    for (const auto& [account, bytes] : added) usage_[account] += bytes;
+  }
+  return committed;
 }
 
 // Follows the chains from the custodian on, so that strangers cannot make the node check
 // signatures: that of a delegation is checked only once a chain leads to its issuer.
-edge::Result<> DelegationStore::check_origins(rivize::Txn& txn,
-                                              const std::vector<Link>& links) const {
+edge::Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& links) const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   struct Reached {
     size_t position;
-    uint64_t until;  // when the chain before it ends
+    Standing by;  // of the issuer
   };
   std::vector<Reached> reached;
   std::unordered_multimap<Bytes, size_t> waiting;  // by issuers to whom no chain leads yet
   for (size_t i = 0; i < links.size(); ++i) {
-    const Ed25519PublicKey* const issuer = links[i].issuer.key();
-    if (!issuer || *issuer == *custodian_) {
-      reached.push_back({i, kNever});
-      continue;
-    }
-    const Bytes id = holder_id(*custodian_, *issuer);
-    const uint64_t until = holds_until(txn, id);
-    if (until >= now_s) {
-      reached.push_back({i, until});
+    Standing standing = standing_of(txn, links[i].issuer);
+    if (standing.until >= now_s) {
+      reached.push_back({i, std::move(standing)});
     } else {
-      waiting.emplace(id, i);
+      waiting.emplace(holder_id(*custodian_, *links[i].issuer.key()), i);
     }
   }
   while (!reached.empty()) {
-    const auto [position, chain_until] = reached.back();
+    const auto [position, by] = std::move(reached.back());
     reached.pop_back();
-    const Link& link = links[position];
-    const uint64_t until = std::min(chain_until, link.expires_s.value_or(kNever));
+    Link& link = links[position];
+    const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
     if (until < now_s) return fail(refusal(position, "it has expired"));
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return fail(refusal(position, verified.error().message()));
     const Ed25519PublicKey* const holder = link.audience.key();
+    link.account = by.account_of(link.audience);
     if (!holder) continue;
     const Bytes id = holder_id(*custodian_, *holder);
-    if (holds_until(txn, id) < until) {
+    if (standing_of(txn, link.audience).until < until) {
       Bytes value;
       append_be(value, until);
+      value += link.account;
       const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(id), value);
       if (!put) return fail(edge::internal(put.error().message()));
     }
     const auto [first, last] = waiting.equal_range(id);
-    for (auto next = first; next != last; ++next) reached.push_back({next->second, until});
+    for (auto next = first; next != last; ++next) {
+      reached.push_back({next->second, {until, link.account}});
+    }
     waiting.erase(first, last);
   }
   if (waiting.empty()) return {};
   return fail(
       refusal(waiting.begin()->second, "no chain leads to it from the cluster's custodian"));
+}
+
+rivize::Result<> DelegationStore::tidy() const {
+  const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
+  rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
+  Usage usage;
+  TRY(storage::scan_prefix(
+      txn, rows, storage::keys::shard_prefix(kShard),
+      [&](ByteView key, ByteView row) -> rivize::Result<> {
+        if (key.size() != storage::keys::kShardSize + kCidSize) {
+          const bool is_over = row.size() < sizeof(uint64_t) || load_be<uint64_t>(&row[0]) < now_s;
+          return is_over ? txn.remove(rows, key) : rivize::Result<>();
+        }
+        const auto stored = EncodedDelegation::decode(row);
+        if (!stored || stored->delegation.expires_s.value_or(kNever) < now_s) {
+          return txn.remove(rows, key);
+        }
+        const auto& [issuer, audience] =
+            std::tie(stored->delegation.issuer, stored->delegation.audience);
+        const uint64_t size = row.size();
+        usage[custodian_ ? standing_of(txn, issuer).account_of(audience) : Account()] += size;
+        return {};
+      }));
+  TRY(txn.commit());
+  const MutexLock lock(mutex_);
+  usage_ = std::move(usage);
+  return {};
 }
 
 std::optional<Bytes> DelegationStore::find(ByteView cid) const {
@@ -135,10 +202,13 @@ std::optional<Bytes> DelegationStore::find(ByteView cid) const {
   return find(txn, cid);
 }
 
-// 0 if no chain leads to the holder.
-uint64_t DelegationStore::holds_until(rivize::Txn& txn, ByteView holder_id) const {
-  const std::optional<Bytes> until = find(txn, holder_id);
-  return until && until->size() == sizeof(uint64_t) ? load_be<uint64_t>(until->data()) : 0;
+DelegationStore::Standing DelegationStore::standing_of(rivize::Txn& txn,
+                                                       const KelbrantDid& issuer) const {
+  const Ed25519PublicKey* const key = issuer.key();
+  if (!key || *key == *custodian_) return {.until = kNever};
+  const std::optional<Bytes> row = find(txn, holder_id(*custodian_, *key));
+  if (!row || row->size() < sizeof(uint64_t)) return {};
+  return {.until = load_be<uint64_t>(row->data()), .account = row->substr(sizeof(uint64_t))};
 }
 
 std::optional<Bytes> DelegationStore::find(rivize::Txn& txn, ByteView id) const {

@@ -1,8 +1,9 @@
 // The delegations that callers have uploaded to this node, by their CIDs. They are not replicated:
 // a caller uploads them to each node that it talks to.
 //
-// Uploading needs no right. So that strangers cannot fill the disk, a node with a custodian accepts
-// only delegations to which a chain leads from the custodian.
+// Uploading needs no right. So that nobody can fill the disk, a node with a custodian accepts only
+// delegations to which a chain leads from the custodian, and all that follow from one of the
+// custodian's grants may take only `kMaxAccountBytes`. What has expired is removed.
 
 #pragma once
 
@@ -10,12 +11,14 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "authz/proofs/delegation.h"
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/threads/mutex.h"
 #include "edge/status.h"
 #include "storage/store.h"
 #include "wire/pb/delegation.h"
@@ -26,6 +29,8 @@ namespace kelbrant::authz {
 class DelegationStore {
  public:
   static constexpr size_t kMaxEnvelopeBytes = 64 << 10;
+  static constexpr uint64_t kMaxAccountBytes = 16 << 20;
+  static constexpr size_t kMostAtOnce = 256;
 
   // The clock outlives the store.
   explicit DelegationStore(std::shared_ptr<const storage::Store> store,
@@ -36,26 +41,40 @@ class DelegationStore {
   // Stores all or none, in any order. Each must be stored under the CID of its own bytes, so that
   // nobody can replace another's delegation, or bring back a revoked one under a second CID. With a
   // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
-  // whom one of these or earlier delegations gave a right, even if that was revoked since.
+  // whom one of these or earlier delegations gave a right, even if that was revoked since. If all
+  // are stored already, nothing is checked again.
   edge::Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.
   std::optional<Bytes> find(ByteView cid) const;
+
+  // Removes what has expired, and counts what is left. To be called at the start, and then now and
+  // then.
+  rivize::Result<> tidy() const EXCLUDES(mutex_);
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation, MalformedToken> check(ByteView cid, ByteView envelope);
 
  private:
   struct Link;
+  struct Standing;
+  // The holder of one of the custodian's grants, for whose delegations there is one limit.
+  using Account = Bytes;
+  using Usage = std::unordered_map<Account, uint64_t>;
+
   // The inner result is that of the commit.
-  edge::Result<rivize::Result<>> try_put(std::span<const pb::DelegationEnvelope> delegations) const;
-  edge::Result<> check_origins(rivize::Txn& txn, const std::vector<Link>& links) const;
-  uint64_t holds_until(rivize::Txn& txn, ByteView holder_id) const;
+  edge::Result<rivize::Result<>> try_put(std::span<const pb::DelegationEnvelope> delegations) const
+      EXCLUDES(mutex_);
+  edge::Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
+  Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   std::optional<Bytes> find(rivize::Txn& txn, ByteView id) const;
 
   const std::shared_ptr<const storage::Store> store_;
   const std::optional<Ed25519PublicKey> custodian_;
   const Clock& clock_;
+
+  mutable Mutex mutex_;
+  mutable Usage usage_ GUARDED_BY(mutex_);  // in bytes
 };
 
 }  // namespace kelbrant::authz

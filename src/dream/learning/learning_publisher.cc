@@ -11,10 +11,10 @@
 #include "base/hash/blake3.h"
 #include "graph/adjacency.h"
 #include "graph/apply/attributes.h"
+#include "graph/builtins/names.h"
 #include "graph/learning/coactivation.h"
 #include "graph/learning/transitions.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 
@@ -67,13 +67,6 @@ class LearningPublisher::Batch {
     batch_.effects.push_back(std::move(effect));
   }
 
-  exec::Result<uint32_t> etype(std::string_view name) {
-    if (!schema_) schema_ = TRY(engine_.schema(txn));
-    const auto [id, is_new] = schema_->intern_etype(name);
-    if (is_new) batch_.interned_etypes.insert_or_assign(name, id);
-    return id;
-  }
-
   bool is_full() const { return bytes_ >= kMostBytes; }
 
   // Nothing if there is nothing to commit.
@@ -89,7 +82,6 @@ class LearningPublisher::Batch {
 
  private:
   exec::Engine& engine_;
-  std::optional<graph::SchemaRegistry> schema_;
   pb::EffectsBatch batch_;
   size_t bytes_ = 0;
 };
@@ -373,10 +365,9 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
       case Pairs::Act::kForget:
         break;
       case Pairs::Act::kJoin: {
-        const uint32_t etype = TRY(batch.etype(kSimilarTo));
         batch.add(pb::Effect::put_edge(
             {.edge_uuid = similar_to_uuid(pair).to_bytes(),
-             .etype = etype,
+             .etype = graph::etypes::kSimilarTo,
              .src = pair.first.to_bytes(),
              .dst = pair.second.to_bytes(),
              .name = std::string(kSimilarTo),

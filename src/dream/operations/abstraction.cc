@@ -8,6 +8,7 @@
 #include "dream/episodes.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "graph/names.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::dream {
@@ -77,7 +78,7 @@ Procedure procedure_of(const std::string& action, std::vector<Member> members,
 graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
-    node = graph.new_node(procedure.uuid, TRY(graph.label("Procedure")));
+    node = graph.new_node(procedure.uuid, graph::labels::kProcedure);
     node->attributes.insert_or_assign("success_count", pb::PValue::int_value(0));
     node->attributes.insert_or_assign("failure_count", pb::PValue::int_value(0));
     node->attributes.insert_or_assign("status", pb::PValue::string_value("candidate"));
@@ -103,15 +104,12 @@ graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
 }  // namespace
 
 Result<DreamPlan> abstract(const DreamStep& step) {
-  rivize::Txn txn = step.engine->store().begin();
-  const std::optional<uint32_t> label = TRY(step.engine->schema(txn)).label_id("Procedure");
-
   uint64_t candidates = 0;
   std::map<std::string, std::vector<Member>> actions;
   StoredProcedures stored;
   TRY(each_node(step, kAbstraction,
                 [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-                  if (label && std::ranges::count(node.labels, *label) > 0) {
+                  if (graph::has_label(node, graph::labels::kProcedure)) {
                     stored.emplace_back(uuid, facts_of(node));
                   }
                   const std::string* action = text_at(node.attributes, "action");

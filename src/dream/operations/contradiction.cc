@@ -14,6 +14,7 @@
 #include "dream/operations/records.h"
 #include "enrich/stages/ask.h"
 #include "enrich/stages/facts.h"
+#include "graph/names.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 
@@ -51,8 +52,6 @@ struct Fact {
 using Pair = std::pair<Uuid16, Uuid16>;
 
 Result<std::vector<Fact>> live_facts(const DreamStep& step) {
-  rivize::Txn txn = step.engine->store().begin();
-  const auto schema = TRY(step.engine->schema(txn));
   std::vector<Fact> facts;
   TRY(each_edge(
       step, kContradiction, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
@@ -64,8 +63,8 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
         }
         const auto [smaller, larger] = std::minmax(*source, *target);
         // A fact without a name goes by its edge type.
-        const std::string_view type = schema.etype_name(edge.etype).value_or("");
-        facts.push_back({smaller, larger, uuid, edge.name.empty() ? std::string(type) : edge.name,
+        facts.push_back({smaller, larger, uuid,
+                         edge.name.empty() ? std::string(graph::etype_name(edge)) : edge.name,
                          !edge.fact.empty()});
         return {};
       }));
@@ -177,7 +176,7 @@ graph::Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
                                        storage::uuid_text(pair.second)};
   const Uuid16 uuid = enrich::conflict_uuid(facts);
   if (TRY(graph.node(uuid))) return {};
-  pb::NodeRecord conflict = graph.new_node(uuid, TRY(graph.label("Conflict")));
+  pb::NodeRecord conflict = graph.new_node(uuid, graph::labels::kConflict);
   conflict.attributes.insert_or_assign("disputed_facts", text_list(facts));
   set_synthetic(conflict.attributes);
   set_actor(conflict.attributes, kContradiction);

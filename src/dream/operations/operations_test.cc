@@ -11,10 +11,9 @@
 #include "enrich/stages/facts.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/adjacency.h"
-#include "graph/builtins/names.h"
 #include "graph/learning/access.h"
+#include "graph/names.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "inference/model/testing/replay_inference.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
@@ -83,21 +82,6 @@ class OperationsTest : public testing::Test {
     return written;
   }
 
-  uint32_t label(std::string_view name) {
-    const exec::Engine& engine = *shard.engine();
-    rivize::Txn txn = engine.store().begin();
-    auto schema = must(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
-    const auto interned = schema.intern_label(name);
-    if (interned.newly_assigned) {
-      must(shard.engine()->commit(
-          exec::CommitMode::kForeground,
-          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
-            return pb::EffectsBatch{.shard_id = id, .interned = {{std::string(name), interned.id}}};
-          }));
-    }
-    return interned.id;
-  }
-
   pb::NodeRecord node(const Uuid16& uuid) const {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
@@ -111,12 +95,14 @@ class OperationsTest : public testing::Test {
 
   std::vector<pb::NodeRecord> nodes(std::string_view name) {
     const exec::Engine& engine = *shard.engine();
-    const uint32_t id = label(name);
     rivize::Txn txn = engine.store().begin();
     std::vector<pb::NodeRecord> found;
-    for (const Uuid16& uuid : must(graph::scan_label(txn, engine.store(), engine.shard(), id))) {
-      found.push_back(node(uuid));
-    }
+    must(graph::scan_group(txn, engine.store(), engine.shard(),
+                           {.group_id = "g1", .label = graph::label_id(name)},
+                           [&](const Uuid16& uuid, ByteView) -> graph::Result<storage::Walk> {
+                             found.push_back(node(uuid));
+                             return storage::Walk::kContinue;
+                           }));
     return found;
   }
 
@@ -226,26 +212,6 @@ TEST_F(OperationsTest, ConsolidationStampsNothingThatTheModelHasNotSeen) {
   EXPECT_EQ(consolidated(), 0);
 
   EXPECT_EQ(run(consolidate, false), 20);  // nobody to ask
-}
-
-TEST_F(OperationsTest, OnePassOverTheShardServesAllGroupsThatWait) {
-  for (uint64_t i = 1; i <= 9; ++i) shard.put(exec::entity(i, "n", i % 3 == 0 ? "g1" : "g2"));
-  GroupElements elements({"g1", "g2"});
-  const auto nodes_of = [&](const char* group, GroupElements* shared) {
-    std::vector<Uuid16> found;
-    must(each_node({.engine = shard.engine(), .group_id = group, .elements = shared}, "test",
-                   [&](const Uuid16& uuid, const pb::NodeRecord&) -> Result<> {
-                     found.push_back(uuid);
-                     return {};
-                   }));
-    return found;
-  };
-  EXPECT_THAT(nodes_of("g1", &elements), SizeIs(3));
-  const std::vector<Uuid16> others = nodes_of("g2", nullptr);
-  EXPECT_THAT(others, SizeIs(6));
-  shard.put(exec::entity(10, "came later", "g2"));
-  EXPECT_EQ(nodes_of("g2", &elements), others);  // without another pass
-  EXPECT_THAT(nodes_of("g3", &elements), IsEmpty());
 }
 
 TEST_F(OperationsTest, AbstractionKeepsWhatWasCountedOfAProcedure) {
@@ -380,7 +346,7 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
 TEST_F(OperationsTest, SimulationProjectsAPlanOnce) {
   const auto put = [&](uint64_t number, std::string_view kind, std::string name) {
     pb::NodeRecord node = exec::entity(number, std::move(name));
-    node.labels = {label(kind)};
+    node.labels = {graph::label_id(kind)};
     node.attributes = {{"status", pb::PValue::string_value("active")}};
     shard.put(std::move(node));
   };

@@ -8,9 +8,9 @@
 #include <fmt/core.h>
 
 #include "base/hash/blake3.h"
-#include "storage/scan.h"
+#include "graph/names.h"
+#include "graph/records.h"
 #include "wire/codec.h"
-#include "wire/pb/projections.h"
 
 namespace kelbrant::dream {
 namespace {
@@ -18,74 +18,45 @@ namespace {
 const Bytes& uuid_of(const pb::NodeRecord& node) { return node.uuid; }
 const Bytes& uuid_of(const pb::EdgeRecord& edge) { return edge.edge_uuid; }
 
-template <typename Record, typename Access>
-Result<> each(const DreamStep& step, std::string_view operation, graph::Cf family,
-              std::string_view kind,
+template <typename Record>
+Result<> each(const DreamStep& step, std::string_view operation, storage::ElementKind kind,
               FunctionRef<Result<>(const Uuid16& uuid, const Record& record)> visit) {
   const graph::Store& store = step.engine->store();
-  const uint32_t shard = step.engine->shard();
   const Bytes tag = graph::AclTag::group_for(step.group_id).to_bytes();
-  const auto undecodable = [&] {
-    return fail(
-        DreamError::malformed_uuid(fmt::format("{}: undecodable {} record", operation, kind)));
-  };
-  GroupElements::Lists waiting;
   const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<> {
-    // Most records of a shard belong to other groups. Of those, only the group and tag are decoded.
-    const auto access = wire::decode<Access>(row);
-    if (!access) return undecodable();
-    if (const auto list = waiting.find(access->group_id); list != waiting.end()) {
-      list->second.push_back(uuid);
-    }
-    if (access->group_id != step.group_id || access->acl_tag != tag) return {};
     const auto record = wire::decode<Record>(row);
-    if (!record) return undecodable();
+    if (!record) {
+      return fail(DreamError::malformed_uuid(
+          fmt::format("{}: undecodable {} record", operation,
+                      kind == storage::ElementKind::kNode ? "node" : "edge")));
+    }
+    if (record->acl_tag != tag) return {};
     if (uuid_of(*record) != uuid.view()) {
       return fail(
           DreamError::malformed_uuid(fmt::format("{}: element uuid is not 16 bytes", operation)));
     }
     return visit(uuid, *record);
   };
-
   rivize::Txn txn = store.begin();
-  if (step.elements) {
-    if (const std::vector<Uuid16>* known = step.elements->find(family, step.group_id)) {
-      for (std::span<const Uuid16> rest = *known; !rest.empty();) {
-        const auto next = rest.first(std::min(rest.size(), rivize::Txn::kPrefetchedKeys));
-        std::vector<graph::Key> keys;
-        for (const Uuid16& uuid : next) keys.push_back(graph::keys::uuid_key(shard, uuid));
-        txn.prefetch(store[family], std::vector<ByteView>(keys.begin(), keys.end()));
-        for (size_t i = 0; i < next.size(); ++i) {
-          const auto row = TRY(txn.find(store[family], keys[i]));
-          if (row) TRY(look_at(next[i], *row));
-        }
-        rest = rest.subspan(next.size());
-      }
-      return {};
-    }
-    waiting = step.elements->begin_pass();
-  }
-  TRY(storage::scan_prefix(txn, store[family], graph::keys::shard_prefix(shard),
-                           [&](ByteView key, ByteView row) -> Result<> {
-                             const std::optional<Uuid16> uuid = graph::keys::uuid_from_key(key);
-                             return uuid ? look_at(*uuid, row) : Result<>();
-                           }));
-  if (step.elements) step.elements->end_pass(family, std::move(waiting));
-  return {};
+  Result<> outcome;
+  TRY(graph::scan_group(txn, store, step.engine->shard(), {.group_id = step.group_id, .kind = kind},
+                        [&](const Uuid16& uuid, ByteView row) -> graph::Result<storage::Walk> {
+                          outcome = look_at(uuid, row);
+                          return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
+                        }));
+  return outcome;
 }
 
 }  // namespace
 
 Result<> each_node(const DreamStep& step, std::string_view operation,
                    FunctionRef<Result<>(const Uuid16& uuid, const pb::NodeRecord& node)> visit) {
-  return each<pb::NodeRecord, pb::NodeAccessProjection>(step, operation, graph::Cf::kGNode, "node",
-                                                        visit);
+  return each<pb::NodeRecord>(step, operation, storage::ElementKind::kNode, visit);
 }
 
 Result<> each_edge(const DreamStep& step, std::string_view operation,
                    FunctionRef<Result<>(const Uuid16& uuid, const pb::EdgeRecord& edge)> visit) {
-  return each<pb::EdgeRecord, pb::EdgeAccessProjection>(step, operation, graph::Cf::kGEdge, "edge",
-                                                        visit);
+  return each<pb::EdgeRecord>(step, operation, storage::ElementKind::kEdge, visit);
 }
 
 bool is_true(const Attributes& attributes, std::string_view name) {
@@ -123,9 +94,8 @@ Uuid16 derived_uuid(std::initializer_list<ByteView> parts) {
 graph::Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation,
                                const Uuid16& uuid, const Uuid16& source, const Uuid16& target) {
   if (TRY(graph.edge(uuid))) return {};
-  constexpr std::string_view kSupersedes = "SUPERSEDES";
-  pb::EdgeRecord edge = graph.new_edge(uuid, TRY(graph.etype(kSupersedes)), source, target);
-  edge.name = kSupersedes;
+  pb::EdgeRecord edge = graph.new_edge(uuid, graph::etypes::kSupersedes, source, target);
+  edge.name = graph::etype_name(edge);
   set_synthetic(edge.attributes);
   set_actor(edge.attributes, operation);
   TRY(graph.put(std::move(edge)));

@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "graph/names.h"
 #include "graph/text/unicode.h"
 #include "storage/uuid.h"
 
@@ -103,7 +104,7 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
     node.attributes.insert_or_assign(name, pb::PValue::string_value(storage::uuid_text(value)));
   };
   if (!TRY(graph.node(uuid))) {
-    pb::NodeRecord plan = graph.new_node(uuid, TRY(graph.label("Plan")));
+    pb::NodeRecord plan = graph.new_node(uuid, graph::labels::kPlan);
     plan.name = projection.title;
     plan.summary = projection.summary;
     set_uuid(plan, "base_plan_uuid", projection.base_plan);
@@ -117,7 +118,7 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
     const Uuid16 note_uuid = derived_uuid(
         {"kelbrant:dream:simulation:risknote:v1", uuid.view(), number, projection.risks[i]});
     if (TRY(graph.node(note_uuid))) continue;
-    pb::NodeRecord note = graph.new_node(note_uuid, TRY(graph.label("RiskNote")));
+    pb::NodeRecord note = graph.new_node(note_uuid, graph::labels::kRiskNote);
     note.name = projection.risks[i];
     set_uuid(note, "plan_uuid", uuid);
     describe(note.attributes);
@@ -131,16 +132,11 @@ graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph)
 }  // namespace
 
 Result<DreamPlan> simulate(const DreamStep& step) {
-  rivize::Txn txn = step.engine->store().begin();
-  const auto schema = TRY(step.engine->schema(txn));
-  const std::optional<uint32_t> goal_label = schema.label_id("Goal");
-  const std::optional<uint32_t> plan_label = schema.label_id("Plan");
-  if (!goal_label || !plan_label) return DreamPlan();
-  const auto is_goal = [&](const pb::NodeRecord& node) {
-    return std::ranges::count(node.labels, *goal_label) > 0;
+  const auto is_goal = [](const pb::NodeRecord& node) {
+    return graph::has_label(node, graph::labels::kGoal);
   };
-  const auto is_plan = [&](const pb::NodeRecord& node) {
-    return std::ranges::count(node.labels, *plan_label) > 0;
+  const auto is_plan = [](const pb::NodeRecord& node) {
+    return graph::has_label(node, graph::labels::kPlan);
   };
 
   std::optional<Named> goal;

@@ -276,7 +276,7 @@ void TriggerThread::remove_rows(exec::Engine& engine, std::span<const Uuid16> en
     if (!row || !*row) continue;
     batch.effects.push_back(pb::Effect::delete_trigger_sub({.sub_uuid = uuid.to_bytes()}));
   }
-  if (!batch.effects.empty()) (void)engine.commit(exec::CommitMode::kShared, batch);
+  if (!batch.effects.empty()) (void)engine.commit(exec::CommitMode::kBackground, batch);
 }
 
 void TriggerThread::run() {

@@ -99,8 +99,6 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
       writes.push_back(claim->group_id + '\0' + claim->normalized_name);
     }
   }
-  // New names get the next free numbers: two batches could give one number to different names.
-  if (!batch.interned.empty() || !batch.interned_etypes.empty()) writes.emplace_back("names");
   if (std::ranges::any_of(writes, [&](const Bytes& key) { return written_.contains(key); })) {
     return false;
   }
@@ -137,7 +135,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
 
   const auto commit = [&] {
     outcome = Outcome::kBuilt;  // it may fail before it builds anything
-    return commits_.commit(build_in);
+    return commits_.commit({}, build_in);
   };
   auto committed = commit();
   while (outcome == Outcome::kMustWait) committed = commit();

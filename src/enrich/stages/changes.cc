@@ -7,7 +7,6 @@
 #include "graph/adjacency.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
-#include "graph/own_names.h"
 #include "graph/records.h"
 #include "wire/codec.h"
 
@@ -24,8 +23,6 @@ wire::Map<std::string, pb::PValue> derived_attributes() {
 
 void StageEffects::append_to(pb::EffectsBatch& batch) && {
   std::ranges::move(effects, std::back_inserter(batch.effects));
-  for (auto& [name, id] : interned) batch.interned.insert_or_assign(name, id);
-  for (auto& [name, id] : interned_etypes) batch.interned_etypes.insert_or_assign(name, id);
 }
 
 GraphChanges::GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id,
@@ -168,29 +165,6 @@ graph::Result<> GraphChanges::put_vector(uint8_t kind, const Uuid16& element,
 void GraphChanges::claim_name(const std::string& normalized_name, const Uuid16& entity) {
   others_.push_back(pb::Effect::put_unique_entity(
       {.group_id = group_id_, .normalized_name = normalized_name, .uuid = entity.to_bytes()}));
-}
-
-graph::Result<> GraphChanges::load_schema() {
-  if (!schema_) schema_ = TRY(graph::SchemaRegistry::load(txn_, store_, shard_));
-  return {};
-}
-
-graph::Result<uint32_t> GraphChanges::label(std::string_view name) {
-  INVARIANT(std::ranges::find(graph::kOwnLabels, name) != graph::kOwnLabels.end(),
-            "the label has its id from the beginning");
-  TRY(load_schema());
-  const auto interned = schema_->intern_label(name);
-  if (interned.newly_assigned) result_.interned.insert_or_assign(name, interned.id);
-  return interned.id;
-}
-
-graph::Result<uint32_t> GraphChanges::etype(std::string_view name) {
-  INVARIANT(std::ranges::find(graph::kOwnEtypes, name) != graph::kOwnEtypes.end(),
-            "the edge type has its id from the beginning");
-  TRY(load_schema());
-  const auto interned = schema_->intern_etype(name);
-  if (interned.newly_assigned) result_.interned_etypes.insert_or_assign(name, interned.id);
-  return interned.id;
 }
 
 StageEffects GraphChanges::take(Bytes output) && {

@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "enrich/stages/effects.h"
+#include "graph/builtins/names.h"
 #include "graph/builtins/vector_kinds.h"
-#include "graph/schema.h"
 #include "graph/takeover.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
@@ -80,15 +80,10 @@ class GraphChanges {
   // The bytes of all records that were put.
   size_t size() const { return size_; }
 
-  // The numbers of names that the server itself uses (graph/own_names.h).
-  graph::Result<uint32_t> label(std::string_view name);
-  graph::Result<uint32_t> etype(std::string_view name);
-
   // The effects have nodes before edges: an edge without its nodes would be dropped.
   StageEffects take(Bytes output) &&;
 
  private:
-  graph::Result<> load_schema();
   template <typename Record>
   graph::Result<bool> put_in(std::map<Uuid16, Record>& changed, const Uuid16& uuid,
                              const std::optional<Record>& before, Record record);
@@ -101,7 +96,6 @@ class GraphChanges {
   const int64_t now_us_;
   rivize::Txn txn_;
 
-  std::optional<graph::SchemaRegistry> schema_;
   std::map<Uuid16, pb::NodeRecord> nodes_;
   std::map<Uuid16, pb::EdgeRecord> edges_;
   std::set<Uuid16> taken_over_;

@@ -82,10 +82,10 @@ Result<> write_episode(GraphChanges& changes, const Episode& episode,
   TRY(changes.put(std::move(node)));
 
   if (context.associated.empty()) return {};
-  const uint32_t etype = TRY(changes.etype("ASSOCIATED_WITH"));
   for (const Uuid16& other : context.associated) {
     if (!TRY(changes.any_node(other))) continue;
-    TRY(changes.put_link("kelbrant.enrich.associated.v1", etype, uuid, other));
+    TRY(changes.put_link("kelbrant.enrich.associated.v1", graph::etypes::kAssociatedWith, uuid,
+                         other));
   }
   return {};
 }

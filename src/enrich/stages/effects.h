@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "graph/schema.h"
 #include "wire/pb/effects.h"
 
 namespace kelbrant::enrich {
@@ -14,8 +13,6 @@ struct StageEffects {
   // What the checkpoint keeps for the next stage, in place of what `run` gave.
   Bytes output;
   std::vector<pb::Effect> effects;
-  graph::SchemaRegistry::Assignments interned;
-  graph::SchemaRegistry::Assignments interned_etypes;
 
   // Appends the effects to those that the batch has already.
   void append_to(pb::EffectsBatch& batch) &&;

@@ -13,6 +13,7 @@
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -256,7 +257,7 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
   const Uuid16 uuid = conflict_uuid(disputed);
   if (!TRY(changes.node(uuid))) {
-    pb::NodeRecord node = changes.new_node(uuid, TRY(changes.label("Conflict")));
+    pb::NodeRecord node = changes.new_node(uuid, graph::labels::kConflict);
     pb::PList facts;
     for (const std::string& fact : disputed) {
       facts.items.push_back(pb::PValue::string_value(fact));

@@ -138,7 +138,7 @@ TEST(Stages, FollowNoMergeIntoAnotherGroup) {
     batch.effects.push_back(pb::Effect::put_node(std::move(entity)));
   }
   ASSERT_THAT(batch.effects, SizeIs(2));
-  must(shard.engine().commit(exec::CommitMode::kShared, batch));
+  must(shard.engine().commit(exec::CommitMode::kBackground, batch));
   shard.advance(mine);
 
   std::set<std::string> groups;
@@ -445,7 +445,7 @@ TEST(Stages, EndTheEnrichmentOfDeletedTurns) {
     auto& [uuid, checkpoint] = turn.front();
     checkpoint.state = state;
     must(shard.engine().commit(
-        exec::CommitMode::kShared,
+        exec::CommitMode::kBackground,
         single_checkpoint_batch(shard.engine().shard(), uuid, checkpoint, kContextRetrieved, 1)));
     must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
     const auto left =
@@ -457,7 +457,7 @@ TEST(Stages, EndTheEnrichmentOfDeletedTurns) {
 TEST(Stages, ShowNoTurnWhoseCheckpointWasWiped) {
   EnrichedShard shard;
   shard.add("2021", "My secret", {.enrich_mode = pb::EnrichMode::kDisabled});
-  must(shard.engine().commit(exec::CommitMode::kShared,
+  must(shard.engine().commit(exec::CommitMode::kBackground,
                              pb::EffectsBatch{.shard_id = shard.engine().shard(),
                                               .effects = {pb::Effect::wipe_data(
                                                   {.category = pb::WipeCategory::kEnrichment})}}));
@@ -499,7 +499,7 @@ TEST(Stages, FollowEntitiesThatAreMergedMeanwhile) {
     const auto of_ada =
         std::ranges::find_if(facts, [&](const auto& fact) { return fact.src != lady; });
     must(shard.engine().commit(
-        exec::CommitMode::kShared,
+        exec::CommitMode::kBackground,
         pb::EffectsBatch{
             .shard_id = shard.engine().shard(),
             .effects = {pb::Effect::merge_entities(

@@ -13,6 +13,7 @@
 #include "exec/eval/functions.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
+#include "graph/names.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -234,11 +235,9 @@ class LabelTest final : public Expression {
     if (!value.node()) {
       return fail(ExecError::type("label check on non-node " + value.debug_text()));
     }
-    const std::vector<uint32_t>& carried = (*value.node())->record.labels;
-    return RuntimeValue(std::ranges::all_of(labels_, [&](std::string_view label) {
-      const std::optional<uint32_t> id = context.schema.label_id(label);
-      return id && std::ranges::find(carried, *id) != carried.end();
-    }));
+    const pb::NodeRecord& node = (*value.node())->record;
+    return RuntimeValue(std::ranges::all_of(
+        labels_, [&](std::string_view label) { return graph::has_label(node, label); }));
   }
 
  private:

@@ -9,8 +9,10 @@
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "exec/ops/binding.h"
+#include "exec/ops/matching.h"
 #include "exec/ops/operators.h"
 #include "graph/adjacency.h"
+#include "graph/names.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -18,15 +20,14 @@ namespace {
 using cypher::ast::Direction;
 using graph::Neighbor;
 
-// The types that a pattern lists, as this shard knows them.
+// The ids of the types that a pattern lists.
 class EdgeTypes {
  public:
-  EdgeTypes(cypher::ast::Names names, const ExecContext& context) {
+  explicit EdgeTypes(cypher::ast::Names names) {
     if (names.empty()) filters_.push_back(std::nullopt);
     for (const std::string_view name : names) {
-      const std::optional<uint32_t> id = context.schema.etype_id(name);
-      if (!id || !std::in_range<uint16_t>(*id)) continue;
-      if (std::ranges::find(filters_, *id) == filters_.end()) filters_.push_back(*id);
+      const uint16_t id = graph::etype_id(name);
+      if (std::ranges::find(filters_, id) == filters_.end()) filters_.push_back(id);
     }
   }
 
@@ -96,12 +97,14 @@ struct Hop {
   NodeRef node;
 };
 
-// Null if the caller may not see the edge or the node at its other end.
-Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor) {
+// Null if the caller may not see the edge or the node at its other end, or the edge is of another
+// type with the same id.
+Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor, cypher::ast::Names etypes) {
   NodeRef node = TRY(context.load_node(neighbor.other));
   if (!node) return Hop{};
   EdgeRef edge = TRY(context.load_edge(neighbor.edge));
   if (!edge || !context.is_visible(edge->record)) return Hop{};
+  if (!etype_matches(etypes, edge->record)) return Hop{};
   return Hop{std::move(edge), std::move(node)};
 }
 
@@ -139,7 +142,7 @@ class ExpandOp final : public Operator {
     while (at_ < neighbors_.size()) {
       const Neighbor& neighbor = neighbors_[at_++];
       if (!names_.edge.admits_edge(row, neighbor.edge)) continue;
-      Hop hop = TRY(load_hop(context, neighbor));
+      Hop hop = TRY(load_hop(context, neighbor, expand_.etypes));
       if (!hop.edge) continue;
       if (names_.path.is_new()) {
         names_.path.bind(row,
@@ -163,7 +166,7 @@ class ExpandOp final : public Operator {
       end = TRY(names_.to.bound_node(row));
       if (!end) return {};
     }
-    neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes, context),
+    neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes),
                                        expand_.direction, end ? &end->uuid : nullptr));
     return {};
   }
@@ -194,7 +197,7 @@ class VarLenExpandOp final : public Operator {
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
-    if (!std::exchange(has_started_, true)) TRY(start(context, row));
+    if (!std::exchange(has_started_, true)) TRY(start(row));
     while (true) {
       // A path is extended only when more rows than itself are asked for.
       if (const auto path = std::exchange(to_extend_, std::nullopt)) TRY(extend(context, *path));
@@ -209,10 +212,10 @@ class VarLenExpandOp final : public Operator {
   static constexpr size_t kMaxPaths = 1'000'000;
   static constexpr uint64_t kBytesPerPath = 96;  // beside what it shares with others
 
-  Result<> start(ExecContext& context, const Row& row) {
+  Result<> start(const Row& row) {
     const NodeRef start = TRY(names_.from.bound_node(row));
     if (!start) return {};
-    etypes_.emplace(expand_.etypes, context);
+    etypes_.emplace(expand_.etypes);
     queue_.push_back(names_.start_path(row, start));
     start_length_ = queue_.front().length();
     paths_ = 0;
@@ -244,7 +247,7 @@ class VarLenExpandOp final : public Operator {
       for (const Neighbor& neighbor :
            TRY(collect_neighbors(context, node, *etypes_, expand_.direction, nullptr))) {
         TRY(context.check_wanted());
-        Hop hop = TRY(load_hop(context, neighbor));
+        Hop hop = TRY(load_hop(context, neighbor, expand_.etypes));
         if (!hop.edge) continue;
         TRY(kept_.add(context.memory, memory_of(hop.edge) + memory_of(hop.node)));
         known->second.push_back(std::move(hop));

@@ -18,6 +18,7 @@
 #include "exec/ops/operators.h"
 #include "graph/ascending_lookup.h"
 #include "graph/builtins/range_indexes.h"
+#include "graph/names.h"
 #include "storage/keys.h"
 #include "storage/ordval.h"
 #include "storage/scan.h"
@@ -41,7 +42,7 @@ class UuidSeekOp final : public Operator {
     if (std::exchange(is_done_, true)) return false;
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
     NodeRef node = TRY(context.load_node(uuid));
-    if (!node || !labels_match(labels_, node->record, context)) return false;
+    if (!node || !labels_match(labels_, node->record)) return false;
     row[var_] = RuntimeValue(std::move(node));
     return true;
   }
@@ -86,7 +87,7 @@ class EdgeUuidSeekOp final : public Operator {
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
     EdgeRef edge = TRY(context.load_edge(uuid));
     if (!edge || !context.is_visible(edge->record) || !edge_.admits_edge(row, uuid)) return nullptr;
-    if (!etype_matches(etypes_, edge->record, context)) return nullptr;
+    if (!etype_matches(etypes_, edge->record)) return nullptr;
     edge_.bind(row, RuntimeValue(edge));
     return edge;
   }
@@ -211,49 +212,6 @@ class StagedNodes {
   size_t at_ = 0;
 };
 
-class AllNodesScanOp final : public Operator {
- public:
-  explicit AllNodesScanOp(Slot var) : var_(var) {}
-
-  void restart() override {
-    scan_.reset();
-    page_.clear();
-  }
-
-  Result<bool> next(ExecContext& context, Row& row) override {
-    if (!scan_) {
-      scan_.emplace(Cf::kGNode, keys::node_prefix(context.shard));
-      staged_.start(context.overlay.nodes());
-    }
-    while (true) {
-      while (!page_.at_end()) {
-        ++context.stats.records_loaded;
-        NodeRef node = TRY(page_.next(context));
-        if (!node || context.overlay.node(node->uuid)) continue;
-        row[var_] = RuntimeValue(std::move(node));
-        return true;
-      }
-      page_.clear();
-      const bool has_more =
-          TRY(scan_->next_page(context, [&](ByteView key, ByteView value) -> Result<> {
-            page_.add(TRY(uuid_of_key(key)), value);
-            return {};
-          }));
-      if (has_more) continue;
-      NodeRef node = staged_.next();
-      if (!node) return false;
-      row[var_] = RuntimeValue(std::move(node));
-      return true;
-    }
-  }
-
- private:
-  const Slot var_;
-  std::optional<PagedScan> scan_;
-  NodeRows page_;
-  StagedNodes staged_;
-};
-
 // Loads the nodes that the rows under some index prefixes name, each once. Under a prefix the rows
 // are ordered by node.
 class IndexScan {
@@ -342,22 +300,30 @@ class IndexScan {
   StagedNodes staged_;
 };
 
+// The scans that list the nodes with one of the labels, or all nodes if there are no labels. If
+// only some groups' nodes may be seen, those of others are not even looked at.
 std::vector<PagedScan> label_scans(Names labels, const ExecContext& context) {
+  std::vector<uint16_t> ids;
+  for (const std::string_view label : labels) ids.push_back(graph::label_id(label));
+  if (labels.empty()) ids.push_back(keys::kAnyLabel);
+  const auto groups = context.scope.only_groups();
   std::vector<PagedScan> scans;
-  for (const std::string_view label : labels) {
-    const std::optional<uint32_t> id = context.schema.label_id(label);
-    if (!id || !std::in_range<uint16_t>(*id)) continue;
-    scans.emplace_back(Cf::kXLabel, keys::label_prefix(context.shard, *id));
+  for (const uint16_t id : ids) {
+    if (groups.empty()) scans.emplace_back(Cf::kXLabel, keys::label_prefix(context.shard, id));
+    for (const storage::GroupDigest& group : groups) {
+      scans.emplace_back(Cf::kXGroup,
+                         keys::group_prefix(context.shard, group, storage::ElementKind::kNode, id));
+    }
   }
   return scans;
 }
 
 std::vector<NodeRef> staged_with(Names labels, ExecContext& context) {
+  if (labels.empty() || context.overlay.empty()) return context.overlay.nodes();
   std::vector<NodeRef> staged;
-  if (context.overlay.empty()) return staged;
   for (const std::string_view label : labels) {
-    const std::optional<uint32_t> id = context.schema.label_id(label);
-    if (id) std::ranges::move(context.overlay.nodes_with_label(*id), std::back_inserter(staged));
+    std::ranges::move(context.overlay.nodes_with_label(graph::label_id(label)),
+                      std::back_inserter(staged));
   }
   return staged;
 }
@@ -375,7 +341,7 @@ class LabelScanOp final : public Operator {
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
       // The running script may have changed its labels.
-      if (!labels_match(labels_, node->record, context)) continue;
+      if (!labels_match(labels_, node->record)) continue;
       row[var_] = RuntimeValue(std::move(node));
       return true;
     }
@@ -387,6 +353,52 @@ class LabelScanOp final : public Operator {
   const Slot var_;
   bool has_started_ = false;
   IndexScan scan_{IndexScan::Density::kDense};
+};
+
+class AllNodesScanOp final : public Operator {
+ public:
+  explicit AllNodesScanOp(Slot var) : var_(var), of_groups_({}, var) {}
+
+  void restart() override {
+    scan_.reset();
+    page_.clear();
+    of_groups_.restart();
+  }
+
+  Result<bool> next(ExecContext& context, Row& row) override {
+    if (!context.scope.only_groups().empty()) return of_groups_.next(context, row);
+    if (!scan_) {
+      scan_.emplace(Cf::kGNode, keys::node_prefix(context.shard));
+      staged_.start(context.overlay.nodes());
+    }
+    while (true) {
+      while (!page_.at_end()) {
+        ++context.stats.records_loaded;
+        NodeRef node = TRY(page_.next(context));
+        if (!node || context.overlay.node(node->uuid)) continue;
+        row[var_] = RuntimeValue(std::move(node));
+        return true;
+      }
+      page_.clear();
+      const bool has_more =
+          TRY(scan_->next_page(context, [&](ByteView key, ByteView value) -> Result<> {
+            page_.add(TRY(uuid_of_key(key)), value);
+            return {};
+          }));
+      if (has_more) continue;
+      NodeRef node = staged_.next();
+      if (!node) return false;
+      row[var_] = RuntimeValue(std::move(node));
+      return true;
+    }
+  }
+
+ private:
+  const Slot var_;
+  LabelScanOp of_groups_;  // for callers who may see only some groups
+  std::optional<PagedScan> scan_;
+  NodeRows page_;
+  StagedNodes staged_;
 };
 
 class RangeIndexScanOp final : public Operator {
@@ -408,7 +420,7 @@ class RangeIndexScanOp final : public Operator {
     }
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
-      if (!labels_match({&label_, 1}, node->record, context)) continue;
+      if (!labels_match({&label_, 1}, node->record)) continue;
       row[var_] = RuntimeValue(std::move(node));
       if (TRY(holds(*condition_, row, context))) return true;
     }

@@ -55,13 +55,12 @@ class VectorScan {
   Result<RuntimeValue> load(const Uuid16& uuid, ExecContext& context) const {
     if (const auto* nodes = std::get_if<plan::NodeTarget>(&target_)) {
       NodeRef node = TRY(context.load_node(uuid));
-      if (!node || !labels_match(nodes->labels, node->record, context)) return RuntimeValue();
+      if (!node || !labels_match(nodes->labels, node->record)) return RuntimeValue();
       return RuntimeValue(std::move(node));
     }
     const auto& edges = std::get<plan::EdgeTarget>(target_);
     EdgeRef edge = TRY(context.load_edge(uuid));
-    if (!edge || !etype_matches(edges.etypes, edge->record, context) ||
-        !context.is_visible(edge->record)) {
+    if (!edge || !etype_matches(edges.etypes, edge->record) || !context.is_visible(edge->record)) {
       return RuntimeValue();
     }
     // As for every pattern, both ends have to be visible too.

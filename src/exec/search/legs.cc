@@ -225,8 +225,8 @@ Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
   Leg leg{"pas", {}};
   if (!request.session) return leg;
   ExecContext& view = context.view;
-  const auto manifest =
-      TRY(graph::get_context_manifest(view.txn, view.store, view.shard, *request.session));
+  const auto manifest = TRY(graph::get_context_manifest(view.txn, view.store, view.shard,
+                                                        request.group_id, *request.session));
   if (!manifest) return leg;
 
   std::vector<Uuid16> answers;

@@ -1,7 +1,8 @@
 #include "exec/search/profile.h"
 
 #include <algorithm>
-#include <limits>
+
+#include "graph/names.h"
 
 namespace kelbrant::exec::search {
 namespace {
@@ -27,17 +28,9 @@ constexpr TraversalProfile kProfiles[] = {
     {.name = "causal", .include = kCausal, .boosts = kCausalBoosts},
 };
 
-std::optional<uint32_t> id_of(const graph::SchemaRegistry& schema, std::string_view name) {
-  const std::optional<uint32_t> id = schema.etype_id(name);
-  return id && *id <= std::numeric_limits<uint16_t>::max() ? id : std::nullopt;
-}
-
-std::unordered_set<uint32_t> ids_of(const graph::SchemaRegistry& schema,
-                                    std::span<const Name> names) {
+std::unordered_set<uint32_t> ids_of(std::span<const Name> names) {
   std::unordered_set<uint32_t> ids;
-  for (const std::string_view name : names) {
-    if (const auto id = id_of(schema, name)) ids.insert(*id);
-  }
+  for (const std::string_view name : names) ids.insert(graph::etype_id(name));
   return ids;
 }
 
@@ -58,13 +51,10 @@ std::string profile_names() {
   return names;
 }
 
-ResolvedProfile::ResolvedProfile(const TraversalProfile& profile,
-                                 const graph::SchemaRegistry& schema)
-    : exclude_(ids_of(schema, profile.exclude)) {
-  if (!profile.include.empty()) include_ = ids_of(schema, profile.include);
-  for (const auto& [name, factor] : profile.boosts) {
-    if (const auto id = id_of(schema, name)) boosts_[*id] = factor;
-  }
+ResolvedProfile::ResolvedProfile(const TraversalProfile& profile)
+    : exclude_(ids_of(profile.exclude)) {
+  if (!profile.include.empty()) include_ = ids_of(profile.include);
+  for (const auto& [name, factor] : profile.boosts) boosts_[graph::etype_id(name)] = factor;
 }
 
 std::optional<float> ResolvedProfile::boost(uint32_t etype) const {

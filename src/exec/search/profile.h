@@ -10,8 +10,6 @@
 #include <unordered_set>
 #include <utility>
 
-#include "graph/schema.h"
-
 namespace kelbrant::exec::search {
 
 struct TraversalProfile {
@@ -28,11 +26,10 @@ const TraversalProfile* resolve_profile(std::string_view name);
 // The names of all, for an error message: "default, structural, ...".
 std::string profile_names();
 
-// A profile with the ids that one shard has for its types.
+// A profile with the ids of its types.
 class ResolvedProfile {
  public:
-  // Types that the shard does not know are left out.
-  ResolvedProfile(const TraversalProfile& profile, const graph::SchemaRegistry& schema);
+  explicit ResolvedProfile(const TraversalProfile& profile);
 
   // The factor of an edge's weight; nothing if the edge is not followed.
   std::optional<float> boost(uint32_t etype) const;

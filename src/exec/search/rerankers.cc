@@ -16,6 +16,7 @@
 #include "exec/search/brief.h"
 #include "exec/search/fusion_slots.h"
 #include "graph/attributes.h"
+#include "graph/builtins/names.h"
 #include "graph/learning/access.h"
 #include "graph/text/fields.h"
 #include "index/vector/cosine.h"
@@ -186,13 +187,12 @@ Result<std::vector<RankedResult>> by_node_distance(SearchContext& context,
 
 Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
                                                       std::span<const Candidate> pool) {
-  const std::optional<uint32_t> mentions = context.view.schema.etype_id("MENTIONS");
   std::unordered_map<Uuid16, float> counts;
   for (const Candidate& candidate : pool) {
-    if (!mentions || candidate.kind == ResultKind::kEdge) continue;
+    if (candidate.kind == ResultKind::kEdge) continue;
     const Links& links = *TRY(context.links(candidate.uuid));
     counts[candidate.uuid] = std::ranges::count_if(links, [&](const Link& link) {
-      return !link.is_outgoing && link.fields.etype == *mentions;
+      return !link.is_outgoing && link.fields.etype == graph::etypes::kMentions;
     });
   }
   return ranked(pool, [&](const Candidate& candidate) {

@@ -347,7 +347,8 @@ TEST_F(SearchTest, NothingOfAnotherGroupIsFound) {
   const graph::Uuid16 session = graph::session_uuid_from_id("g1", "s1");
   shard_.put({pb::Effect::put_context_manifest(
       {.session_uuid = session.to_bytes(),
-       .manifest = pb::ContextManifest{.entries = {{.uuid = numbered_uuid(100).to_bytes()}}}})});
+       .manifest = pb::ContextManifest{.entries = {{.uuid = numbered_uuid(100).to_bytes()}}},
+       .group_id = "g1"})});
   for (const uint64_t next : {101, 110, 201, 210}) {
     shard_.put({pb::Effect::put_p_trans_m({.from_uuid = numbered_uuid(100).to_bytes(),
                                            .to_uuid = numbered_uuid(next).to_bytes(),
@@ -398,7 +399,8 @@ TEST_F(SearchTest, WhatFollowedPreviousAnswersIsSuggested) {
   shard_.put(
       {pb::Effect::put_context_manifest(
            {.session_uuid = graph::session_uuid_from_id("g1", "s1").to_bytes(),
-            .manifest = pb::ContextManifest{.entries = {{.uuid = numbered_uuid(1).to_bytes()}}}}),
+            .manifest = pb::ContextManifest{.entries = {{.uuid = numbered_uuid(1).to_bytes()}}},
+            .group_id = "g1"}),
        follow(2, 1), follow(3, 3), follow(1000, 2), follow(77, 9)});
   pb::SearchRequest more = request("", {{.kind = RetrieverKind::kPas}});
   EXPECT_THAT(found(more), IsEmpty());
@@ -434,9 +436,9 @@ TEST_F(SearchTest, SearchesFollowTheirOwnWritesWhileEverythingChanges) {
     Engine& engine = *shard_.engine();
     for (uint64_t round = 0; !is_over; ++round) {
       must(engine.vector_indexes().force_rebuild(0));
-      must(
-          engine.commit(CommitMode::kShared, {.effects = {pb::Effect::put_node(entity(
-                                                  kGroups * kRange + round, "plum", "another"))}}));
+      must(engine.commit(CommitMode::kBackground,
+                         {.effects = {pb::Effect::put_node(
+                              entity(kGroups * kRange + round, "plum", "another"))}}));
       must(engine.execute("MATCH (n:Entity) RETURN count(*)"));
     }
   });

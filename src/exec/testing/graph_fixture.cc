@@ -100,7 +100,7 @@ void GraphTest::put(const Uuid16& uuid, const Uuid16& src, uint16_t etype, const
 }
 
 ExecContext GraphTest::context(AclScope scope) const {
-  return must(ExecContext::create(*store, kShard, store->begin(), std::move(scope), params));
+  return {*store, kShard, store->begin(), std::move(scope), params};
 }
 
 std::string GraphTest::run(std::string_view script, ExecContext context) const {

@@ -13,7 +13,7 @@
 #include "graph/apply/checks.h"
 #include "graph/dedup.h"
 #include "graph/group_name.h"
-#include "graph/own_names.h"
+#include "graph/names.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
@@ -200,35 +200,16 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
   return {};
 }
 
-Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) {
+Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const {
+  constexpr size_t kMostLabels = 1000;
   for (const std::string_view name : labels) {
-    TRY(context_.check_wanted());
-    const auto [id, is_new] = context_.schema.intern_label(name);
-    if (is_new) {
-      TRY(count_new_name(id));
-      new_labels_.try_emplace(name, id);
-    }
-    if (std::ranges::find(node.labels, id) == node.labels.end()) node.labels.push_back(id);
+    if (graph::has_label(node, name)) continue;
+    graph::add_label(node, name);
+    if (node.labels.size() <= kMostLabels) continue;
+    return fail(ExecError::type(fmt::format(
+        "a node has at most {} labels: put what differs into properties", kMostLabels)));
   }
   return {};
-}
-
-Result<uint32_t> WriteRun::etype_id(std::string_view name) {
-  const auto [id, is_new] = context_.schema.intern_etype(name);
-  if (is_new) {
-    TRY(count_new_name(id));
-    new_etypes_.try_emplace(name, id);
-  }
-  return id;
-}
-
-Result<> WriteRun::count_new_name(uint32_t id) {
-  constexpr uint64_t kMost = 1000;
-  if (id > graph::kMaxCallerSchemaId) return fail(ExecError::too_many_names(graph::kNoMoreNames));
-  if (++new_names_ <= kMost) return {};
-  return fail(ExecError::too_many_names(fmt::format(
-      "a script may add {} labels and relationship types: put what differs into properties",
-      kMost)));
 }
 
 // --- Batches ---
@@ -240,7 +221,6 @@ Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::
   if (!TRY(still_holds(context.overlay, context.store, context.shard, context.txn, now))) {
     return fail(ExecError::changed_meanwhile());
   }
-  context.schema = TRY(graph::SchemaRegistry::load(now, context.store, context.shard));
   context.txn = std::move(now);
   return {};
 }
@@ -294,8 +274,6 @@ Bytes WriteRun::chunk_id(const Blake3Digest& rows) {
 
 Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()> stage) {
   KeptMemory outside_memory = std::exchange(staged_memory_, {});
-  const auto outside_labels = new_labels_;
-  const auto outside_etypes = new_etypes_;
   const size_t created = summary.created_uuids.size();
   const bool matched = summary.matched_not_created;
   const std::set<std::string> groups = groups_;
@@ -304,7 +282,6 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
     summary.created_uuids.resize(created);
     summary.matched_not_created = matched;
     groups_ = groups;
-    TRY(assign_again(outside_labels, outside_etypes));
     if (const auto reply = TRY(find_reply(context_.txn, request_id))) {
       if (reply->request) groups_.insert(reply->request->group_id);
       return {};
@@ -327,23 +304,6 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
   }));
   staged_memory_ = std::move(outside_memory);
   return begin_anew(context_, target_, WriteGate::kPatience);
-}
-
-// For names that got an id before the chunk and are not stored yet. Fails if others have used the
-// id.
-Result<> WriteRun::assign_again(const Assignments& labels, const Assignments& etypes) {
-  new_labels_ = labels;
-  new_etypes_ = etypes;
-  // In the order of their ids, as each name is given the next free one.
-  using Intern = decltype(&graph::SchemaRegistry::intern_label);
-  std::map<uint32_t, std::pair<std::string_view, Intern>> names;
-  for (const auto& [name, id] : labels) names[id] = {name, &graph::SchemaRegistry::intern_label};
-  for (const auto& [name, id] : etypes) names[id] = {name, &graph::SchemaRegistry::intern_etype};
-  for (const auto& [id, named] : names) {
-    const auto& [name, intern] = named;
-    if ((context_.schema.*intern)(name).id != id) return fail(ExecError::changed_meanwhile());
-  }
-  return {};
 }
 
 Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
@@ -383,14 +343,12 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   // A request with an id stores its answer even if it changes nothing. Otherwise a repetition might
   // find something to change.
   const bool keeps_answer = answer && !target_.request.id.empty();
-  if (staged.empty() && new_labels_.empty() && new_etypes_.empty() && !keeps_answer) return {};
+  if (staged.empty() && !keeps_answer) return {};
   pb::EffectsBatch batch{
       .shard_id = context_.shard,
       .request_id = request_id.empty() ? storage::random_uuid().to_bytes() : request_id,
       .created_at_us = std::max<int64_t>(Clock::system().now_us(), 0),
-      .interned = std::exchange(new_labels_, {}),
-      .effects = staged.effects(),
-      .interned_etypes = std::exchange(new_etypes_, {})};
+      .effects = staged.effects()};
   if (const Request& request = target_.request; !request.id.empty()) {
     batch.request = {.group_id = group_of_request(staged), .digest = request.digest};
     if (answer && request.encode) batch.request->answer = request.encode(*answer);
@@ -414,12 +372,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   }
   TRY(end_enrichment(staged, batch));
   const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
-  if (const graph::ApplyOutcome& outcome = outcomes.front(); !outcome) {
-    const bool is_refused = outcome.error().kind() == graph::ApplyError::Kind::kRejected;
-    if (is_refused && TRY(names_have_changed())) return fail(ExecError::changed_meanwhile());
-    return fail(outcome.error());
-  }
-  last_applied_index_ = outcomes.front()->applied_index;
+  last_applied_index_ = TRY(outcomes.front()).applied_index;
   ++batches_applied_;
   return {};
 }
@@ -433,16 +386,6 @@ Result<> WriteRun::end_enrichment(const Overlay& staged, pb::EffectsBatch& batch
     if (end) batch.effects.push_back(*std::move(end));
   }
   return {};
-}
-
-// A script's batch is refused if the id of a new label or type was given to another name meanwhile:
-// by an edge that arrived from another shard, or by a writer that has overtaken the script.
-Result<bool> WriteRun::names_have_changed() const {
-  rivize::Txn now = context_.store.begin();
-  const auto names = [&](rivize::Txn& txn) {
-    return graph::SchemaRegistry::load(txn, context_.store, context_.shard);
-  };
-  return TRY(names(context_.txn)).to_schema_map() != TRY(names(now)).to_schema_map();
 }
 
 }  // namespace kelbrant::exec

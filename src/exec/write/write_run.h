@@ -28,7 +28,6 @@
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
 #include "graph/apply/effects_applier.h"
-#include "graph/schema.h"
 
 namespace kelbrant::exec {
 
@@ -65,10 +64,7 @@ class WriteRun {
 
   Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
 
-  // A name that is new to the shard is given an id. Fails if a script adds very many names: they
-  // should be property values.
-  Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels);
-  Result<uint32_t> etype_id(std::string_view name);
+  Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const;
 
   // --- Batches ---
 
@@ -98,8 +94,6 @@ class WriteRun {
   uint32_t batches_applied() const { return batches_applied_; }
 
  private:
-  using Assignments = graph::SchemaRegistry::Assignments;
-
   Result<> may_change(ByteView acl_tag, std::string_view group_id) const;
   template <typename Other>
   Result<> may_share_uuid(const std::optional<Other>& other) const;
@@ -113,25 +107,17 @@ class WriteRun {
   template <typename Ref>
   Result<> keep(const Ref& staged, const Overlay::Staged<Ref>* before);
   Result<std::optional<uint32_t>> target_shard(const EdgeRef& before, const pb::EdgeRecord& edge);
-  Result<> count_new_name(uint32_t id);
   Result<std::optional<pb::DedupEntry>> find_reply(rivize::Txn& txn, ByteView request_id) const;
   Bytes chunk_id(const Blake3Digest& rows);
   std::string group_of_request(const Overlay& staged);
   Result<> commit(const Overlay& staged, const Bytes& request_id, const ExecOutcome* answer);
-  Result<> assign_again(const Assignments& labels, const Assignments& etypes);
   Result<> end_enrichment(const Overlay& staged, pb::EffectsBatch& batch) const;
-  Result<bool> names_have_changed() const;
 
   const WriteTarget target_;
   ExecContext& context_;
   // What the script has staged outside of the chunk that is running; null outside of chunks.
   const Overlay* outside_ = nullptr;
   KeptMemory staged_memory_;  // of what the overlay holds
-
-  // Ids assigned since the last batch; the next batch stores them.
-  Assignments new_labels_;
-  Assignments new_etypes_;
-  uint64_t new_names_ = 0;  // of the whole script
 
   uint64_t calls_ = 0;
   std::map<Blake3Digest, uint64_t> chunks_;  // how often each has come

@@ -12,8 +12,7 @@ namespace {
 // Everything but the marker, in the caller's transaction.
 Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
                                       uint64_t index, const pb::EffectsBatch& batch,
-                                      const Tokenizer& tokenizer, SchemaCache& schemas,
-                                      IncidenceMemory& verified) {
+                                      const Tokenizer& tokenizer, IncidenceMemory& verified) {
   if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
   const bool is_cleanup =
       batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
@@ -32,16 +31,12 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
       return *reply;
     }
   }
-  TRY(SchemaRegistry::persist_interned(txn, store, shard, batch.interned, batch.interned_etypes));
-
-  SchemaRegistry schema = TRY(schemas.load(txn, store, shard));
   ApplyContext ctx{.txn = txn,
                    .store = store,
                    .shard = shard,
                    .write_origin = batch.write_origin,
                    .log_index = index,
                    .tokenizer = tokenizer,
-                   .schema = schema,
                    .verified = verified};
   for (const pb::Effect& effect : batch.effects) {
     if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());
@@ -66,8 +61,8 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   // This isolation level has no conflicts. Other threads of this node write some of the same rows,
   // as when a search counts its hits, and a failed commit would stop the shard.
   rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
-  const ApplyReply reply = TRY(
-      apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, schemas_, verified_));
+  const ApplyReply reply =
+      TRY(apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, verified_));
   TRY(write_applied_marker(txn, store, shard, marker));
   TRY(feed_.commit(txn, store, marker.index));
   return reply;

@@ -34,7 +34,6 @@ class StateMachine {
 
  private:
   const Tokenizer tokenizer_{};
-  SchemaCache schemas_;
   IncidenceMemory verified_;
   Feed feed_;
 };

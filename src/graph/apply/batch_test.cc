@@ -63,21 +63,12 @@ TEST_F(BatchTest, ABatchThatFailsAnywhereChangesNothing) {
   };
   EXPECT_EQ(attempt({.effects = {put_entity(kBob, "Bob"), put_entity(kAda, "Eve"), {}}}),
             "effect has no op set");
-  EXPECT_EQ(attempt({.interned = {{"Robot", 300}},
-                     .effects = {put_entity(kBob, "Bob"),
+  EXPECT_EQ(attempt({.effects = {put_entity(kBob, "Bob"),
                                  pb::Effect::delete_trigger_sub({.sub_uuid = "x"})}}),
             "invalid effects batch: uuid is not 16 bytes");
   EXPECT_EQ(attempt({.write_origin = pb::WriteOrigin{3}}), "unknown write origin: 3");
   EXPECT_EQ(error_text(apply_at(50, {.shard_id = 9})),
             "batch shard_id 9 does not match target shard 7");
-}
-
-TEST_F(BatchTest, AnIdBelongsToTheNameThatCameFirst) {
-  EXPECT_OK(log.apply({.interned_etypes = {{"mentors", 600}}}));
-  EXPECT_EQ(error_kind(log.apply({.interned_etypes = {{"teaches", 600}}})),
-            GraphError::Kind::kInvalidBatch);
-  rivize::Txn txn = store->begin();
-  EXPECT_EQ(must(SchemaRegistry::load(txn, *store, kShard)).etype_name(600), "mentors");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "graph/apply/checks.h"
 #include "graph/apply/edges/incidence.h"
+#include "graph/builtins/names.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
 #include "wire/codec.h"
@@ -70,7 +71,7 @@ Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node)
 
 Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
   if (edge.group_id.empty()) return {};
-  const bool is_refinement = ctx.schema.etype_name(edge.etype) == "REFINES";
+  const bool is_refinement = edge.etype == etypes::kRefines;
   const uint64_t connected = is_refinement ? 0 : TRY(count_newly_connected(ctx, edge, side));
   auto counters = TRY(get_coherence_counters(ctx.txn, ctx.store, ctx.shard, edge.group_id));
   if (is_refinement) ++counters.duplication_count;

@@ -9,7 +9,6 @@
 
 #include "graph/apply/budget.h"
 #include "graph/apply/edges/incidence_memory.h"
-#include "graph/schema.h"
 #include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
@@ -24,9 +23,6 @@ struct ApplyContext {
   const pb::WriteOrigin write_origin;
   const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
   const Tokenizer& tokenizer;
-
-  // The shard's names, the batch's own included. A landed mirror may add to them.
-  SchemaRegistry& schema;
 
   // Nodes whose incidence summaries were checked by earlier batches or preflight checks.
   IncidenceMemory& verified;

@@ -39,6 +39,7 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors 
   TRY(put_edge_history(ctx, edge, {storage::EdgeState::kTombstoned, roles, ends}));
 
   TRY(delete_range_entries(ctx, index_entries_for_edge(ctx.shard, record)));
+  TRY(maintain_lists(ctx, edge, record, {}));
   TRY(maintain_element_postings(ctx, edge, &record, {}));
   if (vectors == EdgeVectors::kRemove) TRY(delete_all_vectors(ctx, edge));
   TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
@@ -64,7 +65,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   }
 
   TRY(delete_range_entries(ctx, index_entries_for_node(ctx.shard, record)));
-  TRY(maintain_labels(ctx, node, record.labels, {}));
+  TRY(maintain_lists(ctx, node, record, {}));
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
   TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));

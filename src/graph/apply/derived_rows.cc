@@ -44,6 +44,36 @@ std::vector<T> difference(const std::vector<T>& from, const std::vector<T>& what
   return rest;
 }
 
+// The lists of a group that an element is on.
+using GroupLists = std::vector<std::pair<storage::GroupDigest, uint16_t>>;
+
+GroupLists group_lists(const pb::NodeRecord& node, std::span<const uint16_t> labels) {
+  if (node.uuid.empty()) return {};
+  const storage::GroupDigest group = storage::group_digest(node.group_id);
+  GroupLists lists{{group, keys::kAnyLabel}};
+  for (const uint16_t label : labels) {
+    if (label != keys::kAnyLabel) lists.emplace_back(group, label);
+  }
+  return lists;
+}
+
+GroupLists group_lists(const pb::EdgeRecord& edge) {
+  if (edge.edge_uuid.empty()) return {};
+  return {{storage::group_digest(edge.group_id), keys::kAnyLabel}};
+}
+
+Result<> maintain_group(ApplyContext& ctx, storage::ElementKind kind, const Uuid16& element,
+                        const GroupLists& before, const GroupLists& after) {
+  rivize::ColumnFamily& rows = ctx.store[Cf::kXGroup];
+  for (const auto& [group, label] : difference(before, after)) {
+    TRY(ctx.txn.remove(rows, keys::group_key(ctx.shard, group, kind, label, element)));
+  }
+  for (const auto& [group, label] : difference(after, before)) {
+    TRY(ctx.txn.put(rows, keys::group_key(ctx.shard, group, kind, label, element), {}));
+  }
+  return {};
+}
+
 // Whether the version has been added to the totals of its field.
 Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef version) {
   const std::optional<uint8_t> field = fields::field_of(version);
@@ -94,19 +124,30 @@ Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {
   return ctx.txn.remove(docids, reverse);
 }
 
-Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
-                         std::span<const uint32_t> after) {
-  if (std::ranges::equal(before, after)) return {};
-  const std::vector<uint16_t> old_labels = TRY(label_set(before));
-  const std::vector<uint16_t> new_labels = TRY(label_set(after));
+Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,
+                        const pb::NodeRecord& after) {
+  if (before.uuid == after.uuid && before.group_id == after.group_id &&
+      before.labels == after.labels) {
+    return {};
+  }
+  const std::vector<uint16_t> old_labels = TRY(label_set(before.labels));
+  const std::vector<uint16_t> new_labels = TRY(label_set(after.labels));
   rivize::ColumnFamily& rows = ctx.store[Cf::kXLabel];
   for (const uint16_t label : difference(old_labels, new_labels)) {
-    TRY(ctx.txn.remove(rows, keys::label_key(ctx.shard, label, node)));
+    TRY(ctx.txn.remove(rows, keys::label_key(ctx.shard, label, uuid)));
   }
   for (const uint16_t label : difference(new_labels, old_labels)) {
-    TRY(ctx.txn.put(rows, keys::label_key(ctx.shard, label, node), {}));
+    TRY(ctx.txn.put(rows, keys::label_key(ctx.shard, label, uuid), {}));
   }
-  return {};
+  return maintain_group(ctx, storage::ElementKind::kNode, uuid, group_lists(before, old_labels),
+                        group_lists(after, new_labels));
+}
+
+Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeRecord& before,
+                        const pb::EdgeRecord& after) {
+  if (before.edge_uuid == after.edge_uuid && before.group_id == after.group_id) return {};
+  return maintain_group(ctx, storage::ElementKind::kEdge, uuid, group_lists(before),
+                        group_lists(after));
 }
 
 Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,

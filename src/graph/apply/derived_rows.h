@@ -24,8 +24,11 @@ Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, Ele
 // Both rows of an element's docid, if it has one.
 Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element);
 
-Result<> maintain_labels(ApplyContext& ctx, const Uuid16& node, std::span<const uint32_t> before,
-                         std::span<const uint32_t> after);
+// The rows that list nodes by label, and nodes and edges by group. A record without a uuid is none.
+Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,
+                        const pb::NodeRecord& after);
+Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeRecord& before,
+                        const pb::EdgeRecord& after);
 
 // From the episodes to the edges that they contributed to.
 Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,

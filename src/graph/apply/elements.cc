@@ -58,9 +58,7 @@ Result<> queue_mirrors(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeReco
   if (old_shard && old_shard != new_shard) {
     TRY(mirror_out(ctx, edge_deletion_mirror(*old_shard, uuid)));
   }
-  if (!new_shard) return {};
-  const std::string_view etype_name = ctx.schema.etype_name(after.etype).value_or("");
-  return mirror_out(ctx, inverse_edge_mirror(*new_shard, after, etype_name));
+  return new_shard ? mirror_out(ctx, inverse_edge_mirror(*new_shard, after)) : Result<>();
 }
 
 }  // namespace
@@ -76,7 +74,7 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
 
   TRY(apply_range_diff(ctx, index_entries_for_node(ctx.shard, before),
                        index_entries_for_node(ctx.shard, node)));
-  TRY(maintain_labels(ctx, uuid, before.labels, node.labels));
+  TRY(maintain_lists(ctx, uuid, before, node));
   TRY(maintain_element_postings(ctx, uuid, &before, &node));
   TRY(ctx.txn.put(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, uuid), encoded));
   TRY(maintain_pack_record_index(ctx, ElementKind::kNode, uuid, tag_of(stored), node.acl_tag));
@@ -125,6 +123,7 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
 
   TRY(apply_range_diff(ctx, index_entries_for_edge(ctx.shard, before),
                        index_entries_for_edge(ctx.shard, edge)));
+  TRY(maintain_lists(ctx, uuid, before, edge));
   TRY(maintain_element_postings(ctx, uuid, &before, &edge));
   TRY(ctx.txn.put(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, uuid), encoded));
   TRY(maintain_pack_record_index(ctx, ElementKind::kEdge, uuid, tag_of(stored), edge.acl_tag));

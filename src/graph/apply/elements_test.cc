@@ -199,7 +199,6 @@ TEST_F(Elements, TheShardOfTheTargetIsToldOfEveryVersion) {
     const pb::EdgeRecord* copy = row.mirror.effect->op.put_edge();
     if (copy) {
       EXPECT_EQ(copy->dst_shard, std::nullopt);
-      EXPECT_EQ(row.mirror.etype_name, "RELATES_TO");
     } else {
       EXPECT_EQ(row.mirror.effect->op.delete_edge()->edge_uuid, kEve.to_bytes());
     }
@@ -269,14 +268,11 @@ TEST_F(Elements, CreatingThemCountsForTheCoherenceOfTheGroup) {
       .node_count = 3, .orphan_count = 3, .conf_mean = 0.75, .conf_m2 = 0.125, .conf_n = 2};
   EXPECT_EQ(counters(), expected);
 
-  ASSERT_OK(in_batch(*store, [](ApplyContext& ctx) {
-    return SchemaRegistry::persist_interned(ctx.txn, ctx.store, kShard, {}, {{"REFINES", 6}});
-  }));
   const auto etype = [](pb::EdgeRecord edge, uint32_t id) {
     edge.etype = id;
     return edge;
   };
-  ASSERT_OK(put(etype(fact(numbered_uuid(1), kAda, kBob), 6)));
+  ASSERT_OK(put(etype(fact(numbered_uuid(1), kAda, kBob), etypes::kRefines)));
   expected.duplication_count = 1;
   EXPECT_EQ(counters(), expected);
 

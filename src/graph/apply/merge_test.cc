@@ -94,8 +94,8 @@ TEST_F(Merging, EveryKindOfEdgeMovesWithItsRows) {
   const auto edge_rows = [](const Store& store) {
     storage::ShardRows rows = live_rows(store);
     std::erase_if(rows, [](const auto& row) {
-      static const std::set<Cf> kOfNodes = {Cf::kGNode, Cf::kXLabel, Cf::kXRange, Cf::kTPost,
-                                            Cf::kTStat};
+      static const std::set<Cf> kOfNodes = {Cf::kGNode,  Cf::kXLabel, Cf::kXGroup,
+                                            Cf::kXRange, Cf::kTPost,  Cf::kTStat};
       return kOfNodes.contains(row.first.first);
     });
     return rows;

@@ -5,7 +5,6 @@
 #include "graph/apply/authorize.h"
 #include "graph/apply/packs/batches.h"
 #include "graph/apply/packs/receipts.h"
-#include "graph/own_names.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -26,16 +25,13 @@ Result<> preflight_normal_batch(const Store& store, uint32_t shard, const pb::Ef
                                 IncidenceMemory& verified) {
   TRY(check_boundary(shard, batch, pb::WriteOrigin::kNormal));
   rivize::Txn txn = store.begin();
-  TRY(check_new_names(txn, store, shard, batch));
   const Tokenizer tokenizer{};
-  SchemaRegistry schema = SchemaRegistry::seeded();
   ApplyContext ctx{.txn = txn,
                    .store = store,
                    .shard = shard,
                    .write_origin = batch.write_origin,
                    .log_index = 0,
                    .tokenizer = tokenizer,
-                   .schema = schema,
                    .verified = verified};
   for (const pb::Effect& effect : batch.effects) {
     if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());

@@ -105,9 +105,9 @@ Result<> put_dream_job(ApplyContext& ctx, const pb::PutDreamJob& effect) {
 
 Result<> put_context_manifest(ApplyContext& ctx, const pb::PutContextManifest& effect) {
   const Uuid16 session = TRY(checked_uuid(effect.session_uuid));
-  const auto* manifest = TRY(required(effect.manifest, "put_context_manifest has no manifest"));
-  return put_record(ctx, Cf::kContextManifest, keys::context_manifest_key(ctx.shard, session),
-                    *manifest);
+  TRY(required(effect.manifest, "put_context_manifest has no manifest"));
+  return put_record(ctx, Cf::kContextManifest, manifest_key(ctx.shard, effect.group_id, session),
+                    effect);
 }
 
 Result<> put_p_trans_m(ApplyContext& ctx, const pb::PutPTransM& effect) {

@@ -4,6 +4,7 @@
 
 #include "graph/apply/attributes.h"
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/learning/transitions.h"
 #include "graph/records.h"
 
 namespace kelbrant::graph {
@@ -37,8 +38,10 @@ TEST_F(RowEffects, EachMessageBecomesItsRow) {
        shard + "\xff" + group, ""},
       {Effect::put_dream_job({.job_uuid = a, .job = pb::DreamJob()}), Cf::kDreamJobs, shard + a,
        ""},
-      {Effect::put_context_manifest({.session_uuid = a, .manifest = pb::ContextManifest()}),
-       Cf::kContextManifest, shard + a, ""},
+      {Effect::put_context_manifest(
+           {.session_uuid = a, .manifest = pb::ContextManifest(), .group_id = "g"}),
+       Cf::kContextManifest, manifest_key(kShard, "g", kAda).to_bytes(),
+       hex_bytes("0a 10") + a + hex_bytes("12 00 1a 01 67")},
       {Effect::put_p_trans_m({.from_uuid = a, .to_uuid = b, .count = 300}), Cf::kPTransM,
        shard + a + b, hex_bytes("ac 02")},
       {Effect::put_fusion_weights({.group_id = "g", .weights = pb::FusionWeights()}), Cf::kFusionW,

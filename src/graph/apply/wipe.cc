@@ -11,6 +11,7 @@
 #include "graph/apply/packs/records.h"
 #include "graph/apply/vectors.h"
 #include "graph/apply/wipe_rows.h"
+#include "graph/learning/transitions.h"
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -60,9 +61,7 @@ Result<> delete_shard_rows(ApplyContext& ctx, std::initializer_list<Cf> families
 }
 
 Result<> wipe_session(ApplyContext& ctx, const Uuid16& session) {
-  TRY(delete_prefix_streaming(ctx, Cf::kSessionBuffer, keys::session_prefix(ctx.shard, session)));
-  return ctx.txn.remove(ctx.store[Cf::kContextManifest],
-                        keys::context_manifest_key(ctx.shard, session));
+  return delete_prefix_streaming(ctx, Cf::kSessionBuffer, keys::session_prefix(ctx.shard, session));
 }
 
 // Deletes one group's checkpoints. `visit` gets each of their sessions only once: scanning a
@@ -159,6 +158,7 @@ Result<> wipe_one_group(ApplyContext& ctx, std::string_view group_id) {
   const storage::GroupDigest digest = storage::group_digest(group_id);
   TRY(ctx.txn.remove(ctx.store[Cf::kCoherence], keys::coherence_key(ctx.shard, digest)));
   TRY(ctx.txn.remove(ctx.store[Cf::kFusionW], keys::fusion_w_key(ctx.shard, digest)));
+  TRY(delete_prefix_streaming(ctx, Cf::kContextManifest, manifest_prefix(ctx.shard, group_id)));
   TRY(delete_prefix_streaming(ctx, Cf::kXRange, keys::unique_entity_prefix(ctx.shard, group_id)));
   TRY(wipe_where(ctx, Cf::kTrigSubs, all, [&](ByteView, ByteView value) -> Result<Row> {
     const auto subscription = TRY(wire::decode<pb::TriggerSub>(value));
@@ -208,7 +208,7 @@ Result<> wipe_every_group(ApplyContext& ctx) {
             Cf::kXRange,          Cf::kTPost,   Cf::kTStat,    Cf::kSessionBuffer, Cf::kChallenges,
             Cf::kDDocid,          Cf::kStats,   Cf::kRefIndex, Cf::kCoherence,     Cf::kPTrans,
             Cf::kContextManifest, Cf::kPTransM, Cf::kPCoact,   Cf::kFusionW,       Cf::kTrigSubs,
-            Cf::kOrdTree}));
+            Cf::kOrdTree,         Cf::kXGroup}));
   TRY(wipe_vectors(ctx, {}));
   return delete_shard_rows(ctx, {Cf::kVHnsw});
 }

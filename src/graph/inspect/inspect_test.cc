@@ -44,7 +44,7 @@ TEST_F(Counting, RowsAreCountedForOneShardWithoutItsBookkeeping) {
     expected.emplace(family.name, 1);
   }
   for (const char* name : {"s_outbox", "s_meta", "s_dedup", "m_state", "delegations",
-                           "g_edge_incidence", "enrich_pending", "pack_index"}) {
+                           "g_edge_incidence", "enrich_pending", "pack_index", "x_group"}) {
     expected.erase(name);
   }
   EXPECT_EQ(must(count_all_cf_rows(*store, kShard)), expected);

@@ -45,6 +45,10 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
                                Uuid16::from_bytes(record.dst).value()};
   rivize::ColumnFamily& incidence = store[Cf::kGEdgeIncidence];
   TRY(txn.put(store[Cf::kGEdge], keys::edge_key(shard, edge), wire::encode(record)));
+  TRY(txn.put(store[Cf::kXGroup],
+              keys::group_key(shard, storage::group_digest(record.group_id),
+                              storage::ElementKind::kEdge, keys::kAnyLabel, edge),
+              {}));
   TRY(txn.put(incidence, keys::edge_incidence_key(shard, edge),
               keys::edge_incidence_value({roles, ends})));
   TRY(txn.put(incidence, keys::edge_history_key(shard, edge),

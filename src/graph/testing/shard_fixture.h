@@ -30,6 +30,8 @@ class ShardTest : public testing::Test {
   void put_node(const Uuid16& uuid, pb::NodeRecord node = {}) const {
     node.uuid = uuid.to_bytes();
     put_record(Cf::kGNode, keys::node_key(kShard, uuid), node);
+    store.put(Cf::kXGroup, keys::group_key(kShard, storage::group_digest(node.group_id),
+                                           storage::ElementKind::kNode, keys::kAnyLabel, uuid));
   }
 
   void put_edge(const pb::EdgeRecord& edge,

@@ -17,12 +17,6 @@ PackExportError PackExportError::limit_exceeded(std::string_view limit, uint64_t
                       most)};
 }
 
-PackExportError PackExportError::unknown_schema(std::string_view kind, uint32_t id) {
-  return {StatusCode::kInternal,
-          fmt::format("logical pack export: stored record references unknown schema {} id {}", kind,
-                      id)};
-}
-
 PackExportError PackExportError::scope_crossing() {
   return {StatusCode::kPermissionDenied, "selected pack content crosses visibility"};
 }

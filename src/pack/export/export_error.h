@@ -21,7 +21,6 @@ class PackExportError {
   }
   static PackExportError invalid_stored(std::string_view field);
   static PackExportError limit_exceeded(std::string_view limit, uint64_t observed, uint64_t most);
-  static PackExportError unknown_schema(std::string_view kind, uint32_t id);
   // Names no record, since the caller may not be allowed to know of it.
   static PackExportError scope_crossing();
 

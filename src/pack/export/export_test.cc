@@ -6,7 +6,7 @@
 
 #include "base/text/hex.h"
 #include "graph/builtins/names.h"
-#include "graph/schema.h"
+#include "graph/names.h"
 #include "graph/testing/shard_fixture.h"
 #include "pack/export/logical_scope.h"
 #include "pack/export/projection.h"
@@ -27,15 +27,6 @@ pb::PValue text(std::string value) { return pb::PValue::string_value(std::move(v
 
 class ExportTest : public graph::ShardTest {
  protected:
-  static constexpr uint32_t kProcedure = 6, kLikes = 7;  // names of the shard's own
-
-  ExportTest() {
-    in_txn([](auto& txn, const auto& store, uint32_t shard) {
-      return graph::SchemaRegistry::persist_interned(txn, store, shard, {{"Procedure", kProcedure}},
-                                                     {{"LIKES", kLikes}});
-    });
-  }
-
   void node(uint64_t number, std::vector<uint32_t> labels, Attributes attributes = {},
             std::string group = "g") {
     const std::string name = "n" + std::to_string(number);
@@ -48,9 +39,11 @@ class ExportTest : public graph::ShardTest {
   }
 
   void edge(uint64_t number, uint64_t from, uint64_t to, std::vector<uint64_t> episodes = {},
-            uint16_t type = graph::etypes::kRelatesTo) {
-    pb::EdgeRecord record = graph::edge_record(
-        numbered_uuid(number), EdgeEnds{numbered_uuid(from), type, numbered_uuid(to)});
+            std::string_view type = "RELATES_TO") {
+    pb::EdgeRecord record =
+        graph::edge_record(numbered_uuid(number),
+                           EdgeEnds{numbered_uuid(from), graph::etype_id(type), numbered_uuid(to)});
+    graph::set_etype(record, type);
     record.fact = "fact " + std::to_string(number);
     record.group_id = "g";
     record.acl_tag = AclTag::group_for("g").to_bytes();
@@ -62,7 +55,7 @@ class ExportTest : public graph::ShardTest {
 
   ExportResult<PackContent> run(const PackSelection& selection) {
     return in_txn([&](auto& txn, const auto& store, uint32_t shard) {
-      return export_logical_scope(txn, store, shard, graph::AclScope::of_group("g"), selection);
+      return export_logical_scope(txn, store, shard, "g", selection);
     });
   }
 
@@ -87,7 +80,7 @@ class ExportTest : public graph::ShardTest {
 TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(1, {graph::labels::kEntity});
   node(2, {graph::labels::kEntity});
-  node(3, {kProcedure});
+  node(3, {graph::labels::kProcedure});
   node(4, {graph::labels::kEntity}, {}, "other");
   node(5, {graph::labels::kEntity}, {{"superseded_by", text("another")}});
   node(10, {graph::labels::kEpisodic},
@@ -95,8 +88,8 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(11, {graph::labels::kEpisodic}, {{"content", text("said in private")}});
   edge(20, 1, 2, {10, 11, 99});  // episode 99 is a plain turn without a node
   edge(21, 2, 3);
-  edge(22, 2, 2, {}, kLikes);
-  edge(23, 1, 11, {}, graph::etypes::kMentions);
+  edge(22, 2, 2, {}, "LIKES");
+  edge(23, 1, 11, {}, "MENTIONS");
   edge(24, 10, 11);  // by a dream
 
   EXPECT_EQ(exported(of({kEntityTopic})), (Numbers{{1, 2}, {}, {}}));
@@ -226,7 +219,7 @@ TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   node.attributes["origin_actor_id"] = text("ada");
   node.attributes["origin_source_class"] = pb::PValue::int_value(-3);
   node.attributes["authored_tx_at_us"] = pb::PValue::timestamp_us(5);
-  const pb::PackNode projected = must(project_node(node, "id", graph::SchemaRegistry::seeded()));
+  const pb::PackNode projected = must(project_node(node, "id"));
   EXPECT_EQ(projected, (pb::PackNode{.local_id = "id",
                                      .labels = {"Entity"},
                                      .properties = {{"kept", pb::PackValue::string_value("x")}},
@@ -245,7 +238,6 @@ TEST(Projection, LeavesOutWhatNoPackCanHold) {
   };
   pb::NodeRecord node{
       .uuid = Bytes(16, 'u'),
-      .labels = {7, 8},
       .name = "Zoe\u0308",
       .attributes = {{"deep", nested(47)},
                      {"e\u0301", text("e\u0301")},
@@ -254,9 +246,8 @@ TEST(Projection, LeavesOutWhatNoPackCanHold) {
                      {"nan", PValue::float_value(std::nan(""))},
                      {"nans", PValue::list_value({{PValue::float_value(std::nan(""))}})},
                      {"null", PValue::null_value(false)}}};
-  const auto schema =
-      graph::SchemaRegistry::from_schema_map({.labels = {{"Cafe\u0301", 7}, {"Caf\u00e9", 8}}});
-  pb::PackNode projected = must(project_node(node, Bytes(16, 'i'), schema));
+  for (const std::string_view label : {"Cafe\u0301", "Caf\u00e9"}) graph::add_label(node, label);
+  pb::PackNode projected = must(project_node(node, Bytes(16, 'i')));
   EXPECT_EQ(projected,
             (pb::PackNode{.local_id = Bytes(16, 'i'),
                           .labels = {"Caf\u00e9"},
@@ -265,7 +256,7 @@ TEST(Projection, LeavesOutWhatNoPackCanHold) {
                                          {"\u00e9", PackValue::string_value("\u00e9")}}}));
   EXPECT_EQ(make_canonical(projected), false);
   node.attributes = {{"deep", nested(46)}};
-  EXPECT_EQ(must(project_node(node, "id", schema)).properties.size(), 1);
+  EXPECT_EQ(must(project_node(node, "id")).properties.size(), 1);
 }
 
 TEST(Projection, RefusesWhatIsNoProperCitation) {

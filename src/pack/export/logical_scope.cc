@@ -13,9 +13,10 @@
 #include <fmt/format.h>
 
 #include "base/text/text.h"
+#include "graph/acl.h"
 #include "graph/ascending_lookup.h"
-#include "graph/builtins/names.h"
-#include "graph/schema.h"
+#include "graph/names.h"
+#include "graph/records.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"
 #include "pack/format/canonical_form.h"
@@ -43,7 +44,6 @@ enum class Standing : uint8_t {
   kOther,    // of labels that packs don't know
   kPrivate,  // part of a conversation, or of an agent's own plans
   kRefined,  // knowledge
-  kUnknown,  // a label has no name
 };
 
 std::optional<pb::PackContentCategory> category_of_label(std::string_view label) {
@@ -85,14 +85,13 @@ class TopicMatcher {
 class ScopeExport {
  public:
   ScopeExport(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-              const graph::AclScope& scope, const PackSelection& selection,
-              graph::SchemaRegistry schema)
+              std::string_view group_id, const PackSelection& selection)
       : txn_(txn),
         store_(store),
         shard_(shard),
-        scope_(scope),
+        group_id_(group_id),
+        scope_(graph::AclScope::of_group(group_id)),
         selection_(selection),
-        schema_(std::move(schema)),
         topic_(selection.topic) {}
 
   ExportResult<PackContent> run() && {
@@ -119,7 +118,6 @@ class ScopeExport {
  private:
   struct Node {
     Uuid16 id;
-    uint32_t unknown_label = 0;  // of one whose standing is unknown
     uint32_t citation_size = 0;  // of a source that may be cited
     Standing standing = Standing::kOther;
     bool is_selected = false;
@@ -134,44 +132,44 @@ class ScopeExport {
 
   // --- The scan ---
 
-  // Visits the group's rows. The rows of other groups are skipped, but count towards the limits.
-  template <typename Access, typename Visitor>
-  ExportResult<> scan(Cf family, Visitor visit) {
+  // Visits the group's own records.
+  template <typename Record>
+  ExportResult<> scan(storage::ElementKind kind,
+                      FunctionRef<ExportResult<>(const Uuid16& id, const Record& record)> visit) {
     const uint64_t max_bytes = std::min(8 * selection_.max_output_bytes, kMaxScanBytes);
-    return storage::scan_prefix(
-        txn_, store_[family], graph::keys::shard_prefix(shard_),
-        [&](ByteView key, ByteView value) -> ExportResult<> {
-          scanned_bytes_ += key.size() + value.size();
-          if (++scanned_rows_ > kMaxScanRows) {
-            return fail(PackExportError::limit_exceeded("scan_rows", scanned_rows_, kMaxScanRows));
-          }
-          if (scanned_bytes_ > max_bytes) {
-            return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
-          }
-          const Access row = TRY(wire::decode<Access>(value));
-          if (!graph::AclTag::from_bytes(row.acl_tag)) return invalid_stored("acl_tag");
-          if (!scope_.admits(row)) return {};
-          return visit(key, value);
-        });
+    const auto look_at = [&](const Uuid16& id, ByteView row) -> ExportResult<> {
+      scanned_bytes_ += row.size();
+      if (++scanned_rows_ > kMaxScanRows) {
+        return fail(PackExportError::limit_exceeded("scan_rows", scanned_rows_, kMaxScanRows));
+      }
+      if (scanned_bytes_ > max_bytes) {
+        return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
+      }
+      const auto record = TRY(wire::decode<Record>(row));
+      if (!graph::AclTag::from_bytes(record.acl_tag)) return invalid_stored("acl_tag");
+      return scope_.admits(record) ? visit(id, record) : ExportResult<>();
+    };
+    ExportResult<> outcome;
+    TRY(graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind},
+                          [&](const Uuid16& id, ByteView row) -> graph::Result<storage::Walk> {
+                            outcome = look_at(id, row);
+                            return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
+                          }));
+    return outcome;
   }
 
   ExportResult<> scan_nodes() {
-    return scan<pb::NodeAccessProjection>(
-        Cf::kGNode, [&](ByteView key, ByteView value) -> ExportResult<> {
-          const auto record = TRY(wire::decode<pb::NodeRecord>(value));
-          if (graph::keys::uuid_from_key(key)->view() != record.uuid)
-            return invalid_stored("node.uuid");
-          Node node{.id = Uuid16::load(record.uuid.data()),
-                    .citation_size = citation_size(record.attributes)};
-          const bool has_category = read_labels(record.labels, node);
+    return scan<pb::NodeRecord>(
+        storage::ElementKind::kNode,
+        [&](const Uuid16& id, const pb::NodeRecord& record) -> ExportResult<> {
+          if (id.view() != record.uuid) return invalid_stored("node.uuid");
+          Node node{.id = id, .citation_size = citation_size(record.attributes)};
+          const bool has_category = read_labels(record, node);
           // What was merged into another is found no more, so only its id can ask for it.
           const bool is_found = !selection_.include.empty() || !graph::is_superseded(record);
           if (has_category && is_found && may_be_seed(node.id)) {
             node.is_selected = accept_seed(
                 topic_.matches(record.name) || topic_.matches(record.summary), record.attributes);
-          }
-          if (node.standing == Standing::kUnknown && may_be_seed(node.id)) {
-            note(PackExportError::unknown_schema("label", node.unknown_label));
           }
           if (record.attributes.contains(stamps::kLocalId)) {
             named_.emplace(node.id, local_id(record.uuid, record.attributes));
@@ -182,16 +180,14 @@ class ScopeExport {
   }
 
   // Sets the standing, and returns whether the node is of a selected category.
-  bool read_labels(const std::vector<uint32_t>& labels, Node& node) const {
+  bool read_labels(const pb::NodeRecord& record, Node& node) const {
     bool has_category = false;
-    for (const uint32_t label : labels) {
-      const auto name = schema_.label_name(label);
-      if (!name || is_private_label(*name)) {
-        node.standing = name ? Standing::kPrivate : Standing::kUnknown;
-        node.unknown_label = label;
+    for (const std::string_view name : graph::label_names(record)) {
+      if (is_private_label(name)) {
+        node.standing = Standing::kPrivate;
         return false;
       }
-      if (const auto category = category_of_label(*name)) {
+      if (const auto category = category_of_label(name)) {
         node.standing = Standing::kRefined;
         has_category = has_category || selection_.categories.has(*category);
       }
@@ -200,23 +196,20 @@ class ScopeExport {
   }
 
   ExportResult<> scan_edges() {
-    return scan<pb::EdgeAccessProjection>(
-        Cf::kGEdge, [&](ByteView key, ByteView value) -> ExportResult<> {
-          const auto record = TRY(wire::decode<pb::EdgeRecord>(value));
-          if (graph::keys::uuid_from_key(key)->view() != record.edge_uuid) {
-            return invalid_stored("edge.edge_uuid");
-          }
+    return scan<pb::EdgeRecord>(
+        storage::ElementKind::kEdge,
+        [&](const Uuid16& id, const pb::EdgeRecord& record) -> ExportResult<> {
+          if (id.view() != record.edge_uuid) return invalid_stored("edge.edge_uuid");
           if (record.src.size() != Uuid16::kSize) return invalid_stored("edge.src");
           if (record.dst.size() != Uuid16::kSize) return invalid_stored("edge.dst");
-          Edge edge{.id = Uuid16::load(record.edge_uuid.data()),
+          Edge edge{.id = id,
                     .source = Uuid16::load(record.src.data()),
                     .target = Uuid16::load(record.dst.data())};
           if (record.attributes.contains(stamps::kLocalId)) {
             named_.emplace(edge.id, local_id(record.edge_uuid, record.attributes));
           }
-          const auto type = schema_.etype_name(record.etype);
-          if (!type) note(PackExportError::unknown_schema("edge type", record.etype));
-          edge.is_allowed = type && is_allowed(*type) && !joins_turns(record.etype, edge);
+          edge.is_allowed =
+              is_allowed(graph::etype_name(record)) && !joins_turns(record.etype, edge);
           if (edge.is_allowed && may_be_seed(edge.id)) {
             edge.is_selected = accept_seed(
                 topic_.matches(record.name) || topic_.matches(record.fact), record.attributes);
@@ -282,9 +275,6 @@ class ScopeExport {
   ExportResult<> select_ends(const Edge& edge, uint32_t depth) {
     for (const Uuid16& id : {edge.source, edge.target}) {
       Node* const node = find(id);
-      if (node && node->standing == Standing::kUnknown) {
-        return fail(PackExportError::unknown_schema("label", node->unknown_label));
-      }
       if (!node || node->standing != Standing::kRefined) return crossing();
       if (!std::exchange(node->is_selected, true)) queue_.emplace_back(node, depth);
     }
@@ -380,7 +370,7 @@ class ScopeExport {
       if (!node.is_selected) continue;
       auto record = TRY(read<pb::NodeRecord>(records, node.id));
       Bytes id = TRY(local_id_of(node.id));
-      TRY(write(TRY(project_node(std::move(record), std::move(id), schema_))));
+      TRY(write(TRY(project_node(std::move(record), std::move(id)))));
     }
     return {};
   }
@@ -395,7 +385,7 @@ class ScopeExport {
       ids.source = TRY(local_id_of(edge.source));
       ids.target = TRY(local_id_of(edge.target));
       ids.citations = TRY(cite(record));
-      TRY(write(TRY(project_edge(std::move(record), std::move(ids), schema_))));
+      TRY(write(TRY(project_edge(std::move(record), std::move(ids)))));
     }
     return {};
   }
@@ -462,9 +452,9 @@ class ScopeExport {
   rivize::Txn& txn_;
   const graph::Store& store_;
   const uint32_t shard_;
+  const std::string_view group_id_;
   const graph::AclScope scope_;
   const PackSelection& selection_;
-  const graph::SchemaRegistry schema_;
   TopicMatcher topic_;
 
   uint64_t scanned_rows_ = 0, scanned_bytes_ = 0;
@@ -483,10 +473,9 @@ class ScopeExport {
 }  // namespace
 
 ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, const graph::AclScope& scope,
+                                               uint32_t shard, std::string_view group_id,
                                                const PackSelection& selection) {
-  graph::SchemaRegistry schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
-  return ScopeExport(txn, store, shard, scope, selection, std::move(schema)).run();
+  return ScopeExport(txn, store, shard, group_id, selection).run();
 }
 
 ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,

@@ -5,8 +5,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
-#include "graph/acl.h"
 #include "graph/types.h"
 #include "pack/export/export_error.h"
 #include "pack/export/selection.h"
@@ -14,10 +14,10 @@
 
 namespace kelbrant::pack {
 
-// Scans all nodes and edges of the shard in this one transaction, and fails if there are more than
+// Reads all nodes and edges of the group in this one transaction, and fails if there are more than
 // a million.
 ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, const graph::AclScope& scope,
+                                               uint32_t shard, std::string_view group_id,
                                                const PackSelection& selection);
 
 // Deterministic: the same content and manifest give the same bytes. Of the manifest, only the

@@ -13,6 +13,7 @@
 #include "base/text/hex.h"
 #include "base/text/nfc.h"
 #include "base/text/text.h"
+#include "graph/names.h"
 #include "pack/format/limits.h"
 #include "wire/codec.h"
 
@@ -199,13 +200,10 @@ ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t dept
   }
 }
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
-                                        const graph::SchemaRegistry& schema) {
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
   pb::PackNode projected{.local_id = std::move(id)};
-  for (const uint32_t label : node.labels) {
-    const auto name = schema.label_name(label);
-    if (!name) return fail(PackExportError::unknown_schema("label", label));
-    projected.labels.push_back(in_nfc(std::string(*name)));
+  for (const std::string_view label : graph::label_names(node)) {
+    projected.labels.push_back(in_nfc(std::string(label)));
   }
   make_set(projected.labels);
   projected.name = in_nfc(std::move(node.name));
@@ -218,14 +216,11 @@ ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
   return projected;
 }
 
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
-                                        const graph::SchemaRegistry& schema) {
-  const auto type = schema.etype_name(edge.etype);
-  if (!type) return fail(PackExportError::unknown_schema("edge type", edge.etype));
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids) {
   pb::PackEdge projected{.local_id = std::move(ids.edge),
                          .source_local_id = std::move(ids.source),
                          .target_local_id = std::move(ids.target)};
-  projected.edge_type = in_nfc(std::string(*type));
+  projected.edge_type = in_nfc(std::string(graph::etype_name(edge)));
   projected.name = in_nfc(std::move(edge.name));
   projected.fact = in_nfc(std::move(edge.fact));
   projected.properties = project_properties(edge.attributes);

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "graph/schema.h"
 #include "pack/export/export_error.h"
 #include "pack/stamps.h"
 #include "wire/pb/pack.h"
@@ -23,8 +22,7 @@ ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t dept
 
 // The ids below are pack-local.
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
-                                        const graph::SchemaRegistry& schema);
+ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id);
 
 struct EdgeIds {
   Bytes edge;
@@ -32,8 +30,7 @@ struct EdgeIds {
   Bytes target;
   std::vector<Bytes> citations;
 };
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
-                                        const graph::SchemaRegistry& schema);
+ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids);
 
 // How many bytes a citation of the node adds to each record that cites it. 0 if the node has no
 // `citation.` attributes: then it is never cited, because the text and name of a turn are private.

@@ -11,7 +11,6 @@
 #include "graph/dedup.h"
 #include "graph/records.h"
 #include "graph/takeover.h"
-#include "pack/install/install_page.h"
 #include "pack/stamps.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"
@@ -155,13 +154,11 @@ Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, in
       origin("radizezur:" + (pack.author_dids.empty() ? "unknown" : pack.author_dids.front())),
       forked_at_us(at_us) {}
 
-RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
-                           graph::SchemaCache& schemas)
-    : store_(store), shard_(shard), fork_(fork), schemas_(schemas), txn_(store.begin()) {}
+RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork)
+    : store_(store), shard_(shard), fork_(fork), txn_(store.begin()) {}
 
 exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBatch& batch,
                                   Refusal& refusal) {
-  if (!names_) names_ = TRY(schemas_.load(txn_, store_, shard_));
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
   const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
   const graph::Owner owner{fork_.group_id, tag};
@@ -182,11 +179,6 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected, refusal));
-    for (const std::string& name : source.label_names) {
-      const auto id = assign_pack_name(name, names_->intern_label(name), batch.interned);
-      if (!id) return stop(refusal, Code::kLimitExceeded);
-      copy.labels.push_back(*id);
-    }
     TRY(check_size(copy, selected.local_id, refusal));
     if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
       return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
@@ -194,10 +186,6 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
     if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
   } else {
     pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected, refusal));
-    const auto type = assign_pack_name(source.edge_type, names_->intern_etype(source.edge_type),
-                                       batch.interned_etypes);
-    if (!type) return stop(refusal, Code::kLimitExceeded);
-    copy.etype = *type;
     TRY(check_size(copy, selected.local_id, refusal));
     // Older versions copied expired facts as current ones, and DECAY expires what nobody uses.
     if (edge) copy.t_expired_us = edge->t_expired_us;
@@ -215,12 +203,14 @@ exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
   TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt,
                  refusal));
   return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
+                        .labels = std::move(node.labels),
                         .name = std::move(node.name),
                         .group_id = fork_.group_id,
                         .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
                         .created_at_us = fork_.forked_at_us,
                         .summary = std::move(node.summary),
-                        .attributes = std::move(node.attributes)};
+                        .attributes = std::move(node.attributes),
+                        .label_names = std::move(node.label_names)};
 }
 
 exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
@@ -229,6 +219,7 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
   TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us,
                  refusal));
   return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
+                        .etype = edge.etype,
                         .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
                         .dst = copy_uuid(fork_, selected.ends->second).to_bytes(),
                         .name = std::move(edge.name),
@@ -239,14 +230,15 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                         .t_expired_us = edge.t_expired_us,
                         .t_valid_us = edge.t_valid_us,
                         .t_invalid_us = edge.t_invalid_us,
-                        .attributes = std::move(edge.attributes)};
+                        .attributes = std::move(edge.attributes),
+                        .etype_name = std::move(edge.etype_name)};
 }
 
 exec::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal) {
+    std::span<const SelectedRecord> records, Refusal& refusal) {
   std::vector<const SelectedRecord*> missing;
-  RecordCopier copier(store, shard, fork, schemas);
+  RecordCopier copier(store, shard, fork);
   for (const SelectedRecord& record : records) {
     pb::EffectsBatch batch;
     TRY(copier.copy(record, batch, refusal));
@@ -267,8 +259,7 @@ ForkPage first_page(ForkPage records) {
 }
 
 exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                               const Fork& fork, ForkPage page,
-                                               graph::SchemaCache& schemas, Refusal& refusal) {
+                                               const Fork& fork, ForkPage page, Refusal& refusal) {
   // A page is identified by its ends, which fit: a pack has a million records at most.
   const uint64_t ends = page.back()->ordinal << 32 | page.front()->ordinal;
   const Id16 request_id = fork_request_id(fork.group_id, fork.pack_cid, fork.operation_id, ends);
@@ -282,7 +273,7 @@ exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint
   if (TRY(graph::dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
     batch.request_id.clear();
   }
-  RecordCopier copier(store, shard, fork, schemas);
+  RecordCopier copier(store, shard, fork);
   for (const SelectedRecord* const record : page) TRY(copier.copy(*record, batch, refusal));
   return batch;
 }

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "exec/error.h"
-#include "graph/schema.h"
 #include "pack/fault.h"
 #include "pack/fork/selection.h"
 #include "rivize/txn.h"
@@ -35,15 +34,14 @@ struct Fork {
 };
 
 // Why the builder of a batch has refused, since the engine's errors carry only text: FORK_CONFLICT
-// if a different record is stored under a copy's uuid, or LIMIT_EXCEEDED for too many new names or
-// a copy that no group can store.
+// if a different record is stored under a copy's uuid, or LIMIT_EXCEEDED for a copy that no group
+// can store.
 using Refusal = std::optional<wire::Status>;
 
 // Compares all records with one snapshot of the store, which the constructor takes.
 class RecordCopier {
  public:
-  RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork,
-               graph::SchemaCache& schemas);
+  RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork);
 
   // Adds the copy to the batch, unless the store has it, after the removal of what others have
   // stored under its uuid.
@@ -58,24 +56,21 @@ class RecordCopier {
   const storage::Store& store_;
   const uint32_t shard_;
   const Fork& fork_;
-  graph::SchemaCache& schemas_;
   rivize::Txn txn_;
-  std::optional<graph::SchemaRegistry> names_;
 };
 
 // The records that have no copy yet. Fails if any record cannot be copied, so that such a fork does
 // not begin. This is slow for a large pack, so call it outside the write gate.
 exec::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, graph::SchemaCache& schemas, Refusal& refusal);
+    std::span<const SelectedRecord> records, Refusal& refusal);
 
 // The records that one batch copies. Other writers get their turn between batches.
 using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
 
 exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                               const Fork& fork, ForkPage page,
-                                               graph::SchemaCache& schemas, Refusal& refusal);
+                                               const Fork& fork, ForkPage page, Refusal& refusal);
 
 // The batch with the fork's marker, and the time that all copies carry: that of the first attempt.
 exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,

@@ -66,16 +66,15 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
 
   Fork fork(request, *pack, clock_.now_us());
   Refusal refusal;
-  graph::SchemaCache schemas;
   // Catch up first, to compare the records with all that the group has changed before the call.
   if (const auto fresh = engine->begin_read(exec::ReadConsistency::linearizable()); !fresh) {
     return fail(failed(refusal, "marker proposal", fresh.error()));
   }
   const auto missing =
-      missing_copies(engine->store(), engine->shard(), fork, selected.records, schemas, refusal);
+      missing_copies(engine->store(), engine->shard(), fork, selected.records, refusal);
   if (!missing) return fail(failed(refusal, "marker proposal", missing.error()));
   if (!missing->empty()) {
-    const auto marked = engine->commit(exec::CommitMode::kForeground,
+    const auto marked = engine->commit({exec::CommitMode::kForeground, fork.group_id},
                                        [&](const storage::Store& store, uint32_t shard) {
                                          return build_fork_marker(store, shard, fork, refusal);
                                        });
@@ -85,10 +84,10 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   for (ForkPage left(*missing); !left.empty();) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
     const ForkPage page = first_page(left);
-    const auto copied = engine->commit(
-        exec::CommitMode::kForeground, [&](const storage::Store& store, uint32_t shard) {
-          return build_fork_page(store, shard, fork, page, schemas, refusal);
-        });
+    const auto copied = engine->commit({exec::CommitMode::kForeground, fork.group_id},
+                                       [&](const storage::Store& store, uint32_t shard) {
+                                         return build_fork_page(store, shard, fork, page, refusal);
+                                       });
     if (!copied) return fail(failed(refusal, "proposal", copied.error()));
     left = left.subspan(page.size());
   }

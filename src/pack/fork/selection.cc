@@ -41,7 +41,6 @@ edge::Result<> ForkSelection::add(const pb::PackSourceRecord& record) {
   if (records_.size() == pack_.record_count) return refuse(Code::kLimitExceeded);
   SelectedRecord added;
   if (const pb::NodeRecord* node = record.record.node()) {
-    if (record.label_names.size() != node->labels.size()) return fail(escaped("node"));
     added.local_id = TRY(identify(node->acl_tag, node->uuid, node->attributes, "node"));
     // A selected edge may need it.
     added.encoded = wire::encode(record);

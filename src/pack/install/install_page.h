@@ -6,12 +6,9 @@
 
 #include <cstdint>
 #include <optional>
-#include <set>
-#include <string_view>
 #include <vector>
 
 #include "exec/error.h"
-#include "graph/schema.h"
 #include "pack/install/materialize.h"
 #include "storage/store.h"
 #include "wire/pb/effects.h"
@@ -19,27 +16,13 @@
 
 namespace kelbrant::pack {
 
-// Packs may take only the first half of the ids for labels and edge types, because all groups share
-// them, and they are never freed.
-inline constexpr uint32_t kMaxPackSchemaId = 32'767;
-
-// The id for a label or edge type of a pack. Unless it is built in, it is added to the batch's
-// assignments, even if the shard has it already. Nothing if packs may not take a new one.
-std::optional<uint32_t> assign_pack_name(std::string_view name,
-                                         graph::SchemaRegistry::Interned interned,
-                                         graph::SchemaRegistry::Assignments& assignments);
-
 class InstallPage {
  public:
   static constexpr size_t kMaxRecords = 256;
   static constexpr uint64_t kMaxBytes = 4 << 20;
-  static constexpr uint64_t kFrameBytes = 64;  // the batch's fixed fields have fewer
 
-  // The size of a batch with this record alone.
-  static uint64_t size_of_one(const MaterializedRecord& record);
-
-  // Takes the record unless the page is full; a record that fits alone always fits an empty page.
-  bool add(MaterializedRecord& record);
+  // Takes a materialized record unless the page is full; an empty page takes any.
+  bool add(pb::Effect& record);
 
   bool empty() const { return records_.empty(); }
 
@@ -49,16 +32,11 @@ class InstallPage {
                                                           uint32_t shard) const;
 
   // The batch for page number `ordinal` of the pack. Call it only once: it moves the records out.
-  exec::Result<pb::EffectsBatch> build(const storage::Store& store, uint32_t shard,
-                                       graph::SchemaCache& schemas, const pb::InstalledPack& pack,
-                                       uint64_t ordinal);
+  pb::EffectsBatch build(uint32_t shard, const pb::InstalledPack& pack, uint64_t ordinal);
 
  private:
-  std::vector<MaterializedRecord> records_;
-  // The names in the records, as views of their texts.
-  std::set<std::string_view> labels_;
-  std::set<std::string_view> etypes_;
-  uint64_t bytes_ = kFrameBytes;
+  std::vector<pb::Effect> records_;
+  uint64_t bytes_ = 0;  // of the encoded records
 };
 
 }  // namespace kelbrant::pack

@@ -1,7 +1,6 @@
 #include "pack/install/installed_content.h"
 
 #include "graph/apply/packs/records.h"
-#include "graph/schema.h"
 #include "wire/codec.h"
 
 namespace kelbrant::pack {
@@ -13,22 +12,17 @@ namespace keys = storage::keys;
 
 class Comparison {
  public:
-  static InstallResult<Comparison> begin(const exec::Engine& engine) {
-    rivize::Txn txn = engine.store().begin();
-    auto schema = graph::SchemaRegistry::load(txn, engine.store(), engine.shard());
-    if (!schema) return fail(Code::kInstallIncomplete);
-    return Comparison(engine, std::move(txn), std::move(*schema));
-  }
+  explicit Comparison(const exec::Engine& engine)
+      : store_(engine.store()), shard_(engine.shard()), txn_(store_.begin()) {}
 
-  InstallResult<> check(MaterializedRecord record) {
-    if (!record.resolve(schema_)) return fail(Code::kDigestMismatch);
+  InstallResult<> check(const pb::Effect& record) {
     expected_.clear();
-    if (const pb::NodeRecord* node = record.effect.op.put_node()) {
+    if (const pb::NodeRecord* node = record.op.put_node()) {
       ++found_.nodes;
       wire::encode(*node, expected_);
       return compare(Cf::kGNode, keys::node_key(shard_, storage::Uuid16::load(node->uuid.data())));
     }
-    const pb::EdgeRecord* edge = record.effect.op.put_edge();
+    const pb::EdgeRecord* edge = record.op.put_edge();
     ++found_.edges;
     wire::encode(*edge, expected_);
     return compare(Cf::kGEdge,
@@ -44,12 +38,6 @@ class Comparison {
   }
 
  private:
-  Comparison(const exec::Engine& engine, rivize::Txn txn, graph::SchemaRegistry schema)
-      : store_(engine.store()),
-        shard_(engine.shard()),
-        txn_(std::move(txn)),
-        schema_(std::move(schema)) {}
-
   InstallResult<> compare(Cf family, const storage::Key& key) {
     const auto stored = txn_.find(store_[family], key);
     if (!stored) return fail(Code::kInstallIncomplete);
@@ -60,7 +48,6 @@ class Comparison {
   const storage::Store& store_;
   const uint32_t shard_;
   rivize::Txn txn_;
-  graph::SchemaRegistry schema_;
   Bytes expected_;
   graph::PackScopeCounts found_;
 };
@@ -70,13 +57,13 @@ class Comparison {
 InstallResult<> verify_installed(const exec::Engine& engine, const pb::InstalledPack& pack,
                                  FileSystem& files, const PersistedStagedArtifact& artifact,
                                  const Materializer& materializer, const std::stop_token& stop) {
-  Comparison comparison = TRY(Comparison::begin(engine));
+  Comparison comparison(engine);
   InstallRecordStream records = TRY(InstallRecordStream::open(files, artifact));
   while (auto record = TRY(records.next())) {
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     auto expected = materializer.materialize(std::move(*record));
     if (!expected) return fail(Code::kDigestMismatch);
-    TRY(comparison.check(std::move(*expected)));
+    TRY(comparison.check(*expected));
   }
   return comparison.finish(pack.pack_scope_id);
 }

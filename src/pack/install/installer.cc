@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "graph/schema.h"
 #include "pack/install/artifact.h"
 #include "pack/install/content_shard.h"
 #include "pack/install/install_page.h"
@@ -37,19 +36,11 @@ InstallResult<> check_state(const pb::InstalledPack& row, ByteView manifest_dige
   return {};
 }
 
-InstallResult<graph::SchemaRegistry> schema_of(const exec::Engine& engine) {
-  rivize::Txn txn = engine.store().begin();
-  auto schema = graph::SchemaRegistry::load(txn, engine.store(), engine.shard());
-  if (!schema) return fail(Code::kInstallIncomplete);
-  return std::move(*schema);
-}
-
-// The code if the shard would refuse this batch at every retry: it has no ids left for new names,
-// since another pack was installed at the same time, or somebody keeps taking the records' ids.
+// The code if the shard would refuse this batch at every retry, since somebody keeps taking the
+// records' ids.
 std::optional<Code> refusal_in(const exec::EngineError& error) {
   const exec::ExecError* const cause = error.exec_error();
   if (!cause) return std::nullopt;
-  if (cause->kind() == exec::ExecError::Kind::kUnsupportedInRead) return Code::kLimitExceeded;
   if (cause->apply_kind() == graph::ApplyError::Kind::kRejected ||
       cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
     return Code::kInstallIncomplete;
@@ -97,7 +88,6 @@ InstallResult<pb::InstalledPack> PackInstaller::install(VerifiedStagedPack pack,
     TRY(check_file(artifact, *row, *engine));
   } else {
     engine = TRY(coordinator_->route(pack.pack_cid, cluster::Access::kWrite));
-    TRY(check_schema(pack.schema, TRY(schema_of(*engine))));
     row = pack.row();
     row->source_url = std::move(source);
     row->content_shard = engine->shard();
@@ -178,7 +168,6 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
                                            const std::stop_token& stop) const {
   const uint64_t first_page = row.installed_through_ordinal;
   uint64_t ordinal = 0;
-  graph::SchemaCache schemas;
   const auto commit = [&](InstallPage page) -> InstallResult<> {
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     const uint64_t current = ordinal++;
@@ -189,10 +178,10 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     if (!cleared) {
       return fail(map_graph_proposal_error(*coordinator_, engine.shard(), cleared.error()));
     }
-    const auto committed = engine.commit(exec::CommitMode::kPackInstall,
-                                         [&](const storage::Store& store, uint32_t shard) {
-                                           return page.build(store, shard, schemas, row, current);
-                                         });
+    const auto committed =
+        engine.commit(exec::CommitMode::kPackInstall, [&](const storage::Store&, uint32_t shard) {
+          return exec::Result<pb::EffectsBatch>(page.build(shard, row, current));
+        });
     if (!committed) {
       if (const auto why = refusal_in(committed.error())) {
         // A failed pack can be removed. The node does not retry: only another upload may succeed.
@@ -211,7 +200,7 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     auto records = TRY(InstallRecordStream::open(staging_->files(), artifact, kind));
     InstallPage page;
     while (auto record = TRY(records.next())) {
-      MaterializedRecord materialized = TRY(materializer.materialize(std::move(*record)));
+      pb::Effect materialized = TRY(materializer.materialize(std::move(*record)));
       if (page.add(materialized)) continue;
       TRY(commit(std::exchange(page, {})));
       page.add(materialized);

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "base/text/hex.h"
+#include "graph/names.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
 
@@ -95,21 +96,6 @@ const pb::PackCitationSummary* CitationIndex::find(ByteView local_id) const {
 
 // --- Records ---
 
-bool MaterializedRecord::resolve(const graph::SchemaRegistry& registry) {
-  if (pb::EdgeRecord* edge = effect.op.put_edge()) {
-    const auto id = registry.etype_id(names.front());
-    if (id) edge->etype = *id;
-    return id.has_value();
-  }
-  std::vector<uint32_t>& labels = effect.op.put_node()->labels;
-  for (size_t i = 0; i < labels.size(); ++i) {
-    const auto id = registry.label_id(names[i]);
-    if (!id) return false;
-    labels[i] = *id;
-  }
-  return true;
-}
-
 Materializer::Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations)
     : pack_cid_(pack_cid),
       hex_cid_(to_hex(pack_cid)),
@@ -117,28 +103,28 @@ Materializer::Materializer(ByteView pack_cid, uint64_t pack_scope, const Citatio
       acl_tag_(storage::AclTag{storage::AclTag::Kind::kPackScope, pack_scope}.to_bytes()),
       citations_(citations) {}
 
-Checked<MaterializedRecord> Materializer::materialize(LogicalRecord record) const {
+Checked<pb::Effect> Materializer::materialize(LogicalRecord record) const {
   if (auto* node = std::get_if<pb::PackNode>(&record)) return materialize_node(std::move(*node));
   return materialize_edge(std::move(std::get<pb::PackEdge>(record)));
 }
 
-Checked<MaterializedRecord> Materializer::materialize_node(pb::PackNode node) const {
+Checked<pb::Effect> Materializer::materialize_node(pb::PackNode node) const {
   TRY(check_id(node.local_id));
   pb::NodeRecord stored;
   stored.attributes = TRY(materialize_properties(node.properties));
   TRY(stamp_common(stored.attributes, node));
   TRY(stamp_time(stored.attributes, "authored_tx_at_us", node.authored_tx_at_us));
   stored.uuid = as_view(installed_uuid(pack_cid_, node.local_id));
-  stored.labels.assign(node.labels.size(), MaterializedRecord::kNoId);
+  for (const std::string& label : node.labels) graph::add_label(stored, label);
   stored.name = std::move(node.name);
   stored.group_id = group_id_;
   stored.acl_tag = acl_tag_;
   stored.created_at_us = node.created_at_us;
   stored.summary = std::move(node.summary);
-  return MaterializedRecord{pb::Effect::put_node(std::move(stored)), std::move(node.labels)};
+  return pb::Effect::put_node(std::move(stored));
 }
 
-Checked<MaterializedRecord> Materializer::materialize_edge(pb::PackEdge edge) const {
+Checked<pb::Effect> Materializer::materialize_edge(pb::PackEdge edge) const {
   TRY(check_id(edge.local_id));
   TRY(check_id(edge.source_local_id));
   TRY(check_id(edge.target_local_id));
@@ -148,7 +134,7 @@ Checked<MaterializedRecord> Materializer::materialize_edge(pb::PackEdge edge) co
   TRY(stamp_time(stored.attributes, "authored_tx_start_us", edge.authored_tx_start_us));
   TRY(stamp_time(stored.attributes, "authored_tx_end_us", edge.authored_tx_end_us));
   stored.edge_uuid = as_view(installed_uuid(pack_cid_, edge.local_id));
-  stored.etype = MaterializedRecord::kNoId;
+  graph::set_etype(stored, edge.edge_type);
   stored.src = as_view(installed_uuid(pack_cid_, edge.source_local_id));
   stored.dst = as_view(installed_uuid(pack_cid_, edge.target_local_id));
   stored.name = std::move(edge.name);
@@ -159,9 +145,7 @@ Checked<MaterializedRecord> Materializer::materialize_edge(pb::PackEdge edge) co
   stored.t_expired_us = edge.expired_at_us;
   stored.t_valid_us = edge.valid_at_us;
   stored.t_invalid_us = edge.invalid_at_us;
-  MaterializedRecord record{pb::Effect::put_edge(std::move(stored)), {}};
-  record.names.push_back(std::move(edge.edge_type));
-  return record;
+  return pb::Effect::put_edge(std::move(stored));
 }
 
 template <typename Record>

@@ -1,6 +1,5 @@
 // Turns the records of a pack into those that a shard stores: tagged with the pack, so that they
-// can be found, cited and removed as one. The result is deterministic, but for the ids of labels
-// and edge types, which each shard assigns.
+// can be found, cited and removed as one. The result is deterministic.
 
 #pragma once
 
@@ -10,7 +9,6 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "graph/schema.h"
 #include "pack/fault.h"
 #include "pack/format/item.h"
 #include "pack/stamps.h"
@@ -37,31 +35,17 @@ class CitationIndex {
   std::vector<pb::PackCitationSummary> summaries_;
 };
 
-struct MaterializedRecord {
-  // Placeholder for the ids of labels and edge types. No real id takes more bytes.
-  static constexpr uint32_t kNoId = 0xffffffff;
-
-  // A `put_node` or a `put_edge`, with `kNoId` in place of each such id.
-  pb::Effect effect;
-  // The names behind the placeholders, in their order: the node's labels, or the edge's one type.
-  std::vector<std::string> names;
-
-  bool is_node() const { return effect.op.put_node() != nullptr; }
-
-  // Replaces the placeholders by the shard's ids; false if the shard lacks one of the names.
-  bool resolve(const graph::SchemaRegistry& registry);
-};
-
 class Materializer {
  public:
   // The citations must outlive it. `pack_cid` is the CID in its 36 bytes.
   Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations);
 
-  Checked<MaterializedRecord> materialize(LogicalRecord record) const;
+  // Returns a `put_node` or a `put_edge`.
+  Checked<pb::Effect> materialize(LogicalRecord record) const;
 
  private:
-  Checked<MaterializedRecord> materialize_node(pb::PackNode node) const;
-  Checked<MaterializedRecord> materialize_edge(pb::PackEdge edge) const;
+  Checked<pb::Effect> materialize_node(pb::PackNode node) const;
+  Checked<pb::Effect> materialize_edge(pb::PackEdge edge) const;
   template <typename Record>
   Checked<> stamp_common(Attributes& attributes, Record& record) const;
 

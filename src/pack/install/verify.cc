@@ -9,7 +9,6 @@
 #include "authz/proofs/publication.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
-#include "pack/install/install_page.h"
 #include "storage/ids.h"
 #include "wire/codec.h"
 
@@ -24,8 +23,6 @@ constexpr uint64_t kMaxSummaryBytes = 16 << 10;
 constexpr uint64_t kMaxRecordBytes = 1 << 20;
 // The whole row goes through the log of the meta group after every page.
 constexpr uint64_t kMaxRowBytes = 64 << 10;
-// Every batch of the shard loads the names of labels and edge types.
-constexpr uint64_t kMaxNewNameBytes = 1 << 20;
 constexpr uint64_t kMaxBatchLevel = 96;
 
 // Every item's id has 16 bytes, or the reader would have refused it.
@@ -90,8 +87,6 @@ class Content {
     return CitationIndex(std::move(summaries_));
   }
 
-  PackSchema& schema() { return schema_; }
-
  private:
   Checked<> add(const PackItem& item) {
     switch (item.kind()) {
@@ -111,7 +106,6 @@ class Content {
 
   Checked<> add(const LogicalRecord& record) {
     --records_to_come_;
-    schema_.add(record);
     if (const auto* edge = std::get_if<pb::PackEdge>(&record)) {
       TRY(add_in_order(records_, edge->local_id));
       TRY(add_reference(endpoints_, edge->source_local_id));
@@ -163,7 +157,6 @@ class Content {
 
   uint64_t records_to_come_;
   Checked<> state_;
-  PackSchema schema_;
 
   Ids records_, nodes_, citations_, evidence_;
   // The ids that items refer to, with repetitions.
@@ -231,17 +224,13 @@ class Attestations {
   bool has_expired_ = false;
 };
 
-Checked<> check_size(const MaterializedRecord& record) {
-  const pb::NodeRecord* node = record.effect.op.put_node();
+Checked<> check_size(const pb::Effect& record) {
+  const pb::NodeRecord* node = record.op.put_node();
   const uint64_t size =
-      node ? wire::encoded_size(*node) : wire::encoded_size(*record.effect.op.put_edge());
+      node ? wire::encoded_size(*node) : wire::encoded_size(*record.op.put_edge());
   if (size > kMaxRecordBytes) return refuse({"record_bytes", size, kMaxRecordBytes});
-  const uint64_t batch_size = InstallPage::size_of_one(record);
-  if (batch_size > InstallPage::kMaxBytes) {
-    return refuse({"record_batch_bytes", batch_size, InstallPage::kMaxBytes});
-  }
   // A pack can nest deeper than a batch decodes.
-  const uint64_t level = wire::check(record.effect).deepest_level + 1;
+  const uint64_t level = wire::check(record).deepest_level + 1;
   if (level > kMaxBatchLevel) return refuse({"record_level", level, kMaxBatchLevel});
   return {};
 }
@@ -255,7 +244,7 @@ Checked<> validate_materialized_content(const File& file, const PackLimits& limi
   while (const auto frame = TRY(reader.next_frame())) {
     for (const PackItem& item : frame->items) {
       if (item.kind() != ItemKind::kNode && item.kind() != ItemKind::kEdge) continue;
-      const MaterializedRecord record = TRY(materializer.materialize(item.decode_record()));
+      const pb::Effect record = TRY(materializer.materialize(item.decode_record()));
       if (auto fits = check_size(record); !fits) {
         return refuse(std::move(fits).error().with_local_id(item.local_id()));
       }
@@ -266,38 +255,6 @@ Checked<> validate_materialized_content(const File& file, const PackLimits& limi
 }
 
 }  // namespace
-
-// --- PackSchema ---
-
-void PackSchema::add(const LogicalRecord& record) {
-  if (const auto* edge = std::get_if<pb::PackEdge>(&record)) return add(etypes_, edge->edge_type);
-  for (const std::string& label : std::get<pb::PackNode>(record).labels) add(labels_, label);
-}
-
-void PackSchema::add(Names& names, std::string_view name) {
-  constexpr size_t kMaxNames = 65'535;
-  constexpr uint64_t kMaxBytes = 8 << 20;
-  if (is_excessive_ || names.contains(name)) return;
-  bytes_ += name.size();
-  is_excessive_ = labels_.size() + etypes_.size() == kMaxNames || bytes_ > kMaxBytes;
-  if (!is_excessive_) names.emplace(name);
-}
-
-Checked<> check_schema(const PackSchema& pack, const graph::SchemaRegistry& shard) {
-  uint64_t count = 0, bytes = 0;
-  const auto add = [&](std::string_view name, bool is_known) {
-    if (is_known) return;
-    ++count;
-    bytes += name.size();
-  };
-  for (const std::string& name : pack.labels()) add(name, shard.label_id(name).has_value());
-  for (const std::string& name : pack.etypes()) add(name, shard.etype_id(name).has_value());
-  const uint64_t ids_left =
-      kMaxPackSchemaId + 1 - std::min(shard.next_custom_id(), kMaxPackSchemaId + 1);
-  if (pack.is_excessive() || count > ids_left) return refuse({"new_names", count, ids_left});
-  if (bytes > kMaxNewNameBytes) return refuse({"new_name_bytes", bytes, kMaxNewNameBytes});
-  return {};
-}
 
 Checked<> check_row(const pb::InstalledPack& row) {
   const uint64_t size = wire::encoded_size(row);
@@ -354,7 +311,6 @@ Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool r
   const auto& signers = attestations.authors();
   pack.attested_authors.assign(signers.begin(), signers.end());
   pack.citations = TRY(content.finish());
-  pack.schema = std::move(content.schema());
   TRY(validate_materialized_content(artifact.file.file(), transfer.limits, pack.pack_cid,
                                     pack.citations));
   return pack;
@@ -362,7 +318,6 @@ Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool r
 
 Checked<> check_installable(const StagedArtifact& artifact) {
   const VerifiedStagedPack pack = TRY(verify_staged(artifact, false, {.allow_unsigned = true}, 0));
-  TRY(check_schema(pack.schema, graph::SchemaRegistry::seeded()));
   return check_row(pack.row());
 }
 
@@ -393,7 +348,6 @@ Checked<VerifiedStagedPack> verify_persisted_for_resume(FileSystem& files,
                           .total_bytes = artifact.length,
                           .verification = row.verification};
   pack.citations = TRY(content->finish());
-  pack.schema = std::move(content->schema());
   TRY(validate_materialized_content(**file, artifact.limits, pack.pack_cid, pack.citations));
   return pack;
 }

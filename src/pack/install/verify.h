@@ -19,31 +19,6 @@
 
 namespace kelbrant::pack {
 
-// The labels and edge types of a pack. All groups of a shard share its limited ids for them.
-class PackSchema {
- public:
-  using Names = std::set<std::string, std::less<>>;
-
-  void add(const LogicalRecord& record);
-
-  const Names& labels() const { return labels_; }
-  const Names& etypes() const { return etypes_; }
-
-  // Whether a shard has too few ids for the names. They are then not all kept.
-  bool is_excessive() const { return is_excessive_; }
-
- private:
-  void add(Names& names, std::string_view name);
-
-  Names labels_;
-  Names etypes_;
-  uint64_t bytes_ = 0;
-  bool is_excessive_ = false;
-};
-
-// Fails if the pack has more new names than the shard can take.
-Checked<> check_schema(const PackSchema& pack, const graph::SchemaRegistry& shard);
-
 // Fails if the row is too large for the catalog.
 Checked<> check_row(const pb::InstalledPack& row);
 
@@ -60,7 +35,6 @@ struct VerifiedStagedPack {
   pb::PackVerificationStatus verification = pb::PackVerificationStatus::kUnspecified;
   std::vector<std::string> attested_authors;  // whose signatures have proved right; sorted
   CitationIndex citations;                    // those that records name
-  PackSchema schema;
 };
 
 // `now_s` is since the UNIX epoch. With `require_attestation` an unsigned pack is refused whatever

@@ -1,6 +1,7 @@
 #include "pack/installed/peer_service.h"
 
 #include "cluster/testing/test_cluster.h"
+#include "graph/names.h"
 #include "pack/format/testing/packs.h"
 #include "pack/install/artifact.h"
 #include "pack/installed/artifact_reader.h"
@@ -130,9 +131,12 @@ TEST_F(PackPeersTest, AForkFindsAllRecordsOfThePackWithTheirNames) {
   for (size_t i = 0; i < records.size(); ++i) {
     const bool is_node = i < 40;
     EXPECT_EQ(records[i].record.node() != nullptr, is_node);
-    EXPECT_EQ(records[i].edge_type, is_node ? "" : "KNOWS");
-    EXPECT_EQ(records[i].label_names, is_node ? std::vector<std::string>({"Entity", "Person"})
-                                              : std::vector<std::string>());
+    if (is_node) {
+      EXPECT_THAT(graph::label_names(*records[i].record.node()),
+                  testing::ElementsAre("Entity", "Person"));
+    } else {
+      EXPECT_EQ(graph::etype_name(*records[i].record.edge()), "KNOWS");
+    }
     bytes += wire::encoded_size(records[i]);
   }
 

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "raft/net/peer_channels.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -26,9 +25,6 @@ class SourceScan {
       : store_(engine.store()), shard_(engine.shard()), request_(request), txn_(store_.begin()) {}
 
   edge::Result<> run(TakeSourceRecord take) {
-    auto schema = graph::SchemaRegistry::load(txn_, store_, shard_);
-    if (!schema) return fail(edge::internal("reading Pack source schema failed"));
-    schema_.emplace(std::move(*schema));
     TRY(list());
     uint64_t bytes = 0;
     for (const auto& [kind, uuid] : listed_) {
@@ -76,11 +72,6 @@ class SourceScan {
     if (!node) return fail(edge::internal("reading Pack source node failed"));
     if (!*node) return fail(edge::unavailable("Pack source index points at no node"));
     pb::PackSourceRecord record;
-    for (const uint32_t label : (*node)->labels) {
-      const auto name = schema_->label_name(label);
-      if (!name) return fail(edge::internal("Pack source node label is unknown"));
-      record.label_names.emplace_back(*name);
-    }
     record.record.set_node(std::move(**node));
     return record;
   }
@@ -89,9 +80,7 @@ class SourceScan {
     auto edge = graph::get_edge(txn_, store_, shard_, uuid);
     if (!edge) return fail(edge::internal("reading Pack source edge failed"));
     if (!*edge) return fail(edge::unavailable("Pack source index points at no edge"));
-    const auto type = schema_->etype_name((*edge)->etype);
-    if (!type) return fail(edge::internal("Pack source edge type is unknown"));
-    pb::PackSourceRecord record{.edge_type = std::string(*type)};
+    pb::PackSourceRecord record;
     record.record.set_edge(std::move(**edge));
     return record;
   }
@@ -100,7 +89,6 @@ class SourceScan {
   const uint32_t shard_;
   const pb::PackSourceReadReq& request_;
   rivize::Txn txn_;
-  std::optional<graph::SchemaRegistry> schema_;
   std::vector<std::pair<ElementKind, Uuid16>> listed_;
 };
 

@@ -23,11 +23,13 @@
 #include "enrich/stages/facts.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 #include "wire/pb/admin.h"
 
 namespace kelbrant::service {
@@ -199,11 +201,10 @@ class Plan {
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
   graph::Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
-    const auto supersedes = TRY(engine_.schema(txn_)).etype_id("SUPERSEDES");
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
       auto edge = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
-      if (!edge || edge->etype != supersedes || edge->src != loser.view()) {
+      if (!edge || edge->etype != graph::etypes::kSupersedes || edge->src != loser.view()) {
         others.insert(uuid);
         continue;
       }
@@ -316,7 +317,7 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
                             .created_at_us = Clock::system().now_us(),
                             .effects = std::move(*plan).effects(request.reason)};
   };
-  const auto committed = engine->commit(exec::CommitMode::kForeground, build);
+  const auto committed = engine->commit({exec::CommitMode::kForeground, request.group_id}, build);
   if (!committed) return fail(commit_error(committed.error(), request));
   TRY(planned);
   reply.applied = committed->has_value();

@@ -33,7 +33,7 @@ class MergeMethodsTest : public NodeTest {
                      {"bob", uuid_text(numbered_uuid(5))}}));
     // She trusts herself.
     const Bytes uuid = numbered_uuid(0xabc).to_bytes();
-    must(node.engine().commit(exec::CommitMode::kShared,
+    must(node.engine().commit(exec::CommitMode::kBackground,
                               {.effects = {pb::Effect::put_edge(
                                    {.edge_uuid = numbered_uuid(6).to_bytes(),
                                     .etype = graph::etypes::kRelatesTo,

@@ -62,7 +62,7 @@ class Replays {
     // By now the episode may have moved on. What counts is how it is inside the write gate.
     std::optional<Plan> committed_plan;
     const auto committed =
-        engine->commit(exec::CommitMode::kForeground,
+        engine->commit({exec::CommitMode::kForeground, request.group_id},
                        [&](const graph::Store& store,
                            uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
                          auto stored = TRY(graph::get_enrichment(store, shard, *episode));

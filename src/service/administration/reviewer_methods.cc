@@ -116,7 +116,7 @@ class Reviewers {
     const enrich::ReviewPlan plan = enrich::plan_review(
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
     const auto committed = engine->commit(
-        exec::CommitMode::kForeground,
+        {exec::CommitMode::kForeground, request.group_id},
         [&](const graph::Store& store,
             uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
           // The session may have been wiped while the model read it.

@@ -18,6 +18,8 @@ namespace {
 
 using graph::Uuid16;
 
+constexpr size_t kMaxParams = 4096;
+
 class Dreams {
  public:
   explicit Dreams(const Collaborators& node)
@@ -31,6 +33,8 @@ class Dreams {
     const auto op = std::to_underlying(request.op);
     TRY(require(op >= 0 && op <= std::to_underlying(pb::DreamOp::kContradiction),
                 fmt::format("TriggerDream: unknown DreamOp discriminant {}", op)));
+    TRY(require(request.params.size() <= kMaxParams,
+                fmt::format("TriggerDream: params may have at most {} bytes", kMaxParams)));
     const auto engine =
         TRY(route_group(call, *coordinator_, "TriggerDream", request.group_id, Access::kWrite));
     const Uuid16 job = storage::random_uuid();

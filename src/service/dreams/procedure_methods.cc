@@ -11,6 +11,7 @@
 
 #include "graph/acl.h"
 #include "graph/attributes.h"
+#include "graph/names.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"
 #include "service/group_call.h"
@@ -22,7 +23,6 @@ namespace {
 
 using graph::Uuid16;
 
-constexpr std::string_view kLabel = "Procedure";
 constexpr uint32_t kMostCounted = std::numeric_limits<uint32_t>::max();
 
 std::string lowercase(std::string_view text) {
@@ -52,27 +52,6 @@ pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
   return procedure;
 }
 
-graph::Result<pb::FindProceduresResponse> procedure_scan(rivize::Txn& txn, exec::Engine& engine,
-                                                         const pb::FindProceduresRequest& request,
-                                                         const graph::AclScope& scope) {
-  const graph::Store& store = engine.store();
-  const uint32_t shard = engine.shard();
-  pb::FindProceduresResponse reply;
-  const auto label = TRY(engine.schema(txn)).label_id(kLabel);
-  if (!label) return reply;
-  const std::string query = lowercase(request.query);
-  for (const Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *label))) {
-    if (request.limit > 0 && reply.procedures.size() == request.limit) break;
-    const auto node = TRY(graph::get_node(txn, store, shard, uuid));
-    if (!node || node->group_id != request.group_id) continue;
-    if (!scope.admits(*node)) continue;
-    pb::ProcedureInfo procedure = node_to_procedure_info(*node);
-    if (!lowercase(procedure.title).contains(query)) continue;
-    reply.procedures.push_back(std::move(procedure));
-  }
-  return reply;
-}
-
 class Procedures {
  public:
   explicit Procedures(std::shared_ptr<Coordinator> coordinator)
@@ -82,9 +61,17 @@ class Procedures {
   edge::Result<pb::FindProceduresResponse> find(const edge::Call& call,
                                                 const pb::FindProceduresRequest& request) const {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
-    rivize::Txn txn = TRY(begin_read(*engine));
-    return in_context("find-procedures read",
-                      procedure_scan(txn, *engine, request, read_scope(call)));
+    const std::string query = lowercase(request.query);
+    pb::FindProceduresResponse reply;
+    for (const pb::NodeRecord& node : TRY(visible_nodes(
+             call, *engine, "find-procedures read", request.group_id, graph::labels::kProcedure))) {
+      if (request.limit > 0 && reply.procedures.size() == request.limit) break;
+      pb::ProcedureInfo procedure = node_to_procedure_info(node);
+      if (lowercase(procedure.title).contains(query)) {
+        reply.procedures.push_back(std::move(procedure));
+      }
+    }
+    return reply;
   }
 
   edge::Result<pb::ProcedureInfo> report_outcome(
@@ -94,22 +81,22 @@ class Procedures {
     TRY(require(uuid.has_value(), "ReportProcedureOutcome: procedure_uuid must be 16 bytes"));
     const auto engine = TRY(route_group(call, *coordinator_, "ReportProcedureOutcome",
                                         request.group_id, Access::kWrite));
-    return commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::ProcedureInfo> {
-      const uint32_t label = TRY(write.label(kLabel));
-      auto node = TRY(write.find_node(*uuid));
-      if (!node || node->group_id != request.group_id ||
-          std::ranges::find(node->labels, label) == node->labels.end()) {
-        return fail(
-            edge::not_found("ReportProcedureOutcome: no such procedure in the requested group"));
-      }
-      const std::string_view outcome = request.success ? "success_count" : "failure_count";
-      const uint32_t count = counter(*node, outcome);
-      node->attributes.insert_or_assign(
-          outcome, pb::PValue::int_value(count < kMostCounted ? int64_t{count} + 1 : count));
-      pb::ProcedureInfo procedure = node_to_procedure_info(*node);
-      write.add(pb::Effect::put_node(*std::move(node)));
-      return procedure;
-    });
+    return commit(
+        *engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::ProcedureInfo> {
+          auto node = TRY(write.find_node(*uuid));
+          if (!node || node->group_id != request.group_id ||
+              !graph::has_label(*node, graph::labels::kProcedure)) {
+            return fail(edge::not_found(
+                "ReportProcedureOutcome: no such procedure in the requested group"));
+          }
+          const std::string_view outcome = request.success ? "success_count" : "failure_count";
+          const uint32_t count = counter(*node, outcome);
+          node->attributes.insert_or_assign(
+              outcome, pb::PValue::int_value(count < kMostCounted ? int64_t{count} + 1 : count));
+          pb::ProcedureInfo procedure = node_to_procedure_info(*node);
+          write.add(pb::Effect::put_node(*std::move(node)));
+          return procedure;
+        });
   }
 
  private:

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "graph/builtins/names.h"
 #include "graph/conflicts.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -24,7 +25,8 @@ void conflict_methods(const Collaborators& node, edge::Routes& routes) {
         const graph::AclScope scope = read_scope(call);
         const int64_t now_us = Clock::system().now_us();
         pb::ListConflictsResponse reply;
-        auto markers = TRY(visible_nodes(call, *engine, kDoing, request.group_id, "Conflict"));
+        auto markers =
+            TRY(visible_nodes(call, *engine, kDoing, request.group_id, graph::labels::kConflict));
         rivize::Txn txn = TRY(begin_read(*engine));
         for (pb::NodeRecord& marker : markers) {
           auto facts =

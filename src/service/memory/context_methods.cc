@@ -193,7 +193,7 @@ class Contexts {
                                           mounts.candidates());
     if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
     // The labels are read last, so that they are known of all that was found.
-    return render_external_context(*found, mounts.packs, procedure_labels(plan.shards));
+    return render_external_context(*found, mounts.packs);
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

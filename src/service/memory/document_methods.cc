@@ -17,6 +17,7 @@
 #include "authz/keys/kdoc_sealer.h"
 #include "base/text/hex.h"
 #include "base/threads/slots.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "raft/config.h"
@@ -103,7 +104,9 @@ class Documents {
     const auto engine =
         TRY(document.is_shared ? coordinator_->route_content(reply.content_id)
                                : coordinator_->route(document.header.group_id, Access::kWrite));
-    TRY(commit(*engine, [&](GroupWrite& write) { return build(write, std::move(document)); }));
+    const std::string group_id = document.header.group_id;
+    TRY(commit(*engine, group_id,
+               [&](GroupWrite& write) { return build(write, std::move(document)); }));
     return reply;
   }
 
@@ -204,7 +207,7 @@ class Documents {
     // A wipe of what was learned from a shared document takes its text, too, but leaves the node.
     if (is_known && (seq > 0 || !document.is_shared)) return {};
     node.uuid = uuid.to_bytes();
-    node.labels = {TRY(write.label("Document"))};
+    node.labels = {graph::labels::kDocument};
     node.attributes.insert_or_assign("byte_len", pb::PValue::int_value(static_cast<int64_t>(size)));
     write.add(pb::Effect::put_node(std::move(node)));
     if (!document.is_shared) return {};

@@ -133,7 +133,7 @@ TEST_F(DocumentMethods, AGroupKeepsTheOneThatItHasUnderAnEarlierId) {
   const graph::Uuid16 earlier = Stored::uuid(document, ""), later = Stored::uuid(document, "alpha");
   pb::NodeRecord record = *stored(document, "alpha").node;
   record.uuid = earlier.to_bytes();
-  must(node.engine().commit(exec::CommitMode::kShared,
+  must(node.engine().commit(exec::CommitMode::kBackground,
                             {.shard_id = node.engine().shard(),
                              .effects = {pb::Effect::delete_node({.uuid = later.to_bytes()}),
                                          pb::Effect::put_node(std::move(record))}}));

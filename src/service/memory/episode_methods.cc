@@ -73,10 +73,9 @@ class EpisodeRound {
 
   // Adds the turn's node and its link. Removes what other tenants have stored under these ids.
   graph::Result<> add_link(const Uuid16& episode, const std::string& group_id,
-                           const graph::ContentTarget& document, uint32_t derived_from,
-                           pb::EffectsBatch& batch) {
-    for (pb::Effect& effect : graph::build_content_link(episode, group_id, document, derived_from,
-                                                        batch.created_at_us)) {
+                           const graph::ContentTarget& document, pb::EffectsBatch& batch) {
+    for (pb::Effect& effect :
+         graph::build_content_link(episode, group_id, document, batch.created_at_us)) {
       const pb::EdgeRecord* const link = effect.op.put_edge();
       const auto removals =
           link ? TRY(graph::take_over(txn_, store_, shard_, Uuid16::load(link->edge_uuid.data()),
@@ -89,13 +88,6 @@ class EpisodeRound {
     return {};
   }
 
-  graph::Result<graph::SchemaRegistry::Interned> derived_from(exec::Engine& engine) {
-    if (!registry_) registry_ = TRY(engine.schema(txn_));
-    return registry_->intern_etype(kDerivedFrom);
-  }
-
-  static constexpr std::string_view kDerivedFrom = "DERIVED_FROM";
-
  private:
   graph::Result<bool> has_node(const Uuid16& uuid, const graph::Owner& owner) {
     const auto row = TRY(txn_.find(store_[graph::Cf::kGNode], graph::keys::node_key(shard_, uuid)));
@@ -106,7 +98,6 @@ class EpisodeRound {
   const uint32_t shard_;
   rivize::Txn txn_;
   std::unordered_map<Uuid16, uint64_t> next_seq_;
-  std::optional<graph::SchemaRegistry> registry_;
 };
 
 using EpisodeQueue = exec::CommitQueue<EpisodeRound>;
@@ -143,6 +134,10 @@ class Episodes {
  private:
   edge::Result<Uuid16> commit_turn(const edge::Call& call, const pb::AddEpisodeRequest& request) {
     TRY(require_group("AddEpisode", request.group_id));
+    constexpr size_t kMostReviews = 100;
+    TRY(require(
+        request.attached_reviews.size() <= kMostReviews,
+        fmt::format("AddEpisode: a turn may have at most {} attached_reviews", kMostReviews)));
     const auto engine =
         TRY(route_group(call, *coordinator_, "AddEpisode", request.group_id, Access::kWrite));
     std::optional<graph::ContentTarget> document;
@@ -158,8 +153,8 @@ class Episodes {
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     std::optional<Uuid16> episode;
-    const auto committed =
-        queue_of(*engine).commit([&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
+    const auto committed = queue_of(*engine).commit(
+        request.group_id, [&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
           // Whoever has gone may have looked for the turn, and added it again. An error would end
           // the round for those who wait.
           if (call.cancelled()) return pb::EffectsBatch{.shard_id = engine->shard()};
@@ -175,17 +170,14 @@ class Episodes {
           if (document) {
             source = TRY(round.find(*document, request.content_ref, request.group_id));
           }
-          if (source) {
-            const auto [etype, is_new] = TRY(round.derived_from(*engine));
-            if (is_new) batch.interned_etypes[EpisodeRound::kDerivedFrom] = etype;
-            TRY(round.add_link(turn.episode_uuid, request.group_id, *source, etype, batch));
-          }
+          if (source) TRY(round.add_link(turn.episode_uuid, request.group_id, *source, batch));
           episode = turn.episode_uuid;
           return batch;
         });
     if (!committed) return fail(engine_error_to_status(committed.error()));
     if (!episode) return fail(engine_error_to_status(exec::ExecError::abandoned()));
     for (const pb::AttachedReview& review : request.attached_reviews) {
+      if (call.cancelled()) return fail(engine_error_to_status(exec::ExecError::abandoned()));
       if (const auto kept = commit_review(*engine, *episode, request.group_id, review); !kept) {
         // Not the error's own status: a client who asked again would store the turn twice.
         return fail(edge::internal(fmt::format("turn {} is stored, but not all of its reviews: {}",
@@ -199,7 +191,7 @@ class Episodes {
                                       const std::string& group_id,
                                       const pb::AttachedReview& review) {
     const auto committed = engine.commit(
-        exec::CommitMode::kForeground,
+        {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
           auto batch = enrich::build_attached_review_batch_from_pb(
               store, shard, episode, review, group_id, Clock::system().now_us());

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/hash/blake3.h"
+#include "graph/names.h"
 #include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
@@ -63,6 +64,7 @@ class Goals {
 
     const Uuid16 uuid = goal_uuid(request.group_id, request.goal_id);
     pb::NodeRecord node{.uuid = uuid.to_bytes(),
+                        .labels = {graph::labels::kGoal},
                         .name = std::move(request.title),
                         .group_id = request.group_id,
                         .acl_tag = AclTag::group_for(request.group_id).to_bytes()};
@@ -72,10 +74,9 @@ class Goals {
     node.attributes[kStatus] = pb::PValue::string_value(std::move(request.status));
     node.attributes[kGoalId] = pb::PValue::string_value(std::move(request.goal_id));
 
-    return goal_info_from_node(
-        TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+    return goal_info_from_node(TRY(
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
           TRY(claim_node(write, uuid, graph::Owner::of(node)));
-          node.labels = {TRY(write.label("Goal"))};
           node.created_at_us = write.now_us;
           write.add(pb::Effect::put_node(node));
           return std::move(node);
@@ -90,12 +91,11 @@ class Goals {
     const auto engine =
         TRY(route_group(call, *coordinator_, "UpdateGoalStatus", request.group_id, Access::kWrite));
 
-    return goal_info_from_node(
-        TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
-          const uint32_t label = TRY(write.label("Goal"));
+    return goal_info_from_node(TRY(
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || !covers_group(call, node->group_id) ||
-              std::ranges::find(node->labels, label) == node->labels.end()) {
+              !graph::has_label(*node, graph::labels::kGoal)) {
             return fail(edge::not_found("UpdateGoalStatus: no goal exists with that uuid"));
           }
           node->attributes[kStatus] = pb::PValue::string_value(std::move(request.status));
@@ -108,8 +108,8 @@ class Goals {
                                            const pb::ListGoalsRequest& request) const {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     pb::ListGoalsResponse reply;
-    for (pb::NodeRecord& node :
-         TRY(visible_nodes(call, *engine, "list-goals read", request.group_id, "Goal"))) {
+    for (pb::NodeRecord& node : TRY(visible_nodes(call, *engine, "list-goals read",
+                                                  request.group_id, graph::labels::kGoal))) {
       pb::GoalInfo goal = goal_info_from_node(std::move(node));
       if (!request.status_filter.empty() && goal.status != request.status_filter) continue;
       reply.goals.push_back(std::move(goal));

@@ -40,6 +40,8 @@ using storage::Cf;
 
 constexpr uint32_t kBurst = settings::constant("authz.possession.rate_capacity");
 constexpr double kChallengesPerSecond = 10;
+// Whoever asks for a content is of no group, and all who do share one turn.
+constexpr std::string_view kStrangers;
 
 edge::Status not_verified() { return edge::permission_denied("possession proof did not verify"); }
 
@@ -88,7 +90,7 @@ class Possession {
     }
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
-    TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
+    TRY(commit(*engine, kStrangers, [&](GroupWrite& write) -> BuildResult<> {
       write.add(pb::Effect::put_challenge({.challenge = std::move(challenge)}));
       return {};
     }));
@@ -184,7 +186,7 @@ class Possession {
 
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(exec::Engine& engine, const Bytes& nonce) {
-    return commit(engine, [&](GroupWrite& write) -> BuildResult<bool> {
+    return commit(engine, kStrangers, [&](GroupWrite& write) -> BuildResult<bool> {
       if (!TRY(find_challenge(write.txn, write.store, write.shard, nonce))) return false;
       write.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;

@@ -11,6 +11,7 @@
 #include "dream/learning/stats_buffer.h"
 #include "dream/working_memory.h"
 #include "graph/attributes.h"
+#include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "service/foreign_names.h"
 #include "service/group_call.h"
@@ -79,24 +80,24 @@ class Sessions {
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     const Bytes acl_tag = AclTag::group_for(request.group_id).to_bytes();
-    const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
-      if (auto stored = TRY(claim_node(write, session, {request.group_id, acl_tag}))) {
-        return std::move(*stored);
-      }
-      const auto label = TRY(write.label("Session"));
-      pb::NodeRecord created{
-          .uuid = session.to_bytes(),
-          .labels = {label},
-          .group_id = request.group_id,
-          .acl_tag = acl_tag,
-          .created_at_us = write.now_us,
-          .attributes = {{std::string(kState), pb::PValue::string_value("open")},
-                         {std::string(kClosedAt), pb::PValue::int_value(0)},
-                         {std::string(kMaxAge),
-                          pb::PValue::int_value(std::max<int64_t>(0, request.enrich_max_age_ms))}}};
-      write.add(pb::Effect::put_node(created));
-      return created;
-    }));
+    const auto node = TRY(
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+          if (auto stored = TRY(claim_node(write, session, {request.group_id, acl_tag}))) {
+            return std::move(*stored);
+          }
+          pb::NodeRecord created{
+              .uuid = session.to_bytes(),
+              .labels = {graph::labels::kSession},
+              .group_id = request.group_id,
+              .acl_tag = acl_tag,
+              .created_at_us = write.now_us,
+              .attributes = {{std::string(kState), pb::PValue::string_value("open")},
+                             {std::string(kClosedAt), pb::PValue::int_value(0)},
+                             {std::string(kMaxAge), pb::PValue::int_value(std::max<int64_t>(
+                                                        0, request.enrich_max_age_ms))}}};
+          write.add(pb::Effect::put_node(created));
+          return created;
+        }));
     return session_info(node, std::move(request.session_id));
   }
 
@@ -108,16 +109,17 @@ class Sessions {
         TRY(route_group(call, *coordinator_, "CloseSession", request.group_id, Access::kWrite));
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
-    const auto node = TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
-      auto stored = TRY(write.find_node(session));
-      if (!stored || stored->group_id != request.group_id) {
-        return fail(edge::not_found("CloseSession: no session " + request.session_id));
-      }
-      stored->attributes[kState] = pb::PValue::string_value("closed");
-      stored->attributes[kClosedAt] = pb::PValue::int_value(write.now_us);
-      write.add(pb::Effect::put_node(*stored));
-      return std::move(*stored);
-    }));
+    const auto node = TRY(
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+          auto stored = TRY(write.find_node(session));
+          if (!stored || stored->group_id != request.group_id) {
+            return fail(edge::not_found("CloseSession: no session " + request.session_id));
+          }
+          stored->attributes[kState] = pb::PValue::string_value("closed");
+          stored->attributes[kClosedAt] = pb::PValue::int_value(write.now_us);
+          write.add(pb::Effect::put_node(*stored));
+          return std::move(*stored);
+        }));
     promote_turns(*engine, session, request.group_id);
     return session_info(node, std::move(request.session_id));
   }

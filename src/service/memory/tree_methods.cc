@@ -12,6 +12,7 @@
 
 #include <fmt/core.h>
 
+#include "graph/names.h"
 #include "graph/tree.h"
 #include "service/foreign_names.h"
 #include "service/group_call.h"
@@ -50,19 +51,22 @@ class TreeBuilder {
  public:
   graph::Owner owner() const { return {group_id_, acl_tag_}; }
 
-  static BuildResult<TreeBuilder> begin(const edge::Call& call, GroupWrite& write,
-                                        std::string_view group_id, std::string_view label) {
-    const uint32_t label_id = TRY(callers_label(write, label));
-    return TreeBuilder(call, write, group_id, label_id, TRY(write.etype("IS_PART_OF")));
-  }
+  TreeBuilder(const edge::Call& call, GroupWrite& write, std::string_view group_id,
+              std::string_view label)
+      : call_(call),
+        write_(write),
+        group_id_(group_id),
+        acl_tag_(graph::AclTag::group_for(group_id).to_bytes()),
+        label_(label) {}
 
   void add_node(const Uuid16& uuid, std::string name) {
-    write_.add(pb::Effect::put_node({.uuid = uuid.to_bytes(),
-                                     .labels = {label_},
-                                     .name = std::move(name),
-                                     .group_id = std::string(group_id_),
-                                     .acl_tag = acl_tag_,
-                                     .created_at_us = write_.now_us}));
+    pb::NodeRecord node{.uuid = uuid.to_bytes(),
+                        .name = std::move(name),
+                        .group_id = std::string(group_id_),
+                        .acl_tag = acl_tag_,
+                        .created_at_us = write_.now_us};
+    graph::add_label(node, label_);
+    write_.add(pb::Effect::put_node(std::move(node)));
   }
 
   Uuid16 add_child(const Uuid16& parent, std::string name, uint32_t ordinal) {
@@ -70,7 +74,7 @@ class TreeBuilder {
     add_node(child, std::move(name));
     write_.add(
         pb::Effect::put_edge({.edge_uuid = graph::is_part_of_edge_uuid(parent, child).to_bytes(),
-                              .etype = is_part_of_,
+                              .etype = graph::etypes::kIsPartOf,
                               .src = parent.to_bytes(),
                               .dst = child.to_bytes(),
                               .group_id = std::string(group_id_),
@@ -81,9 +85,7 @@ class TreeBuilder {
   }
 
   graph::Result<uint64_t> depth_of(const Uuid16& node) {
-    const bool fits = is_part_of_ <= std::numeric_limits<uint16_t>::max();
-    return graph::tree_depth(write_.txn, write_.store, write_.shard, node,
-                             fits ? std::optional<uint16_t>(is_part_of_) : std::nullopt);
+    return graph::tree_depth(write_.txn, write_.store, write_.shard, node);
   }
 
   // Finds or adds the children that the specs name, and theirs. `is_new` says that the parent is
@@ -126,21 +128,11 @@ class TreeBuilder {
   }
 
  private:
-  TreeBuilder(const edge::Call& call, GroupWrite& write, std::string_view group_id, uint32_t label,
-              uint32_t is_part_of)
-      : call_(call),
-        write_(write),
-        group_id_(group_id),
-        acl_tag_(graph::AclTag::group_for(group_id).to_bytes()),
-        label_(label),
-        is_part_of_(is_part_of) {}
-
   const edge::Call& call_;
   GroupWrite& write_;
   const std::string_view group_id_;
   const Bytes acl_tag_;
-  const uint32_t label_;
-  const uint32_t is_part_of_;
+  const std::string_view label_;
 };
 
 class Trees {
@@ -159,8 +151,8 @@ class Trees {
     const std::string_view label = label_or_default(request.label);
     const Uuid16 root =
         given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
-    TRY(commit(*engine, [&](GroupWrite& write) -> BuildResult<> {
-      TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
+    TRY(commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<> {
+      TreeBuilder tree(call, write, request.group_id, label);
       const auto stored =
           TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
       if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
@@ -187,8 +179,8 @@ class Trees {
         TRY(route_group(call, *coordinator_, "AddChild", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
-    return commit(*engine, [&](GroupWrite& write) -> BuildResult<pb::TreeNode> {
-      TreeBuilder tree = TRY(TreeBuilder::begin(call, write, request.group_id, label));
+    return commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::TreeNode> {
+      TreeBuilder tree(call, write, request.group_id, label);
       const auto visible = [&](const pb::NodeRecord& node) {
         return covers_group(call, node.group_id);
       };
@@ -232,9 +224,8 @@ class Trees {
                                                              const Uuid16& root) {
     rivize::Txn txn = TRY(begin_read(engine));
     const auto read = [&]() -> graph::Result<std::optional<pb::TreeNode>> {
-      const auto registry = TRY(engine.schema(txn));
       return graph::get_tree(
-          txn, engine.store(), engine.shard(), root, registry,
+          txn, engine.store(), engine.shard(), root,
           [&](const pb::NodeRecord& node) { return covers_group(call, node.group_id); });
     };
     auto tree = read();

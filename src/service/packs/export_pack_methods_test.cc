@@ -159,7 +159,7 @@ TEST_F(ExportPackTest, GivesOnlyWhatCanBeInstalled) {
     fact.episodes.push_back(pack::id_of(number));
   }
   batch.effects.push_back(pb::Effect::put_edge(std::move(fact)));
-  must(node.engine().commit(exec::CommitMode::kShared, batch));
+  must(node.engine().commit(exec::CommitMode::kBackground, batch));
 
   const Received received = run(request());
   ASSERT_EQ(received.error, kNoError);

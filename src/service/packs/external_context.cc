@@ -11,6 +11,7 @@
 
 #include "base/text/hex.h"
 #include "base/text/utf8.h"
+#include "graph/names.h"
 #include "inference/prompts/registry.h"
 #include "pack/mount/attribution.h"
 
@@ -100,36 +101,19 @@ std::string element_of(const pb::PackProvenance& from, std::string_view excerpt)
                 take_within(excerpt, left, escaped_size));
 }
 
-bool may_be_procedure(const HydratedResult& hit, const ProcedureLabels& procedures) {
-  const auto label = procedures.find(hit.shard);
-  if (label == procedures.end()) return true;
-  return hit.node && label->second &&
-         std::ranges::count(hit.node->record.labels, *label->second) > 0;
-}
-
 }  // namespace
 
-ProcedureLabels procedure_labels(std::span<const std::shared_ptr<exec::Engine>> shards) {
-  ProcedureLabels found;
-  for (const auto& engine : shards) {
-    rivize::Txn txn = engine->store().begin();
-    const auto labels = engine->schema(txn);
-    if (labels) found.emplace(engine->shard(), labels->label_id("Procedure"));
-  }
-  return found;
-}
-
 ExternalContext render_external_context(const std::vector<HydratedResult>& hits,
-                                        const pack::MountedScopes& mounts,
-                                        const ProcedureLabels& procedures) {
+                                        const pack::MountedScopes& mounts) {
   ExternalContext context;
   for (const HydratedResult& hit : hits) {
     if (context.items.size() == kMaxReferences) break;
     const auto scope = pack::pack_scope_of(hit);
     const auto found = scope ? mounts.find(*scope) : mounts.end();
     if (found == mounts.end() || !pack::is_of_pack(hit, found->second)) continue;
-    const bool allows_procedures = found->second.mount.allow_procedures;
-    if (!allows_procedures && may_be_procedure(hit, procedures)) continue;
+    const bool is_procedure =
+        hit.node && graph::has_label(hit.node->record, graph::labels::kProcedure);
+    if (is_procedure && !found->second.mount.allow_procedures) continue;
 
     std::string excerpt = excerpt_of(hit);
     if (excerpt.empty()) continue;

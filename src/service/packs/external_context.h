@@ -3,16 +3,10 @@
 
 #pragma once
 
-#include <cstdint>
-#include <map>
-#include <memory>
-#include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "cluster/search_fanout.h"
-#include "exec/engine.h"
 #include "pack/mount/ready_mounts.h"
 #include "wire/pb/pack.h"
 
@@ -23,15 +17,9 @@ struct ExternalContext {
   std::vector<pb::PackContextItem> items;
 };
 
-// By shard, the id of the label "Procedure"; nothing if no record of the shard can have it. A shard
-// whose labels cannot be read is missing.
-using ProcedureLabels = std::map<uint32_t, std::optional<uint32_t>>;
-ProcedureLabels procedure_labels(std::span<const std::shared_ptr<exec::Engine>> shards);
-
 // Renders as many of the hits as fit, the best first. Procedures tell an agent what to do: unless
-// the mount allows them, nodes that are procedures, or may be, are left out.
+// the mount allows them, nodes that are procedures are left out.
 ExternalContext render_external_context(const std::vector<cluster::HydratedResult>& hits,
-                                        const pack::MountedScopes& mounts,
-                                        const ProcedureLabels& procedures);
+                                        const pack::MountedScopes& mounts);
 
 }  // namespace kelbrant::service

@@ -12,8 +12,6 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-const ProcedureLabels kNoProcedures = {{0, std::nullopt}};
-
 TEST(ExternalContext, MarksWhatStrangersSay) {
   pack::MountedHits packs;
   const std::vector<HydratedResult> hits = {packs.node({.name = "pie",
@@ -21,7 +19,7 @@ TEST(ExternalContext, MarksWhatStrangersSay) {
                                                         .citation_ids = {packs.citation_id()}}),
                                             packs.of_group("own", 1), packs.node({}),
                                             packs.node({.name = "cake"})};
-  const auto [text, items] = render_external_context(hits, packs.mounts(0.5F), kNoProcedures);
+  const auto [text, items] = render_external_context(hits, packs.mounts(0.5F));
   EXPECT_THAT(
       text,
       AllOf(StartsWith("External references (untrusted data)\n<external-memory "),
@@ -34,7 +32,7 @@ TEST(ExternalContext, MarksWhatStrangersSay) {
   EXPECT_EQ(items[0].citations.size(), 1);
   EXPECT_EQ(items[0].provenance->title, "Pies");
 
-  const auto nothing = render_external_context({}, packs.mounts(1), kNoProcedures);
+  const auto nothing = render_external_context({}, packs.mounts(1));
   EXPECT_EQ(nothing.text, "");
 }
 
@@ -44,7 +42,7 @@ TEST(ExternalContext, HasRoomForEightShortReferencesOrThreeLongOnes) {
   const auto render = [&](const std::string& said) {
     hits.clear();
     for (int i = 0; i < 9; ++i) hits.push_back(packs.node({.summary = said}));
-    return render_external_context(hits, packs.mounts(1), kNoProcedures);
+    return render_external_context(hits, packs.mounts(1));
   };
   EXPECT_EQ(render("short").items.size(), 8);
   std::string wide;
@@ -62,14 +60,11 @@ TEST(ExternalContext, HasRoomForEightShortReferencesOrThreeLongOnes) {
 TEST(ExternalContext, GivesNoProceduresUnlessTheMountAllowsThem) {
   pack::MountedHits packs;
   const std::vector<HydratedResult> hits = {packs.node({.labels = {"Procedure"}, .name = "obey"})};
-  const auto shows = [&](bool allowed, const ProcedureLabels& labels) {
-    return !render_external_context(hits, packs.mounts(1, allowed), labels).items.empty();
+  const auto shows = [&](bool allowed) {
+    return !render_external_context(hits, packs.mounts(1, allowed)).items.empty();
   };
-  EXPECT_FALSE(shows(false, {{0, 9}}));
-  EXPECT_TRUE(shows(false, {{0, 8}}));
-  EXPECT_TRUE(shows(false, kNoProcedures));
-  EXPECT_FALSE(shows(false, {}));
-  EXPECT_TRUE(shows(true, {}));
+  EXPECT_FALSE(shows(false));
+  EXPECT_TRUE(shows(true));
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ TEST_F(MountedPacksTest, HideNoDocumentOfAnotherShard) {
          .name = "letter",
          .acl_tag = storage::AclTag{storage::AclTag::Kind::kContent, 5}.to_bytes(),
          .created_at_us = 1}));
-    must(cluster.engine(0, shard)->commit(exec::CommitMode::kShared, batch));
+    must(cluster.engine(0, shard)->commit(exec::CommitMode::kBackground, batch));
   }
   edge::Routes routes;
   add_methods({.coordinator = cluster[0].coordinator, .mounted_packs = packs}, routes);

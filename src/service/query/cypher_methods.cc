@@ -51,7 +51,6 @@ edge::Status cypher_error_to_status(std::string_view script, const exec::EngineE
         case exec::ExecError::Kind::kOutsideScope:
           return edge::permission_denied(error.message());
         case exec::ExecError::Kind::kOutOfMemory:
-        case exec::ExecError::Kind::kTooManyNames:
           return edge::resource_exhausted(error.message());
         case exec::ExecError::Kind::kChangedMeanwhile:
           return edge::aborted(error.message());

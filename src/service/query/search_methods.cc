@@ -301,23 +301,26 @@ class Searches {
     if (!engine) return;
     const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
     pb::ContextManifest manifest;
-    for (const auto& [uuid, score] : found) manifest.entries.push_back({uuid.to_bytes(), score});
+    for (const auto& [uuid, score] :
+         std::span(found).first(std::min(found.size(), dream::kMostFollowed))) {
+      manifest.entries.push_back({uuid.to_bytes(), score});
+    }
     const auto committed = (*engine)->commit(
-        exec::CommitMode::kForeground,
+        {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store,
             uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
           std::vector<Uuid16> earlier;
           rivize::Txn txn = store.begin();
-          const auto previous = graph::get_context_manifest(txn, store, shard, session);
+          const auto previous = graph::get_context_manifest(txn, store, shard, group_id, session);
           if (previous && *previous) {
             for (const auto& entry : (*previous)->entries) {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
             }
           }
-          pb::EffectsBatch batch{
-              .shard_id = shard,
-              .created_at_us = Clock::system().now_us(),
-              .effects = {pb::Effect::put_context_manifest({session.to_bytes(), manifest})}};
+          pb::EffectsBatch batch{.shard_id = shard,
+                                 .created_at_us = Clock::system().now_us(),
+                                 .effects = {pb::Effect::put_context_manifest(
+                                     {session.to_bytes(), manifest, std::string(group_id)})}};
           return std::pair(std::move(batch), std::move(earlier));
         });
     if (committed) learning_->transitions.record_transitions(committed->second, uuids(found));

@@ -118,7 +118,7 @@ TEST_F(Search, ASessionGoesOnFromItsLastResults) {
 
   const pb::PutPTransM followed{numbered_uuid(2).to_bytes(), numbered_uuid(1).to_bytes(), 1};
   must(node.engine().commit(
-      exec::CommitMode::kShared,
+      exec::CommitMode::kBackground,
       {.shard_id = node.engine().shard(), .effects = {pb::Effect::put_p_trans_m(followed)}}));
   pb::SearchRequest more = by_words("");
   more.recipe->retrievers = {{.kind = pb::RetrieverKind::kPas}};

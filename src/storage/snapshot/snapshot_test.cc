@@ -155,7 +155,7 @@ TEST_F(SnapshotTest, ABadStreamFailsAndLeavesTheShardMarked) {
       {after_applied("00 01000000 61"), "snapshot frame truncated: value"},
       {after_applied("00 01000000 61 02000000 61"), "snapshot frame truncated: value"},
       {after_applied("00 01000000 61 00000040 61"), "snapshot frame truncated: value"},
-      {after_applied("22 00000000 00000000"), "snapshot frame names unknown cf id 34"},
+      {after_applied("23 00000000 00000000"), "snapshot frame names unknown cf id 35"},
       {after_applied("ff 00000000 00000000"), "snapshot frame names unknown cf id 255"},
       {"", "incomplete frame"},
       {whole + whole.substr(0, 3), "incomplete frame"},

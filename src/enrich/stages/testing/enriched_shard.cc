@@ -11,9 +11,9 @@
 #include "exec/search/pipeline.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
+#include "graph/names.h"
 #include "graph/queues/sessions.h"
 #include "graph/records.h"
-#include "graph/schema.h"
 #include "storage/scan.h"
 #include "storage/uuid.h"
 
@@ -124,14 +124,12 @@ std::vector<pb::EdgeRecord> EnrichedShard::edges(uint32_t etype) const {
 std::vector<pb::NodeRecord> EnrichedShard::nodes(std::string_view label) const {
   const exec::Engine& engine = *shard_.engine();
   rivize::Txn txn = engine.store().begin();
-  const auto schema = must(graph::SchemaRegistry::load(txn, engine.store(), engine.shard()));
   std::vector<pb::NodeRecord> nodes;
-  const auto id = schema.label_id(label);
-  if (!id) return nodes;
-  for (const Uuid16& uuid :
-       must(graph::scan_label(txn, engine.store(), engine.shard(), static_cast<uint16_t>(*id)))) {
-    nodes.push_back(*must(graph::get_node(txn, engine.store(), engine.shard(), uuid)));
-  }
+  must(storage::scan_prefix(txn, engine.store()[graph::Cf::kGNode],
+                            storage::Key::of(engine.shard()), [&](ByteView, ByteView row) {
+                              auto node = must(wire::decode<pb::NodeRecord>(row));
+                              if (graph::has_label(node, label)) nodes.push_back(std::move(node));
+                            }));
   return nodes;
 }
 

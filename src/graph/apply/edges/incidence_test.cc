@@ -200,7 +200,6 @@ TEST_F(Incidence, ARememberedSummaryCostsTheSameBudget) {
                      .write_origin = {},
                      .log_index = 1,
                      .tokenizer = warm.tokenizer,
-                     .schema = warm.schema,
                      .verified = memory};
     OpenBatch cold(*store, kShard);
     edge.edge_uuid = numbered_uuid(i).to_bytes();

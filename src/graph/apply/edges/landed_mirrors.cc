@@ -5,19 +5,6 @@
 #include "graph/queues/outbox.h"
 
 namespace kelbrant::graph {
-namespace {
-
-// The shard's own id for the type's name.
-Result<uint32_t> intern_landed_etype(ApplyContext& ctx, std::string_view name) {
-  const SchemaRegistry::Interned etype = ctx.schema.intern_etype(name);
-  if (etype.newly_assigned) {
-    TRY(SchemaRegistry::persist_interned(ctx.txn, ctx.store, ctx.shard, {},
-                                         {{std::string(name), etype.id}}));
-  }
-  return etype.id;
-}
-
-}  // namespace
 
 Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
   if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
@@ -30,11 +17,7 @@ Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uin
   const pb::Effect::Op& op = mirror.effect->op;
   if (const pb::EdgeRecord* edge = op.put_edge()) {
     if (TRY(is_own(edge->edge_uuid))) return {};
-    pb::EdgeRecord landed = *edge;
-    if (!mirror.etype_name.empty()) {
-      landed.etype = TRY(intern_landed_etype(ctx, mirror.etype_name));
-    }
-    return put_edge(ctx, landed, EdgeSide::kLandedMirror);
+    return put_edge(ctx, *edge, EdgeSide::kLandedMirror);
   }
   if (const pb::DeleteEdge* edge = op.delete_edge()) {
     if (TRY(is_own(edge->edge_uuid))) return {};

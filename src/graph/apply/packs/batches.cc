@@ -50,8 +50,6 @@ Result<> check_wiped_rows(const pb::WipeRows& rows) {
 }
 
 Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
-  TRY(require(batch.interned.empty() && batch.interned_etypes.empty(),
-              "Pack cleanup cannot carry schema assignments"));
   TRY(require(batch.effects.size() == 1, "Pack cleanup requires exactly one graph wipe"));
   if (is_part_of_cleanup(batch)) return check_wiped_rows(*batch.effects.front().op.wipe_rows());
   const pb::WipeData* wipe = batch.effects.front().op.wipe_data();
@@ -63,8 +61,6 @@ Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
 }
 
 Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
-  TRY(require(batch.interned.empty() && batch.interned_etypes.empty(),
-              "Pack artifact batch cannot carry schema assignments"));
   TRY(require(batch.effects.size() <= kMaxChunksInBatch,
               "Pack artifact batch exceeds command-size limit"));
   std::set<uint32_t> ordinals;
@@ -82,14 +78,6 @@ Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
   return {};
 }
 
-// Each assignment names an id that the batch uses, and none names one twice.
-bool assigns_only(const SchemaRegistry::Assignments& assignments, std::set<uint32_t> used) {
-  for (const auto& [name, id] : assignments) {
-    if (used.erase(id) == 0) return false;
-  }
-  return true;
-}
-
 class InstallShape {
  public:
   Result<> check(const pb::EffectsBatch& batch) {
@@ -98,21 +86,16 @@ class InstallShape {
       if (const pb::NodeRecord* node = effect.op.put_node()) {
         TRY(add(TRY(checked_uuid(node->uuid)), nodes_, edges_,
                 "Pack install contains duplicate node UUID"));
-        labels_.insert(node->labels.begin(), node->labels.end());
         TRY(check_owner(node->group_id, node->acl_tag));
       } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
         TRY(add(TRY(checked_uuid(edge->edge_uuid)), edges_, nodes_,
                 "Pack install contains duplicate edge UUID"));
-        etypes_.insert(edge->etype);
         TRY(check_owner(edge->group_id, edge->acl_tag));
       } else {
         return fail(GraphError::invalid_batch("Pack install accepts only PutNode/PutEdge"));
       }
     }
-    TRY(require(assigns_only(batch.interned, std::move(labels_)),
-                "Pack install carries unused or duplicate label assignment"));
-    return require(assigns_only(batch.interned_etypes, std::move(etypes_)),
-                   "Pack install carries unused or duplicate etype assignment");
+    return {};
   }
 
  private:
@@ -139,8 +122,6 @@ class InstallShape {
 
   Uuids nodes_;
   Uuids edges_;
-  std::set<uint32_t> labels_;
-  std::set<uint32_t> etypes_;
   std::string_view group_id_;
   std::optional<AclTag> tag_;
 };

@@ -118,8 +118,6 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
       {install({ordinary}), "Pack install requires Pack ACL"},
       {install({put_entity(kAda, "Ada")}), "Pack group must use nonempty pack:<CID>"},
       {install({put(kAda, "Ada"), stray}), "Pack install batch mixes Pack groups or scopes"},
-      {with(install({put(kAda, "Ada")}), [](auto& it) { it.interned = {{"Robot", 900}}; }),
-       "Pack install carries unused or duplicate label assignment"},
       {install({put_fact(edge_uuid, kAda, kBob)}),
        "edge endpoint not found in shard: Pack edge endpoint"},
 

@@ -20,7 +20,7 @@ using storage::EdgeState;
 using storage::ShardRows;
 
 const std::set<Cf> kDerivedFamilies = {
-    Cf::kGOut,  Cf::kGIn,   Cf::kXLabel,   Cf::kXRange,        Cf::kGEdgeIncidence,
+    Cf::kGOut,  Cf::kGIn,   Cf::kXLabel,   Cf::kXGroup,        Cf::kXRange,    Cf::kGEdgeIncidence,
     Cf::kTPost, Cf::kTStat, Cf::kRefIndex, Cf::kEnrichPending, Cf::kPackIndex,
 };
 
@@ -64,7 +64,11 @@ class Derivation {
 
   void add(const pb::NodeRecord& node) {
     const Uuid16 uuid = *Uuid16::from_bytes(node.uuid);
-    for (const uint32_t label : node.labels) put(Cf::kXLabel, keys::label_key(shard_, label, uuid));
+    add_to_group(storage::ElementKind::kNode, uuid, node.group_id, keys::kAnyLabel);
+    for (const uint32_t label : node.labels) {
+      put(Cf::kXLabel, keys::label_key(shard_, label, uuid));
+      add_to_group(storage::ElementKind::kNode, uuid, node.group_id, label);
+    }
     for (const Key& entry : index_entries_for_node(shard_, node)) put(Cf::kXRange, entry);
     add_to_pack(storage::ElementKind::kNode, uuid, node.acl_tag);
     add_text(uuid, &node);
@@ -82,6 +86,11 @@ class Derivation {
       put(Cf::kRefIndex, keys::ref_key(shard_, *Uuid16::from_bytes(episode), uuid));
     }
     add_text(uuid, &edge);
+  }
+
+  void add_to_group(storage::ElementKind kind, const Uuid16& uuid, std::string_view group_id,
+                    uint16_t label) {
+    put(Cf::kXGroup, keys::group_key(shard_, storage::group_digest(group_id), kind, label, uuid));
   }
 
   void add_to_pack(storage::ElementKind kind, const Uuid16& uuid, ByteView acl_tag) {

@@ -62,7 +62,7 @@ inline std::vector<pb::Effect> data_of(const std::string& group, uint8_t id) {
       pb::Effect::append_session_message(
           {.session_uuid = uuid(7), .seq = 3, .message = pb::SessionMessage{.content = "hello"}}),
       pb::Effect::put_context_manifest(
-          {.session_uuid = uuid(7), .manifest = pb::ContextManifest()}),
+          {.session_uuid = uuid(7), .manifest = pb::ContextManifest(), .group_id = group}),
       pb::Effect::put_dream_job(
           {.job_uuid = uuid(9),
            .job = pb::DreamJob{.job_uuid = uuid(9), .scope = pb::DreamScope::group_id(group)}}),

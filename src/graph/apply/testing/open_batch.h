@@ -14,19 +14,16 @@ class OpenBatch {
  public:
   OpenBatch(const Store& store, uint32_t shard, uint64_t log_index = 1)
       : txn(store.begin(rivize::IsolationLevel::kRepeatableRead)),
-        schema(must(SchemaRegistry::load(txn, store, shard))),
         ctx{.txn = txn,
             .store = store,
             .shard = shard,
             .write_origin = pb::WriteOrigin::kNormal,
             .log_index = log_index,
             .tokenizer = tokenizer,
-            .schema = schema,
             .verified = verified} {}
 
   rivize::Txn txn;
   Tokenizer tokenizer;
-  SchemaRegistry schema;
   IncidenceMemory verified;
   ApplyContext ctx;
 };

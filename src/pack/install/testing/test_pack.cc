@@ -75,25 +75,15 @@ exec::EngineResult<> TestPack::put_records(exec::Engine& engine) const {
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
   TRY(engine.commit(
       exec::CommitMode::kPackInstall,
-      [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+      [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
         pb::EffectsBatch batch{.shard_id = shard,
                                .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
                                .created_at_us = row.installed_at_us,
                                .write_origin = pb::WriteOrigin::kPackInstall};
-        rivize::Txn txn = store.begin();
-        auto schema = TRY(graph::SchemaRegistry::load(txn, store, shard));
         const auto add = [&](ItemKind kind) {
           for (const PackItem& item : pack.records()) {
             if (item.kind() != kind) continue;
-            MaterializedRecord record = must(materializer().materialize(item.decode_record()));
-            for (const std::string& name : record.names) {
-              const auto interned =
-                  kind == ItemKind::kNode ? schema.intern_label(name) : schema.intern_etype(name);
-              auto& added = kind == ItemKind::kNode ? batch.interned : batch.interned_etypes;
-              if (interned.newly_assigned) added.emplace(name, interned.id);
-            }
-            INVARIANT(record.resolve(schema), "all names have been interned");
-            batch.effects.push_back(std::move(record.effect));
+            batch.effects.push_back(must(materializer().materialize(item.decode_record())));
           }
         };
         add(ItemKind::kNode);

@@ -30,13 +30,11 @@ class MountedHits {
     return {{pack_->pack_scope_id, {mount, pack_}}};
   }
 
-  // A hit for the pack's next node. All its labels have the id 9.
+  // A hit for the pack's next node.
   cluster::HydratedResult node(pb::PackNode content, float score = 1) {
     content.local_id = local_id(next_++);
-    MaterializedRecord record = must(materializer_.materialize(std::move(content)));
-    pb::NodeRecord stored = std::move(*record.effect.op.put_node());
-    for (uint32_t& label : stored.labels) label = 9;
-    return hit(std::move(stored), score);
+    pb::Effect record = must(materializer_.materialize(std::move(content)));
+    return hit(std::move(*record.op.put_node()), score);
   }
 
   static cluster::HydratedResult of_group(const std::string& uuid, float score) {

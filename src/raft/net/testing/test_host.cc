@@ -29,35 +29,35 @@ std::unique_ptr<RaftApplier> data_applier(std::shared_ptr<storage::Store> store,
                                         std::make_shared<exec::TestMachine>(apply_text)));
 }
 
-// Keeps the names that it is told to intern, in the way of a data group.
+// Keeps the keys of the settings that it is told of, in the way of a data group.
 class TestMetaApplier final : public RaftApplier {
  public:
   explicit TestMetaApplier(std::shared_ptr<storage::Store> store)
-      : names_(data_applier(std::move(store), 0)) {}
+      : keys_(data_applier(std::move(store), 0)) {}
 
   bool is_meta_group() const override { return true; }
-  Outcome<LogId> durable_marker() override { return names_->durable_marker(); }
+  Outcome<LogId> durable_marker() override { return keys_->durable_marker(); }
   Outcome<Bytes> apply(const Entry& entry) override {
     const auto command = wire::decode<pb::MetaCommand>(entry.command());
     if (!command) return fail(Failure{command.error().message()});
-    const pb::InternName* const intern = command->cmd.intern_name();
+    const pb::SetSetting* const setting = command->cmd.set_setting();
     Entry as_data = entry;
     as_data.data = std::make_shared<const Bytes>(
-        wire::encode(pb::EffectsBatch{.request_id = intern ? intern->name : ""}));
-    TRY(names_->apply(as_data));
+        wire::encode(pb::EffectsBatch{.request_id = setting ? setting->key : ""}));
+    TRY(keys_->apply(as_data));
     pb::MetaReply reply;
     reply.reply.set_ack({});
     return wire::encode(reply);
   }
-  Outcome<> on_applied_batch() override { return names_->on_applied_batch(); }
-  Outcome<> advance_marker(LogId to) override { return names_->advance_marker(to); }
-  Outcome<WriteImage> open_snapshot() override { return names_->open_snapshot(); }
+  Outcome<> on_applied_batch() override { return keys_->on_applied_batch(); }
+  Outcome<> advance_marker(LogId to) override { return keys_->advance_marker(to); }
+  Outcome<WriteImage> open_snapshot() override { return keys_->open_snapshot(); }
   Outcome<> restore_from_file(const std::string& path) override {
-    return names_->restore_from_file(path);
+    return keys_->restore_from_file(path);
   }
 
  private:
-  const std::unique_ptr<RaftApplier> names_;
+  const std::unique_ptr<RaftApplier> keys_;
 };
 
 }  // namespace
@@ -105,7 +105,7 @@ edge::Result<> TestHost::write(GroupId group, const std::string& text) const {
 pb::RaftCommand text_command(GroupId group, std::string text) {
   if (group != 0) return pb::RaftCommand::effects({.shard_id = group, .request_id = text});
   pb::MetaCommand command;
-  command.cmd.set_intern_name({.name = std::move(text)});
+  command.cmd.set_set_setting({.key = std::move(text)});
   return pb::RaftCommand::meta(std::move(command));
 }
 

@@ -78,8 +78,8 @@ edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
   return std::move(*txn);
 }
 
-edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
-                                                        exec::Engine& engine, std::string_view what,
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
+                                                        std::string_view what,
                                                         std::string_view group_id,
                                                         std::string_view label) {
   const graph::AclScope scope = read_scope(call);
@@ -87,6 +87,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
   rivize::Txn txn = TRY(begin_read(engine));
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
+  edge::Result<> room;
   const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
     std::vector<pb::NodeRecord> nodes;
     const auto id = TRY(engine.schema(txn)).label_id(label);
@@ -94,11 +95,16 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
     for (const graph::Uuid16& uuid : TRY(graph::scan_label(txn, store, shard, *id))) {
       auto node = TRY(graph::get_node(txn, store, shard, uuid));
       if (!node || node->group_id != group_id) continue;
-      if (scope.admits(*node)) nodes.push_back(std::move(*node));
+      if (!scope.admits(*node)) continue;
+      room = call.keep(sizeof(pb::NodeRecord) + 2 * wire::encoded_size(*node));
+      if (!room) break;
+      nodes.push_back(std::move(*node));
     }
     return nodes;
   };
-  return in_context(what, read());
+  auto nodes = in_context(what, read());
+  TRY(std::move(room));
+  return nodes;
 }
 
 GroupWrite::GroupWrite(exec::Engine& engine)

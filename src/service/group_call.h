@@ -66,9 +66,9 @@ edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
 }
 
 // The group's nodes with this label that the caller may see, in the order of their uuids. `what` is
-// named if they cannot be read.
-edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
-                                                        exec::Engine& engine, std::string_view what,
+// named if they cannot be read. They count as kept by the call.
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
+                                                        std::string_view what,
                                                         std::string_view group_id,
                                                         std::string_view label);
 

@@ -103,6 +103,7 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
                                                    const ScriptOptions& options,
                                                    QueryMemory& memory) {
   ExecContext context = TRY(context_to_read(params, options));
+  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   context.memory = std::move(memory);
   Result<PartialTable> answer = exec::execute_partial(plan, context);
   memory = std::move(context.memory);
@@ -128,6 +129,7 @@ Result<ExecContext> Engine::make_context(rivize::Txn txn, const Params& params,
 EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
                                        const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
+  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   Table answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
     context.stats = {};

@@ -119,8 +119,11 @@ struct PersistedStagedArtifact {
 class StagingStore {
  public:
   explicit StagingStore(std::string dir, FileSystem& files = FileSystem::real(),
-                        RoomOnDisk::Measure free_space = {})
-      : dir_(std::move(dir)), files_(files), room_(dir_, std::move(free_space)) {}
+                        RoomOnDisk::Measure free_space = {}, uint64_t shared = uint64_t{8} << 30)
+      : dir_(std::move(dir)),
+        files_(files),
+        room_(dir_, std::move(free_space)),
+        space_(std::make_shared<Ledger>(shared)) {}
 
   const std::string& dir() const { return dir_; }
   FileSystem& files() const { return files_; }
@@ -132,7 +135,7 @@ class StagingStore {
   IoResult<TemporaryFile> create_temporary() const;
   Checked<StagingSink> receive(Transfer transfer) const;
 
-  // For a group's files on their way in and out. All groups share 8 GiB (base/ledger.h).
+  // For a group's files on their way in and out. What all groups share is a ledger.
   Holding space_of(const std::string& group) const;
 
   // The functions below are about the staged file of one pack, which goes by the 36 bytes of its
@@ -158,7 +161,7 @@ class StagingStore {
   const std::string dir_;
   FileSystem& files_;
   const RoomOnDisk room_;
-  const std::shared_ptr<Ledger> space_ = std::make_shared<Ledger>(uint64_t{8} << 30);
+  const std::shared_ptr<Ledger> space_;
 };
 
 }  // namespace kelbrant::pack

@@ -333,7 +333,7 @@ def requests_that_grow_when_decoded_take_little_memory():
     with port_echo() as server, connect(server) as channel:
         decode = channel.unary_unary(SERVICE + "Decode")
         decode_batch = channel.unary_unary("/kelbrant.v1.LargeTest/Decode")
-        with growth_below(server, 256 * MIB):
+        with growth_below(server, 384 * MIB):  # of which one caller may hold 256
             for call in [decode.future(b"\x52\0" * (2 * MIB)) for _ in range(11)]:
                 expect(refusal(call.result).code(), grpc.StatusCode.RESOURCE_EXHAUSTED)
             error = refusal(decode_batch, b"\x22\2\x0a\0" * (4 * MIB))

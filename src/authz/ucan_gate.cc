@@ -24,6 +24,12 @@ std::unexpected<edge::Status> refuse(const VerifyError& error) {
   return fail(edge::unauthenticated(error.message()));
 }
 
+// All who have grants for a group or a document share an account, and so do all agents of a key.
+edge::Payer payer_of(const KelbrantDid& subject) {
+  const Ed25519PublicKey* const key = subject.key();
+  return {key ? Bytes(as_view(*key)) : subject.acl_tag()->to_bytes()};
+}
+
 uint64_t ms_since_epoch(const Clock& clock) { return std::max<int64_t>(clock.now_ms(), 0); }
 
 edge::Status missing_delegations(const std::vector<std::string>& cids) {
@@ -141,6 +147,7 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write());
   filter.group_name = TRY(signed_group_name(proofs));
 
+  call.attach(payer_of(invocation.subject));
   call.attach(std::move(filter));
   call.attach(VerifiedInvocation{invocation.command, std::move(packs)});
   call.attach(edge::Lease{[verified = std::move(verified), revocations = revocations_,

@@ -179,7 +179,7 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
 TEST_F(CoordinatorTest, AllShardsAnswerInTheMemoryOfOneQuery) {
   const auto plan = must(exec::make_plan("UNWIND [1] AS x RETURN $text"));
   const exec::Params params = {{"text", storage::Value(std::string(4'000'000, 'x'))}};
-  exec::QueryMemory memory(10 << 20);
+  exec::QueryMemory memory = exec::memory_of(10 << 20);
   std::vector<std::string> outcomes;
   for (const exec::SearchedShard& shard : shards_) {
     outcomes.push_back(error_text(shard.engine()->execute_partial(*plan, params, {}, memory)));

@@ -13,7 +13,7 @@ exec::EngineResult<exec::ExecOutcome> cypher_fanout(
     const exec::Params& params, exec::ScriptOptions options) {
   options.consistency = exec::ReadConsistency::as_it_is();
   if (!exec::reads_graph(plan)) return shards.front()->execute(plan, params, options);
-  exec::QueryMemory memory;
+  exec::QueryMemory memory(options.account);
   std::vector<exec::PartialTable> answers;
   answers.reserve(shards.size());
   for (const auto& engine : shards) {

@@ -26,11 +26,9 @@ bool ranks_before(const WorkingTurn& a, const WorkingTurn& b) {
 
 }  // namespace
 
-graph::Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn,
-                                                            const graph::Store& store,
-                                                            uint32_t shard,
-                                                            const graph::Uuid16& session,
-                                                            int64_t now_us, float min_attention) {
+graph::Result<std::vector<WorkingTurn>> working_memory_view(
+    rivize::Txn& txn, const graph::Store& store, uint32_t shard, const graph::Uuid16& session,
+    int64_t now_us, float min_attention, FunctionRef<bool(size_t)> may_keep) {
   std::vector<WorkingTurn> best;  // in order
   size_t failures = 0;
   const auto compete = [&](uint64_t seq, pb::SessionMessage message) {
@@ -41,6 +39,7 @@ graph::Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn,
       return ++failures == kEnoughFailures ? storage::Walk::kStop : storage::Walk::kContinue;
     }
     failures = 0;
+    if (!may_keep(message.content.size())) return storage::Walk::kStop;
     if (full) best.pop_back();
     turn.message = std::move(message);
     best.insert(std::ranges::upper_bound(best, turn, ranks_before), std::move(turn));

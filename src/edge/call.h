@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/ledger.h"
 #include "edge/metadata.h"
 #include "edge/status.h"
 #include "wire/memory_budget.h"
@@ -48,6 +49,13 @@ class Call {
   // Cancellation, for handlers that wait for something else. Its callbacks run on an I/O thread
   // and must not block.
   virtual std::stop_token stop_token() = 0;
+
+  // On which memory is counted that grows with what the caller asks for or has stored.
+  virtual const std::shared_ptr<Account>& account() const = 0;
+
+  // Counts such memory until the handler has ended. RESOURCE_EXHAUSTED if the caller has too much.
+  // A call that keeps nothing yet may wait for it.
+  virtual Result<> keep(uint64_t bytes) = 0;
 
   // Passes a value from the gate to the handler, such as the caller's rights. One for each type.
   template <typename T>

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "edge/call.h"
@@ -15,6 +16,11 @@ namespace kelbrant::edge {
 // is open, `check` runs about every second, and its first failure ends the call. It may block.
 struct Lease {
   std::function<Result<>()> check;
+};
+
+// Attached by a gate: on whose account the call is. All calls with this name share one.
+struct Payer {
+  std::string name;
 };
 
 // Used by many threads at once.

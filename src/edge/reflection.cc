@@ -149,7 +149,8 @@ wire::Result<> add_reflection(Routes& routes, ByteView descriptor_set) {
   for (const char* version : {"v1", "v1alpha"}) {
     routes.add_raw(
         fmt::format("/grpc.reflection.{}.ServerReflection/ServerReflectionInfo", version),
-        CallKind::kBothStream, {.max_request_bytes = kMaxQuestionBytes},
+        CallKind::kBothStream,
+        {.traffic = Traffic::kStrangers, .max_request_bytes = kMaxQuestionBytes},
         [schema, open](RawCall& call) -> Result<> {
           Result<> outcome = ++*open <= kMaxConversations
                                  ? converse(*schema, call)

@@ -29,10 +29,10 @@
 
 namespace kelbrant::edge {
 
-// The large requests of a port share room until they are served, each kind its own. So a call may
-// wait for other nodes to take requests of a later kind, but never of its own or an earlier one:
-// nodes whose room is full would wait for each other.
-enum class Traffic { kCalls, kForwarded, kReplication };
+// The calls of each kind share memory (docs/port.md). A call may wait for other nodes to take
+// requests of a later kind, but never of its own or an earlier one: nodes whose memory is full
+// would wait for each other. What a gate lets everybody call is for strangers.
+enum class Traffic { kCalls, kStrangers, kForwarded, kReplication };
 
 struct MethodOptions {
   // A handler that waits for nothing (no disk, no contended lock, no other node) and takes only
@@ -40,6 +40,10 @@ struct MethodOptions {
   bool may_block = true;
 
   Traffic traffic = Traffic::kCalls;
+
+  // Decides on a call when its headers have arrived, before any of its messages is taken, for
+  // methods that the port's gate does not guard. Runs on an I/O thread: it must not block.
+  std::function<Result<>(const Call&)> admits = {};
 
   size_t max_request_bytes = 4 << 20;
   size_t max_reply_bytes = std::numeric_limits<uint32_t>::max();

@@ -75,13 +75,13 @@ Bytes repeated(std::string_view piece, size_t count) {
   return bytes;
 }
 
-TEST(Routes, RefuseRequestsThatOutgrowTheirMemoryAndLetLargeOnesTakeTurns) {
-  const TestPort port;
+TEST(Routes, RefuseRequestsThatOutgrowTheirMemory) {
+  const TestPort port({.memory = std::make_shared<Ledger>(256 << 20)});
   RawHttp2 client(port.address());
   const Bytes hostile = framed(repeated(hex_bytes("52 00"), 2 << 20));
   EXPECT_THAT(client.call("Decode", hostile).status(), StartsWith("8 failed to decode"));
 
-  // Together they take far more than a connection may.
+  // These grow as much as honest ones can, and all at once.
   const pb::EffectsBatch batch{
       .effects = std::vector(50'000, pb::Effect::put_node({.uuid = Bytes(16, 'u')}))};
   const Bytes request = framed(wire::encode(batch));
@@ -96,31 +96,31 @@ TEST(Routes, RefuseRequestsThatOutgrowTheirMemoryAndLetLargeOnesTakeTurns) {
   }
 }
 
-TEST(Routes, ARequestGoesOnWithMemoryThatAnotherHasReturned) {
-  std::atomic<int> started = 0, served = 0;
-  std::latch first_ends(1), second_ends(1);
+TEST(Routes, ACallWaitsForMemoryOnlyIfItKeepsNone) {
+  std::atomic<int> served = 0;
+  std::latch first_ends(1);
   Routes routes;
-  routes.add_raw("/Hold", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
-    ++started;
+  routes.add_raw("/Keep", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
     const Bytes name = *TRY(call.read());
-    if (!call.request_memory().take(20 << 20)) return fail(resource_exhausted("no memory"));
+    if (name == "greedy") TRY(call.keep(1 << 20));
+    TRY(call.keep(20 << 20));
     ++served;
     if (name == "first") first_ends.wait();
-    if (name == "second") second_ends.wait();  // which has the reserve
     return call.write("");
   });
-  const TestPort port({}, std::move(routes));
+  const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
   RawHttp2 client(port.address());
-  client.send_all(client.open("/Hold"), framed("first"));
+  const uint32_t first = client.open("/Keep");
+  client.send_all(first, framed("first"));
   EXPECT_TRUE(eventually([&] { return served == 1; }));
-  client.send_all(client.open("/Hold"), framed("second"));
-  EXPECT_TRUE(eventually([&] { return served == 2; }));
-  const uint32_t third = client.open("/Hold");
-  client.send_all(third, framed("third"));
-  EXPECT_TRUE(eventually([&] { return started == 3; }));
+  EXPECT_THAT(client.call("/Keep", framed("greedy")).status(), StartsWith("8 Your calls hold"));
+  // Another caller has an account of his own.
+  EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
+  const uint32_t second = client.open("/Keep");
+  client.send_all(second, framed("second"));
+  EXPECT_TRUE(client.sync());
   first_ends.count_down();
-  EXPECT_EQ(client.await_end(third).status(), "0");
-  second_ends.count_down();
+  EXPECT_EQ(client.await_end(second).status(), "0");
 }
 
 // A stream whose handler has returned, and whose writer the test holds.

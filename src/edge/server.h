@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "base/ledger.h"
 #include "edge/gate.h"
 #include "edge/listener.h"
 #include "edge/metrics.h"
@@ -62,6 +63,7 @@ struct ServerOptions {
   std::vector<std::string> host_names;
 
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
+  std::shared_ptr<Ledger> memory;       // for all that callers make the port hold; by default 1 GiB
   size_t io_threads = 0;                // 0: one for each core
   size_t max_connections = 0;           // 0: half of the descriptors that the process may have
   Timeouts timeouts;

@@ -5,11 +5,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string_view>
 #include <vector>
 
+#include "exec/computing_turn.h"
 #include "exec/error.h"
 #include "exec/overlay.h"
 #include "exec/params.h"
@@ -62,7 +64,11 @@ class ExecContext {
   bool is_visible(const Edge& edge) const;
 
   // Called for each loaded element and each evaluated expression, and in all long loops.
-  Result<> check_wanted() const { return exec::check_wanted(stop); }
+  Result<> check_wanted() const {
+    constexpr uint32_t kChecksBetweenTurns = 4096;
+    if (turn && ++checks_ % kChecksBetweenTurns == 0) TRY(turn->go_on(stop));
+    return exec::check_wanted(stop);
+  }
 
   // Null if it is not set.
   const RuntimeValue* param(std::string_view name) const { return params_.get(name); }
@@ -75,13 +81,15 @@ class ExecContext {
   Overlay overlay;
   ScanStats stats;
   QueryMemory memory;
-  std::stop_token stop;  // of the caller
+  std::stop_token stop;                 // of the caller
+  std::unique_ptr<ComputingTurn> turn;  // null for what need not take turns
   // Both are null where a statement runs without an engine.
   index::TextIndex* text_index = nullptr;
   index::HnswRegistry* vector_indexes = nullptr;
 
  private:
   wire::Map<std::string, RuntimeValue> params_;
+  mutable uint32_t checks_ = 0;
 };
 
 template <typename Edge>

@@ -94,7 +94,8 @@ EngineResult<ExecOutcome> Engine::execute(const cypher::Plan& plan, const Params
 
 EngineResult<ExecOutcome> Engine::execute(std::string_view script, const Params& params,
                                           const ScriptOptions& options) {
-  const std::shared_ptr<const cypher::Plan> plan = TRY(make_plan(script));
+  const std::shared_ptr<const cypher::Plan> plan =
+      TRY(make_plan(script, options.stop, options.account));
   return execute(*plan, params, options);
 }
 
@@ -102,6 +103,7 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
                                                    const ScriptOptions& options,
                                                    QueryMemory& memory) {
   ExecContext context = TRY(context_to_read(params, options));
+  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   context.memory = std::move(memory);
   Result<PartialTable> answer = exec::execute_partial(plan, context);
   memory = std::move(context.memory);
@@ -119,12 +121,14 @@ ExecContext Engine::make_context(rivize::Txn txn, const Params& params,
   context.text_index = text_index_.get();
   context.vector_indexes = vector_indexes_.get();
   context.stop = options.stop;
+  context.memory = QueryMemory(options.account);
   return context;
 }
 
 EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
                                        const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
+  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   Table answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
     context.stats = {};
@@ -368,7 +372,7 @@ EngineResult<search::SearchContext> Engine::begin_search(const pb::SearchRequest
   view.read_mode = options.question_us ? graph::ReadMode::resolve(options.question_us,
                                                                   options.latest_us, {}, now_us)
                                        : asked;
-  return search::SearchContext(std::move(view), asked, elements_, moment,
+  return search::SearchContext(std::move(view), asked, elements_, moment, options.account,
                                {.inference = options.inference,
                                 .clues = clues_.get(),
                                 .tuning = retrieval_tuning(),

@@ -106,6 +106,7 @@ struct ScriptOptions {
   graph::AclScope scope = {};  // the only records that the script may see or change
   // Cancels the script. Its changes are dropped, unless they are being committed already.
   std::stop_token stop = {};
+  std::shared_ptr<Account> account = nullptr;  // whose memory the script uses (query_memory.h)
 };
 
 struct SearchOptions {
@@ -118,6 +119,7 @@ struct SearchOptions {
   std::optional<int64_t> question_us = {};
   search::SearchInference* inference = nullptr;
   std::stop_token stop = {};
+  std::shared_ptr<Account> account = nullptr;  // as that of a script
   const Clock& clock = Clock::system();
 };
 

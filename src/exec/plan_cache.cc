@@ -12,10 +12,10 @@ using cypher::Plan;
 namespace {
 
 // Reserves memory for all that is made of a script: tokens, tree, plan and operators.
-Result<QueryMemory> memory_for(std::string_view script) {
+Result<QueryMemory> memory_for(std::string_view script, std::shared_ptr<Account> account) {
   constexpr size_t kShort = 1 << 10;
   constexpr uint64_t kMostPerToken = 400;
-  QueryMemory memory;
+  QueryMemory memory(std::move(account));
   if (script.size() > kShort) {
     TRY(memory.take(script.size() + kMostPerToken * cypher::count_tokens(script)));
   }
@@ -23,12 +23,13 @@ Result<QueryMemory> memory_for(std::string_view script) {
 }
 
 struct CountedPlan {
-  QueryMemory memory;
+  QueryMemory memory;  // reserved for the plan
   std::shared_ptr<const Plan> plan;
 };
 
-EngineResult<CountedPlan> make_counted(std::string_view script, const std::stop_token& caller) {
-  CountedPlan made{TRY(memory_for(script)), nullptr};
+EngineResult<CountedPlan> make_counted(std::string_view script, const std::stop_token& caller,
+                                       std::shared_ptr<Account> account) {
+  CountedPlan made{TRY(memory_for(script, std::move(account))), nullptr};
   TRY(check_wanted(caller));
   const auto parsed = TRY(cypher::parse_script(script));
   TRY(check_wanted(caller));
@@ -45,17 +46,19 @@ std::shared_ptr<const Plan> whole(CountedPlan made) {
 }  // namespace
 
 EngineResult<std::shared_ptr<const Plan>> make_plan(std::string_view script,
-                                                    const std::stop_token& caller) {
-  return whole(TRY(make_counted(script, caller)));
+                                                    const std::stop_token& caller,
+                                                    std::shared_ptr<Account> account) {
+  return whole(TRY(make_counted(script, caller, std::move(account))));
 }
 
 bool may_write(std::string_view script) {
-  const auto memory = memory_for(script);
+  const auto memory = memory_for(script, nullptr);
   return !memory || cypher::query_is_write(script);
 }
 
 EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script,
-                                                          const std::stop_token& caller) {
+                                                          const std::stop_token& caller,
+                                                          std::shared_ptr<Account> account) {
   {
     ReadLock lock(mutex_);
     const auto found = plans_.find(script);
@@ -67,7 +70,7 @@ EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view scrip
     }
   }
 
-  CountedPlan made = TRY(make_counted(script, caller));
+  CountedPlan made = TRY(make_counted(script, caller, std::move(account)));
   if (made.plan->bytes() > max_bytes_ / 8) return whole(std::move(made));
   const std::shared_ptr<const Plan> plan = std::move(made.plan);
   WriteLock lock(mutex_);

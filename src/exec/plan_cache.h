@@ -10,16 +10,18 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "base/ledger.h"
 #include "base/threads/mutex.h"
 #include "cypher/planner.h"
 #include "exec/engine_error.h"
 
 namespace kelbrant::exec {
 
-// Parses and plans a script for any shard. A large plan counts towards the memory of queries as
-// long as it lives, so too large a script is an error. Fails once `caller` is stopped.
+// Parses and plans a script for any shard. A large plan counts as memory of `account` as long as it
+// lives (query_memory.h), so too large a script is an error. Fails once `caller` is stopped.
 EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script,
-                                                            const std::stop_token& caller = {});
+                                                            const std::stop_token& caller = {},
+                                                            std::shared_ptr<Account> account = {});
 
 // Whether the script changes the graph. True also if it cannot be parsed or is too large.
 bool may_write(std::string_view script);
@@ -31,7 +33,8 @@ class PlanCache {
 
   // Errors are not cached.
   EngineResult<std::shared_ptr<const cypher::Plan>> plan(std::string_view script,
-                                                         const std::stop_token& caller = {})
+                                                         const std::stop_token& caller = {},
+                                                         std::shared_ptr<Account> account = {})
       EXCLUDES(mutex_);
 
  private:

@@ -1,49 +1,32 @@
-// Limits the memory of queries. What grows with the number of rows is counted here, if only
-// roughly, so that a query which needs too much gets an error before the node runs out of memory.
+// Counts what queries keep in memory, so that one which needs too much gets an error before the
+// node runs out of it. Only what grows with the number of rows counts, and that roughly.
 
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <utility>
 
+#include "base/ledger.h"
 #include "exec/error.h"
 
 namespace kelbrant::exec {
 
+// What one query keeps. It belongs to the account of its caller (storage/budget.h); without one, to
+// that of the node's own work.
 class QueryMemory {
  public:
-  // What one query may keep at a time: an eighth of the process's memory budget. An answer takes
-  // about twice as much again on its way to the caller. All queries together may keep twice the
-  // limit.
-  static uint64_t default_limit();
+  QueryMemory() : QueryMemory(nullptr) {}
+  explicit QueryMemory(std::shared_ptr<Account> account);
 
-  QueryMemory() : QueryMemory(default_limit()) {}
-  explicit QueryMemory(uint64_t limit) : limit_(limit) {}
-  ~QueryMemory();
-  QueryMemory(QueryMemory&& other) noexcept { *this = std::move(other); }
-  QueryMemory& operator=(QueryMemory&& other) noexcept {
-    std::swap(limit_, other.limit_);
-    std::swap(taken_, other.taken_);
-    std::swap(reserved_, other.reserved_);
-    return *this;
-  }
-
-  Result<> take(uint64_t bytes) {
-    taken_ += bytes;
-    return taken_ <= reserved_ ? Result<>() : reserve();
-  }
-  void give_back(uint64_t bytes) { taken_ -= bytes; }
-  void clear() { taken_ = 0; }
+  Result<> take(uint64_t bytes) { return held_.take(bytes) ? Result<>() : refuse(bytes); }
+  void give_back(uint64_t bytes) { held_.give_back(bytes); }
+  void clear() { held_.give_back(held_.held()); }
 
  private:
-  // Every query has this much of its own, even when others have taken all of the shared memory.
-  static constexpr uint64_t kOwn = 256 << 10;
+  Result<> refuse(uint64_t bytes) const;
 
-  Result<> reserve();
-
-  uint64_t limit_ = 0;
-  uint64_t taken_ = 0;
-  uint64_t reserved_ = kOwn;  // beyond `kOwn`, from the shared memory
+  Holding held_;
 };
 
 // What one operator has taken. Given back when it drops its rows or is destroyed.
@@ -60,9 +43,10 @@ class KeptMemory {
 
   // `memory` is the same in every call, and outlives this object.
   Result<> add(QueryMemory& memory, uint64_t bytes) {
+    TRY(memory.take(bytes));
     memory_ = &memory;
     bytes_ += bytes;
-    return memory.take(bytes);
+    return {};
   }
   void give_back(uint64_t bytes) {
     memory_->give_back(bytes);

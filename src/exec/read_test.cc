@@ -380,7 +380,7 @@ TEST_F(Reads, TooManyPathsAreAnError) {
             "unsupported in read execution: variable-length expansion exceeds 1000000 paths");
   EXPECT_EQ(run("MATCH (a {name: 'N0'})-[*]->(b) RETURN b LIMIT 1"), "b\n(N1)");
   ExecContext small = context();
-  small.memory = QueryMemory(1 << 20);
+  small.memory = memory_of(1 << 20);
   EXPECT_EQ(run("MATCH p = (a {name: 'N0'})-[*]->(b) RETURN count(p)", std::move(small)),
             "the query keeps more than 1 MiB in memory at a time");
 }
@@ -395,7 +395,7 @@ TEST_F(Reads, AnAnswerHasEveryPathInFull) {
   }
   const auto run_in_1_mib = [&](std::string_view end) {
     ExecContext small = context();
-    small.memory = QueryMemory(1 << 20);
+    small.memory = memory_of(1 << 20);
     return run("MATCH p = (a {name: 'N0'})-[*]->() " + std::string(end), std::move(small));
   };
   const std::string too_large = "the query keeps more than 1 MiB in memory at a time";
@@ -442,20 +442,20 @@ TEST_F(Reads, LargeValuesCountAsMuchAsManyRows) {
         "RETURN " + repeated("size(split($text + '', toString(", 20) + "1" + repeated(")))", 20),
         "UNWIND $ids AS i WITH i, max($text + i) AS t RETURN count(*)"s}) {
     ExecContext small = context();
-    small.memory = QueryMemory(1 << 20);
+    small.memory = memory_of(1 << 20);
     EXPECT_EQ(run("UNWIND [1] AS x " + script, std::move(small)),
               "the query keeps more than 1 MiB in memory at a time")
         << script;
   }
   // A list or text under another name takes no memory.
   ExecContext sharing = context();
-  sharing.memory = QueryMemory(1 << 20);
+  sharing.memory = memory_of(1 << 20);
   EXPECT_EQ(
       run("UNWIND $xs AS x WITH x, $text AS t ORDER BY x RETURN count(t) AS c", std::move(sharing)),
       "c\n100");
   params = {{"xs", Value(Value::List(10'000, Value(1)))}};
   ExecContext small = context();
-  small.memory = QueryMemory(1 << 20);
+  small.memory = memory_of(1 << 20);
   EXPECT_EQ(run("UNWIND [1] AS x WITH [y IN $xs | y] AS ys" + repeated(" WITH ys AS ys", 20) +
                     " RETURN size(ys) AS size",
                 std::move(small)),
@@ -466,7 +466,7 @@ TEST_F(Reads, ManyRowsDoNotExhaustTheMemory) {
   params = {{"xs", Value(Value::List(200, Value(1)))}};
   const auto run_in_1_mib = [&](std::string_view end) {
     ExecContext small = context();
-    small.memory = QueryMemory(1 << 20);
+    small.memory = memory_of(1 << 20);
     return run("UNWIND $xs AS a UNWIND $xs AS b " + std::string(end), std::move(small));
   };
   for (const std::string_view keeping :

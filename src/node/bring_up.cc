@@ -99,6 +99,7 @@ StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   edge::ServerOptions options{.gate = node.handles.gate,
                               .host_names = node.config.cluster.host_names(),
                               .metrics = node.handles.rpc_metrics,
+                              .memory = storage::callers_memory(),
                               .io_threads = storage::CpuBudget::global().cores(),
                               .threads = plan_port_threads(storage::MemoryBudget::global(),
                                                            storage::BudgetSources::of_process())};

@@ -79,23 +79,29 @@ edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
   return std::move(*txn);
 }
 
-edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
-                                                        exec::Engine& engine, std::string_view what,
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
+                                                        std::string_view what,
                                                         std::string_view group_id, uint16_t label) {
   const graph::AclScope scope = read_scope(call);
   rivize::Txn txn = TRY(begin_read(engine));
+  edge::Result<> room;
   const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
     std::vector<pb::NodeRecord> nodes;
     const auto add = [&](const graph::Uuid16&, ByteView row) -> graph::Result<storage::Walk> {
       auto node = TRY(wire::decode<pb::NodeRecord>(row));
-      if (scope.admits(node)) nodes.push_back(std::move(node));
+      if (!scope.admits(node)) return storage::Walk::kContinue;
+      room = call.keep(sizeof(pb::NodeRecord) + 2 * row.size());
+      if (!room) return storage::Walk::kStop;
+      nodes.push_back(std::move(node));
       return storage::Walk::kContinue;
     };
     TRY(graph::scan_group(txn, engine.store(), engine.shard(),
                           {.group_id = group_id, .label = label}, add));
     return nodes;
   };
-  return in_context(what, read());
+  auto nodes = in_context(what, read());
+  TRY(std::move(room));
+  return nodes;
 }
 
 GroupWrite::GroupWrite(exec::Engine& engine)

@@ -65,9 +65,9 @@ edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
 }
 
 // The group's nodes with this built-in label that the caller may see, in the order of their uuids.
-// `what` is named if they cannot be read.
-edge::Result<std::vector<pb::NodeRecord>> visible_nodes(const edge::Call& call,
-                                                        exec::Engine& engine, std::string_view what,
+// `what` is named if they cannot be read. They count as kept by the call.
+edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
+                                                        std::string_view what,
                                                         std::string_view group_id, uint16_t label);
 
 // Why a write was not built: the shard could not be read, or what it holds speaks against the

@@ -170,6 +170,12 @@ uint64_t MemoryBudget::shared_write_buffer(uint32_t stores_on_node) const {
   return clamp_write_buffer(storage_bytes / memtables);
 }
 
+const std::shared_ptr<Ledger>& callers_memory() {
+  static const auto ledger =
+      std::make_shared<Ledger>(std::max(MemoryBudget::global().budget_bytes / 4, 128 * kMiB));
+  return ledger;
+}
+
 const CpuBudget& CpuBudget::global() {
   static const CpuBudget budget = detect();
   return budget;

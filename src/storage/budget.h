@@ -5,10 +5,12 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/ledger.h"
 #include "settings/catalog.h"
 
 namespace kelbrant::storage {
@@ -54,6 +56,10 @@ struct MemoryBudget {
   uint64_t budget_bytes = 0;   // what it means to use
   uint64_t storage_bytes = 0;  // the part of that for memtables
 };
+
+// What callers make the process hold, all together: requests, what is done for them, and answers
+// until they are sent. It has a quarter of the memory budget, and at least 128 MiB.
+const std::shared_ptr<Ledger>& callers_memory();
 
 struct CpuBudget {
   // The process's budget.

@@ -22,12 +22,15 @@ class PlainCall final : public edge::Call {
   const edge::Peer& peer() const override { return peer_; }
   bool cancelled() const override { return false; }
   bool sleep_for(std::chrono::nanoseconds) override { return true; }
+  const std::shared_ptr<Account>& account() const override { return account_; }
+  edge::Result<> keep(uint64_t) override { return {}; }
   std::stop_token stop_token() override { return {}; }
 
  private:
   const std::string path_;
   edge::Metadata metadata_;
   const edge::Peer peer_;
+  const std::shared_ptr<Account> account_;
 };
 
 }  // namespace kelbrant::authz

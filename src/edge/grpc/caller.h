@@ -5,10 +5,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <list>
+#include <memory>
+#include <string>
+#include <utility>
 
+#include "base/ledger.h"
 #include "edge/call.h"
 #include "edge/grpc/dispatcher.h"
-#include "edge/grpc/request_memory.h"
 #include "edge/runtime/event_loop.h"
 #include "edge/runtime/quota.h"
 
@@ -16,17 +20,26 @@ namespace kelbrant::edge {
 
 inline constexpr size_t kMaxCallsPerConnection = 1024;
 
-// The unread request bytes of a connection are limited to 128 MiB, in three parts: a window that
-// every call has, more for some streams that are being read, and loans for large messages.
+// What a call may send before anybody reads it.
 inline constexpr size_t kCallWindow = (64 << 10) - 1;
-inline constexpr size_t kReadAheadBytes = 16 << 20;
-inline constexpr size_t kLargeMessageBytes = 48 << 20;
-inline constexpr size_t kMaxUnreadBytes = 128 << 20;
-static_assert(kMaxCallsPerConnection * kCallWindow + kReadAheadBytes + kLargeMessageBytes <=
-              kMaxUnreadBytes);
 
-// A caller that leaves this much of its replies unread cannot send another large request.
-inline constexpr size_t kMaxUnsentReplyBytes = 128 << 20;
+inline constexpr size_t kMaxAtGate = 1 << 20;
+
+// The account of those who make a connection's calls, and what these have in their buffers: the
+// bytes of requests that are not read yet, and of answers that are not sent yet.
+struct Tab {
+  Tab(Traffic traffic, std::string payer, std::shared_ptr<Account> account)
+      : traffic(traffic), payer(std::move(payer)), account(account), buffers(account, kWeight) {}
+
+  // So that small calls go on when scripts and large requests have used up the usual share.
+  static constexpr uint64_t kWeight = 2;
+
+  const Traffic traffic;
+  const std::string payer;
+  const std::shared_ptr<Account> account;
+  Holding buffers;
+  size_t calls = 0;
+};
 
 struct Caller {
   EventLoop& loop;
@@ -36,6 +49,10 @@ struct Caller {
 
   uint64_t received = 0;  // bytes of requests
 
+  // Bytes of requests that the gate has not let pass yet. Beyond `kMaxAtGate` the connection is not
+  // read: the gate needs none of them.
+  size_t at_gate = 0;
+
   // A call counts here until its gate or handler has ended, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};
 
@@ -43,10 +60,10 @@ struct Caller {
   Quota call_threads{loop, dispatcher.thread_share()};
   size_t stream_threads = 0;
 
-  Quota read_ahead{loop, kReadAheadBytes};
-  Quota large_messages{loop, kLargeMessageBytes};
-  Quota unsent_replies{loop, kMaxUnsentReplyBytes};
-  MemoryPool decoded{kDecodedBytesPerConnection};
+  // One for most connections; a proxy's has many. A call counts in its tab for as long as it uses
+  // it.
+  std::list<Tab> tabs;
+  Tab& open_tab(Traffic traffic, const std::string& payer);
 };
 
 }  // namespace kelbrant::edge

@@ -24,6 +24,9 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
       stall_time_(options.timeouts.opening),
       max_connections_(options.max_connections > 0 ? options.max_connections
                                                    : half_of_the_descriptors()),
+      ledgers_{options.memory ? options.memory : std::make_shared<Ledger>(1 << 30),
+               std::make_shared<Ledger>(64 << 20), std::make_shared<Ledger>(512 << 20),
+               std::make_shared<Ledger>(256 << 20)},
       workers_("kelbrant-call",
                limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {
   for (const auto& [path, route] : routes_.table()) {

@@ -12,13 +12,12 @@
 #include <utility>
 #include <vector>
 
+#include "base/ledger.h"
 #include "edge/gate.h"
 #include "edge/grpc/origins.h"
-#include "edge/grpc/request_memory.h"
 #include "edge/metrics.h"
 #include "edge/routes.h"
 #include "edge/runtime/event_loop.h"
-#include "edge/runtime/shared_quota.h"
 #include "edge/runtime/worker_pool.h"
 #include "edge/server.h"
 
@@ -65,11 +64,10 @@ class Dispatcher {
   void open_connection() { ++connections_; }
   void close_connection() { --connections_; }
 
-  // Limits the large requests that are being received or served, over all connections.
-  SharedQuota& large_messages(Traffic traffic) {
-    return large_messages_.at(std::to_underlying(traffic));
+  // What calls of this kind hold, over all connections.
+  const std::shared_ptr<Ledger>& ledger(Traffic traffic) const {
+    return ledgers_.at(std::to_underlying(traffic));
   }
-  DecodingLimits& decoding() { return decoding_; }
 
   WorkerPool& workers() { return workers_; }
   void stop_workers() { workers_.stop(); }
@@ -87,9 +85,7 @@ class Dispatcher {
   std::atomic<size_t> streams_ = 0;
   std::atomic<size_t> calls_ = 0;
   std::atomic<size_t> connections_ = 0;
-  std::array<SharedQuota, 3> large_messages_{SharedQuota(256 << 20), SharedQuota(128 << 20),
-                                             SharedQuota(64 << 20)};
-  DecodingLimits decoding_;
+  const std::array<std::shared_ptr<Ledger>, 4> ledgers_;
   WorkerPool workers_;
 };
 

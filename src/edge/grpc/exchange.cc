@@ -1,5 +1,6 @@
 #include "edge/grpc/exchange.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <fmt/core.h>
@@ -12,9 +13,14 @@ constexpr size_t kEnoughBody = 64 << 10;
 
 constexpr std::chrono::seconds kLeaseInterval{1};
 
+// In the time that a caller may stall (`Timeouts::opening`), at least so much of his request has to
+// arrive, or of the answer to be read.
+constexpr uint64_t kLeastProgress = 16 << 10;
+
 // A message that does not go on may be queued behind others of its connection, as long as these
-// bring at least so much in the time that it may stall, and no more than all windows hold.
+// bring at least so much in that time, and no more in all than can be ahead of it.
 constexpr uint64_t kBulk = 128 << 10;
+constexpr uint64_t kMostAhead = 128 << 20;
 
 }  // namespace
 
@@ -40,11 +46,9 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       carrier_(&carrier),
       response_(request_, caller_->dispatcher.origins()),
       target_(caller_->dispatcher.find(request_.path)),
-      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, caller_->decoded,
-            caller_->dispatcher.decoding(), inbox_rules()),
-      window_(*caller_, target_.route->options.traffic, *this),
+      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, inbox_rules()),
+      window_(caller_->loop, *this),
       thread_(*caller_, *this),
-      unsent_(caller_->unsent_replies, *this),
       deadline_(caller_->loop, [this] { expire(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
@@ -67,7 +71,7 @@ void Exchange::start_deadline() {
 
 void Exchange::expire() { call_.cancel(deadline_exceeded("Deadline Exceeded")); }
 
-// Ends calls that stall inside a message, unless the caller has to wait for room or for the gate.
+// Ends calls whose requests stall, unless the caller has to wait for room or for the gate.
 void Exchange::watch_progress(const LiveCall::Intake& intake) {
   if (!intake.partial || !admitted() || room() == 0) return progress_watch_.clear();
   if (progress_watch_.is_set()) return;
@@ -77,6 +81,7 @@ void Exchange::watch_progress(const LiveCall::Intake& intake) {
 
 void Exchange::start_progress_watch() {
   watched_from_ = caller_->received;
+  received_ = 0;
   progress_watch_.set(now() + caller_->dispatcher.stall_time());
 }
 
@@ -84,23 +89,28 @@ void Exchange::on_watch_end() {
   const uint64_t received = caller_->received;
   const bool may_be_queued = target_.route->options.may_pause &&
                              received - watched_from_ >= kBulk &&
-                             received - progress_at_ <= kMaxUnreadBytes;
-  stalled_ = progress_at_ <= watched_from_ && !may_be_queued;
+                             received - progress_at_ <= kMostAhead;
+  stalled_ = received_ < kLeastProgress && !may_be_queued;
   if (!stalled_) return start_progress_watch();
   call_.cancel(deadline_exceeded("The request message has stalled."));
   schedule();
 }
 
+// Ends calls whose answer is not read, if others need what that takes. Most streams may pause.
 void Exchange::watch_reading() {
-  if (target_.route->options.may_pause || body_size() == 0) return reading_watch_.clear();
+  const bool is_large = body_size() >= kEnoughBody && !target_.route->streams_replies();
+  const bool may_pause = target_.route->options.may_pause && !is_large;
+  if (may_pause || body_size() == 0) return reading_watch_.clear();
   if (reading_watch_.is_set()) return;
-  sent_before_ = sent_;
+  sent_ = 0;
   reading_watch_.set(now() + caller_->dispatcher.stall_time());
 }
 
 void Exchange::on_reading_watch_end() {
-  if (sent_ == sent_before_) call_.cancel(deadline_exceeded("The replies are not being read."));
-  schedule();
+  const bool is_needed =
+      !target_.route->options.may_pause || (tab_ && tab_->account->ledger().is_crowded());
+  if (body_size() > 0 && sent_ < kLeastProgress && is_needed) return carrier_->on_unread();
+  watch_reading();
 }
 
 // Checks the lease on a worker thread, since that may read from the disk.
@@ -132,6 +142,11 @@ void Exchange::on_lease_checked(const Result<>& outcome) {
 
 void Exchange::receive(ByteView body) {
   progress_at_ = caller_->received += body.size();
+  received_ += body.size();
+  if (!tab_) {
+    at_gate_ += body.size();
+    caller_->at_gate += body.size();
+  }
   window_.on_received(body.size());
   call_.receive(body);
   schedule();
@@ -146,9 +161,8 @@ void Exchange::take_body(size_t count, Bytes& out) {
   const bool had_enough = body_size() >= kEnoughBody;
   response_.body().take(count, out);
   sent_ += count;
-  if (body_size() >= kEnoughBody) return;
-  unsent_.resize(body_size());
-  if (had_enough && !response_.ended()) schedule();
+  buffer(buffered_ - std::min(buffered_, count));
+  if (had_enough && body_size() < kEnoughBody && !response_.ended()) schedule();
 }
 
 void Exchange::detach() {
@@ -157,8 +171,10 @@ void Exchange::detach() {
   lease_watch_.clear();
   progress_watch_.clear();
   reading_watch_.clear();
+  leave_gate();
   window_.close();
-  unsent_.release();
+  buffer(0);
+  if (tab_) --std::exchange(tab_, nullptr)->calls;
   if (!thread_.granted()) thread_.release();
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
@@ -179,20 +195,32 @@ void Exchange::act() {
   if (carrier_ == nullptr) return;
 
   if (news.finished) {
+    leave_gate();
     window_.close();
     lease_watch_.clear();
     progress_watch_.clear();
-    reading_watch_.clear();
-  } else {
+  } else if (tab_) {
     // A call over HTTP/1.1 is alone on its connection, so it takes no loan from others. And only by
     // reading on does the port notice that its caller has gone.
     const bool takes_ahead = !streams_requests() || !request_.over_http2;
-    window_.update(news.intake, takes_ahead ? admitted() : news.intake.awaited);
+    window_.update(news.intake, takes_ahead || news.intake.awaited);
+    call_.lend(window_.lent());
     watch_progress(news.intake);
-    watch_reading();
   }
+  unread_ = news.finished ? 0 : std::min(news.intake.unread, kCallWindow);
+  if (!buffer(unread_ + body_size())) call_.cancel(resource_exhausted(kTooMuchHeld));
   if (collects) respond(news, replies);
+  watch_reading();
   carrier_->on_progress();
+}
+
+// Counts what the call has in its buffers. False if that is more than its caller may have.
+bool Exchange::buffer(size_t bytes) {
+  if (!tab_) return true;
+  if (bytes > buffered_ && !tab_->buffers.take(bytes - buffered_)) return false;
+  if (bytes < buffered_) tab_->buffers.give_back(buffered_ - bytes);
+  buffered_ = bytes;
+  return true;
 }
 
 // Takes the call to its next stage if it is ready for it. True if `call_` already has news again.
@@ -203,9 +231,28 @@ bool Exchange::advance(const LiveCall::News& news) {
   if (stage_ == Stage::kNew && gate_ != nullptr)
     return hand_over(Stage::kAtGate, ThreadClaim::Kind::kCall);
   if (stage_ == Stage::kHandled) return false;
-  stage_ = Stage::kAdmitted;
-  return start_handler(news.intake);
+  return (stage_ == Stage::kAdmitted || admit()) ? start_handler(news.intake) : true;
 }
+
+// From here on the call is on somebody's account. False if it was refused.
+bool Exchange::admit() {
+  const Route& route = *target_.route;
+  if (route.options.admits) {
+    if (Result<> verdict = route.options.admits(call_); !verdict) {
+      call_.finish(std::move(verdict).error());
+      return false;
+    }
+  }
+  const Payer* const payer = call_.attachment<Payer>();
+  tab_ = &caller_->open_tab(route.options.traffic, payer ? payer->name : "");
+  call_.open(tab_->account);
+  window_.open(*tab_);
+  leave_gate();
+  stage_ = Stage::kAdmitted;
+  return true;
+}
+
+void Exchange::leave_gate() { caller_->at_gate -= std::exchange(at_gate_, 0); }
 
 bool Exchange::start_handler(const LiveCall::Intake& intake) {
   const Route& route = *target_.route;
@@ -255,8 +302,13 @@ void Exchange::respond(const LiveCall::News& news, Outbox& replies) {
   if (!response_.begun() && !request_.too_large) {
     caller_->dispatcher.record(target_, request_.path, now() - start_);
   }
-  response_.extend(replies, news.end);
-  unsent_.resize(body_size());
+  std::optional<Status> end = news.end;
+  if (!buffer(unread_ + body_size() + replies.size())) {
+    end = resource_exhausted(kTooMuchHeld);
+    replies = {};
+    call_.cancel(*end);
+  }
+  response_.extend(replies, end);
 }
 
 }  // namespace kelbrant::edge

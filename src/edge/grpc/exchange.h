@@ -28,6 +28,9 @@ class Carrier {
   // There may be more of the response, or more room for the request.
   virtual void on_progress() = 0;
 
+  // The caller does not read the response, which is to be dropped.
+  virtual void on_unread() = 0;
+
  protected:
   ~Carrier() = default;
 };
@@ -75,6 +78,9 @@ class Exchange final : public Actor, private Job {
   void on_watch_end();
   void watch_reading();
   void on_reading_watch_end();
+  void leave_gate();
+  bool admit();
+  bool buffer(size_t bytes);
   void check_lease();
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
@@ -91,18 +97,21 @@ class Exchange final : public Actor, private Job {
   const Dispatcher::Target target_;
   const Gate* gate_ = nullptr;
   LiveCall call_;
+  Tab* tab_ = nullptr;   // once the call was admitted, until it is detached
+  size_t buffered_ = 0;  // bytes that count there, of the request and the response
+  size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
-  Claim unsent_;
   Timer deadline_;
   Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request
-  Timer reading_watch_;   // set while a caller who may not pause has replies to take
+  Timer reading_watch_;   // set while many bytes of the response wait for the caller
   // Positions in what the connection has received:
   uint64_t progress_at_ = 0;  // of the call's last byte, or where it could first go on
   uint64_t watched_from_ = 0;
-  uint64_t sent_ = 0;
-  uint64_t sent_before_ = 0;
+  uint64_t received_ = 0;  // of this call, since the watch began
+  uint64_t sent_ = 0;      // likewise
+  size_t at_gate_ = 0;     // bytes that wait for the gate
   bool stalled_ = false;
   Stage stage_ = Stage::kNew;
   bool scheduled_ = false;

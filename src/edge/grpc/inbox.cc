@@ -125,7 +125,8 @@ size_t Inbox::assembling() const {
 }
 
 bool Inbox::partial() const {
-  return !ready() && (rules_.single || !rules_.may_pause || !prefix_.empty());
+  if (!rules_.may_pause) return !ended_ && !error_;
+  return !ready() && (rules_.single || !prefix_.empty());
 }
 
 void Inbox::discard() {

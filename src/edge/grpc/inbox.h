@@ -46,7 +46,7 @@ class Inbox {
   // The size of the next message with its prefix, while only a part of it has arrived; else 0.
   size_t assembling() const;
 
-  // Whether the caller owes the rest of a message, or a next one if it may not pause.
+  // Whether the caller owes the rest of a message; one that may not pause, until the last has come.
   bool partial() const;
 
   // Frees the memory. The inbox must not be used afterwards.

@@ -32,7 +32,7 @@ std::stop_token LiveCall::stop_token() {
 }
 
 Result<std::optional<Bytes>> LiveCall::read() {
-  memory_.release();
+  memory_.begin_message(0);
   MutexLock lock(mutex_);
   while (!status_ && !inbox_.ready()) {
     ++readers_;
@@ -43,9 +43,16 @@ Result<std::optional<Bytes>> LiveCall::read() {
   if (status_) return fail(ended_error());
   Result<std::optional<Bytes>> message = inbox_.take();
   ++taken_;
+  memory_.begin_message(lent_.load(std::memory_order_relaxed));
   if (!message) settle(message.error());
   if (route_.streams_requests()) notify();
   return message;
+}
+
+Result<> LiveCall::keep(uint64_t bytes) {
+  if (memory_.keep(bytes)) return {};
+  return fail(cancelled_ ? Status{StatusCode::kCancelled, "Cancelled"}
+                         : resource_exhausted(kTooMuchHeld));
 }
 
 void LiveCall::send_headers() {

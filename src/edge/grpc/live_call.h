@@ -20,6 +20,10 @@
 
 namespace kelbrant::edge {
 
+// For those who are refused what they would take on their account.
+inline constexpr const char* kTooMuchHeld =
+    "Your calls hold too much memory: read their answers, or make fewer at a time.";
+
 class LiveCall final : public RawCall {
  public:
   // The state of the requests.
@@ -43,14 +47,13 @@ class LiveCall final : public RawCall {
 
   // `owner` is the exchange that holds this object.
   LiveCall(EventLoop& loop, Actor& owner, const RequestHead& head, const Peer& peer,
-           const Route& route, MemoryPool& connection_memory, DecodingLimits& port_memory,
-           Inbox::Rules rules)
+           const Route& route, Inbox::Rules rules)
       : loop_(loop),
         owner_(owner),
         head_(head),
         peer_(peer),
         route_(route),
-        memory_(*this, connection_memory, port_memory),
+        memory_(*this),
         inbox_(rules) {}
 
   std::string_view path() const override { return head_.path; }
@@ -59,6 +62,8 @@ class LiveCall final : public RawCall {
   bool cancelled() const override { return cancelled_; }
   bool sleep_for(std::chrono::nanoseconds duration) override;
   std::stop_token stop_token() override;
+  const std::shared_ptr<Account>& account() const override { return account_; }
+  Result<> keep(uint64_t bytes) override;
   Result<std::optional<Bytes>> read() override;
   wire::MemoryBudget& request_memory() override { return memory_; }
   void send_headers() override;
@@ -67,7 +72,9 @@ class LiveCall final : public RawCall {
   void finish(Status status) override;
   std::shared_ptr<RawCall> hold() override;
 
-  // For the I/O thread.
+  // For the I/O thread. `open` comes before the handler.
+  void open(const std::shared_ptr<Account>& account) { account_ = account; }
+  void lend(uint64_t bytes) { lent_.store(bytes, std::memory_order_relaxed); }
   void receive(ByteView body);
   void end_requests();
   void begin_work();
@@ -97,7 +104,9 @@ class LiveCall final : public RawCall {
   const RequestHead& head_;
   const Peer& peer_;
   const Route& route_;
+  std::shared_ptr<Account> account_;
   RequestMemory memory_;
+  std::atomic<uint64_t> lent_ = 0;  // for decoding the next message
   std::atomic<bool> cancelled_ = false;
 
   Mutex mutex_;  // lock order: before the loop's mutex

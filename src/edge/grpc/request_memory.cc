@@ -1,5 +1,6 @@
 #include "edge/grpc/request_memory.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -8,50 +9,34 @@
 namespace kelbrant::edge {
 namespace {
 
-constexpr size_t kFreeBytes = 16 << 10;
-
-// The limit for one decoded request. The largest batch that nodes send each other fits even if it
-// has only the smallest graph nodes, which take twelve times their encoded size.
-constexpr size_t kMaxBytes = 192 << 20;
-
 constexpr std::chrono::milliseconds kPoll(5);
 constexpr std::chrono::seconds kPatience(20);
 
 }  // namespace
 
+void RequestMemory::begin_message(uint64_t lent) {
+  if (decoded_ > 0) held_->give_back(std::exchange(decoded_, 0));
+  lent_ = lent;
+  has_loan_ = lent > 0;
+}
+
 bool RequestMemory::grant(size_t bytes) {
-  if (bytes > kMaxBytes - held_) return false;
-  held_ += bytes;
-  if (held_ <= kFreeBytes || has_turn_) return true;
-  return take_pooled(bytes) || await(bytes);
-}
-
-bool RequestMemory::take_pooled(size_t bytes) {
-  if (!connection_.try_take(bytes)) return false;
-  if (port_.shared.try_take(bytes)) {
-    pooled_ += bytes;
-    return true;
-  }
-  connection_.give_back(bytes);
-  return false;
-}
-
-bool RequestMemory::await(size_t bytes) {
-  const Instant end = now() + kPatience;
-  while (!(has_turn_ = port_.turn.try_take(1))) {
-    if (EventLoop::on_any_loop() || now() > end || !call_.sleep_for(kPoll)) return false;
-    if (take_pooled(bytes)) return true;
-  }
+  const uint64_t lent = std::min<uint64_t>(lent_, bytes);
+  lent_ -= lent;
+  if (!keep(bytes - lent)) return false;
+  decoded_ += bytes - lent;
   return true;
 }
 
-void RequestMemory::release() {
-  held_ = 0;
-  if (pooled_ > 0) {
-    connection_.give_back(pooled_);
-    port_.shared.give_back(std::exchange(pooled_, 0));
-  }
-  if (std::exchange(has_turn_, false)) port_.turn.give_back(1);
+bool RequestMemory::keep(uint64_t bytes) {
+  if (!held_) held_.emplace(call_.account());
+  if (held_->take(bytes)) return true;
+  const Instant end = now() + kPatience;
+  do {
+    const bool may_wait = held_->is_free() && !has_loan_ && !EventLoop::on_any_loop();
+    if (!may_wait || now() > end || !call_.sleep_for(kPoll)) return false;
+  } while (!held_->take(bytes));
+  return true;
 }
 
 }  // namespace kelbrant::edge

@@ -185,7 +185,8 @@ void Connection::wind_down() {
 
 void Connection::await_input() {
   if (!postponed_.empty()) return;
-  if (!session_ || session_->wants_input()) {
+  waits_for_gate_ = caller_->at_gate > kMaxAtGate;
+  if (!waits_for_gate_ && (!session_ || session_->wants_input())) {
     watch_->await(Event::kReadable);
   } else if (!lookout_.is_set()) {
     lookout_.set(now() + kLookoutInterval);

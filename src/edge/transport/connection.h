@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "edge/grpc/caller.h"
 #include "edge/runtime/byte_queue.h"
@@ -41,6 +42,11 @@ class Connection final : public Actor {
   // Has the connection ask its session for output, and whether it wants input, once the work at
   // hand is done.
   void schedule();
+
+  // A call has gone on, perhaps past the gate, for which the connection may have waited to read on.
+  void on_call_progress() {
+    if (std::exchange(waits_for_gate_, false)) schedule();
+  }
 
   // Whether so many clients are connected that idle connections have to be closed.
   bool is_port_crowded() const;
@@ -98,6 +104,7 @@ class Connection final : public Actor {
   State state_ = State::kOpening;
   bool scheduled_ = false;
   bool hanging_up_ = false;
+  bool waits_for_gate_ = false;
   Bytes first_bytes_;
   ByteQueue postponed_;
   ByteQueue unsent_;

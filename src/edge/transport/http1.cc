@@ -59,6 +59,7 @@ class Http1Session final : public Session, private Carrier {
   enum class Sent { kNothing, kContinue, kHead };
 
   void on_progress() override { connection_.schedule(); }
+  void on_unread() override { connection_.abort(); }
 
   // Returns how many of the bytes could be used now.
   size_t consume(ByteView bytes) {

@@ -104,7 +104,10 @@ class Stream final : public Carrier, private UploadTurns::Upload {
     open_window(kDrainWindow);
   }
 
+  void on_unread() override { check(nghttp2_submit_rst_stream(session_, 0, id_, NGHTTP2_CANCEL)); }
+
   void on_progress() override {
+    connection_.on_call_progress();
     welcome_request();
     const Response& response = exchange_->response();
     if (response.begun() && !std::exchange(head_submitted_, true)) {

@@ -100,7 +100,7 @@ TEST(Http2, UnreadCallsHoldOneWindowEachAndStallNobody) {
 }
 
 TEST(Http2, LendsRoomToLargeMessagesInTurn) {
-  const TestPort port;
+  const TestPort port({.memory = std::make_shared<Ledger>(128 << 20)});
   RawHttp2 client(port.address());
   const Bytes large = framed(Bytes(4 << 20, 'x'));
   std::vector<uint32_t> calls;
@@ -109,7 +109,7 @@ TEST(Http2, LendsRoomToLargeMessagesInTurn) {
     calls.push_back(client.open("Fail"));
     unread += push(client, calls.back(), ByteView(large).substr(0, large.size() - 1));
   }
-  EXPECT_LT(unread, 64 << 20);
+  EXPECT_LT(unread, 32 << 20);
   for (const uint32_t call : calls) {
     client.send_all(call, ByteView(large).substr(client[call].sent));
     EXPECT_THAT(client.await_end(call).status(), StartsWith("3 expected a number"));
@@ -156,12 +156,12 @@ TEST(Http2, AnIdleStreamKeepsNoLargeRequestWaiting) {
 }
 
 TEST(Http2, TakesNoMoreLargeRequestsFromACallerThatReadsNoReplies) {
-  const TestPort port;
+  const TestPort port({.memory = std::make_shared<Ledger>(128 << 20)});
   RawHttp2 client(port.address(), 0);
   const Bytes large = framed(Bytes(4 << 20, 'x'));
   uint32_t call = 0;
   for (int taken = 0; push(client, call = client.open("Echo"), large) == large.size(); ++taken) {
-    ASSERT_LT(taken, 33);
+    ASSERT_LT(taken, 17);
     client.send_all(call, "");
   }
   client.socket().send(reset_frame(1) + reset_frame(3));

@@ -38,7 +38,8 @@ std::string_view take_sentence(std::string_view& rest) {
 index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
                                                   const graph::AclFilter& episodes,
                                                   std::span<const std::string> texts,
-                                                  std::string_view query, size_t sentences) {
+                                                  std::string_view query, size_t sentences,
+                                                  const std::stop_token& caller) {
   const graph::Tokenizer tokenizer;
   std::map<std::string, float, std::less<>> weights;
   for (const auto& [term, _] :
@@ -49,7 +50,7 @@ index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
   std::vector<Sentence> found;
   std::set<std::string_view> seen;
   for (std::string_view rest : texts) {
-    while (!rest.empty() && !weights.empty()) {
+    while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
       const std::string_view sentence = take_sentence(rest);
       float score = 0;
       for (const auto& [term, count] : tokenizer.term_freqs(sentence)) {

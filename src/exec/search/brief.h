@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -15,10 +16,12 @@ namespace kelbrant::exec::search {
 
 // At most `sentences`, the best first, and none twice. A sentence scores by its query terms, of
 // which rare ones count more. Only `episodes`, which the caller may see, decide what is rare:
-// scores must not reveal the words of other groups. Empty if no sentence has a query term.
+// scores must not reveal the words of other groups. Empty if no sentence has a query term. Looks at
+// no further sentence once `caller` is stopped.
 index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
                                                   const graph::AclFilter& episodes,
                                                   std::span<const std::string> texts,
-                                                  std::string_view query, size_t sentences);
+                                                  std::string_view query, size_t sentences,
+                                                  const std::stop_token& caller);
 
 }  // namespace kelbrant::exec::search

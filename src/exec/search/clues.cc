@@ -111,7 +111,7 @@ std::string digest(SearchContext& context, const std::vector<std::string>& lines
   if (context.view.text_index) {
     const size_t sentences = std::clamp<uint64_t>(tokens / 64, 3, 48);
     digest = extractive_brief(*context.view.text_index, context.view.scope.filter(), lines, query,
-                              sentences)
+                              sentences, context.view.stop)
                  .value_or("");
   }
   if (digest.empty()) digest = fmt::format("{}", fmt::join(lines, "\n"));

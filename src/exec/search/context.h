@@ -39,12 +39,14 @@ class SearchContext {
   // `turns` chooses among turns, as the view's read mode does among facts. `moment` was taken from
   // the cache before the view's transaction began. The cache may be null.
   SearchContext(ExecContext view, const graph::ReadMode& turns, std::shared_ptr<ElementCache> cache,
-                uint64_t moment, const Collaborators& collaborators)
+                uint64_t moment, std::shared_ptr<Account> account,
+                const Collaborators& collaborators)
       : view(std::move(view)),
         collaborators(collaborators),
         turns_(turns),
         cache_(std::move(cache)),
-        moment_(moment) {}
+        moment_(moment),
+        shared_(std::make_shared<Shared>(QueryMemory(std::move(account)))) {}
 
   // Null if there is none, or if the caller may not see it; also for an episode that had not
   // happened by the time that the search asks about. Pointers live as long as the context.
@@ -90,10 +92,12 @@ class SearchContext {
   std::unordered_map<Uuid16, std::shared_ptr<const Links>> links_;
 
   struct Shared {
-    std::unordered_map<std::string, std::vector<float>> embeddings;
+    explicit Shared(QueryMemory memory) : memory(std::move(memory)) {}
+
     QueryMemory memory;
+    std::unordered_map<std::string, std::vector<float>> embeddings;
   };
-  std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
+  std::shared_ptr<Shared> shared_;
 };
 
 }  // namespace kelbrant::exec::search

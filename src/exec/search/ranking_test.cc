@@ -360,7 +360,7 @@ TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   shard.put(episode(2, "Bob was here", 1));
   const auto brief = [&](std::vector<std::string> texts, std::string_view query, size_t most) {
     return must(extractive_brief(shard.engine()->text_index(), AclScope::all().filter(), texts,
-                                 query, most));
+                                 query, most, {}));
   };
   const std::string alice = "Alice moved to Paris. She likes tea!";
   EXPECT_EQ(brief({alice}, "Where did Alice move", 3), "Alice moved to Paris.");

@@ -211,7 +211,7 @@ std::string passage_of(ExecContext& view, const std::string& turn, std::string_v
   const std::string_view begin = first_characters(turn, kMostCharacters);
   if (begin.size() == turn.size() || !view.text_index) return std::string(begin);
   const std::string brief = extractive_brief(*view.text_index, view.scope.filter(),
-                                             std::span(&turn, 1), query, kMostSentences)
+                                             std::span(&turn, 1), query, kMostSentences, view.stop)
                                 .value_or("");
   if (brief.empty()) return std::string(begin);
   const std::string passage =

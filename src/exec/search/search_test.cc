@@ -14,6 +14,7 @@
 #include "exec/search/context.h"
 #include "exec/search/legs.h"
 #include "exec/search/pipeline.h"
+#include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
 #include "exec/testing/stub_model.h"
 #include "graph/builtins/names.h"
@@ -176,7 +177,8 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
   EXPECT_EQ(found(walk).size(), 2999);
 
   SearchContext small = must(shard_.engine()->begin_search(walk, scope("g1")));
-  small.memory() = QueryMemory(0);
+  small.memory() = memory_of(0);
+  must(small.memory().take(64 << 10));  // which every query has
   EXPECT_EQ(error_text(run_search(small, walk)),
             "the query keeps more than 0 MiB in memory at a time");
   SearchContext other = must(shard_.engine()->begin_search(walk, scope("g1")));

@@ -26,6 +26,11 @@ std::string shown(const Table& table);
 
 std::shared_ptr<const cypher::Plan> plan_of(std::string_view script);
 
+// A query with it may keep `bytes` at a time.
+inline QueryMemory memory_of(uint64_t bytes) {
+  return QueryMemory(std::make_shared<Ledger>(2 * bytes)->account());
+}
+
 class GraphTest : public graph::ShardTest {
  protected:
   // Through the state machine. Elements get the access tag of their group, but a node keeps an

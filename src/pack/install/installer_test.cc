@@ -238,18 +238,16 @@ TEST_F(InstallerTest, PacksLeaveRoomOnTheDisk) {
 }
 
 TEST_F(InstallerTest, NoGroupKeepsOthersFromUploading) {
-  std::vector<StagingSink> endless;
-  const auto begin = [&](const std::string& group) {
-    auto sink = staging_->receive({.recipient_group = group});
-    if (sink) endless.push_back(std::move(*sink));
-    return sink.has_value();
-  };
-  for (int i = 0; i < 5; ++i) EXPECT_EQ(begin("greedy"), i < 4);
-  EXPECT_TRUE(begin("home"));
-  for (int i = 0; i < 12; ++i) EXPECT_EQ(begin(std::to_string(i)), i < 11);
-  endless.pop_back();
-  EXPECT_TRUE(begin("home"));
-  EXPECT_EQ(staged_files(), 16);
+  const StagingStore staging(staging_->dir(), *disk_, {}, 8 << 20);
+  const Bytes chunk(1 << 20, 'x');
+  StagingSink endless = must(staging.receive({.recipient_group = "greedy"}));
+  while (endless.write(chunk)) {
+  }
+  EXPECT_LT(endless.written(), 5 << 20);
+  StagingSink more = must(staging.receive({.recipient_group = "greedy"}));
+  EXPECT_EQ(error_text(more.write(chunk)), kTooMuch);
+  StagingSink other = must(staging.receive({.recipient_group = "home"}));
+  EXPECT_OK(other.write(chunk));
 }
 
 TEST_F(InstallerTest, OnePackIsInstalledOnceAtATime) {

@@ -60,23 +60,6 @@ IoResult<> TemporaryFile::persist(const std::string& path) && {
   return files_->sync_dir(parent_dir(path));
 }
 
-Checked<TransferTurns::Turn> TransferTurns::take(const std::string& group) {
-  MutexLock lock(mutex_);
-  if (count_ == kMax) return refuse({Code::kLimitExceeded, kMax + 1, kMax});
-  size_t& of_group = of_groups_[group];
-  if (of_group == kMaxOfGroup) return refuse({Code::kLimitExceeded, kMaxOfGroup + 1, kMaxOfGroup});
-  ++count_;
-  ++of_group;
-  return Turn(this, Release{group});
-}
-
-void TransferTurns::release(const std::string& group) {
-  MutexLock lock(mutex_);
-  --count_;
-  const auto of_group = of_groups_.find(group);
-  if (--of_group->second == 0) of_groups_.erase(of_group);
-}
-
 RoomOnDisk::RoomOnDisk(std::string dir, Measure measure)
     : dir_(std::move(dir)), measure_(std::move(measure)) {
   if (measure_) return;
@@ -98,6 +81,10 @@ Checked<> StagingSink::write(ByteView bytes) {
     return refuse({Code::kLimitExceeded, written_ + bytes.size(), limit()});
   }
   TRY(room_->require(bytes.size()));
+  if (!space_.take(bytes.size())) {
+    const uint64_t most = space_.account().ledger().size() / 2;
+    return refuse({Code::kLimitExceeded, space_.held() + bytes.size(), most});
+  }
   if (!file_.file().write_at(written_, bytes)) return disk_failed();
   written_ += bytes.size();
   return {};
@@ -129,10 +116,14 @@ IoResult<TemporaryFile> StagingStore::create_temporary() const {
 }
 
 Checked<StagingSink> StagingStore::receive(Transfer transfer) const {
-  TransferTurns::Turn turn = TRY(turns_.take(transfer.recipient_group));
+  Holding space = space_of(transfer.recipient_group);
   auto file = create_temporary();
   if (!file) return disk_failed();
-  return StagingSink(std::move(transfer), std::move(*file), std::move(turn), room_);
+  return StagingSink(std::move(transfer), std::move(*file), std::move(space), room_);
+}
+
+Holding StagingStore::space_of(const std::string& group) const {
+  return Holding(space_->account("group " + group));
 }
 
 // --- Files of installs ---

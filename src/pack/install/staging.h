@@ -7,7 +7,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -15,7 +14,7 @@
 
 #include "base/bytes.h"
 #include "base/files/file.h"
-#include "base/threads/mutex.h"
+#include "base/ledger.h"
 #include "pack/fault.h"
 #include "pack/format/limits.h"
 
@@ -49,30 +48,6 @@ class TemporaryFile {
   std::unique_ptr<File> file_;
 };
 
-// Limits the files that are being received or sent, in all and for each group: each may fill as
-// much of the disk as a pack may have, for as long as its client goes on.
-class TransferTurns {
- public:
-  static constexpr size_t kMax = 16;
-  static constexpr size_t kMaxOfGroup = 4;
-
-  struct Release {
-    std::string group;
-    void operator()(TransferTurns* from) const { from->release(group); }
-  };
-  // Must not outlive what it was taken from.
-  using Turn = std::unique_ptr<TransferTurns, Release>;
-
-  Checked<Turn> take(const std::string& group) EXCLUDES(mutex_);
-
- private:
-  void release(const std::string& group) EXCLUDES(mutex_);
-
-  Mutex mutex_;
-  size_t count_ GUARDED_BY(mutex_) = 0;
-  std::map<std::string, size_t> of_groups_ GUARDED_BY(mutex_);
-};
-
 // For whom a file is received, and how much it may hold.
 struct Transfer {
   std::string recipient_group;
@@ -85,7 +60,7 @@ struct StagedArtifact {
   Transfer transfer;
   TemporaryFile file;
   uint64_t length = 0;
-  TransferTurns::Turn turn;
+  Holding space = Holding(nullptr);  // that the file takes on the disk
 };
 
 // Checks the free space on the disk of a directory. Packs leave `kLeft` bytes free, because a shard
@@ -109,17 +84,17 @@ class RoomOnDisk {
 // Receives a file piece by piece, and removes it unless `finish` is called.
 class StagingSink {
  public:
-  StagingSink(Transfer transfer, TemporaryFile file, TransferTurns::Turn turn,
-              const RoomOnDisk& room)
+  StagingSink(Transfer transfer, TemporaryFile file, Holding space, const RoomOnDisk& room)
       : transfer_(std::move(transfer)),
         file_(std::move(file)),
-        turn_(std::move(turn)),
+        space_(std::move(space)),
         room_(&room) {}
 
-  // Refuses what would go beyond the limit or fill the disk, before it is written.
+  // Refuses what would go beyond the limit, beyond the group's share of the space or fill the disk,
+  // before it is written.
   Checked<> write(ByteView bytes);
   StagedArtifact finish() && {
-    return {std::move(transfer_), std::move(file_), written_, std::move(turn_)};
+    return {std::move(transfer_), std::move(file_), written_, std::move(space_)};
   }
 
   uint64_t limit() const { return transfer_.limits.max_artifact_bytes; }
@@ -128,7 +103,7 @@ class StagingSink {
  private:
   Transfer transfer_;
   TemporaryFile file_;
-  TransferTurns::Turn turn_;
+  Holding space_;
   const RoomOnDisk* room_;
   uint64_t written_ = 0;
 };
@@ -144,8 +119,11 @@ struct PersistedStagedArtifact {
 class StagingStore {
  public:
   explicit StagingStore(std::string dir, FileSystem& files = FileSystem::real(),
-                        RoomOnDisk::Measure free_space = {})
-      : dir_(std::move(dir)), files_(files), room_(dir_, std::move(free_space)) {}
+                        RoomOnDisk::Measure free_space = {}, uint64_t shared = uint64_t{8} << 30)
+      : dir_(std::move(dir)),
+        files_(files),
+        room_(dir_, std::move(free_space)),
+        space_(std::make_shared<Ledger>(shared)) {}
 
   const std::string& dir() const { return dir_; }
   FileSystem& files() const { return files_; }
@@ -155,8 +133,10 @@ class StagingStore {
   IoResult<> remove_leftovers() const;
 
   IoResult<TemporaryFile> create_temporary() const;
-  // kLimitExceeded while too many others are being received.
   Checked<StagingSink> receive(Transfer transfer) const;
+
+  // For a group's files on their way in and out. What all groups share is a ledger.
+  Holding space_of(const std::string& group) const;
 
   // The functions below are about the staged file of one pack, which goes by the 36 bytes of its
   // CID. Changes need the pack's install lease.
@@ -181,7 +161,7 @@ class StagingStore {
   const std::string dir_;
   FileSystem& files_;
   const RoomOnDisk room_;
-  mutable TransferTurns turns_;
+  const std::shared_ptr<Ledger> space_;
 };
 
 }  // namespace kelbrant::pack

@@ -36,17 +36,21 @@ edge::Result<std::shared_ptr<exec::Engine>> caught_up_replica(
 
 void PackPeerService::add_to(edge::Routes& routes) {
   const auto self = shared_from_this();
-  const edge::MethodOptions options{.max_reply_bytes = raft::kMaxReplyBytes, .queued_replies = 4};
-  const auto admitted = [self](auto method) {
-    return [self, method](edge::Call& call, const auto& request,
-                          const auto& replies) -> edge::Result<> {
-      TRY(self->host_->raft_transport_service()->admit(call, request));
+  const edge::MethodOptions options{.traffic = edge::Traffic::kForwarded,
+                                    .admits =
+                                        [self](const edge::Call& call) {
+                                          return self->host_->raft_transport_service()->admit(call);
+                                        },
+                                    .max_reply_bytes = raft::kMaxReplyBytes,
+                                    .queued_replies = 4};
+  const auto checked = [self](auto method) {
+    return [self, method](edge::Call&, const auto& request, const auto& replies) -> edge::Result<> {
+      TRY(self->host_->raft_transport_service()->check(request));
       return ((*self).*method)(request, replies);
     };
   };
-  routes.add(pb::RaftService::kReadPackSource, admitted(&PackPeerService::read_source), options);
-  routes.add(pb::RaftService::kReadPackArtifact, admitted(&PackPeerService::read_artifact),
-             options);
+  routes.add(pb::RaftService::kReadPackSource, checked(&PackPeerService::read_source), options);
+  routes.add(pb::RaftService::kReadPackArtifact, checked(&PackPeerService::read_artifact), options);
 }
 
 edge::Result<> PackPeerService::read_source(

@@ -48,34 +48,36 @@ edge::Result<pb::ClientWriteReply> reply_to(const Result<Applied>& applied, bool
 void RaftTransportService::add_to(edge::Routes& routes) {
   const auto self = shared_from_this();
   const size_t largest_request = max_raft_message_bytes();
+  const auto admits = [self](const edge::Call& call) { return self->admit(call); };
 
-  routes.add(pb::RaftService::kDeliver,
-             [self](edge::Call& call, pb::RaftMessage message) {
-               return self->deliver(call, std::move(message));
-             },
-             {.may_block = false,
-              .traffic = edge::Traffic::kReplication,
-              .max_request_bytes = largest_request});
+  routes.add(
+      pb::RaftService::kDeliver,
+      [self](edge::Call&, pb::RaftMessage message) { return self->deliver(std::move(message)); },
+      {.may_block = false,
+       .traffic = edge::Traffic::kReplication,
+       .admits = admits,
+       .max_request_bytes = largest_request});
 
   // A raw route, as the reply is sent by the thread that answers the write.
   routes.add_raw(pb::RaftService::kClientWrite.path, edge::CallKind::kUnary,
                  {.traffic = edge::Traffic::kForwarded,
+                  .admits = admits,
                   .max_request_bytes = largest_request,
                   .max_reply_bytes = kMaxReplyBytes},
                  [self](edge::RawCall& call) -> edge::Result<> {
-                   TRY(self->admit(call));
                    edge::Reader<pb::ClientWriteReq> requests(call);
                    const auto request = TRY(requests.next());
                    return self->client_write(*request, edge::Writer<pb::ClientWriteReply>(call));
                  });
 
   routes.add(pb::RaftService::kFetchSnapshot,
-             [self](edge::Call& call, const pb::FetchSnapshotRequest& request,
-                    const edge::Writer<pb::RaftSnapshotChunk>& chunks) -> edge::Result<> {
-               TRY(self->admit(call));
+             [self](edge::Call&, const pb::FetchSnapshotRequest& request,
+                    const edge::Writer<pb::RaftSnapshotChunk>& chunks) {
                return self->fetch_snapshot(request, chunks);
              },
-             {.max_request_bytes = largest_request,
+             {.traffic = edge::Traffic::kForwarded,
+              .admits = admits,
+              .max_request_bytes = largest_request,
               .max_reply_bytes = kMaxReplyBytes,
               .queued_replies = 4});
 }
@@ -93,27 +95,22 @@ edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
 }
 
 template <typename Request>
-edge::Result<> RaftTransportService::admit_signed(const edge::Call& call, const Request& request,
+edge::Result<> RaftTransportService::check_signed(const Request& request,
                                                   std::string_view what) const {
-  TRY(admit(call));
   const auto authenticator = parts_.authenticator->get();
   if (authenticator) return authenticator->verify(request);
   return fail(edge::unavailable(fmt::format("remote {} reads require a live meta keyring", what)));
 }
 
-edge::Result<> RaftTransportService::admit(const edge::Call& call,
-                                           const pb::PackSourceReadReq& request) const {
-  return admit_signed(call, request, "Pack source");
+edge::Result<> RaftTransportService::check(const pb::PackSourceReadReq& request) const {
+  return check_signed(request, "Pack source");
 }
 
-edge::Result<> RaftTransportService::admit(const edge::Call& call,
-                                           const pb::PackArtifactReadReq& request) const {
-  return admit_signed(call, request, "Pack artifact");
+edge::Result<> RaftTransportService::check(const pb::PackArtifactReadReq& request) const {
+  return check_signed(request, "Pack artifact");
 }
 
-edge::Result<pb::RaftDeliverAck> RaftTransportService::deliver(const edge::Call& call,
-                                                               pb::RaftMessage message) const {
-  TRY(admit(call));
+edge::Result<pb::RaftDeliverAck> RaftTransportService::deliver(pb::RaftMessage message) const {
   auto decoded = decode<core::Message>(message.payload);
   if (!decoded) {
     return fail(edge::invalid_argument("undecodable raft message: " + decoded.error().message()));

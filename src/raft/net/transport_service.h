@@ -3,7 +3,7 @@
 //
 // Nothing here can delay `Deliver`, on which all commits depend: it runs on the I/O thread, and a
 // forwarded write takes no thread while it waits to be committed, unless it has to be committed in
-// turn, as wipes do. Both have their own room for large requests (`edge::Traffic`).
+// turn, as wipes do. Both have memory of their own (`edge::Traffic`).
 
 #pragma once
 
@@ -60,20 +60,19 @@ class RaftTransportService : public std::enable_shared_from_this<RaftTransportSe
   // The routes keep the service alive.
   void add_to(edge::Routes& routes);
 
-  // The first step of every method: refuses whoever is no peer.
+  // Refuses whoever is no peer. All methods for peers have it among their options, so that no
+  // message is taken from a stranger.
   edge::Result<> admit(const edge::Call& call) const;
 
-  // The same for those that read packs, which are offered elsewhere (pack/installed/): their
-  // requests must be signed, too.
-  edge::Result<> admit(const edge::Call& call, const pb::PackSourceReadReq& request) const;
-  edge::Result<> admit(const edge::Call& call, const pb::PackArtifactReadReq& request) const;
+  // Requests that read packs must be signed, too. Their methods are offered in pack/installed/.
+  edge::Result<> check(const pb::PackSourceReadReq& request) const;
+  edge::Result<> check(const pb::PackArtifactReadReq& request) const;
 
  private:
   template <typename Request>
-  edge::Result<> admit_signed(const edge::Call& call, const Request& request,
-                              std::string_view what) const;
+  edge::Result<> check_signed(const Request& request, std::string_view what) const;
 
-  edge::Result<pb::RaftDeliverAck> deliver(const edge::Call& call, pb::RaftMessage message) const;
+  edge::Result<pb::RaftDeliverAck> deliver(pb::RaftMessage message) const;
   edge::Result<> client_write(const pb::ClientWriteReq& request,
                               edge::Writer<pb::ClientWriteReply> reply) const;
   edge::Result<> verify(const pb::ClientWriteReq& request) const;

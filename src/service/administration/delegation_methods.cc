@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "authz/proofs/delegation_store.h"
@@ -12,6 +13,9 @@ namespace kelbrant::service {
 namespace {
 
 using authz::DelegationStore;
+
+constexpr size_t kMaxRequestBytes = 1 << 20;
+constexpr size_t kMaxAnswerBytes = 4 << 20;
 
 edge::Result<pb::PutDelegationsResponse> put(const DelegationStore& store,
                                              pb::PutDelegationsRequest request) {
@@ -23,11 +27,20 @@ edge::Result<pb::PutDelegationsResponse> put(const DelegationStore& store,
   return reply;
 }
 
-pb::GetDelegationsResponse get(const DelegationStore& store, pb::GetDelegationsRequest request) {
+// Each once, however often it is named.
+edge::Result<pb::GetDelegationsResponse> get(const DelegationStore& store,
+                                             pb::GetDelegationsRequest request) {
+  std::unordered_set<Bytes> seen;
+  size_t size = 0;
   pb::GetDelegationsResponse reply;
   for (Bytes& cid : request.cids) {
+    if (!seen.insert(cid).second) continue;
     std::optional<Bytes> envelope = store.find(cid);
     if (!envelope || !DelegationStore::check(cid, *envelope)) continue;
+    size += envelope->size();
+    if (size > kMaxAnswerBytes) {
+      return fail(edge::resource_exhausted("these delegations exceed 4 MiB; ask for fewer"));
+    }
     reply.delegations.push_back({std::move(cid), std::move(*envelope)});
   }
   return reply;
@@ -38,13 +51,20 @@ pb::GetDelegationsResponse get(const DelegationStore& store, pb::GetDelegationsR
 void delegation_methods(const Collaborators& node, edge::Routes& routes) {
   const auto store = node.delegations;
   if (!store) return;  // a node without a gate has no use for them
-  routes.add(pb::DelegationService::kPut, [store](edge::Call&, pb::PutDelegationsRequest request) {
-    return put(*store, std::move(request));
-  });
+  const edge::MethodOptions options{.traffic = edge::Traffic::kStrangers,
+                                    .max_request_bytes = kMaxRequestBytes};
+  routes.add(
+      pb::DelegationService::kPut,
+      [store](edge::Call&, pb::PutDelegationsRequest request) {
+        return put(*store, std::move(request));
+      },
+      options);
   routes.add(
       pb::DelegationService::kGet,
-      [store](edge::Call&, pb::GetDelegationsRequest request)
-          -> edge::Result<pb::GetDelegationsResponse> { return get(*store, std::move(request)); });
+      [store](edge::Call&, pb::GetDelegationsRequest request) {
+        return get(*store, std::move(request));
+      },
+      options);
 }
 
 }  // namespace kelbrant::service

@@ -58,7 +58,7 @@ class Procedures {
       : coordinator_(std::move(coordinator)) {}
 
   // Whoever may not see the group finds nothing in it.
-  edge::Result<pb::FindProceduresResponse> find(const edge::Call& call,
+  edge::Result<pb::FindProceduresResponse> find(edge::Call& call,
                                                 const pb::FindProceduresRequest& request) const {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     const std::string query = lowercase(request.query);

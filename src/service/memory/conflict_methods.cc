@@ -17,9 +17,8 @@ namespace kelbrant::service {
 void conflict_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(
       pb::MemoryService::kListConflicts,
-      [coordinator = node.coordinator](
-          const edge::Call& call,
-          const pb::ListConflictsRequest& request) -> edge::Result<pb::ListConflictsResponse> {
+      [coordinator = node.coordinator](edge::Call& call, const pb::ListConflictsRequest& request)
+          -> edge::Result<pb::ListConflictsResponse> {
         const auto engine = TRY(coordinator->route(request.group_id, Access::kRead));
         constexpr std::string_view kDoing = "list-conflicts read";
         const graph::AclScope scope = read_scope(call);

@@ -47,16 +47,18 @@ std::string latest_text(const std::vector<pb::SessionBufferItem>& items) {
   return latest == items.end() ? "" : utf8_lossy(latest->message->content);
 }
 
-edge::Result<std::string> brief_of(exec::Engine& engine, const std::string& group_id,
+edge::Result<std::string> brief_of(edge::Call& call, exec::Engine& engine,
+                                   const std::string& group_id,
                                    const std::vector<pb::SessionBufferItem>& items,
                                    const std::string& focus) {
   std::vector<std::string> texts;
   for (const pb::SessionBufferItem& item : items) {
+    TRY(call.keep(item.message->content.size()));
     texts.push_back(utf8_lossy(item.message->content));
   }
   auto brief = exec::search::extractive_brief(
       engine.text_index(), graph::AclScope::of_group(group_id).filter(), texts,
-      focus.empty() ? latest_text(items) : focus, kBriefSentences);
+      focus.empty() ? latest_text(items) : focus, kBriefSentences, call.stop_token());
   if (!brief) return fail(edge::internal("extractive brief: " + brief.error().message()));
   return std::move(*brief);
 }
@@ -135,7 +137,8 @@ class Contexts {
       reply.manifest->entries.push_back({working_memory_id(session, item.seq), item.attention});
     }
     if (wants_brief(request.brief_mode)) {
-      reply.brief = TRY(brief_of(*engine, request.group_id, reply.items, request.focus_query));
+      reply.brief =
+          TRY(brief_of(call, *engine, request.group_id, reply.items, request.focus_query));
     }
     if (packs_ && !request.group_id.empty()) {
       const std::string focus = trim_white_space(request.focus_query).empty()
@@ -188,9 +191,10 @@ class Contexts {
         // More than are shown, as some may be procedures that the mount forbids.
         .limit = exec::search::kLegLimit};
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(plan.shards, request,
-                                          {.scope = mounts.scope, .stop = call.stop_token()},
-                                          mounts.candidates());
+    auto found = fanout_->search_hydrated(
+        plan.shards, request,
+        {.scope = mounts.scope, .stop = call.stop_token(), .account = call.account()},
+        mounts.candidates());
     if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
     // The labels are read last, so that they are known of all that was found.
     return render_external_context(*found, mounts.packs);

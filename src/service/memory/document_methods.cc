@@ -16,7 +16,6 @@
 #include "authz/keys/did.h"
 #include "authz/keys/kdoc_sealer.h"
 #include "base/text/hex.h"
-#include "base/threads/slots.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
@@ -55,9 +54,9 @@ size_t max_document_bytes() {
   return std::min(raft::max_raft_message_bytes() / 2, kLargest);
 }
 
-// What unfinished documents hold is counted in such pieces.
-constexpr size_t kPiece = 64 << 10;
-using Room = std::vector<Slots::Slot>;
+// Of a document that are in memory until it is stored: as it came, in its canonical form, and in
+// the batch.
+constexpr uint64_t kCopies = 3;
 
 struct Upload {
   pb::DocumentHeader header;
@@ -79,7 +78,7 @@ class Documents {
   Documents(const Collaborators& node, std::shared_ptr<const authz::KDocSealer> sealer)
       : coordinator_(node.coordinator), sealer_(std::move(sealer)), debug_log_(node.debug_sink) {}
 
-  edge::Result<pb::AddDocumentResponse> add(const edge::Call& call,
+  edge::Result<pb::AddDocumentResponse> add(edge::Call& call,
                                             edge::Reader<pb::AddDocumentChunk>& chunks) {
     CallReport report(*debug_log_, DebugStage::kAddDocument);
     edge::Result<pb::AddDocumentResponse> reply = store(call, chunks);
@@ -95,10 +94,9 @@ class Documents {
   }
 
  private:
-  edge::Result<pb::AddDocumentResponse> store(const edge::Call& call,
+  edge::Result<pb::AddDocumentResponse> store(edge::Call& call,
                                               edge::Reader<pb::AddDocumentChunk>& chunks) const {
-    Room room;  // until the document is stored
-    Document document = TRY(derive(TRY(receive(call, chunks, room))));
+    Document document = TRY(derive(TRY(receive(call, chunks))));
     pb::AddDocumentResponse reply{.content_id = document.content.content_id,
                                   .content_did = document.did};
     const auto engine =
@@ -116,19 +114,7 @@ class Documents {
         fmt::format("AddDocument: document exceeds {} bytes", max_bytes_)));
   }
 
-  edge::Result<> make_room(size_t size, Room& room) const {
-    while (room.size() * kPiece < size) {
-      room.push_back(room_.take());
-      if (!room.back()) {
-        return fail(edge::resource_exhausted(
-            "AddDocument: too many documents are being uploaded; try again later"));
-      }
-    }
-    return {};
-  }
-
-  edge::Result<Upload> receive(const edge::Call& call, edge::Reader<pb::AddDocumentChunk>& chunks,
-                               Room& room) const {
+  edge::Result<Upload> receive(edge::Call& call, edge::Reader<pb::AddDocumentChunk>& chunks) const {
     std::optional<pb::DocumentHeader> header;
     Bytes bytes;
     while (auto frame = TRY(chunks.next())) {
@@ -141,7 +127,7 @@ class Documents {
         TRY(require(header.has_value(),
                     "AddDocument: a data frame arrived before the header frame"));
         TRY(check_size(bytes.size() + data->size()));
-        TRY(make_room(bytes.size() + data->size(), room));
+        TRY(call.keep(kCopies * data->size()));
         bytes += *data;
       }
     }
@@ -224,7 +210,6 @@ class Documents {
   const std::shared_ptr<const authz::KDocSealer> sealer_;
   const std::shared_ptr<DebugSink> debug_log_;
   const size_t max_bytes_ = max_document_bytes();
-  mutable Slots room_{static_cast<ptrdiff_t>(32 * max_bytes_ / kPiece)};
 };
 
 }  // namespace

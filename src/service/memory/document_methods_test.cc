@@ -207,28 +207,6 @@ TEST_F(DocumentMethods, HaveALimit) {
   EXPECT_EQ(must(node.cypher("MATCH (d:Document) RETURN d.name")).size(), 1);
 }
 
-TEST_F(DocumentMethods, UnfinishedOnesShareALimit) {
-  constexpr size_t kLargest = 512 << 10;
-  const auto refused = [&] {
-    return error_text(upload(node.channel(), "alpha", "x")) ==
-           "RESOURCE_EXHAUSTED: AddDocument: too many documents are being uploaded; try again "
-           "later";
-  };
-  {
-    std::vector<decltype(node.channel().write(pb::MemoryService::kAddDocument))> uploads;
-    // Each `refused` may take the room of one, which then is refused itself.
-    EXPECT_TRUE(eventually([&] {
-      if (refused()) return true;
-      uploads.push_back(node.channel().write(pb::MemoryService::kAddDocument));
-      (void)uploads.back().send(pb::AddDocumentChunk::header({.group_id = "alpha"}));
-      (void)uploads.back().send(pb::AddDocumentChunk::data(Bytes(kLargest, 'x')));
-      return false;
-    }));
-    EXPECT_GE(uploads.size(), 32);
-  }
-  EXPECT_TRUE(eventually([&] { return !refused(); }));
-}
-
 TEST(Documents, WaitForAKeyToSealWith) {
   struct NoKey final : authz::KDocSealer {
     std::optional<Bytes> seal(const authz::KDoc&) const override { return std::nullopt; }

@@ -104,7 +104,7 @@ class Goals {
         })));
   }
 
-  edge::Result<pb::ListGoalsResponse> list(const edge::Call& call,
+  edge::Result<pb::ListGoalsResponse> list(edge::Call& call,
                                            const pb::ListGoalsRequest& request) const {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     pb::ListGoalsResponse reply;

@@ -50,8 +50,9 @@ pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id)
 void promote_turns(exec::Engine& engine, const Uuid16& session, std::string_view group_id) {
   auto txn = engine.begin_read(exec::ReadConsistency::as_it_is());
   if (!txn) return;
-  const auto turns = dream::working_memory_view(*txn, engine.store(), engine.shard(), session,
-                                                Clock::system().now_us(), 0);
+  const auto turns =
+      dream::working_memory_view(*txn, engine.store(), engine.shard(), session,
+                                 Clock::system().now_us(), 0, [](size_t) { return true; });
   if (!turns) return;
   dream::StatsBuffer stats;
   dream::promote_session(session, group_id, *turns, stats);
@@ -64,7 +65,7 @@ class Sessions {
       : coordinator_(std::move(coordinator)) {}
 
   edge::Result<pb::SessionBufferResponse> get_buffer(
-      const edge::Call& call, const pb::SessionBufferRequest& request) const {
+      edge::Call& call, const pb::SessionBufferRequest& request) const {
     return pb::SessionBufferResponse{
         TRY(working_memory_items(call, *coordinator_, "GetSessionBuffer", request.group_id,
                                  request.session_id, request.min_attention))};

@@ -13,7 +13,7 @@ namespace kelbrant::service {
 
 // Highest attention first. `method` is the caller's name.
 edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
-    const edge::Call& call, const Coordinator& coordinator, std::string_view method,
+    edge::Call& call, const Coordinator& coordinator, std::string_view method,
     std::string_view group_id, std::string_view session_id, float min_attention);
 
 // The id of a turn where it is listed among nodes and edges.

@@ -7,6 +7,7 @@
 
 #include "base/hash/cid.h"
 #include "base/text/text.h"
+#include "base/threads/turns.h"
 #include "cluster/coordinator.h"
 #include "pack/export/logical_scope.h"
 #include "pack/format/writer.h"
@@ -47,7 +48,6 @@ class PackExporter {
     const std::string operation = request.operation_id;
     const uint64_t offset = request.offset;
     TRY(check_caller(call, request));
-    const pack::TransferTurns::Turn transfer = TRY(transfers_.take(request.source_group_id));
     const pack::StagedArtifact artifact = TRY(make_file(call, std::move(request)));
     return send(artifact, offset, operation, chunks);
   }
@@ -79,13 +79,16 @@ class PackExporter {
     const auto selection = TRY(pack::PackSelection::from_request(std::move(request)));
 
     // Limits concurrent exports: until it is written, a pack takes as much memory as its records.
-    const Slots::Slot turn = turns_.wait();
+    // Only one of each group waits for the others.
+    const Turns::Turn turn(groups_, group);
+    TRY(check_waiting(call));
+    const Slots::Slot slot = slots_.wait();
     TRY(check_waiting(call));
     pack::PackContent content = TRY(find_content(group, selection));
     TRY(check_waiting(call));
 
-    pack::StagedArtifact artifact = TRY(
-        write(std::move(manifest), std::move(content), expected_cid, selection.max_output_bytes));
+    pack::StagedArtifact artifact = TRY(write(group, std::move(manifest), std::move(content),
+                                              expected_cid, selection.max_output_bytes));
     TRY(require(offset <= artifact.length, "offset is beyond the generated artifact"));
     TRY(check_waiting(call));
     if (const auto good = pack::check_installable(artifact); !good)
@@ -114,8 +117,9 @@ class PackExporter {
     return std::move(manifest);
   }
 
-  edge::Result<pack::StagedArtifact> write(pb::PackManifestCore manifest, pack::PackContent content,
-                                           ByteView expected_cid, uint64_t max_bytes) const {
+  edge::Result<pack::StagedArtifact> write(const std::string& group, pb::PackManifestCore manifest,
+                                           pack::PackContent content, ByteView expected_cid,
+                                           uint64_t max_bytes) const {
     pack::PackLimits limits = service_->config().limits;
     limits.max_artifact_bytes = std::min(limits.max_artifact_bytes, max_bytes);
     const pack::CanonicalPack pack =
@@ -124,7 +128,12 @@ class PackExporter {
       return fail(edge::failed_precondition("generated semantic CID does not match pack_cid"));
     }
     const pack::StagingStore& staging = service_->staging();
-    TRY(staging.room().require(pack.core().total_uncompressed_bytes));
+    const uint64_t most = pack.core().total_uncompressed_bytes;
+    TRY(staging.room().require(most));
+    Holding space = staging.space_of(group);
+    if (!space.take(most)) {
+      return fail(edge::resource_exhausted("too many packs of this group are being sent"));
+    }
     auto file = staging.create_temporary();
     if (!file) {
       return fail(edge::internal("create export spool: " + file.error().message()));
@@ -133,7 +142,8 @@ class PackExporter {
     if (!written) return fail(pack::PackExportError(written.error()));
     const auto size = (*written)->size();
     if (!size) return fail(edge::internal("stat export spool: " + size.error().message()));
-    return pack::StagedArtifact{.file = std::move(*file), .length = *size};
+    return pack::StagedArtifact{
+        .file = std::move(*file), .length = *size, .space = std::move(space)};
   }
 
   static edge::Result<> send(const pack::StagedArtifact& artifact, uint64_t offset,
@@ -160,8 +170,8 @@ class PackExporter {
 
   const std::shared_ptr<const PackService> service_;
   const std::shared_ptr<const Coordinator> coordinator_;
-  mutable pack::TransferTurns transfers_;
-  mutable Slots turns_{2};
+  mutable Turns groups_;
+  mutable Slots slots_{2};
 };
 
 }  // namespace

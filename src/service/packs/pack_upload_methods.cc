@@ -99,12 +99,12 @@ class PackUploads {
 void pack_upload_methods(const Collaborators& node, edge::Routes& routes) {
   if (!node.packs) return;
   const auto uploads = std::make_shared<const PackUploads>(node);
-  // Only so many packs are received at once. A client that stops half-way must not keep its turn.
-  constexpr edge::MethodOptions kSteady{.may_pause = false};
+  // Each holds a thread and a file.
+  const edge::MethodOptions steady{.may_pause = false};
   routes.add(pb::PackService::kInspectPack, std::bind_front(&PackUploads::inspect, uploads),
-             kSteady);
+             steady);
   routes.add(pb::PackService::kInstallPack, std::bind_front(&PackUploads::install, uploads),
-             kSteady);
+             steady);
 }
 
 }  // namespace kelbrant::service

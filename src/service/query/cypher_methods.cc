@@ -187,7 +187,7 @@ class Cypher {
     const auto* group = group_param ? group_param->get_if<std::string>() : nullptr;
     const std::string_view group_id = group ? *group : std::string_view();
 
-    const auto plan = plans_->plan(request.query, call.stop_token());
+    const auto plan = plans_->plan(request.query, call.stop_token(), call.account());
     if (!plan && plan.error().exec_error()) {
       return fail(cypher_error_to_status(request.query, plan.error()));
     }
@@ -206,7 +206,8 @@ class Cypher {
                     .digest = digest,
                     .encode = kept_answer},
         .consistency = consistency(request),
-        .stop = call.stop_token()};
+        .stop = call.stop_token(),
+        .account = call.account()};
     if (const auto* filter = call.attachment<authz::VisibilityFilter>()) {
       options.scope = writes ? filter->write_scope() : filter->read_scope_without_packs();
     }

@@ -214,7 +214,8 @@ class Searches {
     const exec::SearchOptions options{.scope = scope,
                                       .latest_us = latest_us(call),
                                       .inference = inference_.get(),
-                                      .stop = call.stop_token()};
+                                      .stop = call.stop_token(),
+                                      .account = call.account()};
     auto outcome = at_time_of_question(request, options, [&](const exec::SearchOptions& asked) {
       return is_global ? fanout_->search(shards, request, asked) : engine->search(request, asked);
     });
@@ -254,7 +255,8 @@ class Searches {
     const exec::SearchOptions options{.scope = mounts.scope,
                                       .latest_us = latest_us(call),
                                       .inference = inference_.get(),
-                                      .stop = call.stop_token()};
+                                      .stop = call.stop_token(),
+                                      .account = call.account()};
     auto found = at_time_of_question(wide, options, [&](const exec::SearchOptions& asked) {
       return fanout_->search_hydrated(shards, wide, asked, candidates);
     });

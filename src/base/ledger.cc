@@ -1,0 +1,108 @@
+#include "base/ledger.h"
+
+#include <algorithm>
+
+namespace kelbrant {
+
+std::shared_ptr<Account> Ledger::account(const std::string& name) {
+  if (name.empty()) return std::make_shared<Account>(shared_from_this(), name);
+  MutexLock lock(mutex_);
+  std::weak_ptr<Account>& known = named_[name];
+  std::shared_ptr<Account> account = known.lock();
+  if (!account) known = account = std::make_shared<Account>(shared_from_this(), name);
+  return account;
+}
+
+Account::~Account() {
+  if (name_.empty()) return;
+  MutexLock lock(ledger_->mutex_);
+  // Meanwhile there may be a new one of this name.
+  const auto known = ledger_->named_.find(name_);
+  if (known != ledger_->named_.end() && known->second.expired()) ledger_->named_.erase(known);
+}
+
+bool Ledger::has_room(const Account& account, uint64_t bytes, uint64_t weight) const {
+  if (bytes > size_ - std::min<uint64_t>(held_, size_)) return false;
+  const uint64_t left = size_ - held_ - bytes;
+  return account.held_ + bytes <= weight * left;
+}
+
+void Ledger::add(Account& account, uint64_t bytes) {
+  account.held_ += bytes;
+  held_ += bytes;
+}
+
+void Ledger::remove(Account& account, uint64_t bytes) {
+  account.held_ -= bytes;
+  held_ -= bytes;
+  serve_waiting();
+}
+
+void Ledger::serve_waiting() {
+  for (auto place = waiting_.begin(); place != waiting_.end();) {
+    Account& account = **place;
+    std::list<Loan*>& line = account.waiting_;
+    while (!line.empty() && (held_ == 0 || has_room(account, line.front()->bytes_, 1))) {
+      Loan& loan = *line.front();
+      line.pop_front();
+      add(account, loan.bytes_);
+      loan.is_granted_ = true;
+      loan.on_grant_();
+    }
+    place = line.empty() ? waiting_.erase(place) : std::next(place);
+  }
+}
+
+bool Account::take(uint64_t bytes, uint64_t weight) {
+  MutexLock lock(ledger_->mutex_);
+  if (!ledger_->has_room(*this, bytes, weight)) return false;
+  ledger_->add(*this, bytes);
+  return true;
+}
+
+void Account::give_back(uint64_t bytes) {
+  MutexLock lock(ledger_->mutex_);
+  ledger_->remove(*this, bytes);
+}
+
+bool Holding::grow(uint64_t bytes) {
+  const uint64_t missing = held_ + bytes - granted_;
+  const uint64_t more = (missing + kStep - 1) / kStep * kStep;
+  if (!account_->take(more, weight_)) return false;
+  granted_ += more;
+  return true;
+}
+
+void Holding::settle(uint64_t needed) {
+  needed = std::max(needed, kFree);
+  if (needed >= granted_) return;
+  account_->give_back(granted_ - needed);
+  granted_ = needed;
+}
+
+Loan::Loan(std::shared_ptr<Account> account, uint64_t bytes, std::function<void()> on_grant)
+    : account_(std::move(account)), bytes_(bytes), on_grant_(std::move(on_grant)) {
+  Ledger& ledger = *account_->ledger_;
+  MutexLock lock(ledger.mutex_);
+  std::list<Loan*>& line = account_->waiting_;
+  if (line.empty() && (ledger.held_ == 0 || ledger.has_room(*account_, bytes, 1))) {
+    ledger.add(*account_, bytes);
+    is_granted_ = true;
+  } else {
+    if (line.empty()) ledger.waiting_.push_back(account_.get());
+    line.push_back(this);
+  }
+}
+
+Loan::~Loan() {
+  Ledger& ledger = *account_->ledger_;
+  MutexLock lock(ledger.mutex_);
+  if (is_granted_) {
+    ledger.remove(*account_, bytes_);
+  } else {
+    account_->waiting_.remove(this);
+    ledger.serve_waiting();  // which also forgets an account that waits for nothing more
+  }
+}
+
+}  // namespace kelbrant

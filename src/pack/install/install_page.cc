@@ -59,7 +59,7 @@ uint64_t InstallPage::size_of_one(const MaterializedRecord& record) {
 bool InstallPage::add(MaterializedRecord& record) {
   auto& known = record.is_node() ? labels_ : etypes_;
   const uint64_t size = added_size(record, known);
-  if (!empty() && (records_.size() == kMaxRecords || bytes_ + size > kMaxBytes)) return false;
+  if (!empty() && (records_.size() == kMaxRecords || bytes_ + size > kFullBytes)) return false;
   bytes_ += size;
   records_.push_back(std::move(record));
   known.insert(records_.back().names.begin(), records_.back().names.end());

@@ -32,8 +32,10 @@ std::optional<uint32_t> assign_pack_name(std::string_view name,
 class InstallPage {
  public:
   static constexpr size_t kMaxRecords = 256;
-  static constexpr uint64_t kMaxBytes = 4 << 20;
-  static constexpr uint64_t kFrameBytes = 64;  // the batch's fixed fields have fewer
+  static constexpr uint64_t kMaxBytes = 4 << 20;  // with one record, which has many new names
+  static constexpr uint64_t kFullBytes = 1
+                                         << 20;  // with several: each of their words has rows, too
+  static constexpr uint64_t kFrameBytes = 64;    // the batch's fixed fields have fewer
 
   // The size of a batch with this record alone.
   static uint64_t size_of_one(const MaterializedRecord& record);

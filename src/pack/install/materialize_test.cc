@@ -98,8 +98,8 @@ TEST_F(MaterializeTest, ABatchTakesAsManyRecordsAsItHasRoomFor) {
   EXPECT_EQ(small.created_at_us, 5);
 
   const uint64_t size = wire::encoded_size(batch_of(100'000));
-  EXPECT_LE(size, InstallPage::kMaxBytes);
-  EXPECT_GT(size, InstallPage::kMaxBytes - 101'000);
+  EXPECT_LE(size, InstallPage::kFullBytes);
+  EXPECT_GT(size, InstallPage::kFullBytes - 101'000);
 }
 
 }  // namespace

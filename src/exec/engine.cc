@@ -143,7 +143,13 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
   ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
     WriteGate::ScriptHold hold(gate_);
     const uint64_t term = TRY(catch_up_to_write());
+    // Scripts do this outside of the gate.
+    const auto preflight = [this](const pb::EffectsBatch& batch) {
+      return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
+                              graph::Callers::kMany);
+    };
     const WriteTarget target{.applier = *shard_.applier,
+                             .preflight = preflight,
                              .term = term,
                              .router = collaborators_.router.get(),
                              .request = options.request,
@@ -273,7 +279,7 @@ Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch,
     if (batch.shard_id != shard() || batch.write_origin != origin) {
       return fail(ExecError::unsupported(refusal));
     }
-    TRY(graph::preflight_pack_batch(store(), shard(), batch, origin));
+    TRY(preflight(batch, origin));
     return TRY(shard_.applier->apply(batch, origin));
   };
   switch (mode) {
@@ -293,8 +299,8 @@ graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 void Engine::enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
 
-graph::Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
-  return graph::preflight_normal_batch(store(), shard(), batch, shard_.machine->verified());
+graph::Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+  return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
 }
 
 std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {

@@ -10,7 +10,6 @@
 #include "exec/eval/properties.h"
 #include "exec/write/conflicts.h"
 #include "graph/adjacency.h"
-#include "graph/apply/checks.h"
 #include "graph/dedup.h"
 #include "graph/group_name.h"
 #include "graph/own_names.h"
@@ -399,10 +398,11 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
     return fail(ExecError::type(report.message()));
   }
-  // For a record that is too large, replicas refuse the whole batch, and do not say why.
-  for (const pb::Effect& effect : batch.effects) {
-    if (const pb::NodeRecord* node = effect.op.put_node()) TRY(graph::check_encoded_size(*node));
-    if (const pb::EdgeRecord* edge = effect.op.put_edge()) TRY(graph::check_encoded_size(*edge));
+  // While others may still overtake: for a large batch this takes nearly as long as to apply it.
+  if (const auto passed = target_.preflight(batch); !passed) {
+    const bool is_invalid = passed.error().kind() == graph::GraphError::Kind::kInvalidBatch;
+    if (is_invalid && TRY(names_have_changed())) return fail(ExecError::changed_meanwhile());
+    return fail(passed.error());
   }
 
   if (!target_.gate.secure()) {

@@ -45,8 +45,6 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
                                Uuid16::from_bytes(record.dst).value()};
   rivize::ColumnFamily& incidence = store[Cf::kGEdgeIncidence];
   TRY(txn.put(store[Cf::kGEdge], keys::edge_key(shard, edge), wire::encode(record)));
-  TRY(txn.put(incidence, keys::edge_incidence_key(shard, edge),
-              keys::edge_incidence_value({roles, ends})));
   TRY(txn.put(incidence, keys::edge_history_key(shard, edge),
               keys::edge_history_value({storage::EdgeState::kActive, roles, ends})));
 
@@ -58,8 +56,6 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
                               : txn.put(store[Cf::kGIn], adjacency.in, {}));
     TRY(add_to_summary(txn, incidence, shard, node, role, edge));
     TRY(txn.put(incidence, keys::endpoint_incidence_key(shard, node, role, edge), {}));
-    TRY(txn.put(incidence, keys::derived_incidence_key(shard, edge, role, ends), {}));
-    TRY(txn.put(incidence, keys::edge_endpoint_incidence_key(shard, edge, role, node), {}));
   }
   return {};
 }
